@@ -1,0 +1,76 @@
+import { BrowserWindow, ipcMain, type WebContents } from 'electron'
+import type {
+  InvokeChannel,
+  InvokeChannels,
+  OneWayChannel,
+  OneWayChannels,
+  PushChannel,
+  PushChannels,
+  SyncChannel,
+  SyncChannels,
+} from './contract.ts'
+
+type MaybePromise<T> = T | Promise<T>
+
+/**
+ * The host's side of the bridge. Every message is answered only when it comes from one of the application's own
+ * pages; another page's call is refused, its one-way message dropped.
+ */
+export interface HostChannels {
+  handle<C extends InvokeChannel>(
+    channel: C,
+    handler: (
+      page: WebContents,
+      ...args: Parameters<InvokeChannels[C]>
+    ) => MaybePromise<ReturnType<InvokeChannels[C]>>,
+  ): void
+  on<C extends OneWayChannel>(
+    channel: C,
+    handler: (page: WebContents, ...args: Parameters<OneWayChannels[C]>) => void,
+  ): void
+  answerSync<C extends SyncChannel>(
+    channel: C,
+    handler: (page: WebContents) => ReturnType<SyncChannels[C]>,
+  ): void
+}
+
+/** `isOwnPage` tells by its URL whether a page belongs to the application. */
+export function createHostChannels(isOwnPage: (url: string) => boolean): HostChannels {
+  const isOwn = (event: { senderFrame?: { url: string } | null; sender: WebContents }) =>
+    isOwnPage(event.senderFrame?.url ?? event.sender.getURL())
+  return {
+    handle(channel, handler) {
+      ipcMain.handle(channel, async (event, ...args) => {
+        if (!isOwn(event)) throw new Error(`This page may not use ${channel}`)
+        return handler(event.sender, ...(args as Parameters<InvokeChannels[typeof channel]>))
+      })
+    },
+    on(channel, handler) {
+      ipcMain.on(channel, (event, ...args) => {
+        if (isOwn(event)) handler(event.sender, ...(args as Parameters<OneWayChannels[typeof channel]>))
+      })
+    },
+    answerSync(channel, handler) {
+      ipcMain.on(channel, (event) => {
+        event.returnValue = isOwn(event) ? handler(event.sender) : null
+      })
+    },
+  }
+}
+
+/** Sends to one page; a page that is gone gets nothing. */
+export function push<C extends PushChannel>(
+  page: WebContents | null | undefined,
+  channel: C,
+  ...args: Parameters<PushChannels[C]>
+): void {
+  if (page && !page.isDestroyed()) page.send(channel, ...args)
+}
+
+export function pushToAllWindows<C extends PushChannel>(
+  channel: C,
+  ...args: Parameters<PushChannels[C]>
+): void {
+  for (const window of BrowserWindow.getAllWindows())
+    if (!window.isDestroyed()) push(window.webContents, channel, ...args)
+}

@@ -1,0 +1,114 @@
+/**
+ * What the host's modules offer each other. main.ts makes the modules and hands them these; a module that needs a
+ * neighbour takes its contract from here, so that a test can stand in for it.
+ */
+import type { BrowserWindow, WebContents } from 'electron'
+import type { CommandWord, NotificationData, ScribeStatus, TokenSnapshot } from './bridge/contract.ts'
+
+/** Crash and event reporting. Nothing here ever fails its caller. */
+export interface Reporting {
+  reportError(error: unknown, context: ReportContext): void
+  reportEvent(name: string, data?: Record<string, unknown>): void
+  recordBreadcrumb(
+    category: string,
+    message: string,
+    data?: Record<string, unknown>,
+    level?: 'info' | 'warning' | 'error',
+  ): void
+  setReportSessionId(id: string): void
+  clearReportSessionId(): void
+  setReportUser(id: string): void
+  clearReportUser(): void
+}
+
+export interface ReportContext {
+  domain: 'crash' | 'infra' | 'auth' | 'sync' | 'localstore' | 'recording' | 'ui'
+  component?: string
+  tags?: Record<string, string>
+  extra?: Record<string, unknown>
+}
+
+/** One of the append-only text logs in the user-data folder; a failed write is ignored. */
+export type WriteLog = (message: string, data?: unknown) => void
+
+/** A JSON file of small settings. A value is read when it is needed and written at once. */
+export interface SettingsStore {
+  get(key: string): unknown
+  set(key: string, value: unknown): void
+  delete(key: string): void
+}
+
+/** The doctor's token pair, stored encrypted. */
+export interface TokenStore {
+  getAuthToken(): string | null
+  getRefreshToken(): string | null
+  getTokens(): TokenSnapshot
+  /** True when both tokens are stored. */
+  isSignedIn(): boolean
+  persistTokens(accessToken: string, refreshToken: string): void
+  clearTokens(): void
+}
+
+/** Refreshes the token pair at an API host's account service; calls for one host share one refresh. */
+export type ConnectAuthRefresh = (
+  host: string,
+  clientId: string,
+) => Promise<{ ok: boolean; isNetworkError: boolean }>
+
+/** The one main window. */
+export interface MainWindow {
+  /** The window, or null when there is none or it was destroyed. */
+  get(): BrowserWindow | null
+  /** The main window's page, or null. */
+  page(): WebContents | null
+  create(): Promise<void>
+  focus(): void
+}
+
+/** Asks the page to start, pause, resume or stop a recording. */
+export type SendScribeCommand = (word: CommandWord, sourceEvent: string) => void
+
+/** The page's last reported phase. */
+export interface ScribeState {
+  readonly status: ScribeStatus
+  /** Also true while the recording is paused. */
+  readonly recordingRunning: boolean
+  readonly paused: boolean
+}
+
+export interface WebServer {
+  /** Starts the server when none runs, and gives its root URL. */
+  start(): Promise<string>
+  stop(): Promise<void>
+  url(): string | null
+  /** Serves the HTML at a random path for one read, and gives its URL; null while no server runs. */
+  serveOnce(html: string): string | null
+}
+
+/** The framed link to the native helper program. */
+export interface HelperLink {
+  isConnected(): boolean
+  /** Fails when the helper is not connected. */
+  sendEvent(name: string, payload: unknown): void
+  request(name: string, payload: unknown, options?: { timeoutMs?: number }): Promise<unknown>
+}
+
+export interface Updates {
+  /** True from the moment an update begins to replace the program. */
+  isInstalling(): boolean
+  runUpdateCheck(reason: string): void
+  /** Tells a freshly loaded page what the update is at. */
+  resendUpdateState(page: WebContents): void
+  setupAutoUpdates(): void
+  stopUpdateChecks(): void
+}
+
+export interface Notifications {
+  /** Shows an OS notification, unless a window of the application has the focus and `force` is not set. */
+  showNotification(
+    notification: { title: string; body: string; silent?: boolean; icon?: string; data?: NotificationData },
+    options?: { force?: boolean },
+  ): void
+  /** Offers the notification permission, where the system asks for one. */
+  maybeShowNotificationPrompt(): void
+}

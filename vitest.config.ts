@@ -1,0 +1,29 @@
+import { fileURLToPath } from 'node:url'
+import { defineConfig } from 'vitest/config'
+
+const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        resolve: { alias: { electron: here('./dev/shell/electron.ts') } },
+        test: {
+          name: 'host',
+          environment: 'node',
+          include: ['common/**/*.test.ts', 'host/**/*.test.ts', 'renderer/**/*.test.ts', 'dev/**/*.test.ts'],
+        },
+      },
+      {
+        resolve: {
+          alias: { '@': here('./web/src'), '@common': here('./common'), '@bridge': here('./host/bridge') },
+        },
+        test: {
+          name: 'web',
+          environment: 'happy-dom',
+          include: ['web/src/**/*.test.{ts,tsx}'],
+        },
+      },
+    ],
+  },
+})

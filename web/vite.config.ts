@@ -1,0 +1,43 @@
+import { copyFileSync, mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import tailwindcss from '@tailwindcss/vite'
+import react from '@vitejs/plugin-react'
+import { defineConfig } from 'vite'
+import { pageFiles } from './page-files.ts'
+
+const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+const out = here('../external/nalvoscribe-web/out')
+
+export default defineConfig({
+  root: here('.'),
+  publicDir: here('./static'),
+  plugins: [
+    react(),
+    tailwindcss(),
+    {
+      // The host's web server answers a route with its file, so the one page is written under each route's name.
+      name: 'page-files',
+      apply: 'build',
+      closeBundle() {
+        for (const page of pageFiles) {
+          const file = `${out}/${page}.html`
+          mkdirSync(dirname(file), { recursive: true })
+          copyFileSync(`${out}/index.html`, file)
+        }
+      },
+    },
+  ],
+  resolve: {
+    alias: { '@': here('./src'), '@common': here('../common'), '@bridge': here('../host/bridge') },
+  },
+  server: { fs: { allow: [here('..')] } },
+  worker: { format: 'es' },
+  build: {
+    outDir: out,
+    emptyOutDir: true,
+    assetsDir: '_next/static',
+    target: 'chrome130',
+    chunkSizeWarningLimit: 1500,
+  },
+})
