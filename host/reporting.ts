@@ -1,0 +1,140 @@
+import { createRequire } from 'node:module'
+import type * as Sentry from '@sentry/electron/main'
+import type { HostEnvironment } from './environment.ts'
+import type { Reporting } from './contracts.ts'
+
+/** The part of the reporting service's client that the host uses. */
+export type ReportingClient = Pick<
+  typeof Sentry,
+  'init' | 'captureException' | 'captureMessage' | 'addBreadcrumb' | 'setTag' | 'setUser'
+>
+
+const fatalComponents = new Set(['native_helper', 'uncaught_exception'])
+
+/** Noise of the client's own making, and what could carry a patient's name from a console line or an address. */
+const droppedBreadcrumbs = new Set([
+  'console',
+  'http',
+  'child_process',
+  'navigation',
+  'electron',
+  'electron.net',
+])
+
+export interface HostReporting extends Reporting {
+  /** Configures the client; only the first call does. Call it before the application is ready. */
+  initCrashReporting(): void
+}
+
+/** Without an address to report to, or when the client can't be loaded, nothing is ever reported. */
+export function createReporting(
+  environment: HostEnvironment,
+  loadClient: () => ReportingClient = loadSentry,
+): HostReporting {
+  const { platform, arch, packaged, version, settings } = environment
+  let client: ReportingClient | null | undefined
+  let initialised = false
+  let sessionId: string | null = null
+
+  function getClient(): ReportingClient | null {
+    if (client !== undefined) return client
+    client = null
+    if (!settings.crashReportDsn) return client
+    try {
+      client = loadClient()
+    } catch (error) {
+      console.error('Error reporting is disabled, since its client could not be loaded:', error)
+    }
+    return client
+  }
+
+  /** The client's own failures must not reach the code that reports. */
+  function withClient(tell: (client: ReportingClient) => void): void {
+    try {
+      const current = getClient()
+      if (current) tell(current)
+    } catch {
+      // Nobody is left to be told.
+    }
+  }
+
+  const commonTags = () => ({ platform, arch, ...(sessionId && { session_id: sessionId }) })
+  const commonExtra = {
+    isPackaged: packaged,
+    appVersion: version,
+    shellVersion: process.versions['electron'],
+  }
+
+  return {
+    initCrashReporting() {
+      if (initialised) return
+      initialised = true
+      withClient((sentry) =>
+        sentry.init({
+          dsn: settings.crashReportDsn,
+          environment: packaged ? 'production' : 'development',
+          release: `NalvoScribe@${version}`,
+          tracePropagationTargets: [httpsUrlsOf(settings.makerDomain)],
+          beforeBreadcrumb: (breadcrumb) =>
+            droppedBreadcrumbs.has(breadcrumb.category ?? '') ? null : breadcrumb,
+        }),
+      )
+    },
+    reportError(error, { domain, component, tags, extra }) {
+      const fatal = domain === 'crash' || fatalComponents.has(component ?? '')
+      // A developer has no reporting service to look at.
+      if (!packaged) console.error(`[${domain}${component ? `/${component}` : ''}]`, error)
+      withClient((sentry) =>
+        sentry.captureException(error instanceof Error ? error : new Error(String(error)), {
+          ...(fatal && { level: 'fatal' as const }),
+          tags: {
+            ...commonTags(),
+            domain,
+            ...(component && { component }),
+            ...(fatal && { critical: 'true' }),
+            ...tags,
+          },
+          extra: { ...commonExtra, ...extra },
+        }),
+      )
+    },
+    reportEvent(name, data) {
+      withClient((sentry) =>
+        sentry.captureMessage(name, {
+          level: 'info',
+          tags: commonTags(),
+          extra: { ...commonExtra, ...data },
+        }),
+      )
+    },
+    recordBreadcrumb(category, message, data, level = 'info') {
+      withClient((sentry) =>
+        sentry.addBreadcrumb({
+          category,
+          message,
+          data: { ...data, ...(sessionId && { session_id: sessionId }) },
+          level,
+        }),
+      )
+    },
+    setReportSessionId(id) {
+      sessionId = id
+      withClient((sentry) => sentry.setTag('session_id', id))
+    },
+    clearReportSessionId() {
+      sessionId = null
+      withClient((sentry) => sentry.setTag('session_id', undefined))
+    },
+    setReportUser: (id) => withClient((sentry) => sentry.setUser({ id })),
+    clearReportUser: () => withClient((sentry) => sentry.setUser(null)),
+  }
+}
+
+function httpsUrlsOf(domain: string): RegExp {
+  return new RegExp(`^https://([^/?#@]+\\.)?${domain.replaceAll('.', '\\.')}(?=[:/?#]|$)`, 'i')
+}
+
+/** Loaded on first use: it is large, and a build without an address to report to never needs it. */
+function loadSentry(): ReportingClient {
+  return createRequire(import.meta.url)('@sentry/electron/main') as ReportingClient
+}

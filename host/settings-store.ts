@@ -1,0 +1,54 @@
+import { readFileSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
+import { writeFileAtomically } from './atomic-file.ts'
+import type { SettingsStore } from './contracts.ts'
+
+/** The store that holds the tokens, the blob-store key and the notification and push entries. */
+export const defaultStoreName = 'settings'
+
+/** Keeps small values in the file NAME.json of the folder. */
+export function createSettingsStore(folder: string, name: string): SettingsStore {
+  const path = join(folder, `${name}.json`)
+
+  function read(): Record<string, unknown> {
+    let text: string
+    try {
+      text = readFileSync(path, 'utf8')
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
+      throw error
+    }
+    const values = parseRecord(text)
+    if (values) return values
+    // Kept aside, since the next write would replace what somebody may still want to rescue.
+    renameSync(path, `${path}.unreadable`)
+    return {}
+  }
+
+  function write(values: Record<string, unknown>): void {
+    writeFileAtomically(path, JSON.stringify(values, null, 2))
+  }
+
+  return {
+    get: (key) => {
+      const values = read()
+      return Object.hasOwn(values, key) ? values[key] : undefined
+    },
+    set: (key, value) => write({ ...read(), [key]: value }),
+    delete: (key) => {
+      const { [key]: removed, ...rest } = read()
+      if (removed !== undefined) write(rest)
+    },
+  }
+}
+
+function parseRecord(text: string): Record<string, unknown> | null {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null && !Array.isArray(value)
+      ? (value as Record<string, unknown>)
+      : null
+  } catch {
+    return null
+  }
+}
