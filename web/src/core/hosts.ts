@@ -1,0 +1,57 @@
+import { settings, type ServiceHosts } from './settings'
+
+/** The base URL of each back-end role, without a trailing "/". */
+export interface HostTable {
+  NALVO_HOST: string
+  NALVO_QIMBO_HOST_V2: string
+  NALVO_QIMBO_HOST_V3: string
+  FELMAR_HOST: string
+  COG_HOST: string
+  HUB_HOST: string
+  MDB_HOST: string
+}
+
+/** Only in production does the voice API v2 live on the main API host. */
+const hostTable = (hosts: ServiceHosts, voiceHost: string): HostTable => ({
+  NALVO_HOST: hosts.api,
+  NALVO_QIMBO_HOST_V2: `${voiceHost}/voice/api/v2`,
+  NALVO_QIMBO_HOST_V3: `${hosts.api}/voice/api/v3`,
+  FELMAR_HOST: hosts.profiles,
+  COG_HOST: hosts.realtimeTokens,
+  HUB_HOST: hosts.hub,
+  MDB_HOST: hosts.medicalDatabase,
+})
+
+const productionHosts = hostTable(settings.hosts.PROD, settings.hosts.PROD.api)
+const otherHosts = hostTable(settings.hosts.DEV, settings.hosts.DEV.voice)
+
+let selected = productionHosts
+let clientId = 'scribe-web'
+let accessToken: string | undefined
+
+export interface HostConfig {
+  /** "PROD", or anything else for the other environments' hosts. */
+  env?: string | undefined
+  clientId?: string | undefined
+  /** Always replaces the current token: leaving it out clears it. */
+  auth_token?: string | undefined
+  /** Accepted and not kept: the refresh token stays with the host. */
+  refresh_token?: string | undefined
+}
+
+export function setHostConfig(config: HostConfig): void {
+  if (config.env) selected = config.env === 'PROD' ? productionHosts : otherHosts
+  if (config.clientId) clientId = config.clientId
+  accessToken = config.auth_token
+}
+
+export const getApiHost = () => selected.NALVO_HOST
+export const getVoiceApiHost = () => selected.NALVO_QIMBO_HOST_V2
+export const getProfilesHost = () => selected.FELMAR_HOST
+export const getCogHost = () => selected.COG_HOST
+export const getHubHost = () => selected.HUB_HOST
+export const getMdbHost = () => selected.MDB_HOST
+export const getClientId = () => clientId
+export const currentAccessToken = () => accessToken
+/** Every base URL of the selected table, for whoever must recognise the maker's services. */
+export const currentHosts = (): Readonly<HostTable> => selected

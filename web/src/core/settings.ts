@@ -1,0 +1,161 @@
+/**
+ * The build's settings: host names, keys and addresses. Everything that differs between a development build and a
+ * packaged one stands here, and nowhere else.
+ *
+ * Each value can be replaced when the web application is built, by an environment variable (or a line in an `.env`
+ * file) named after it: `hosts.PROD.api` is `VITE_HOSTS_PROD_API`, `analytics.token` is `VITE_ANALYTICS_TOKEN`.
+ */
+
+/** Base URLs of the maker's services, without a trailing "/". */
+export interface ServiceHosts {
+  /** Accounts, sessions, notes and templates. */
+  api: string
+  /** The voice API v2, where it does not live on the main API host; unused in the PROD table. */
+  voice: string
+  /** Patient profiles. */
+  profiles: string
+  /** Issues the sign-in tokens of the realtime database. */
+  realtimeTokens: string
+  /** Business, clinic and queue configuration. */
+  hub: string
+  /** The medical-database search. Must end in "/mdb", by which its requests are recognised in reports. */
+  medicalDatabase: string
+  /** Documents of the patients' records. */
+  vault: string
+  /** Doctor profiles with their print templates. */
+  doctorProfiles: string
+}
+
+export interface Settings {
+  hosts: { PROD: ServiceHosts; DEV: ServiceHosts }
+  /** The agent platform, of the partner summaries and the assistant. */
+  agentHost: string
+  /** The assistant's id on the agent platform. The assistant is off without it. */
+  agentId: string
+  /** The maker's domain: it and its subdomains get the doctor's token. */
+  makerDomain: string
+  /** Part of every URL of the object storage that recordings are uploaded to. */
+  objectStorageSuffix: string
+  /** The browser login, for a page that no desktop host serves. */
+  loginHost: string
+  /** Where the web application itself is reached in a browser. */
+  webAppUrl: string
+  /** Stands in until the doctor's own workspace is known. */
+  defaultWorkspaceId: string
+  /** Asked in this order in which country the doctor is. */
+  geolocation: { primary: string; fallback: string }
+  /** The product analytics. Nothing is sent without a token. */
+  analytics: { token: string; endpoint: string }
+  /** The crash reports. Nothing is sent without it. */
+  crashReports: { dsn: string }
+  realtimeDatabase: {
+    apiKey: string
+    authDomain: string
+    projectId: string
+    storageBucket: string
+    messagingSenderId: string
+    appId: string
+    /** A stand-in of the database and its sign-in, such as "http://localhost:4810"; empty for the real ones. */
+    standIn: string
+  }
+  /** Pictures at the top and bottom of printed notes whose template brings none. */
+  print: { headerImage: string; footerImage: string }
+}
+
+const packagedHosts = (domain: string): ServiceHosts => ({
+  api: `https://api.${domain}`,
+  voice: `https://voice.${domain}`,
+  profiles: `https://profiles.${domain}`,
+  realtimeTokens: `https://realtime.${domain}`,
+  hub: `https://hub.${domain}`,
+  medicalDatabase: `https://api.${domain}/mdb`,
+  vault: `https://vault.${domain}`,
+  doctorProfiles: `https://doctors.${domain}`,
+})
+
+const packaged: Settings = {
+  hosts: { PROD: packagedHosts('nalvoscribe.invalid'), DEV: packagedHosts('dev.nalvoscribe.invalid') },
+  agentHost: 'https://agents.nalvoscribe.invalid',
+  agentId: '',
+  makerDomain: 'nalvoscribe.invalid',
+  objectStorageSuffix: '.storage.nalvoscribe.invalid',
+  loginHost: 'https://accounts.nalvoscribe.invalid',
+  webAppUrl: 'https://scribe.nalvoscribe.invalid',
+  defaultWorkspaceId: '',
+  geolocation: {
+    primary: 'https://geo.nalvoscribe.invalid',
+    fallback: 'https://geo-fallback.nalvoscribe.invalid',
+  },
+  analytics: { token: '', endpoint: '' },
+  crashReports: { dsn: '' },
+  realtimeDatabase: {
+    apiKey: '',
+    authDomain: 'realtime.nalvoscribe.invalid',
+    projectId: 'nalvoscribe',
+    storageBucket: '',
+    messagingSenderId: '',
+    appId: '',
+    standIn: '',
+  },
+  print: {
+    headerImage: 'https://content.nalvoscribe.invalid/print/header.png',
+    footerImage: 'https://content.nalvoscribe.invalid/print/footer.png',
+  },
+}
+
+const services = 'http://localhost:4810'
+const developmentHosts: ServiceHosts = {
+  api: services,
+  voice: services,
+  profiles: services,
+  realtimeTokens: services,
+  hub: services,
+  medicalDatabase: `${services}/mdb`,
+  vault: services,
+  doctorProfiles: services,
+}
+
+/** Points at the stand-ins of dev/services. */
+const development: Settings = {
+  hosts: { PROD: developmentHosts, DEV: developmentHosts },
+  agentHost: services,
+  agentId: 'ZGVtby1hc3Npc3RhbnQ=',
+  makerDomain: 'localhost',
+  objectStorageSuffix: 'localhost:4810/storage/',
+  loginHost: services,
+  webAppUrl: 'http://localhost:3876',
+  defaultWorkspaceId: 'demo-workspace',
+  geolocation: { primary: `${services}/geolocation`, fallback: `${services}/geolocation/fallback` },
+  analytics: { token: '', endpoint: '' },
+  crashReports: { dsn: '' },
+  realtimeDatabase: {
+    apiKey: 'demo-key',
+    authDomain: 'localhost',
+    projectId: 'demo-nalvoscribe',
+    storageBucket: '',
+    messagingSenderId: '',
+    appId: 'demo-app',
+    standIn: services,
+  },
+  print: {
+    headerImage: `${services}/content/print-header.png`,
+    footerImage: `${services}/content/print-footer.png`,
+  },
+}
+
+/** Replaces every text for which the environment holds a value under its name. */
+export function withOverrides<T extends object>(defaults: T, environment: object, prefix = 'VITE'): T {
+  const entries = Object.entries(defaults).map(([key, value]: [string, unknown]) => {
+    const name = `${prefix}_${key.replace(/([a-z])([A-Z])/g, '$1_$2').toUpperCase()}`
+    if (typeof value === 'object' && value !== null) return [key, withOverrides(value, environment, name)]
+    const override = (environment as Record<string, unknown>)[name]
+    return [key, typeof override === 'string' ? override : value]
+  })
+  return Object.fromEntries(entries) as T
+}
+
+/** `vite build` makes a packaged build; `vite build --mode development` one that talks to dev/services. */
+export const settings: Settings = withOverrides(
+  import.meta.env.MODE === 'production' ? packaged : development,
+  import.meta.env,
+)
