@@ -1,0 +1,56 @@
+import type { Reporting, SettingsStore } from '../contracts.ts'
+import { sealedText } from '../sealed-text.ts'
+
+export interface Secrets {
+  get(key: string): string | null
+  set(key: string, text: string): void
+  delete(key: string): void
+}
+
+/**
+ * Texts that are stored encrypted, never in clear. Where the system offers no encryption they are held in memory
+ * only, so that the doctor works on and signs in again at the next start.
+ */
+export function createSecrets({ store, reporting }: { store: SettingsStore; reporting: Reporting }): Secrets {
+  const unsaved = new Map<string, string>()
+  /** What a stored value was last opened to; tokens are read for every request. */
+  const opened = new Map<string, { sealed: string; text: string | null }>()
+
+  function open(key: string, sealed: string): string | null {
+    const known = opened.get(key)
+    if (known?.sealed === sealed) return known.text
+    let text: string | null = null
+    try {
+      text = sealedText.open(sealed)
+    } catch (error) {
+      reporting.reportError(error, { domain: 'auth', component: 'safe_storage', extra: { key } })
+      // A locked key store may open later.
+      if (!sealedText.available()) return null
+    }
+    opened.set(key, { sealed, text })
+    return text
+  }
+
+  return {
+    get(key) {
+      const held = unsaved.get(key)
+      if (held !== undefined) return held
+      const sealed = store.get(key)
+      return typeof sealed === 'string' && sealed ? open(key, sealed) : null
+    },
+    set(key, text) {
+      if (sealedText.available()) {
+        store.set(key, sealedText.seal(text))
+        unsaved.delete(key)
+      } else {
+        store.delete(key)
+        unsaved.set(key, text)
+      }
+    },
+    delete(key) {
+      store.delete(key)
+      unsaved.delete(key)
+      opened.delete(key)
+    },
+  }
+}

@@ -1,0 +1,10 @@
+import { safeStorage } from 'electron'
+
+/** Texts encrypted with the operating system's string encryption, as hexadecimal text for a settings file. */
+export const sealedText = {
+  /** Some systems have no key store, or keep it locked for a while. */
+  available: (): boolean => safeStorage.isEncryptionAvailable(),
+  seal: (text: string): string => safeStorage.encryptString(text).toString('hex'),
+  /** Fails when the text was sealed by another user or machine. */
+  open: (sealed: string): string => safeStorage.decryptString(Buffer.from(sealed, 'hex')),
+}
