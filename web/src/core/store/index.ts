@@ -1,0 +1,52 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { appActions } from './app-actions'
+import { merged, type Change } from './change'
+import { defaultState } from './defaults'
+import { bundledStorage } from './persistence'
+import { persistedPart, restored, type PersistedState } from './restore'
+import { sessionActions } from './session-actions'
+import type { AppStore } from './state'
+
+const area = {
+  get: (key: string) => sessionStorage.getItem(key),
+  set: (key: string, value: string) => sessionStorage.setItem(key, value),
+  remove: (key: string) => sessionStorage.removeItem(key),
+}
+
+const storage = bundledStorage<PersistedState>(
+  () => area,
+  (error) => console.error('The page could not store its state', error),
+)
+
+/**
+ * The page's one client-side store. Components read it through selectors, `useAppStore((state) => state.queueCount)`,
+ * other code through `useAppStore.getState()`. Every action builds new records along the path that it changes, and
+ * one that changes nothing notifies nobody.
+ */
+export const useAppStore = create<AppStore>()(
+  persist(
+    (set) => {
+      const change: Change = (patch) =>
+        set((state) => merged(state, typeof patch === 'function' ? patch(state) : patch))
+      return { ...defaultState(), ...appActions(change), ...sessionActions(change) }
+    },
+    {
+      name: 'nalvoscribe-ai-store',
+      version: 0,
+      storage,
+      partialize: persistedPart,
+      merge: (persisted, current) => restored(persisted, current),
+    },
+  ),
+)
+
+/** From now on nothing of this page's state is stored any more: what a sign-out clears must not come back. */
+export const stopPersistingStore = () => storage.stop()
+
+export { PERSISTED_STORE_KEYS } from './restore'
+export { defaultMaxSelection, defaultSessionContent } from './defaults'
+export type { AppStore, SidebarTab } from './state'
+export type * from './session-types'
+export type * from './patient-types'
+export type * from './types'

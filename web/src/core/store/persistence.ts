@@ -1,0 +1,78 @@
+import type { PersistStorage, StorageValue } from 'zustand/middleware'
+import { merged } from './change'
+
+interface TextArea {
+  get: (key: string) => string | null
+  set: (key: string, value: string) => void
+  remove: (key: string) => void
+}
+
+const WRITE_EVERY_MS = 1000
+
+export interface BundledStorage<S> extends PersistStorage<S> {
+  /** Writes what is waiting. */
+  flush: () => void
+  /** Drops what is waiting and writes nothing more, so that data cleared from the area stays away. */
+  stop: () => void
+}
+
+/**
+ * Keeps a store's state in a storage area, at most once a second and when the page goes: turning a few megabytes
+ * into text takes longer than the gap between two frames of a recording.
+ *
+ * A write that fails, for example because the area is full, disturbs nobody: the state in memory holds, and
+ * `onFailure` hears of it once.
+ */
+export function bundledStorage<S extends object>(
+  area: () => TextArea,
+  onFailure: (error: unknown) => void,
+): BundledStorage<S> {
+  let waiting: { name: string; value: StorageValue<S> } | null = null
+  let last: S | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let stopped = false
+  let failed = false
+
+  const flush = () => {
+    clearTimeout(timer)
+    timer = undefined
+    if (!waiting) return
+    const { name, value } = waiting
+    waiting = null
+    try {
+      area().set(name, JSON.stringify(value))
+    } catch (error) {
+      if (!failed) onFailure(error)
+      failed = true
+    }
+  }
+
+  globalThis.addEventListener?.('pagehide', flush)
+
+  return {
+    getItem: (name) => {
+      try {
+        return JSON.parse(area().get(name) ?? 'null') as StorageValue<S> | null
+      } catch {
+        return null
+      }
+    },
+    setItem: (name, value) => {
+      if (stopped || (last && merged(last, value.state) === last)) return
+      last = value.state
+      waiting = { name, value }
+      timer ??= setTimeout(flush, WRITE_EVERY_MS)
+    },
+    removeItem: (name) => {
+      waiting = null
+      last = null
+      area().remove(name)
+    },
+    flush,
+    stop: () => {
+      stopped = true
+      waiting = null
+      clearTimeout(timer)
+    },
+  }
+}

@@ -1,0 +1,77 @@
+import { defaultSessionContent, defaultSessionUi, NO_RECORDING, noRecordingYet } from './defaults'
+import type { SessionContent } from './session-types'
+import type { AppStoreState } from './state'
+
+/** What a reload of the tab brings back. */
+export const PERSISTED_STORE_KEYS = [
+  'workspaceID',
+  'appConfig',
+  'userLevelPreferences',
+  'userRegion',
+  'loggedInUserDetails',
+  'userSelectedTemplatesList',
+  'templateNameById',
+  'selectedMicrophone',
+  'sidebarActiveTab',
+  'queueSelection',
+  'completedQueueAppointments',
+  'sessionV2Ongoing',
+  'newSessionId',
+  'sessionV2ContentById',
+] as const satisfies readonly (keyof AppStoreState)[]
+
+export type PersistedState = Pick<AppStoreState, (typeof PERSISTED_STORE_KEYS)[number]>
+
+export function persistedPart(state: AppStoreState): PersistedState {
+  return Object.fromEntries(PERSISTED_STORE_KEYS.map((key) => [key, state[key]])) as PersistedState
+}
+
+/**
+ * Takes over what was stored, without what cannot survive a reload: recordings, loading flags, hand-offs. What
+ * can't be understood leaves the defaults.
+ */
+export function restored<T extends AppStoreState>(stored: unknown, current: T): T {
+  if (!isRecord(stored)) return current
+  const kept = Object.fromEntries(
+    PERSISTED_STORE_KEYS.filter((key) => stored[key] !== undefined).map((key) => [key, stored[key]]),
+  )
+  try {
+    return withoutPassingThings({ ...current, ...kept })
+  } catch {
+    return current
+  }
+}
+
+function withoutPassingThings<T extends AppStoreState>(state: T): T {
+  const sessions = Object.entries(state.sessionV2ContentById)
+  const neverCreated = new Set(sessions.filter(([, content]) => wasNeverCreated(content)).map(([id]) => id))
+  return {
+    ...state,
+    queueRecordingAppointmentId: null,
+    pendingQueueHandoff: null,
+    sessionV2Ongoing: neverCreated.has(state.sessionV2Ongoing.recording_session_id)
+      ? NO_RECORDING
+      : state.sessionV2Ongoing,
+    newSessionId: neverCreated.has(state.newSessionId) ? '' : state.newSessionId,
+    sessionV2ContentById: Object.fromEntries(
+      sessions.filter(([id]) => !neverCreated.has(id)).map(([id, content]) => [id, afterReload(content)]),
+    ),
+  }
+}
+
+const wasNeverCreated = (content: SessionContent) =>
+  content.error?.code === 'create_session_failed' && !content.created_at
+
+function afterReload(stored: SessionContent): SessionContent {
+  const content = { ...defaultSessionContent(), ...stored }
+  const { selected_tab, selected_transcript_lang } = { ...defaultSessionUi(), ...content.ui }
+  const wasLive = ['recording', 'paused', 'processing'].includes(content.phase)
+  return {
+    ...content,
+    ...(wasLive ? { phase: 'idle' as const, ...noRecordingYet() } : {}),
+    ui: { ...defaultSessionUi(), selected_tab, selected_transcript_lang },
+  }
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)

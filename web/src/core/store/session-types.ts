@@ -1,0 +1,121 @@
+import type { SessionPhase } from '@/core/enums'
+import type { SessionPatient } from './patient-types'
+import type { ConsultationModeId, ModelTypeId, NamedOption } from './types'
+
+export type DocumentSaveStatus = 'idle' | 'typing' | 'synced' | 'error'
+export type DocumentLoadStatus = 'loading' | 'ready' | 'error'
+
+export interface DocumentProblem {
+  code: string
+  message: string
+}
+
+/** One document of a session: its context, a transcript in one language, or a note. */
+export interface SessionDocument {
+  /** The server's id, unique within the session. */
+  document_id: string
+  /** The output template that produced the note; empty when none did. */
+  template_id: string
+  document_name: string
+  /** "context", "transcript", "notes", "custom", or another type that the server names. */
+  document_type: string
+  /** The format of the content, "markdown" unless another was asked for. */
+  type: string
+  /** "success", "in-progress" or "failure" as the server says it. */
+  status: string
+  errors: DocumentProblem[]
+  warnings: DocumentProblem[]
+  publish: PublishState
+  publish_document_type: string | null
+  vault_document_type: string | null
+  /** Presigned address to read the content. */
+  get_url: string | null
+  /** Presigned address to write the content. */
+  edit_url: string | null
+  /** The markdown once loaded or saved, null until then. */
+  content: string | null
+  /** The language of a transcript. */
+  lang: string
+  /** In epoch seconds. */
+  last_saved_at: number | null
+}
+
+export interface PublishState {
+  emr_webhook?: {
+    status?: string
+    updated_at?: string | number
+    published_at?: string | number
+    error?: unknown
+  } | null
+  [target: string]: unknown
+}
+
+export interface SessionError {
+  code: string
+  message: string
+  /** The server's code of a failed creation. */
+  api_code?: string
+  /** The chunk files that failed to upload. */
+  failed_files?: string[]
+}
+
+/** The settings with which a session is recorded. */
+export interface SessionConfig {
+  input_languages: NamedOption[]
+  output_format_template: NamedOption[]
+  consultation_mode: ConsultationModeId
+  model_type: ModelTypeId
+}
+
+/** The state of the session's screen. */
+export interface SessionUiState {
+  loading: boolean
+  /** "context", "transcript", "records", a document id, or the key of a running generation. */
+  selected_tab: string
+  selected_transcript_lang: string
+  /** By document id, or "context". */
+  save_status_by_doc: Record<string, DocumentSaveStatus>
+  /** By language, "raw" for the spoken one. */
+  transcript_loading: Record<string, boolean>
+  /** Where to scroll after content was copied into a note. */
+  pending_paste_scroll_doc_id: string | null
+  pending_paste_scroll_position: number | 'top' | 'bottom' | null
+  /** A note whose editor must read its content again. */
+  pending_reload_doc_id: string | null
+  regenerating_doc_id: string | null
+  load_status_by_doc: Record<string, DocumentLoadStatus>
+  context_summary_loading: boolean
+  poll_status?: string
+}
+
+/** Everything the page knows of one session. */
+export interface SessionContent {
+  phase: SessionPhase
+  error: SessionError | null
+  patient_details: SessionPatient | null
+  /** Epoch seconds as text, or a date text; empty until the server has the session. */
+  created_at: string
+  /** The upload form that the server gave for this session's audio. */
+  upload_url: Record<string, unknown>
+  expires_at: string
+  tele_link: string | null
+  /** Recorded time in seconds. */
+  session_duration: number
+  audio_amplitudes: number[]
+  is_speaking: boolean
+  uploaded_chunks: string[]
+  upload_progress: { success: number; total: number }
+  audio_matrix: { quality: string } | null
+  /** The server's extra data: the appointment (a_id), doctor_id, clinic_id, audio_duration and others. */
+  additional_data: Record<string, unknown>
+  /** The assistant's conversation about this session. */
+  conversation_id: string | null
+  session_config: SessionConfig | null
+  session_context: Record<string, unknown>
+  /** How far the session has come for the server, such as "init" or "recording_started". */
+  user_status: string
+  context: SessionDocument[]
+  transcript: SessionDocument[]
+  documents: SessionDocument[]
+  ui: SessionUiState
+}

@@ -1,0 +1,201 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { SessionDocument } from '.'
+
+const KEY = 'nalvoscribe-ai-store'
+
+/** A fresh page: the module is loaded again and restores itself from the tab's session storage. */
+async function openPage() {
+  vi.resetModules()
+  const store = await import('.')
+  return { ...store, state: () => store.useAppStore.getState() }
+}
+
+const stored = () =>
+  JSON.parse(sessionStorage.getItem(KEY) ?? 'null') as { state: object; version: number } | null
+
+const note = (id: string, more: Partial<SessionDocument> = {}) =>
+  ({ document_id: id, document_type: 'notes', content: null, ...more }) as SessionDocument
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  sessionStorage.clear()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+describe('session records', () => {
+  it('are created from the defaults by their first patch', async () => {
+    const { state } = await openPage()
+    state().setSessionV2Content('s1', { phase: 'recording' })
+    expect(state().sessionV2ContentById.s1).toMatchObject({
+      phase: 'recording',
+      documents: [],
+      ui: { selected_tab: 'context', loading: false },
+    })
+    state().setSessionV2Content('s1', (content) => ({
+      ...content,
+      session_duration: content.session_duration + 5,
+    }))
+    expect(state().sessionV2ContentById.s1).toMatchObject({ phase: 'recording', session_duration: 5 })
+  })
+
+  it('keep each document in the list of its type, and find it in any of them', async () => {
+    const { state } = await openPage()
+    state().setSessionV2Content('s1', {})
+    for (const type of ['context', 'transcript', 'notes']) {
+      state().addSessionV2Document('s1', note(type, { document_type: type }))
+    }
+    const before = state().sessionV2ContentById.s1!
+    state().setSessionV2Document('s1', 'transcript', { content: 'hello' })
+    const after = state().sessionV2ContentById.s1!
+    expect(after.transcript).toMatchObject([{ document_id: 'transcript', content: 'hello' }])
+    expect(after.documents).toBe(before.documents)
+    state().removeSessionV2Document('s1', 'notes')
+    expect(state().sessionV2ContentById.s1).toMatchObject({
+      documents: [],
+      context: [{ document_id: 'context' }],
+    })
+  })
+
+  it('notify nobody when an action changes nothing', async () => {
+    const { state, useAppStore } = await openPage()
+    state().setSessionV2Content('s1', { documents: [note('d1')] })
+    state().setDocSaveStatus('s1', 'd1', 'synced')
+    state().addCompletedQueueAppointment('a1')
+    const heard = vi.fn()
+    useAppStore.subscribe(heard)
+    state().setSessionV2Ui('unknown', { loading: true })
+    state().addSessionV2Document('unknown', note('d1'))
+    state().setDocSaveStatus('s1', 'd1', 'synced')
+    state().setSessionV2Document('s1', 'unknown', { content: 'x' })
+    state().addCompletedQueueAppointment('a1')
+    state().decrementFullScreenLoaderCount()
+    state().clearSessionV2Content('unknown')
+    expect(heard).not.toHaveBeenCalled()
+    state().setDocSaveStatus('s1', 'd1', 'typing')
+    expect(heard).toHaveBeenCalledOnce()
+  })
+})
+
+it('clearStore resets the view and keeps the work', async () => {
+  const { state } = await openPage()
+  state().setSessionV2Content('s1', { user_status: 'commit' })
+  state().setWorkspaceID('w1')
+  state().setRecordingSessionId('s1')
+  state().setWarningInfo({ message: 'Careful', screen: 'recording' })
+  state().setPatientByOid('p1', { oid: 'p1' })
+  state().clearStore()
+  expect(state()).toMatchObject({
+    workspaceID: 'w1',
+    sessionV2ContentById: { s1: { user_status: 'commit' } },
+    sessionV2Ongoing: { recording_session_id: '' },
+    warningMessage: undefined,
+    warningScreen: 'recording',
+    patientsByOid: {},
+  })
+})
+
+describe('a reload of the tab', () => {
+  it('keeps a session that was being recorded, without its live state', async () => {
+    const first = await openPage()
+    first.state().setRecordingSessionId('s1')
+    first.state().setSessionV2Content('s1', {
+      phase: 'recording',
+      created_at: '1700000000',
+      session_duration: 42,
+      uploaded_chunks: ['1.mp3'],
+      documents: [note('d1')],
+    })
+    first.state().setSessionV2Ui('s1', { selected_tab: 'transcript', loading: true })
+    first.state().setDocSaveStatus('s1', 'd1', 'typing')
+    first.state().setQueueRecordingAppointmentId('a1')
+    window.dispatchEvent(new Event('pagehide'))
+
+    const { state, useAppStore } = await openPage()
+    expect(useAppStore.persist.hasHydrated()).toBe(true)
+    expect(state()).toMatchObject({
+      sessionV2Ongoing: { recording_session_id: 's1' },
+      queueRecordingAppointmentId: null,
+      sessionV2ContentById: {
+        s1: {
+          phase: 'idle',
+          session_duration: 0,
+          uploaded_chunks: [],
+          documents: [{ document_id: 'd1' }],
+          ui: { selected_tab: 'transcript', loading: false, save_status_by_doc: {} },
+        },
+      },
+    })
+  })
+
+  it('drops a session that the server never created', async () => {
+    const error = { code: 'create_session_failed', message: 'No' }
+    const first = await openPage()
+    first.state().setSessionV2Content('lost', { phase: 'error', error })
+    first.state().setSessionV2Content('created', { phase: 'error', error, created_at: '1700000000' })
+    first.state().setRecordingSessionId('lost')
+    first.state().setNewSessionId('lost')
+    window.dispatchEvent(new Event('pagehide'))
+
+    const { state } = await openPage()
+    expect(Object.keys(state().sessionV2ContentById)).toEqual(['created'])
+    expect(state()).toMatchObject({ newSessionId: '', sessionV2Ongoing: { recording_session_id: '' } })
+  })
+
+  it.each(['{broken', '{"state":{"sessionV2ContentById":null},"version":0}', '[]'])(
+    'starts with the defaults when %s was stored',
+    async (text) => {
+      sessionStorage.setItem(KEY, text)
+      const { state, useAppStore } = await openPage()
+      expect(useAppStore.persist.hasHydrated()).toBe(true)
+      expect(state().sessionV2ContentById).toEqual({})
+    },
+  )
+})
+
+describe('the stored state', () => {
+  it('is written about once a second, and holds only what a reload needs', async () => {
+    const { state, PERSISTED_STORE_KEYS } = await openPage()
+    const write = vi.spyOn(sessionStorage, 'setItem')
+    for (let frame = 0; frame < 30; frame++) {
+      state().setSessionV2Content('s1', { session_duration: frame })
+      vi.advanceTimersByTime(64)
+    }
+    vi.advanceTimersByTime(1000)
+    expect(write.mock.calls.length).toBeLessThanOrEqual(3)
+    expect(stored()).toMatchObject({
+      version: 0,
+      state: { sessionV2ContentById: { s1: { session_duration: 29 } } },
+    })
+    expect(Object.keys(stored()!.state)).toEqual([...PERSISTED_STORE_KEYS])
+  })
+
+  it('stays away once it was cleared at a sign-out', async () => {
+    const { state, stopPersistingStore } = await openPage()
+    state().setSessionV2Content('s1', {
+      patient_details: { oid: 'p', username: 'Asha', age: 4, biologicalSex: 'F' },
+    })
+    stopPersistingStore()
+    sessionStorage.clear()
+    state().setSessionV2Content('s1', { user_status: 'commit' })
+    vi.advanceTimersByTime(5000)
+    window.dispatchEvent(new Event('pagehide'))
+    expect(stored()).toBeNull()
+  })
+
+  it('may not fit: the state in memory holds, and one report without content is made', async () => {
+    const report = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const { state } = await openPage()
+    vi.spyOn(sessionStorage, 'setItem').mockImplementation(() => {
+      throw new DOMException('Full', 'QuotaExceededError')
+    })
+    for (const duration of [1, 2, 3]) {
+      state().setSessionV2Content('s1', { session_duration: duration })
+      vi.advanceTimersByTime(1000)
+    }
+    expect(state().sessionV2ContentById.s1?.session_duration).toBe(3)
+    expect(report).toHaveBeenCalledOnce()
+  })
+})
