@@ -1,0 +1,46 @@
+export interface ProtocolRequest {
+  method: 'GET' | 'POST' | 'PATCH'
+  url: string
+  body?: unknown
+  /** Applied last: they override the transport's own. */
+  headers?: Record<string, string>
+  /** Statuses that count as success besides 2xx. */
+  acceptStatuses?: readonly number[]
+  /** The request outlives the page. */
+  keepAlive?: boolean
+  isUpload?: boolean
+  uploadBlob?: Blob
+  /** Makes the upload a multipart form: these fields first, then the file. */
+  uploadFormFields?: Record<string, string> | undefined
+  uploadFileFieldName?: string | undefined
+  uploadFileName?: string
+  /** False on an upload sends it without identity headers and cookies. */
+  attachAuth?: boolean
+  /** Of an upload; 2 when left out. Nothing else is sent again, save once after a refreshed token. */
+  maxRetries?: number | undefined
+  /** An abort ends the request, its retries and the waits between them. */
+  signal?: AbortSignal | undefined
+}
+
+export interface ProtocolResponse {
+  status: number
+  /** By lower-case name. */
+  headers: Record<string, string>
+  /** The parsed JSON body; for any other body `{ success: the ETag, or "OK" }`. */
+  data: unknown
+}
+
+export interface ProtocolTransport {
+  /** Rejects with a ScribeError. */
+  request(request: ProtocolRequest): Promise<ProtocolResponse>
+  setAuthToken(token: string): void
+  destroy(): void
+}
+
+export interface TransportOptions {
+  accessToken?: string | undefined
+  flavour?: string | undefined
+  debug?: boolean | undefined
+  /** Yields a fresh token after it has been set on the transport, or nothing. */
+  onUnauthorized?: (() => Promise<string | null>) | undefined
+}

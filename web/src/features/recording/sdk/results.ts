@@ -1,0 +1,29 @@
+import { ScribeError } from './errors'
+
+/** What every asynchronous call of the SDK answers with, in place of failing. */
+export type ScribeResult<T = undefined> =
+  | { success: true; data: T; httpStatus?: number | undefined }
+  | { success: false; error: ScribeError }
+
+/** What the SDK's parts answer with: the data and the status of the exchange that gave it, if there was one. */
+export interface Answer<T> {
+  data: T
+  httpStatus?: number | undefined
+}
+
+export async function wrapResult<T>(operation: () => Promise<Answer<T>>): Promise<ScribeResult<T>> {
+  try {
+    const { data, httpStatus } = await operation()
+    return { success: true, data, httpStatus }
+  } catch (error) {
+    return { success: false, error: toScribeError(error) }
+  }
+}
+
+export function toScribeError(error: unknown): ScribeError {
+  return error instanceof ScribeError ? error : new ScribeError(messageOf(error))
+}
+
+export function messageOf(error: unknown, fallback = 'Unknown error'): string {
+  return (error instanceof Error && error.message) || fallback
+}
