@@ -41,8 +41,12 @@ export function createHostChannels(isOwnPage: (url: string) => boolean): HostCha
   return {
     handle(channel, handler) {
       ipcMain.handle(channel, async (event, ...args) => {
-        if (!isOwn(event)) throw new Error(`This page may not use ${channel}`)
-        return handler(event.sender, ...(args as Parameters<InvokeChannels[typeof channel]>))
+        try {
+          if (!isOwn(event)) throw new Error(`This page may not use ${channel}`)
+          return await handler(event.sender, ...(args as Parameters<InvokeChannels[typeof channel]>))
+        } catch (error) {
+          throw unnamed(error)
+        }
       })
     },
     on(channel, handler) {
@@ -52,10 +56,22 @@ export function createHostChannels(isOwnPage: (url: string) => boolean): HostCha
     },
     answerSync(channel, handler) {
       ipcMain.on(channel, (event) => {
-        event.returnValue = isOwn(event) ? handler(event.sender) : null
+        try {
+          event.returnValue = isOwn(event) ? handler(event.sender) : null
+        } catch (error) {
+          // The page stands still until it has an answer.
+          event.returnValue = null
+          throw error
+        }
       })
     },
   }
+}
+
+/** Errors reach the page as text; without a name that text is the message alone. */
+function unnamed(error: unknown): Error {
+  const message = error instanceof Error ? error.message : String(error)
+  return Object.assign(new Error(message, { cause: error }), { name: '' })
 }
 
 /** Sends to one page; a page that is gone gets nothing. */

@@ -1,0 +1,6 @@
+/** Whether a URL's host is the domain itself or one of its subdomains; a text that is no URL never is. */
+export function belongsToDomain(url: string, domain: string): boolean {
+  if (!URL.canParse(url)) return false
+  const host = new URL(url).hostname.toLowerCase()
+  return host === domain || host.endsWith(`.${domain}`)
+}

@@ -1,0 +1,25 @@
+import type { Platform } from '../environment.ts'
+
+/**
+ * What the bridge script must know before it can ask the host. Windows that load the script pass it on as
+ * `additionalArguments: bridgeArguments(...)`.
+ */
+export interface BridgeSettings {
+  platform: Platform
+  /** Requests to this domain and its subdomains carry the program's version. */
+  makerDomain: string
+}
+
+const names = { platform: '--nalvo-platform=', makerDomain: '--nalvo-maker-domain=' } as const
+
+export function bridgeArguments(environment: {
+  platform: Platform
+  settings: { makerDomain: string }
+}): string[] {
+  return [names.platform + environment.platform, names.makerDomain + environment.settings.makerDomain]
+}
+
+export function readBridgeArguments(argv: readonly string[]): BridgeSettings {
+  const value = (name: string) => argv.find((arg) => arg.startsWith(name))?.slice(name.length) ?? ''
+  return { platform: value(names.platform) as Platform, makerDomain: value(names.makerDomain) }
+}
