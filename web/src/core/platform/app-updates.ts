@@ -1,0 +1,19 @@
+import { hostMember, nothing } from './bridge'
+
+/** News of a newer version. What has happened already is told to a late subscriber too, except the progress. */
+export const appUpdates = {
+  onUpdateAvailable: (handler: (update: { version: string }) => void): (() => void) =>
+    hostMember('desktopSettingsApi', 'onUpdateAvailable')?.(handler) ?? nothing,
+  onUpdateProgress: (handler: (progress: { percent: number }) => void): (() => void) =>
+    hostMember('desktopSettingsApi', 'onUpdateProgress')?.(handler) ?? nothing,
+  onUpdateReady: (handler: () => void): (() => void) =>
+    hostMember('desktopSettingsApi', 'onUpdateReady')?.(handler) ?? nothing,
+  onUpdateInstalling: (handler: () => void): (() => void) =>
+    hostMember('desktopSettingsApi', 'onUpdateInstalling')?.(handler) ?? nothing,
+
+  /** Restarts the application into the new version. */
+  async install(): Promise<void> {
+    await hostMember('desktopSettingsApi', 'relaunchAndInstall')?.()
+  },
+}
+export type AppUpdatesAdapter = typeof appUpdates

@@ -1,0 +1,86 @@
+import type {
+  BridgeObjects,
+  ScribeStatus,
+  SetupPayload,
+  StartAppointment,
+  TrayAppointment,
+} from '@bridge/contract.ts'
+import { hostMember, nothing } from './bridge'
+
+type ScribeApi = BridgeObjects['scribeApi']
+
+/**
+ * The page's end of the host's recording control. Without a desktop host, the page may stand in a frame of another
+ * page of its own origin: start, stop and setup then come as window messages, and the phase is reported back as one.
+ */
+export interface HostBridgeAdapter {
+  onStart(handler: () => void): () => void
+  onPause(handler: () => void): () => void
+  onResume(handler: () => void): () => void
+  onStop(handler: () => void): () => void
+  /** A setup that came earlier is told at once. */
+  onSetup(handler: (setup: SetupPayload) => void): () => void
+  /** The handler answers the current status at once. */
+  onGetStatusRequest(handler: () => ScribeStatus): () => void
+  onViewTransaction(handler: (id: string) => void): () => void
+  onStartWithAppointment(handler: (appointment: StartAppointment) => void): () => void
+
+  updateStatus: ScribeApi['updateStatus']
+  notifyProcessingCompleted: ScribeApi['notifyProcessingCompleted']
+  notifySessionDiscarded: ScribeApi['notifySessionDiscarded']
+  notifyError: ScribeApi['notifyError']
+  notifyRendererReady: ScribeApi['notifyRendererReady']
+  sendAppointments(appointments: TrayAppointment[]): void
+  reportStatus(status: string): void
+}
+
+export const hostBridge: HostBridgeAdapter = {
+  onStart: (handler) =>
+    hostMember('scribeApi', 'onStartRequest')?.(handler) ??
+    subscribeForGood(hostMember('scribeApi', 'onStart'), handler) ??
+    onWindowMessage('scribe:start', () => handler()),
+  onStop: (handler) =>
+    hostMember('scribeApi', 'onStopRequest')?.(handler) ??
+    subscribeForGood(hostMember('scribeApi', 'onStop'), handler) ??
+    onWindowMessage('scribe:stop', () => handler()),
+  onSetup: (handler) =>
+    hostMember('scribeApi', 'onSetupScribeApp')?.(handler) ??
+    onWindowMessage('scribe:setup', (payload) => handler(payload as SetupPayload)),
+  onPause: (handler) => hostMember('scribeApi', 'onPauseRequest')?.(handler) ?? nothing,
+  onResume: (handler) => hostMember('scribeApi', 'onResumeRequest')?.(handler) ?? nothing,
+  onGetStatusRequest: (handler) =>
+    hostMember('scribeApi', 'onGetStatusRequest')?.(() => handler()) ?? nothing,
+  onViewTransaction: (handler) => hostMember('scribeApi', 'onViewTransaction')?.(handler) ?? nothing,
+  onStartWithAppointment: (handler) =>
+    hostMember('scribeApi', 'onStartWithAppointmentRequest')?.(handler) ?? nothing,
+
+  updateStatus: (phase, sessionId) => hostMember('scribeApi', 'updateStatus')?.(phase, sessionId),
+  notifyProcessingCompleted: (transactionId, status) =>
+    hostMember('scribeApi', 'notifyProcessingCompleted')?.(transactionId, status),
+  notifySessionDiscarded: () => hostMember('scribeApi', 'notifySessionDiscarded')?.(),
+  notifyError: (code, message) => hostMember('scribeApi', 'notifyError')?.(code, message),
+  notifyRendererReady: () => hostMember('scribeApi', 'notifyRendererReady')?.(),
+  sendAppointments: (appointments) => hostMember('scribeApi', 'sendAppointments')?.(appointments),
+
+  reportStatus(status) {
+    hostMember('scribeApi', 'reportStatus')?.(status)
+    window.parent.postMessage({ source: 'scribe-web', type: 'scribe:status', status }, window.location.origin)
+  },
+}
+
+/** Other embedding hosts take a handler, and offer no removal. */
+function subscribeForGood(subscribe: ((handler: () => void) => void) | undefined, handler: () => void) {
+  if (!subscribe) return undefined
+  subscribe(handler)
+  return nothing
+}
+
+function onWindowMessage(type: string, handler: (payload: unknown) => void): () => void {
+  const listener = (event: MessageEvent<unknown>) => {
+    if (event.origin !== window.location.origin) return
+    const message = event.data as { type?: unknown; payload?: unknown } | null
+    if (typeof message === 'object' && message?.type === type) handler(message.payload)
+  }
+  window.addEventListener('message', listener)
+  return () => window.removeEventListener('message', listener)
+}

@@ -1,0 +1,46 @@
+/**
+ * The one way from the application to the desktop host and the browser. Every adapter uses the host's bridge when
+ * it is there, and the browser's own means, or a neutral answer, when it is not.
+ */
+export {
+  getAppVersion,
+  getAuthTokens,
+  getBlobStore,
+  getFlavour,
+  getHost,
+  getNetwork,
+  getPlatform,
+  getStorage,
+  type HostKind,
+} from './getters'
+export {
+  Capability,
+  DesktopOnly,
+  useAppUpdates,
+  useAuthTokens,
+  useCapabilities,
+  useClipboard,
+  useDesktopSettings,
+  useFilePicker,
+  useHost,
+  useHostBridge,
+  usePlatform,
+  useSystem,
+  useWhatsApp,
+  WebOnly,
+} from './react'
+export type { AppUpdatesAdapter } from './app-updates'
+export type { AudioInput, DesktopAudioCapture, MicrophonePermission } from './audio-capture'
+export type { AuthTokensAdapter, TokenPair } from './auth-tokens'
+export type { BlobStore } from './blob-store'
+export type { CapabilityId, Platform } from './capabilities'
+export type { ClipboardAdapter } from './clipboard'
+export type { DesktopSettingsAdapter } from './desktop-settings'
+export type { FilePickerAdapter } from './file-picker'
+export type { HostBridgeAdapter } from './host-bridge'
+export type { HostRequestInit, HostResponse, NetworkAdapter } from './network'
+export type { NotifierAdapter } from './notifier'
+export type { PrinterAdapter } from './printer'
+export type { SystemAdapter } from './system'
+export type { WebStorageArea } from './web-storage'
+export type { WhatsAppAdapter } from './whatsapp'

@@ -1,0 +1,96 @@
+/**
+ * While it is installed, every request of the page for a microphone alone is answered with one stream in which the
+ * microphone and the computer's own sound are mixed. Each caller gets tracks of its own, so stopping them leaves
+ * the mix running for the others.
+ */
+const stopTracks = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
+
+/** What the mix holds open. Something that arrives after the end is closed at once. */
+class OpenThings {
+  ended = false
+  private readonly closers: (() => void)[] = []
+
+  keep<T>(thing: T, close: (thing: T) => void): T {
+    if (this.ended) {
+      close(thing)
+      throw new Error('The mix was taken down while it was being built')
+    }
+    this.closers.push(() => close(thing))
+    return thing
+  }
+
+  closeAll(): void {
+    this.ended = true
+    for (const close of this.closers.splice(0)) close()
+  }
+}
+
+type AudioConstraints = MediaStreamConstraints['audio']
+
+/** Installs the mix and returns its removal. `onError` hears once why the microphone is recorded alone. */
+export function installSystemAudioMix(
+  devices: MediaDevices,
+  options: { deviceId?: string | undefined; onError?: ((error: unknown) => void) | undefined },
+): () => void {
+  const { deviceId, onError } = options
+  // oxlint-disable-next-line typescript/unbound-method -- it is always called on its owner
+  const pageRequest = devices.getUserMedia
+  const requestPlainly = (constraints?: MediaStreamConstraints) => pageRequest.call(devices, constraints)
+  const things = new OpenThings()
+  let mix: Promise<MediaStream | null> | null = null
+  let tornDown = false
+
+  const build = async (requested: AudioConstraints) => {
+    try {
+      const microphone = things.keep(
+        await requestPlainly({
+          audio: deviceId ? { deviceId: { exact: deviceId } } : (requested ?? true),
+          video: false,
+        }),
+        stopTracks,
+      )
+      return await mixWithSystemAudio(devices, microphone, things)
+    } catch (error) {
+      things.closeAll()
+      if (!tornDown) onError?.(error)
+      return null
+    }
+  }
+
+  devices.getUserMedia = async (constraints) => {
+    const audioOnly = (!constraints || (constraints.audio ?? true)) && !constraints?.video
+    if (!audioOnly) return requestPlainly(constraints)
+    mix ??= build(constraints?.audio)
+    const mixed = await mix
+    if (tornDown) throw new DOMException('The recording ended before its microphone was open', 'AbortError')
+    if (!mixed) return requestPlainly(constraints)
+    return things.keep(mixed.clone(), stopTracks)
+  }
+
+  return () => {
+    if (tornDown) return
+    tornDown = true
+    devices.getUserMedia = pageRequest
+    things.closeAll()
+  }
+}
+
+async function mixWithSystemAudio(
+  devices: MediaDevices,
+  microphone: MediaStream,
+  things: OpenThings,
+): Promise<MediaStream> {
+  const display = things.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
+  const [systemTrack] = display.getAudioTracks()
+  if (!systemTrack) throw new Error('System audio capture was not granted')
+  const context = things.keep(new AudioContext(), (open) => void open.close())
+  const mixed = context.createMediaStreamDestination()
+  const connect = (stream: MediaStream, volume: number) => {
+    const gain = context.createGain()
+    gain.gain.value = volume
+    context.createMediaStreamSource(stream).connect(gain).connect(mixed)
+  }
+  connect(microphone, 1)
+  connect(new MediaStream([systemTrack]), 0.9)
+  return things.keep(mixed.stream, stopTracks)
+}
