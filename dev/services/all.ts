@@ -1,6 +1,9 @@
 import type { Service } from './service.ts'
+import { SessionStore } from './session-store.ts'
+import { voiceApi } from './voice-api.ts'
 
 /** Every service, each new for one server. A service is a file of its own beside this one. */
 export function services(): Service[] {
-  return []
+  const sessions = new SessionStore()
+  return [voiceApi(sessions)]
 }

@@ -11,19 +11,19 @@ export interface PastSession {
 /** Consultations that were recorded before the doctor signed in. All of them hold the sample consultation. */
 export const pastSessions: PastSession[] = [
   {
-    id: 'sc-5a000000000000000000000000001',
+    id: 'sc-5a00000000000000000000000001',
     patient: samplePatients.ravi,
     daysAgo: 1,
     templates: [clinicalNotesId, 'sample-patient-summary'],
   },
   {
-    id: 'sc-5a000000000000000000000000002',
+    id: 'sc-5a00000000000000000000000002',
     patient: samplePatients.meera,
     daysAgo: 3,
     templates: [clinicalNotesId],
   },
   {
-    id: 'sc-5a000000000000000000000000003',
+    id: 'sc-5a00000000000000000000000003',
     patient: samplePatients.ravi,
     daysAgo: 40,
     templates: ['sample-soap'],

@@ -16,7 +16,7 @@ export const sampleClinics = [
   { clinic_id: 'sample-clinic-1', name: 'Sample Clinic, Main Road', doctors: [sampleDoctor.oid] },
   { clinic_id: 'sample-clinic-2', name: 'Sample Clinic, Lake View', doctors: [sampleDoctor.oid] },
   { clinic_id: 'sample-clinic-3', name: 'Sample Dental Clinic', doctors: ['900000000000002'] },
-]
+] as const
 
 export interface SamplePatient {
   oid: string
