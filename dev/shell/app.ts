@@ -1,0 +1,190 @@
+// The application's life: its lock, its folders, ready and quit.
+import { EventEmitter } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type * as Electron from 'electron'
+import { Browser } from './browser.ts'
+import { BrowserWindow } from './browser-window.ts'
+import { desk } from './desk.ts'
+
+export class App extends EventEmitter {
+  name = 'NalvoScribe'
+  isPackaged = false
+  readonly commandLine = {
+    appendSwitch: (name: string, value?: string) => void this.switches.set(name, value),
+  }
+  /** Settles with the one browser of this process, once the program is ready. */
+  readonly browser: Promise<Browser>
+  private readonly switches = new Map<string, string | undefined>()
+  private readonly folders: Record<string, string> = {
+    appData: join(homedir(), '.config'),
+    home: homedir(),
+    temp: tmpdir(),
+    downloads: join(homedir(), 'Downloads'),
+  }
+  private browserStarted!: (browser: Browser) => void
+  private becameReady!: () => void
+  private readonly readiness = new Promise<void>((resolve) => (this.becameReady = resolve))
+  private ready = false
+  private ending = false
+
+  constructor() {
+    super()
+    this.browser = new Promise((resolve) => (this.browserStarted = resolve))
+  }
+
+  /** Called by launch.mjs once the host's first script has run; it may have moved the user-data folder, or quit. */
+  async start(): Promise<void> {
+    if (this.ending) return
+    const userData = this.getPath('userData')
+    mkdirSync(userData, { recursive: true })
+    const port = this.switches.get('remote-debugging-port')
+    const browser = await Browser.start(userData, port === undefined ? null : Number(port))
+    this.browserStarted(browser)
+    void browser.exited.then(() => {
+      if (!this.ending) this.exit(1)
+    })
+    this.ready = true
+    this.emit('ready', {}, {})
+    this.becameReady()
+  }
+
+  whenReady(): Promise<void> {
+    return this.readiness
+  }
+  isReady(): boolean {
+    return this.ready
+  }
+  getName(): string {
+    return this.name
+  }
+  setName(name: string): void {
+    this.name = name
+  }
+  getVersion(): string {
+    const text = readFileSync(join(this.getAppPath(), 'package.json'), 'utf8')
+    return (JSON.parse(text) as { version: string }).version
+  }
+  getAppPath(): string {
+    return process.cwd()
+  }
+  getPath(name: string): string {
+    return this.folders[name] ?? join(this.folders['appData']!, name === 'userData' ? this.name : name)
+  }
+  setPath(name: string, path: string): void {
+    this.folders[name] = path
+  }
+  getLocale(): string {
+    return 'en-GB'
+  }
+  setAsDefaultProtocolClient(_scheme: string, _path?: string, _args?: string[]): boolean {
+    return true
+  }
+  setAppUserModelId(_id: string): void {}
+  setLoginItemSettings(settings: Electron.Settings): void {
+    desk.loginItem = settings
+  }
+  getLoginItemSettings(): { openAtLogin: boolean; wasOpenedAtLogin: boolean } {
+    return { openAtLogin: desk.loginItem.openAtLogin ?? false, wasOpenedAtLogin: false }
+  }
+  focus(_options?: { steal: boolean }): void {
+    BrowserWindow.getAllWindows()[0]?.focus()
+  }
+
+  /**
+   * A second instance quits at once, so both the answer and its message to the first one must be done when this
+   * returns: a file holds the lock, and each message is a file beside it.
+   */
+  requestSingleInstanceLock(): boolean {
+    const folder = join(this.getPath('userData'), 'instance')
+    const owner = join(folder, 'owner')
+    mkdirSync(folder, { recursive: true })
+    while (!tryToOwn(owner)) {
+      if (isAlive(owner)) {
+        const message = join(folder, String(process.pid))
+        writeFileSync(`${message}.new`, JSON.stringify({ argv: process.argv, cwd: process.cwd() }))
+        renameSync(`${message}.new`, `${message}.start`)
+        return false
+      }
+      rmSync(owner, { force: true })
+    }
+    watch(folder, (_event, name) => {
+      if (!name?.endsWith('.start') || !existsSync(join(folder, name))) return
+      const { argv, cwd } = JSON.parse(readFileSync(join(folder, name), 'utf8')) as {
+        argv: string[]
+        cwd: string
+      }
+      rmSync(join(folder, name))
+      this.emit('second-instance', {}, argv, cwd)
+    }).unref()
+    process.once('exit', () => rmSync(owner, { force: true }))
+    return true
+  }
+
+  quit(): void {
+    if (this.prevented('before-quit')) return
+    const windows = BrowserWindow.getAllWindows()
+    this.ending = true
+    for (const window of windows) {
+      window.once('closed', () => this.endWithoutWindows())
+      // A window that stays cancels the quit
+      void window.tryToClose().then((closes) => {
+        if (!closes) this.ending = false
+      })
+    }
+    this.endWithoutWindows()
+  }
+
+  private endWithoutWindows(): void {
+    if (!this.ending || BrowserWindow.getAllWindows().length) return
+    if (this.prevented('will-quit')) {
+      this.ending = false
+      return
+    }
+    if (!this.ready) {
+      this.exit(0)
+      return
+    }
+    void this.browser
+      .then((browser) => browser.close())
+      .then(() => {
+        this.emit('quit', {}, 0)
+        this.exit(0)
+      })
+  }
+
+  windowClosed(): void {
+    if (this.ending || BrowserWindow.getAllWindows().length) return
+    if (!this.emit('window-all-closed')) this.quit()
+  }
+
+  private prevented(event: string): boolean {
+    let prevented = false
+    this.emit(event, { preventDefault: () => (prevented = true) })
+    return prevented
+  }
+
+  exit(code = 0): void {
+    this.ending = true
+    process.exit(code)
+  }
+}
+
+function tryToOwn(file: string): boolean {
+  try {
+    writeFileSync(file, String(process.pid), { flag: 'wx' })
+    return true
+  } catch {
+    return false // held, or left by a process that died
+  }
+}
+
+function isAlive(ownerFile: string): boolean {
+  try {
+    process.kill(Number(readFileSync(ownerFile, 'utf8')), 0)
+    return true
+  } catch {
+    return false
+  }
+}

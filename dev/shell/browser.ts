@@ -1,0 +1,180 @@
+// One Chromium for the whole host: its start, the opening of windows, the machine's clipboard.
+import { existsSync, readFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import type { Protocol } from 'devtools-protocol'
+import { DevToolsPipe, type DevToolsSession } from './devtools.ts'
+
+export interface Target {
+  targetId: string
+  session: DevToolsSession
+}
+
+export interface WindowPlace {
+  width: number
+  height: number
+  x?: number | undefined
+  y?: number | undefined
+}
+
+export const headless = () => process.env['SHELL_HEADLESS'] === '1' || !process.env['DISPLAY']
+
+export function chromiumPath(): string {
+  const given = process.env['CHROMIUM']
+  if (given) return given
+  for (const folder of (process.env['PATH'] ?? '').split(delimiter))
+    if (existsSync(join(folder, 'chromium'))) return join(folder, 'chromium')
+  throw new Error('No chromium on PATH: install the package "chromium", or name its path in CHROMIUM')
+}
+
+function chromiumArguments(profile: string, remoteDebuggingPort: number | null): string[] {
+  const microphone = process.env['SHELL_MICROPHONE']
+  return [
+    // Chromium refuses to start as root with its sandbox; everyone else keeps it
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...(headless() ? ['--headless'] : []),
+    ...(remoteDebuggingPort === null ? [] : [`--remote-debugging-port=${remoteDebuggingPort}`]),
+    `--user-data-dir=${profile}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-quic',
+    '--disable-gpu',
+    '--password-store=basic',
+    '--disable-features=Translate,HttpsUpgrades',
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--autoplay-policy=no-user-gesture-required',
+    '--auto-accept-this-tab-capture',
+    ...(microphone
+      ? ['--use-fake-device-for-media-stream', `--use-file-for-fake-audio-capture=${microphone}`]
+      : []),
+    ...(JSON.parse(process.env['SHELL_CHROMIUM_ARGS'] ?? '[]') as string[]),
+    // An app window's popups are app windows too: no tabs, no address bar
+    '--app=data:text/html,<title>keeper</title>',
+  ]
+}
+
+export class Browser {
+  readonly root: DevToolsSession
+  readonly exited: Promise<number | null>
+  private readonly pipe: DevToolsPipe
+  private readonly profile: string
+  private keeper!: Target
+  private nextToken = 1
+
+  private constructor(pipe: DevToolsPipe, profile: string) {
+    this.pipe = pipe
+    this.profile = profile
+    this.root = pipe.root
+    this.exited = pipe.exited
+  }
+
+  static async start(userData: string, remoteDebuggingPort: number | null): Promise<Browser> {
+    const profile = join(userData, 'chromium')
+    const pipe = new DevToolsPipe(chromiumPath(), chromiumArguments(profile, remoteDebuggingPort))
+    const browser = new Browser(pipe, profile)
+    const { root } = browser
+    await root.send('Target.setDiscoverTargets', { discover: true })
+    const targetId = await browser.targetWhere(
+      (t) => t.type === 'page' && t.url.startsWith('data:text/html,'),
+    )
+    browser.keeper = await browser.attach(targetId)
+    const { windowId } = await root.send('Browser.getWindowForTarget', { targetId })
+    await root.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })
+    return browser
+  }
+
+  /** Where a second DevTools client can join, when a port was asked for. */
+  debuggingUrl(): string | null {
+    try {
+      const port = readFileSync(join(this.profile, 'DevToolsActivePort'), 'utf8').split('\n')[0]
+      return `http://127.0.0.1:${port}`
+    } catch {
+      return null
+    }
+  }
+
+  /** The first page target that fits, now or as soon as there is one. */
+  private targetWhere(fits: (target: Protocol.Target.TargetInfo) => boolean): Promise<string> {
+    return new Promise((resolve) => {
+      const look = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
+        if (!fits(targetInfo)) return
+        for (const stop of stops) stop()
+        resolve(targetInfo.targetId)
+      }
+      const stops = [
+        this.root.when('Target.targetCreated', look),
+        this.root.when('Target.targetInfoChanged', look),
+      ]
+      void this.root.send('Target.getTargets').then(({ targetInfos }) => {
+        for (const targetInfo of targetInfos) look({ targetInfo })
+      })
+    })
+  }
+
+  private async attach(targetId: string): Promise<Target> {
+    const { sessionId } = await this.root.send('Target.attachToTarget', { targetId, flatten: true })
+    return { targetId, session: this.pipe.session(sessionId) }
+  }
+
+  /** A new blank window with this much room for its page. */
+  async openWindow(place: WindowPlace): Promise<Target> {
+    const { width, height, x, y } = place
+    const url = `about:blank#${this.nextToken++}`
+    const features = `popup,noopener,width=${width},height=${height}${x === undefined ? '' : `,left=${x},top=${y}`}`
+    const created = this.targetWhere((t) => t.type === 'page' && t.url === url)
+    await this.keeper.session.send('Runtime.evaluate', {
+      userGesture: true,
+      expression: `window.open('${url}','_blank','${features}');0`,
+    })
+    const targetId = await created
+    if (headless()) {
+      // Headless windows ignore the size asked of window.open
+      const { windowId } = await this.root.send('Browser.getWindowForTarget', { targetId })
+      const bounds = { width, height, ...(x === undefined ? {} : { left: x, top: y ?? 0 }) }
+      await this.root.send('Browser.setWindowBounds', { windowId, bounds })
+    }
+    return this.attach(targetId)
+  }
+
+  /** For a page that is never shown. A truly hidden target has no `printToPDF`, so this is a minimised window. */
+  async openUnseen(): Promise<Target> {
+    const { targetId } = await this.root.send('Target.createTarget', {
+      url: `about:blank#${this.nextToken++}`,
+      newWindow: true,
+      background: true,
+      focus: false,
+      windowState: 'minimized',
+    })
+    return this.attach(targetId)
+  }
+
+  /** Puts text, and HTML beside it, on the machine's real clipboard. */
+  async copy(text: string, html = ''): Promise<void> {
+    const { session } = this.keeper
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    await session.send('Runtime.evaluate', {
+      userGesture: true,
+      expression: `{
+        const put = (event) => {
+          event.preventDefault()
+          event.clipboardData.setData('text/plain', ${JSON.stringify(text)})
+          if (${!!html}) event.clipboardData.setData('text/html', ${JSON.stringify(html)})
+        }
+        document.body.textContent = '.'
+        getSelection().selectAllChildren(document.body)
+        addEventListener('copy', put, { once: true })
+        document.execCommand('copy')
+      }`,
+    })
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
+  }
+
+  async close(): Promise<void> {
+    await Promise.race([this.root.send('Browser.close').catch(() => {}), this.exited])
+    await this.exited
+  }
+}

@@ -1,0 +1,216 @@
+// What the machine would show or do besides windows, as plain state in the shapes that Electron gives. Tests read it
+// and act on it; the host never sees it.
+import { EventEmitter } from 'node:events'
+import type * as Electron from 'electron'
+
+export const desk = {
+  menu: null as Menu | null,
+  trays: [] as Tray[],
+  notifications: [] as Notification[],
+  shortcuts: new Map<string, () => void>(),
+  /** Shortcuts that another program holds. */
+  takenShortcuts: new Set<string>(),
+  /** Addresses that were opened outside the program. */
+  opened: [] as string[],
+  /** Opens an address outside the program, where the machine has something to open it with. */
+  openOutside: null as ((url: string) => void | Promise<void>) | null,
+  clipboard: { text: '', html: '' },
+  blockers: new Map<number, string>(),
+  loginItem: {} as Electron.Settings,
+  /** What the user will choose in the next file dialogs; an empty list cancels. */
+  chosenFiles: [] as string[][],
+  /** Which button the user will press in the next message boxes; the cancel button when nothing is given. */
+  pressedButtons: [] as number[],
+  messages: [] as string[],
+  microphone: 'granted' as ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>,
+  online: true,
+}
+
+/** Set by electron.ts: what a menu item with a role of its own does. */
+export const roles = { quit: () => {} }
+
+export class MenuItem {
+  label: string
+  enabled: boolean
+  checked: boolean
+  visible: boolean
+  readonly id: string | undefined
+  readonly type: string
+  readonly role: string | undefined
+  readonly accelerator: string | undefined
+  readonly sublabel: string | undefined
+  readonly submenu: Menu | undefined
+  private readonly onClick: Electron.MenuItemConstructorOptions['click']
+
+  constructor(options: Electron.MenuItemConstructorOptions) {
+    const { submenu } = options
+    this.label = options.label ?? options.role ?? ''
+    this.enabled = options.enabled ?? true
+    this.checked = options.checked ?? false
+    this.visible = options.visible ?? true
+    this.id = options.id
+    this.type = options.type ?? (submenu ? 'submenu' : 'normal')
+    this.role = options.role
+    this.accelerator = options.accelerator ?? undefined
+    this.sublabel = options.sublabel
+    if (Array.isArray(submenu)) this.submenu = Menu.buildFromTemplate(submenu)
+    else if (submenu) this.submenu = submenu as unknown as Menu
+    this.onClick = options.click
+  }
+
+  /** As a user would: a disabled item does nothing, a checkbox changes first. */
+  click(): void {
+    if (!this.enabled) return
+    if (this.type === 'checkbox') this.checked = !this.checked
+    if (this.role === 'quit') roles.quit()
+    else this.onClick?.(this as unknown as Electron.MenuItem, undefined, {})
+  }
+}
+
+export class Menu {
+  items: MenuItem[] = []
+  static buildFromTemplate(template: (Electron.MenuItemConstructorOptions | Electron.MenuItem)[]): Menu {
+    const menu = new Menu()
+    menu.items = template.map((item) => new MenuItem(item as Electron.MenuItemConstructorOptions))
+    return menu
+  }
+  static setApplicationMenu(menu: Menu | null): void {
+    desk.menu = menu
+  }
+  static getApplicationMenu(): Menu | null {
+    return desk.menu
+  }
+  getMenuItemById(id: string): MenuItem | null {
+    return this.find((item) => item.id === id)
+  }
+  /** The first item that fits, in this menu and those below it. */
+  find(fits: (item: MenuItem) => boolean): MenuItem | null {
+    for (const item of this.items) {
+      const found = fits(item) ? item : item.submenu?.find(fits)
+      if (found) return found
+    }
+    return null
+  }
+}
+
+export class Tray extends EventEmitter {
+  title = ''
+  toolTip = ''
+  menu: Menu | null = null
+  image: unknown
+  private destroyed = false
+
+  constructor(image: unknown) {
+    super()
+    this.image = image
+    desk.trays.push(this)
+  }
+  setTitle(title: string): void {
+    this.title = title
+  }
+  getTitle(): string {
+    return this.title
+  }
+  setToolTip(text: string): void {
+    this.toolTip = text
+  }
+  setContextMenu(menu: Menu | null): void {
+    this.menu = menu
+  }
+  popUpContextMenu(): void {}
+  setImage(image: unknown): void {
+    this.image = image
+  }
+  isDestroyed(): boolean {
+    return this.destroyed
+  }
+  destroy(): void {
+    this.destroyed = true
+    desk.trays = desk.trays.filter((tray) => tray !== this)
+  }
+}
+
+export class Notification extends EventEmitter {
+  static isSupported = () => true
+  readonly options: Electron.NotificationConstructorOptions
+  constructor(options: Electron.NotificationConstructorOptions) {
+    super()
+    this.options = options
+  }
+  show(): void {
+    desk.notifications.push(this)
+    this.emit('show', {})
+  }
+  close(): void {
+    desk.notifications = desk.notifications.filter((notification) => notification !== this)
+    this.emit('close', {})
+  }
+}
+
+export const globalShortcut = {
+  register(accelerator: string, pressed: () => void): boolean {
+    if (desk.takenShortcuts.has(accelerator) || desk.shortcuts.has(accelerator)) return false
+    desk.shortcuts.set(accelerator, pressed)
+    return true
+  },
+  unregister: (accelerator: string) => void desk.shortcuts.delete(accelerator),
+  isRegistered: (accelerator: string) => desk.shortcuts.has(accelerator),
+  unregisterAll: () => desk.shortcuts.clear(),
+}
+
+/** Both forms of a dialog's call: with the window it belongs to, or without. */
+const lastOf = <T>(args: unknown[]) => args.at(-1) as T
+
+export const dialog = {
+  showOpenDialog: async (..._args: unknown[]) => {
+    const filePaths = desk.chosenFiles.shift() ?? []
+    return { canceled: !filePaths.length, filePaths }
+  },
+  showSaveDialog: async (..._args: unknown[]) => {
+    const [filePath = ''] = desk.chosenFiles.shift() ?? []
+    return { canceled: !filePath, filePath }
+  },
+  showMessageBox: async (...args: unknown[]) => ({
+    response: press(lastOf<Electron.MessageBoxOptions>(args)),
+    checkboxChecked: false,
+  }),
+  showMessageBoxSync: (...args: unknown[]) => press(lastOf<Electron.MessageBoxSyncOptions>(args)),
+  showErrorBox: (title: string, content: string) => void desk.messages.push(`${title}: ${content}`),
+}
+
+function press(options: Electron.MessageBoxSyncOptions): number {
+  desk.messages.push(options.message)
+  return desk.pressedButtons.shift() ?? options.cancelId ?? 0
+}
+
+export const powerSaveBlocker = {
+  start(type: string): number {
+    const id = Math.max(0, ...desk.blockers.keys()) + 1
+    desk.blockers.set(id, type)
+    return id
+  },
+  stop: (id: number) => desk.blockers.delete(id),
+  isStarted: (id: number) => desk.blockers.has(id),
+}
+
+export const systemPreferences = {
+  getMediaAccessStatus: (_kind: string) => desk.microphone,
+  askForMediaAccess: async (_kind: string) => desk.microphone === 'granted',
+}
+
+export const nativeImage = {
+  createFromPath: (path: string) => image(path),
+  createFromDataURL: (url: string) => image(url),
+  createEmpty: () => image(''),
+}
+
+function image(path: string) {
+  const self = {
+    path,
+    template: false,
+    setTemplateImage: (template: boolean) => void (self.template = template),
+    resize: () => self,
+    isEmpty: () => !path,
+  }
+  return self
+}

@@ -1,0 +1,161 @@
+// What `import … from 'electron'` gives when the host runs outside Electron. Only what the host uses is here; anything
+// else is undefined, so a use of it fails at once instead of pretending. Importing this starts nothing.
+import { EventEmitter } from 'node:events'
+import type * as Electron from 'electron'
+import { App } from './app.ts'
+import { BrowserWindow, setWindowHost } from './browser-window.ts'
+import {
+  desk,
+  dialog,
+  globalShortcut,
+  Menu,
+  MenuItem,
+  nativeImage,
+  Notification,
+  powerSaveBlocker,
+  roles,
+  systemPreferences,
+  Tray,
+} from './desk.ts'
+import { ipcMain } from './ipc-main.ts'
+import { netRequest } from './net-request.ts'
+import { createSafeStorage } from './safe-storage.ts'
+import { Session } from './session.ts'
+import type { WebContents } from './web-contents.ts'
+
+export const app = new App()
+roles.quit = () => app.quit()
+
+const defaultSession = new Session(() => app.browser)
+export const session = { defaultSession, fromPartition: (_name: string, _options?: object) => defaultSession }
+export const protocol = defaultSession.protocol
+
+/** Node's fetch never passes through Chromium, so a handler's own forwarding is not intercepted again. */
+export const net = {
+  fetch: (input: string | Request, init?: RequestInit & { bypassCustomProtocolHandlers?: boolean }) =>
+    fetch(input, init),
+  isOnline: () => desk.online,
+  request: netRequest,
+}
+
+export const clipboard = {
+  write({ text = '', html = '' }: Electron.Data): void {
+    desk.clipboard = { text, html }
+    void app.browser.then((browser) => browser.copy(text, html))
+  },
+  writeText: (text: string) => clipboard.write({ text }),
+  readText: () => desk.clipboard.text,
+  readHTML: () => desk.clipboard.html,
+}
+
+export const shell = {
+  openExternal: async (url: string) => {
+    desk.opened.push(url)
+    await desk.openOutside?.(url)
+  },
+  openPath: async (path: string) => {
+    desk.opened.push(path)
+    return ''
+  },
+}
+
+export const safeStorage = createSafeStorage(() => app.getPath('userData'))
+export const powerMonitor = new EventEmitter()
+export const nativeTheme = Object.assign(new EventEmitter(), {
+  shouldUseDarkColors: false,
+  themeSource: 'system',
+})
+export const crashReporter = { start: (_options: Electron.CrashReporterStartOptions) => {} }
+export const autoUpdater = new EventEmitter()
+export const screen = Object.assign(new EventEmitter(), {
+  getPrimaryDisplay: () => ({ workArea: { x: 0, y: 0, width: 1600, height: 1000 }, scaleFactor: 1 }),
+  getDisplayMatching: () => screen.getPrimaryDisplay(),
+  getDisplayNearestPoint: () => screen.getPrimaryDisplay(),
+  getAllDisplays: () => [screen.getPrimaryDisplay()],
+})
+export const webContents = {
+  getAllWebContents: () => BrowserWindow.getAllWindows().map((w) => w.webContents),
+}
+
+setWindowHost({
+  browser: () => app.browser,
+  message: (from, message) => ipcMain.receive(from, message),
+  windowClosed: () => app.windowClosed(),
+  openAllowed(url, options) {
+    const window = new BrowserWindow(options)
+    window.loadURL(url).catch((error: unknown) => console.error('[shell] window', url, error))
+  },
+  async permission(from, name, mediaTypes) {
+    const allowed = await askPermission(from, name, mediaTypes)
+    const { root } = await app.browser
+    const url = new URL(from.getURL())
+    for (const type of mediaTypes)
+      await root.send('Browser.setPermission', {
+        permission: { name: type === 'audio' ? 'microphone' : 'camera' },
+        setting: allowed ? 'granted' : 'denied',
+        ...(url.protocol.startsWith('http') ? { origin: url.origin } : {}),
+      })
+    return allowed
+  },
+  displayMedia: (_from, videoRequested, audioRequested) =>
+    new Promise((done) => {
+      const request = { videoRequested, audioRequested, userGesture: true, frame: null, securityOrigin: '' }
+      const answer = (streams: Electron.Streams | null) =>
+        done(
+          streams && (streams.video || streams.audio)
+            ? { video: !!streams.video, audio: !!streams.audio }
+            : null,
+        )
+      if (defaultSession.display) defaultSession.display(request, answer)
+      else done(null)
+    }),
+})
+
+function askPermission(from: WebContents, name: string, mediaTypes: string[]): Promise<boolean> {
+  const { permission } = defaultSession
+  if (!permission) return Promise.resolve(true)
+  const details = { mediaTypes, isMainFrame: true, requestingUrl: from.getURL() }
+  return new Promise((done) =>
+    permission(from as unknown as Electron.WebContents, name as 'media', done, details),
+  )
+}
+
+export {
+  BrowserWindow,
+  dialog,
+  globalShortcut,
+  ipcMain,
+  Menu,
+  MenuItem,
+  nativeImage,
+  Notification,
+  powerSaveBlocker,
+  systemPreferences,
+  Tray,
+}
+export default {
+  app,
+  autoUpdater,
+  BrowserWindow,
+  clipboard,
+  crashReporter,
+  dialog,
+  globalShortcut,
+  ipcMain,
+  Menu,
+  MenuItem,
+  nativeImage,
+  nativeTheme,
+  net,
+  Notification,
+  powerMonitor,
+  powerSaveBlocker,
+  protocol,
+  safeStorage,
+  screen,
+  session,
+  shell,
+  systemPreferences,
+  Tray,
+  webContents,
+}

@@ -1,0 +1,60 @@
+// The page's own world: publishes what the preload exposes, and asks the host where Electron would.
+function pageWorld(toIsolated, toPage) {
+  const bridge = link(toIsolated, toPage)
+
+  const freeze = (v) => {
+    if (v && typeof v === 'object' && !ArrayBuffer.isView(v)) {
+      Object.values(v).forEach(freeze)
+      Object.freeze(v)
+    }
+    return v
+  }
+  bridge.serve('expose', (key, api) => {
+    if (key in globalThis)
+      throw new Error('Cannot bind an API on top of an existing property on the window object')
+    Object.defineProperty(globalThis, key, { value: freeze(api), enumerable: true })
+  })
+
+  // New windows are the host's to allow; what it allows opens as a window of the host's own.
+  const openWindow = (url, frameName = '', features = '') =>
+    void bridge.call('host', ['window-open', new URL(url, document.baseURI).href, frameName, features])
+  globalThis.open = (url = 'about:blank', name, features) => {
+    openWindow(url, name, features)
+    return null
+  }
+  addEventListener('click', (event) => {
+    const anchor = event.composedPath().find((node) => node instanceof HTMLAnchorElement && node.href)
+    if (event.defaultPrevented || anchor?.target !== '_blank') return
+    event.preventDefault()
+    openWindow(anchor.href)
+  })
+
+  const media = globalThis.navigator?.mediaDevices
+  if (!media) return
+  const getUserMedia = media.getUserMedia.bind(media)
+  const getDisplayMedia = media.getDisplayMedia.bind(media)
+  media.getUserMedia = async (constraints) => {
+    const wanted = ['audio', 'video'].filter((kind) => constraints?.[kind])
+    // The host sets Chromium's own permission, so a refusal is Chromium's own error
+    await bridge.call('host', ['permission', 'media', wanted])
+    return getUserMedia(constraints)
+  }
+  media.getDisplayMedia = async (constraints = { video: true }) => {
+    await bridge.call('host', ['permission', 'display-capture', []])
+    const grant = await bridge.call('host', ['display-media', !!constraints.video, !!constraints.audio])
+    if (!grant) throw new DOMException('Permission denied', 'NotAllowedError')
+    // Chromium refuses an audio-only request and can't capture the machine's sound here: the window's own stands in
+    const stream = await getDisplayMedia({
+      video: true,
+      audio: { suppressLocalAudioPlayback: false },
+      preferCurrentTab: true,
+    })
+    const drop = (track) => {
+      track.stop()
+      stream.removeTrack(track)
+    }
+    if (!grant.video) stream.getVideoTracks().forEach(drop)
+    if (!grant.audio) stream.getAudioTracks().forEach(drop)
+    return stream
+  }
+}

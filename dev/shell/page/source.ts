@@ -1,0 +1,29 @@
+// The scripts that every page of a window gets before its own, as DevTools wants them: text.
+import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+
+const read = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8')
+
+/** The name of the world that the preload runs in, and of the binding it speaks to the host by. */
+export const isolatedWorldName = 'Electron Isolated Context'
+export const bindingName = '__shell'
+
+export function pageScripts(preloadPath: string | undefined, argv: readonly string[]) {
+  const [toPage, toIsolated] = [JSON.stringify(randomUUID()), JSON.stringify(randomUUID())]
+  const preload = preloadPath
+    ? `function (require, module, exports, process) {${readFileSync(preloadPath, 'utf8')}\n}`
+    : 'null'
+  const info = JSON.stringify({
+    platform: process.platform,
+    arch: process.arch,
+    env: {},
+    argv,
+    versions: process.versions,
+  })
+  const link = read('link.js')
+  return {
+    page: `(() => {${link}\n${read('page-world.js')}\npageWorld(${toIsolated}, ${toPage}) })()`,
+    isolated: `(() => {${link}\n${read('isolated-world.js')}
+      isolatedWorld(${toPage}, ${toIsolated}, ${bindingName}, ${info}, ${preload}) })()`,
+  }
+}

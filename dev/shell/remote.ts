@@ -1,0 +1,123 @@
+// Lets the test that started this process read and press what the host put on the machine's desk.
+import { app, BrowserWindow } from './electron.ts'
+import { desk, type Menu, type MenuItem } from './desk.ts'
+
+export interface MenuEntry {
+  id?: string | undefined
+  label: string
+  sublabel?: string | undefined
+  enabled: boolean
+  checked: boolean
+  items?: MenuEntry[] | undefined
+}
+
+export interface WindowState {
+  id: number
+  url: string
+  title: string
+  visible: boolean
+  focused: boolean
+  minimized: boolean
+  maximized: boolean
+  bounds: { x: number; y: number; width: number; height: number }
+}
+
+const menuEntries = (menu: Menu | null | undefined): MenuEntry[] | undefined =>
+  menu?.items
+    .filter((item) => item.visible)
+    .map(({ id, label, sublabel, enabled, checked, submenu }) => ({
+      id,
+      label,
+      sublabel,
+      enabled,
+      checked,
+      items: menuEntries(submenu),
+    }))
+
+function pressItem(menu: Menu | null | undefined, name: string): void {
+  const item: MenuItem | null | undefined = menu?.find((i) => i.id === name || i.label === name)
+  if (!item) throw new Error(`There is no menu item ${name}`)
+  if (!item.enabled) throw new Error(`The menu item ${name} is disabled`)
+  item.click()
+}
+
+const windowOf = (id: number | undefined) => {
+  const window = id === undefined ? BrowserWindow.getAllWindows()[0] : BrowserWindow.fromId(id)
+  if (!window) throw new Error('There is no such window')
+  return window
+}
+
+/** What a test can call, by name, over the process's message channel. */
+export const remoteCalls = {
+  desk: () => ({
+    menu: menuEntries(desk.menu),
+    trays: desk.trays.map(({ title, toolTip, menu }) => ({ title, toolTip, items: menuEntries(menu) })),
+    notifications: desk.notifications.map(({ options }) => ({ title: options.title, body: options.body })),
+    shortcuts: [...desk.shortcuts.keys()],
+    opened: desk.opened,
+    clipboard: desk.clipboard,
+    blockers: [...desk.blockers.values()],
+    messages: desk.messages,
+    loginItem: desk.loginItem,
+  }),
+  windows: (): WindowState[] =>
+    BrowserWindow.getAllWindows().map((window) => ({
+      id: window.id,
+      url: window.webContents.getURL(),
+      title: window.getTitle(),
+      visible: window.isVisible(),
+      focused: window.isFocused(),
+      minimized: window.isMinimized(),
+      maximized: window.isMaximized(),
+      bounds: window.getBounds(),
+    })),
+  pressMenu: (name: string) => pressItem(desk.menu, name),
+  pressTray: (name: string) => pressItem(desk.trays[0]?.menu, name),
+  pressShortcut(accelerator: string) {
+    const pressed = desk.shortcuts.get(accelerator)
+    if (!pressed) throw new Error(`Nothing is registered for ${accelerator}`)
+    pressed()
+  },
+  clickNotification(index = 0) {
+    const notification = desk.notifications[index]
+    if (!notification) throw new Error('There is no such notification')
+    notification.emit('click', {})
+  },
+  chooseFiles: (paths: string[]) => void desk.chosenFiles.push(paths),
+  pressButton: (index: number) => void desk.pressedButtons.push(index),
+  setMicrophone: (state: typeof desk.microphone) => void (desk.microphone = state),
+  /** Raises an event of the application, such as "activate" or "open-url". */
+  emitApp: (event: string, ...args: unknown[]) => void app.emit(event, { preventDefault() {} }, ...args),
+  /** As the window's own close button does. */
+  async closeWindow(id?: number) {
+    const { webContents } = windowOf(id)
+    if (!webContents.onUserClose()) await webContents.closeUnlessKept()
+  },
+  crashPage: (id?: number) =>
+    void windowOf(id)
+      .webContents.session.send('Page.crash')
+      .catch(() => {}),
+  evaluate: (code: string, id?: number) => windowOf(id).webContents.executeJavaScript(code, true),
+  picture: async (id?: number) => (await windowOf(id).webContents.capturePage()).toPNG().toString('base64'),
+  debuggingUrl: async () => (await app.browser).debuggingUrl(),
+  quit: () => app.quit(),
+} as const
+
+export type RemoteCalls = typeof remoteCalls
+export type RemoteCall = { id: number; call: keyof RemoteCalls; args: unknown[] }
+export type RemoteReply = { id: number; value?: unknown; error?: string }
+
+export function serveTest(): void {
+  if (!process.send) return
+  const reply = (message: RemoteReply) => process.send?.(message)
+  process.on('message', (message: RemoteCall) => {
+    const call = remoteCalls[message.call] as (...args: unknown[]) => unknown
+    void (async () => call(...message.args))().then(
+      (value) => reply({ id: message.id, value }),
+      (error: unknown) => reply({ id: message.id, error: String(error) }),
+    )
+  })
+  // The channel alone doesn't keep the process alive, and its end means that the test is gone
+  process.channel?.unref()
+  process.once('disconnect', () => app.exit(1))
+}

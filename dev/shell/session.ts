@@ -1,0 +1,230 @@
+// The windows' one session: permissions, headers and the handling of whole schemes, on DevTools' request interception.
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import type { ReadableStream as NodeReadableStream } from 'node:stream/web'
+import type { Protocol } from 'devtools-protocol'
+import type * as Electron from 'electron'
+import { singleFlight } from '../../common/single-flight.ts'
+import type { Browser } from './browser.ts'
+import type { DevToolsSession } from './devtools.ts'
+
+type Headers1 = Record<string, string>
+type HeadersMany = Record<string, string[]>
+type SchemeHandler = (request: Request) => Response | Promise<Response>
+
+interface BeforeSend {
+  urls: string[]
+  ask: (
+    details: { url: string; method: string; requestHeaders: Headers1 },
+    answer: (response: Electron.BeforeSendResponse) => void,
+  ) => void
+}
+interface Received {
+  urls: string[]
+  ask: (
+    details: { url: string; method: string; statusCode: number; responseHeaders: HeadersMany },
+    answer: (response: Electron.HeadersReceivedResponse) => void,
+  ) => void
+}
+type CompletedDetails = { url: string; method: string; statusCode: number }
+interface Completed {
+  urls: string[]
+  tell: (details: CompletedDetails) => void
+}
+
+/** Names the address that the host's handler shall see, on a request that was sent on to the relay. */
+const relayedUrl = 'x-shell-url'
+
+export class Session {
+  permission: Parameters<Electron.Session['setPermissionRequestHandler']>[0] = null
+  permissionCheck: Parameters<Electron.Session['setPermissionCheckHandler']>[0] = null
+  display: Parameters<Electron.Session['setDisplayMediaRequestHandler']>[0] = null
+  private readonly browser: () => Promise<Browser>
+  private readonly schemes = new Map<string, SchemeHandler>()
+  private before: BeforeSend | null = null
+  private received: Received | null = null
+  private completed: Completed | null = null
+  private intercepting = false
+
+  constructor(browser: () => Promise<Browser>) {
+    this.browser = browser
+  }
+
+  setPermissionRequestHandler(handler: Session['permission']): void {
+    this.permission = handler
+  }
+  setPermissionCheckHandler(handler: Session['permissionCheck']): void {
+    this.permissionCheck = handler
+  }
+  setDisplayMediaRequestHandler(handler: Session['display'], _options?: object): void {
+    this.display = handler
+  }
+
+  readonly webRequest = {
+    onBeforeSendHeaders: (...args: [{ urls: string[] }, BeforeSend['ask']] | [BeforeSend['ask'] | null]) => {
+      this.before = withFilter(args, (urls, ask) => ({ urls, ask }))
+      this.apply()
+    },
+    onHeadersReceived: (...args: [{ urls: string[] }, Received['ask']] | [Received['ask'] | null]) => {
+      this.received = withFilter(args, (urls, ask) => ({ urls, ask }))
+      this.apply()
+    },
+    onCompleted: (...args: [{ urls: string[] }, Completed['tell']] | [Completed['tell'] | null]) => {
+      this.completed = withFilter(args, (urls, tell) => ({ urls, tell }))
+      this.apply()
+    },
+  }
+
+  readonly protocol = {
+    handle: (scheme: string, handler: SchemeHandler) => {
+      this.schemes.set(scheme, handler)
+      this.apply()
+    },
+    unhandle: (scheme: string) => {
+      this.schemes.delete(scheme)
+      this.apply()
+    },
+    isProtocolHandled: (scheme: string) => this.schemes.has(scheme),
+  }
+
+  /** A page only obeys interception that was on as it was loaded: it is enabled at the start, and never off again. */
+  apply(): void {
+    void this.browser().then(async ({ root }) => {
+      if (!this.intercepting) {
+        this.intercepting = true
+        root.when('Fetch.requestPaused', (event) => {
+          // The page may be gone by the time of the answer
+          this.paused(root, event).catch(() => {})
+        })
+      }
+      const requests = [...[...this.schemes.keys()].map((s) => `${s}://*`), ...anyPort(this.before?.urls)]
+      const responses = anyPort([...(this.received?.urls ?? []), ...(this.completed?.urls ?? [])])
+      const patterns: Protocol.Fetch.RequestPattern[] = [
+        { urlPattern: 'shell-none:*' },
+        ...requests.map((urlPattern) => ({ urlPattern })),
+        ...responses.map((urlPattern) => ({ urlPattern, requestStage: 'Response' as const })),
+      ]
+      await root.send('Fetch.enable', { patterns })
+    })
+  }
+
+  private async paused(root: DevToolsSession, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId } = event
+    if (event.responseErrorReason)
+      await root.send('Fetch.failRequest', { requestId, errorReason: event.responseErrorReason })
+    else if (event.responseStatusCode === undefined) await this.pausedRequest(root, event)
+    else await this.pausedResponse(root, event, event.responseStatusCode)
+  }
+
+  private async pausedRequest(
+    root: DevToolsSession,
+    { requestId, request }: Protocol.Fetch.RequestPausedEvent,
+  ): Promise<void> {
+    const { url, method } = request
+    let requestHeaders = request.headers
+    const { before } = this
+    if (before && matches(before.urls, url)) {
+      const answer = await new Promise<Electron.BeforeSendResponse>((done) =>
+        before.ask({ url, method, requestHeaders: { ...requestHeaders } }, done),
+      )
+      if (answer.cancel) {
+        await root.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+        return
+      }
+      requestHeaders = (answer.requestHeaders as Headers1 | undefined) ?? requestHeaders
+    }
+    if (!this.schemes.has(schemeOf(url))) {
+      await root.send('Fetch.continueRequest', { requestId, headers: asList(requestHeaders) })
+      return
+    }
+    // DevTools can only fulfil a request with a whole body. Sent on to a loopback server, unseen by the page, the
+    // request's and the answer's bodies both stream.
+    const headers = asList({ ...requestHeaders, [relayedUrl]: url })
+    await root.send('Fetch.continueRequest', { requestId, url: await this.relay(), headers })
+  }
+
+  private async pausedResponse(
+    root: DevToolsSession,
+    { requestId, request, ...response }: Protocol.Fetch.RequestPausedEvent,
+    statusCode: number,
+  ): Promise<void> {
+    const { url, method } = request
+    const responseHeaders: HeadersMany = {}
+    for (const { name, value } of response.responseHeaders ?? []) (responseHeaders[name] ??= []).push(value)
+    const { received, completed } = this
+    let changed: Electron.HeadersReceivedResponse = {}
+    if (received && matches(received.urls, url))
+      changed = await new Promise((done) => received.ask({ url, method, statusCode, responseHeaders }, done))
+    await root.send('Fetch.continueResponse', {
+      requestId,
+      ...(changed.responseHeaders
+        ? { responseCode: statusCode, responseHeaders: asList(changed.responseHeaders as HeadersMany) }
+        : {}),
+    })
+    if (completed && matches(completed.urls, url)) completed.tell({ url, method, statusCode })
+  }
+
+  private relayUrl = ''
+  private readonly startRelay = singleFlight(async () => {
+    const server = createServer((request, response) => {
+      // Without an answer the page's request fails, as a handler's rejection makes it in Electron
+      this.relayed(request, response).catch(() => response.destroy())
+    })
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+    server.unref()
+    this.relayUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  })
+  private async relay(): Promise<string> {
+    if (!this.relayUrl) await this.startRelay()
+    return this.relayUrl
+  }
+
+  private async relayed(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = String(request.headers[relayedUrl])
+    const ownHeaders = new Set([relayedUrl, 'host', 'connection', 'transfer-encoding', 'content-length'])
+    const headers = new Headers()
+    for (const [name, value] of Object.entries(request.headers))
+      if (!ownHeaders.has(name)) headers.set(name, String(value))
+    const { method = 'GET' } = request
+    const body = method === 'GET' || method === 'HEAD' ? null : Readable.toWeb(request)
+    const init = { method, headers, body, duplex: 'half' } as RequestInit
+    const answer = await this.schemes.get(schemeOf(url))!(new Request(url, init))
+    response.writeHead(answer.status, answer.statusText, [...answer.headers].flat())
+    if (answer.body) await pipeline(Readable.fromWeb(answer.body as NodeReadableStream), response)
+    else response.end()
+  }
+}
+
+function withFilter<F, T>(
+  args: [{ urls: string[] }, F] | [F | null],
+  make: (urls: string[], ask: F) => T,
+): T | null {
+  if (args.length === 2) return make(args[0].urls, args[1])
+  return args[0] ? make(['<all_urls>'], args[0]) : null
+}
+
+const schemeOf = (url: string) => new URL(url).protocol.slice(0, -1)
+
+const asList = (headers: Record<string, string | string[]>) =>
+  Object.entries(headers).flatMap(([name, values]) => [values].flat().map((value) => ({ name, value })))
+
+/** Electron's patterns match any port unless they name one; DevTools' know no ports, so it gets the scheme only. */
+const anyPort = (patterns: string[] = []) => [
+  ...new Set(patterns.map((p) => (p === '<all_urls>' ? '*' : p.replace(/^([^:]+:\/\/).*/, '$1*')))),
+]
+
+export function matches(patterns: string[], url: string): boolean {
+  const { protocol, host, hostname, pathname, search } = new URL(url)
+  return patterns.some((pattern) => {
+    if (pattern === '<all_urls>') return true
+    const [, scheme = '', wantedHost = '', path = '/*'] = /^([^:]+):\/\/([^/]*)(\/.*)?$/.exec(pattern) ?? []
+    if (!wildcard(scheme).test(protocol.slice(0, -1)) || !wildcard(path).test(pathname + search)) return false
+    const parent = wantedHost.startsWith('*.') ? wantedHost.slice(2) : null
+    return wildcard(wantedHost).test(host) || wildcard(wantedHost).test(hostname) || hostname === parent
+  })
+}
+
+const wildcard = (text: string) =>
+  new RegExp(`^${text.replace(/[.+?^${}()|[\]\\]/g, '\\$&').replace(/\*/g, '.*')}$`)

@@ -1,0 +1,430 @@
+// A window's page on a Chromium target. Electron's getters are synchronous and DevTools is not, so a page keeps the
+// last state it saw and runs its commands one after another.
+import { EventEmitter } from 'node:events'
+import type { Protocol } from 'devtools-protocol'
+import type * as Electron from 'electron'
+import { SerialQueue } from '../../common/serial-queue.ts'
+import { sleep } from '../../common/sleep.ts'
+import type { Target } from './browser.ts'
+import { decode, encode } from './codec.ts'
+import type { DevToolsSession } from './devtools.ts'
+import { bindingName, isolatedWorldName, pageScripts } from './page/source.ts'
+
+export interface PageMessage {
+  kind: 'invoke' | 'send' | 'sync' | 'host' | 'window' | 'navigate'
+  channel: string
+  args: unknown[]
+  id?: number
+}
+
+export type WindowOpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0]
+
+/** What a page asks of the rest of the shell. */
+export interface PageHost {
+  /** Takes an invoke, send or sync message, and gives its answer. */
+  message(from: WebContents, message: PageMessage): unknown
+  /** Asks the session's handler, and sets Chromium's permission by its answer. */
+  permission(from: WebContents, name: string, mediaTypes: string[]): Promise<boolean>
+  displayMedia(
+    from: WebContents,
+    video: boolean,
+    audio: boolean,
+  ): Promise<{ video: boolean; audio: boolean } | null>
+  /** Opens a window that the page's window-open handler allowed. */
+  openAllowed(url: string, options: Electron.BrowserWindowConstructorOptions): void
+}
+
+const errorCodes: Record<string, number> = {
+  ERR_FAILED: -2,
+  ERR_ABORTED: -3,
+  ERR_FILE_NOT_FOUND: -6,
+  ERR_CONNECTION_RESET: -101,
+  ERR_CONNECTION_REFUSED: -102,
+  ERR_NAME_NOT_RESOLVED: -105,
+  ERR_INTERNET_DISCONNECTED: -106,
+}
+const codeOf = (name: string) => errorCodes[name] ?? -2
+
+const paperSizes: Record<string, [width: number, height: number]> = {
+  A4: [8.27, 11.7],
+  A5: [5.83, 8.27],
+  Letter: [8.5, 11],
+}
+
+let nextId = 1
+
+export class WebContents extends EventEmitter {
+  readonly id = nextId++
+  targetId = ''
+  focused = false
+  session!: DevToolsSession
+  /** Asked when the user closes the window; true keeps it. */
+  onUserClose: () => boolean = () => false
+  private readonly host: PageHost
+  private readonly prefs: Electron.WebPreferences
+  private readonly work = new SerialQueue()
+  private windowOpen: WindowOpenHandler | null = null
+  private url = ''
+  private title = ''
+  private destroyed = false
+  private crashed = false
+  private loading = false
+  /** The page is one that was asked for, not Chromium's error page or the step after a crash. */
+  private wanted = true
+  /** The loader of a navigation under way. */
+  private leavingFor = ''
+  private frameId = ''
+  private world = 0
+  private closeApproved = false
+  private navigation: { done: () => void; fail: (error: Error) => void } | null = null
+
+  constructor(host: PageHost, prefs: Electron.WebPreferences, opened: Promise<Target>) {
+    super()
+    this.host = host
+    this.prefs = prefs
+    this.work.run(async () => this.setUp(await opened)).catch((error: unknown) => this.ignoreWhenGone(error))
+  }
+
+  /** Runs after everything that was asked for earlier. */
+  inTurn<T>(job: () => Promise<T>): Promise<T> {
+    return this.work.run(job)
+  }
+
+  private ignoreWhenGone(error: unknown): void {
+    if (!this.destroyed) console.error('[shell] page', error)
+  }
+
+  private async setUp({ targetId, session }: Target): Promise<void> {
+    this.session = session
+    this.targetId = targetId
+    this.followScripts(session)
+    this.followLoads(session)
+    this.frameId = (await session.send('Page.getFrameTree')).frameTree.frame.id
+    const scripts = pageScripts(this.prefs.preload, this.prefs.additionalArguments ?? [])
+    await Promise.all([
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Network.enable'),
+      session.send('Debugger.enable'),
+      session.send('Inspector.enable'),
+      session.send('Log.enable'),
+      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      session.send('Runtime.addBinding', { name: bindingName, executionContextName: isolatedWorldName }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: scripts.page }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', {
+        worldName: isolatedWorldName,
+        source: scripts.isolated,
+      }),
+    ])
+    if (this.prefs.javascript === false)
+      await session.send('Emulation.setScriptExecutionDisabled', { value: true })
+  }
+
+  private followScripts(session: DevToolsSession): void {
+    session.when('Runtime.executionContextCreated', ({ context }) => {
+      const { frameId } = (context.auxData ?? {}) as { frameId?: string }
+      if (context.name === isolatedWorldName && frameId === this.frameId) this.world = context.id
+    })
+    session.when('Runtime.executionContextsCleared', () => {
+      this.world = 0
+    })
+    session.when('Runtime.bindingCalled', (e) => {
+      if (e.name === bindingName) void this.received(decode(e.payload) as PageMessage, e.executionContextId)
+    })
+    // The page may be gone by the time of the answer
+    session.when('Debugger.paused', (e) => void this.answerNow(e).catch(() => {}))
+    session.when('Runtime.consoleAPICalled', (e) => {
+      const message = e.args.map((a) => String(a.value ?? a.description)).join(' ')
+      this.emit('console-message', { level: e.type, message })
+    })
+    session.when('Runtime.exceptionThrown', ({ exceptionDetails: e }) =>
+      this.emit('console-message', { level: 'error', message: e.exception?.description ?? e.text }),
+    )
+    session.when('Log.entryAdded', ({ entry }) =>
+      this.emit('console-message', { level: entry.level, message: entry.text }),
+    )
+  }
+
+  private followLoads(session: DevToolsSession): void {
+    session.when('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      if (frame.loaderId === this.leavingFor) this.leavingFor = ''
+      this.wanted = !frame.unreachableUrl && !this.crashed
+      if (!this.wanted) return
+      this.url = frame.url + (frame.urlFragment ?? '')
+      this.emit('did-navigate', {}, this.url)
+    })
+    session.when('Page.navigatedWithinDocument', (e) => {
+      if (e.frameId !== this.frameId) return
+      this.url = e.url
+      this.emit('did-navigate-in-page', {}, e.url, true)
+    })
+    session.when('Page.frameStartedNavigating', (e) => {
+      if (e.frameId !== this.frameId) return
+      const isSameDocument = e.navigationType === 'sameDocument'
+      // This comes before the page's beforeunload; a close by the user has no such event
+      if (!isSameDocument) {
+        this.leavingFor = e.loaderId
+        this.loading = true
+      }
+      const details = { url: e.url, isSameDocument, isMainFrame: true }
+      this.emit('did-start-navigation', details, e.url, isSameDocument, true)
+    })
+    session.when('Page.frameStoppedLoading', (e) => {
+      if (e.frameId !== this.frameId) return
+      this.leavingFor = ''
+      this.loading = false
+    })
+    session.when('Network.loadingFailed', (e) => {
+      if (e.type !== 'Document' || this.destroyed) return
+      const name = e.errorText.replace('net::', '')
+      this.emit('did-fail-load', {}, codeOf(name), name, this.url, true)
+    })
+    session.when('Page.domContentEventFired', () => this.emit('dom-ready', {}))
+    session.when('Page.loadEventFired', () => {
+      // beforeunload is raised only on a page that was used
+      void session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
+      if (!this.wanted) return
+      this.loading = false
+      this.navigation?.done()
+      this.emit('did-finish-load', {})
+    })
+    session.when('Inspector.targetCrashed', () => {
+      this.crashed = true
+      this.world = 0
+      this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 })
+    })
+    session.when('Page.javascriptDialogOpening', (e) => {
+      void this.answerDialog(e.type === 'beforeunload').catch(() => {})
+    })
+  }
+
+  private async answerDialog(beforeUnload: boolean): Promise<void> {
+    if (!beforeUnload || this.closeApproved) {
+      await this.session.send('Page.handleJavaScriptDialog', { accept: true })
+      return
+    }
+    if (this.leavingFor) {
+      // The page asks to be kept against a navigation; Electron keeps it unless the host says otherwise
+      await this.session.send('Page.handleJavaScriptDialog', { accept: this.mayUnload() })
+      return
+    }
+    await this.session.send('Page.handleJavaScriptDialog', { accept: false })
+    if (!this.onUserClose()) await this.closeUnlessKept()
+  }
+
+  /** Closes the window, unless its page asks to be kept and the host doesn't overrule it. */
+  async closeUnlessKept(): Promise<boolean> {
+    const asks = this.world ? await this.evaluateIsolated('__asksToStay()').catch(() => false) : false
+    const closes = !asks || this.mayUnload()
+    if (closes) await this.close()
+    return closes
+  }
+
+  private mayUnload(): boolean {
+    let overruled = false
+    this.emit('will-prevent-unload', { preventDefault: () => (overruled = true) })
+    return overruled
+  }
+
+  async close(): Promise<void> {
+    this.closeApproved = true
+    await this.session.send('Page.close').catch(() => {})
+  }
+
+  private async received(message: PageMessage, context: number): Promise<void> {
+    if (message.kind === 'window') {
+      if (message.channel === 'focus') this.focused = true
+      if (message.channel === 'blur') this.focused = false
+      this.emit('shell-window', message.channel)
+      return
+    }
+    let reply: object
+    try {
+      const value = await (message.kind === 'host'
+        ? this.hostAsked(message)
+        : this.host.message(this, message))
+      reply = { id: message.id, value }
+    } catch (error) {
+      reply = { id: message.id, error: `Error invoking remote method '${message.channel}': ${String(error)}` }
+    }
+    if (message.id) await this.deliver(reply, context).catch(() => {})
+  }
+
+  private hostAsked({ channel, args }: PageMessage): unknown {
+    if (channel === 'permission') return this.host.permission(this, args[0] as string, args[1] as string[])
+    if (channel === 'display-media')
+      return this.host.displayMedia(this, args[0] as boolean, args[1] as boolean)
+    if (channel === 'window-open') this.openWindow(args[0] as string, args[1] as string, args[2] as string)
+    return null
+  }
+
+  private openWindow(url: string, frameName: string, features: string): void {
+    const details = {
+      url,
+      frameName,
+      features,
+      disposition: 'new-window',
+      referrer: { url: this.url, policy: 'default' },
+    }
+    const answer = this.windowOpen?.(details as Electron.HandlerDetails) ?? { action: 'allow' }
+    if (answer.action === 'allow') this.host.openAllowed(url, answer.overrideBrowserWindowOptions ?? {})
+  }
+
+  /** Answers a page that is stopped at the preload's debugger statement. */
+  private async answerNow(paused: Protocol.Debugger.PausedEvent): Promise<void> {
+    const { callFrameId } = paused.callFrames[0]!
+    const evaluate = (expression: string) =>
+      this.session.send('Debugger.evaluateOnCallFrame', { callFrameId, expression, returnByValue: true })
+    const asked = await evaluate('shellRequest')
+    // Without a request it's a debugger statement of the page's own
+    if (!asked.exceptionDetails) {
+      let reply: object
+      try {
+        reply = { value: this.nowAsked(decode(asked.result.value as string) as PageMessage) }
+      } catch (error) {
+        reply = { error: String(error) }
+      }
+      await evaluate(`shellReply = ${JSON.stringify(encode(reply))}`)
+    }
+    await this.session.send('Debugger.resume')
+  }
+
+  private nowAsked(message: PageMessage): unknown {
+    if (message.kind !== 'navigate') return this.host.message(this, message)
+    let allowed = true
+    const preventDefault = () => (allowed = false)
+    this.emit('will-navigate', { preventDefault, url: message.channel, isMainFrame: true }, message.channel)
+    return allowed
+  }
+
+  private deliver(message: object, contextId: number): Promise<unknown> {
+    const expression = `__deliver(${JSON.stringify(encode(message))})`
+    return this.session.send('Runtime.evaluate', { contextId, expression })
+  }
+
+  private async evaluateIsolated(expression: string): Promise<unknown> {
+    const { result } = await this.session.send('Runtime.evaluate', {
+      contextId: this.world,
+      expression,
+      returnByValue: true,
+    })
+    return result.value
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    const message = { channel, args: structuredClone(args) }
+    if (this.world) void this.deliver(message, this.world).catch(() => {})
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler): void {
+    this.windowOpen = handler
+  }
+
+  loadURL(url: string): Promise<void> {
+    this.loading = true
+    return this.inTurn(() => this.go(url))
+  }
+
+  reload(): void {
+    this.loading = true
+    this.inTurn(() => this.go(this.url)).catch(() => {})
+  }
+
+  private async go(url: string): Promise<void> {
+    if (this.crashed) {
+      // A new renderer starts before its debugger does, and the preload's synchronous calls need that
+      await this.session.send('Page.navigate', { url: 'about:blank' })
+      await sleep(100)
+      this.crashed = false
+    }
+    if (this.world) await this.evaluateIsolated('__leave()').catch(() => {})
+    const loaded = new Promise<void>((done, fail) => {
+      this.navigation = { done, fail }
+    })
+    const { errorText } = await this.session.send('Page.navigate', { url })
+    if (!errorText) return loaded
+    this.loading = false
+    const name = errorText.replace('net::', '')
+    // Chromium still puts its error page in place, and that would abort a load that starts at once
+    if (name !== 'ERR_ABORTED')
+      await Promise.race([new Promise((done) => this.session.once('Page.loadEventFired', done)), sleep(1000)])
+    const error = new Error(`${name} (${codeOf(name)}) loading '${url}'`)
+    throw Object.assign(error, { code: name, errno: codeOf(name), url })
+  }
+
+  getURL(): string {
+    return this.url
+  }
+  getTitle(): string {
+    return this.title
+  }
+  titleChanged(title: string): void {
+    this.title = title
+  }
+  isDestroyed(): boolean {
+    return this.destroyed
+  }
+  gone(): void {
+    this.destroyed = true
+    this.focused = false
+    this.navigation?.fail(new Error('The window was closed during the load'))
+    this.emit('destroyed')
+  }
+  isCrashed(): boolean {
+    return this.crashed
+  }
+  isFocused(): boolean {
+    return this.focused
+  }
+  isLoading(): boolean {
+    return this.loading
+  }
+  isLoadingMainFrame(): boolean {
+    return this.loading
+  }
+  /** Chromium's own tools can't open on this window; a second DevTools client can join instead. */
+  openDevTools(): void {}
+
+  executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+    return this.inTurn(async () => {
+      const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+        expression: code,
+        userGesture,
+        awaitPromise: true,
+        returnByValue: true,
+      })
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+      return result.value as unknown
+    })
+  }
+
+  async printToPDF(options: Electron.PrintToPDFOptions): Promise<Buffer> {
+    const { pageSize = 'Letter', margins, landscape, printBackground, scale, preferCSSPageSize } = options
+    const [paperWidth, paperHeight] =
+      typeof pageSize === 'object'
+        ? [pageSize.width, pageSize.height]
+        : (paperSizes[pageSize] ?? paperSizes['Letter']!)
+    const edges = margins?.marginType === 'none' ? { top: 0, bottom: 0, left: 0, right: 0 } : margins
+    const { data } = await this.inTurn(() =>
+      this.session.send('Page.printToPDF', {
+        ...(landscape === undefined ? {} : { landscape }),
+        ...(printBackground === undefined ? {} : { printBackground }),
+        ...(scale === undefined ? {} : { scale }),
+        ...(preferCSSPageSize === undefined ? {} : { preferCSSPageSize }),
+        paperWidth,
+        paperHeight,
+        ...(edges?.top === undefined ? {} : { marginTop: edges.top }),
+        ...(edges?.bottom === undefined ? {} : { marginBottom: edges.bottom }),
+        ...(edges?.left === undefined ? {} : { marginLeft: edges.left }),
+        ...(edges?.right === undefined ? {} : { marginRight: edges.right }),
+      }),
+    )
+    return Buffer.from(data, 'base64')
+  }
+
+  async capturePage(): Promise<{ toPNG(): Buffer }> {
+    const { data } = await this.inTurn(() => this.session.send('Page.captureScreenshot', {}))
+    return { toPNG: () => Buffer.from(data, 'base64') }
+  }
+}

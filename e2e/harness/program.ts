@@ -1,0 +1,151 @@
+/**
+ * Starts the built program as a user would, on the stand-in services, and gives the test its hands and eyes:
+ *
+ *     const program = await startProgram()
+ *     const page = await program.page()          // the main window's page, for Playwright
+ *     await program.call('pressTray', 'Start Recording')
+ *     expect(program.services.log).toContainEqual(…)
+ *     await program.stop()
+ */
+import { fork, type ChildProcess } from 'node:child_process'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { services as allServices } from '../../dev/services/all.ts'
+import { startServices, type ServicesServer } from '../../dev/services/server.ts'
+import type { Service } from '../../dev/services/service.ts'
+import type { RemoteCalls, RemoteReply } from '../../dev/shell/remote.ts'
+import type { SettingsFile } from '../../host/environment.ts'
+import { until } from './until.ts'
+
+/** Where the development build of the application looks for its services; each test's own port stands behind it. */
+const servicesHost = 'localhost:4810'
+
+export interface ProgramOptions {
+  settings?: SettingsFile
+  /** Arguments of the program, such as a deep link. */
+  args?: string[]
+  /** A user-data folder to go on with, as after a restart. */
+  userData?: string
+  /** Services to go on with; a new server with every service without it. */
+  services?: ServicesServer
+  /** A wav file that the microphone hears. */
+  microphone?: string
+  env?: Record<string, string>
+}
+
+export interface Program {
+  readonly userData: string
+  readonly services: ServicesServer
+  /** What the program and its pages wrote to the console. */
+  readonly output: string[]
+  readonly exited: Promise<number | null>
+  call<C extends keyof RemoteCalls>(
+    name: C,
+    ...args: Parameters<RemoteCalls[C]>
+  ): Promise<Awaited<ReturnType<RemoteCalls[C]>>>
+  /** The page whose address fits; the main window's own without it. */
+  page(fits?: (url: string) => boolean): Promise<Page>
+  /** Ends the program and, unless it was given them, its services; keeps the user-data folder until the test's end. */
+  stop(): Promise<void>
+}
+
+export async function startTestServices(services: Service[] = allServices()): Promise<ServicesServer> {
+  return startServices({ services, port: 0 })
+}
+
+export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
+  const userData = options.userData ?? mkdtempSync(join(tmpdir(), 'nalvoscribe-e2e-'))
+  const services = options.services ?? (await startTestServices())
+  const settingsFile = join(userData, 'settings-of-the-test.json')
+  const port = new URL(services.url).port
+  const settings: SettingsFile = {
+    issuer: `http://localhost:${port}`,
+    apiHost: `http://localhost:${port}`,
+    userData,
+    remoteDebuggingPort: 0,
+    ...options.settings,
+  }
+  writeFileSync(settingsFile, JSON.stringify(settings))
+
+  const child = fork('dev/shell/launch.mjs', ['out/host/main.js', ...(options.args ?? [])], {
+    execArgv: ['--import', 'tsx'],
+    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    env: {
+      ...process.env,
+      SHELL_HEADLESS: '1',
+      ...(options.microphone ? { SHELL_MICROPHONE: options.microphone } : {}),
+      NALVOSCRIBE_SETTINGS: settingsFile,
+      SHELL_CHROMIUM_ARGS: JSON.stringify([`--host-resolver-rules=MAP ${servicesHost} 127.0.0.1:${port}`]),
+      ...options.env,
+    },
+  })
+  const output: string[] = []
+  for (const stream of [child.stdout, child.stderr])
+    stream?.on('data', (text: Buffer) => {
+      output.push(text.toString())
+      if (process.env['E2E_VERBOSE']) process.stderr.write(text)
+    })
+  const exited = new Promise<number | null>((resolve) => child.once('exit', resolve))
+  const call = remote(child)
+  let browser: Browser | null = null
+  const known = new WeakSet<Page>()
+
+  const page: Program['page'] = async (fits = (url) => !url.startsWith('data:')) => {
+    browser ??= await chromium.connectOverCDP(await until('the debugging port', () => call('debuggingUrl')))
+    const connected = browser
+    const found = await until('the page', () =>
+      connected
+        .contexts()
+        .flatMap((context) => context.pages())
+        .find((candidate) => candidate.url() !== 'about:blank' && fits(candidate.url())),
+    )
+    // Playwright would answer the dialogs of a closing page itself; they are the program's to answer
+    if (!known.has(found)) found.on('dialog', () => {})
+    known.add(found)
+    return found
+  }
+
+  return {
+    userData,
+    services,
+    output,
+    exited,
+    call,
+    page,
+    async stop() {
+      if (child.exitCode === null && child.signalCode === null) {
+        child.kill('SIGTERM')
+        const insist = setTimeout(() => child.kill('SIGKILL'), 15_000)
+        await exited
+        clearTimeout(insist)
+      }
+      await browser?.close().catch(() => {})
+      if (!options.services) await services.close()
+      if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
+    },
+  }
+}
+
+function remote(child: ChildProcess): Program['call'] {
+  const waiting = new Map<number, (reply: RemoteReply) => void>()
+  let nextId = 1
+  child.on('message', (reply: RemoteReply) => {
+    waiting.get(reply.id)?.(reply)
+    waiting.delete(reply.id)
+  })
+  child.once('exit', () => {
+    for (const [id, answer] of waiting) answer({ id, error: 'The program has ended' })
+    waiting.clear()
+  })
+  return (call, ...args) =>
+    new Promise((resolve, reject) => {
+      const id = nextId++
+      waiting.set(id, ({ value, error }) =>
+        error === undefined ? resolve(value as never) : reject(new Error(error)),
+      )
+      if (child.connected) child.send({ id, call, args })
+      else reject(new Error('The program has ended'))
+    })
+}
