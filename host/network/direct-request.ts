@@ -1,0 +1,106 @@
+import { Readable } from 'node:stream'
+import { net } from 'electron'
+
+export interface DirectRequest {
+  url: string
+  method?: string
+  headers?: HeadersInit
+  body?: string | Uint8Array | null
+  signal?: AbortSignal
+  /** Sends the session's cookies along. */
+  cookies?: boolean
+  /** "none" gives the redirecting answer itself, for requests whose body must not travel on. */
+  redirects?: 'follow' | 'none'
+}
+
+interface Redirect {
+  method: string
+  url: string
+}
+
+const maxRedirects = 20
+/** The network stack sets these itself and refuses them from outside. */
+const stackHeaders = /^(host|connection|content-length|keep-alive|transfer-encoding|te|trailer|upgrade)$/
+const secretHeaders = ['auth', 'authorization', 'cookie']
+
+/**
+ * Sends a request from the host straight to the network, past the host's own interception of its windows' requests.
+ * Redirects are followed here, since a header that names the doctor must not reach another host.
+ */
+export async function sendDirect(request: DirectRequest): Promise<Response> {
+  const headers = new Headers(request.headers)
+  let { url, method = 'GET', body = null } = request
+  for (let hops = 0; ; hops++) {
+    const answer = await sendOnce({ ...request, url, method, headers, body })
+    if (!answer.redirect || request.redirects === 'none') return answer.response
+    if (hops === maxRedirects) throw new Error(`${withoutQuery(url)} redirects without end`)
+    const next = new URL(answer.redirect.url, url)
+    if (next.origin !== new URL(url).origin) for (const name of secretHeaders) headers.delete(name)
+    if (answer.redirect.method !== method) {
+      body = null
+      headers.delete('content-type')
+    }
+    method = answer.redirect.method
+    url = next.href
+  }
+}
+
+/** URLs are logged without their query, which can carry credentials. */
+export function withoutQuery(url: string): string {
+  return url.split(/[?#]/, 1)[0]!
+}
+
+type Answer = { response: Response; redirect: Redirect | null }
+
+function sendOnce(
+  request: DirectRequest & { url: string; method: string; headers: Headers },
+): Promise<Answer> {
+  const { url, method, headers, body, signal } = request
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted()
+    const origin = headers.get('origin')
+    const outgoing = net.request({
+      url,
+      method,
+      redirect: 'manual',
+      credentials: request.cookies ? 'include' : 'omit',
+      bypassCustomProtocolHandlers: true,
+      ...(origin && origin !== 'null' && { origin }),
+    })
+    headers.forEach((value, name) => {
+      if (!stackHeaders.test(name)) outgoing.setHeader(name, value)
+    })
+    const stop = () => {
+      reject(signal!.reason as Error)
+      outgoing.abort()
+    }
+    signal?.addEventListener('abort', stop, { once: true })
+    // Stays for the request's whole life: a failure after the answer began ends the answer's body.
+    outgoing.on('error', reject)
+    outgoing.on('redirect', (status, nextMethod, nextUrl, responseHeaders) => {
+      const response = new Response(null, { status, headers: toHeaders(responseHeaders) })
+      resolve({ response, redirect: { method: nextMethod, url: nextUrl } })
+    })
+    outgoing.on('response', (incoming) => {
+      const stream = incoming as unknown as Readable
+      const status = incoming.statusCode
+      const hasBody = method !== 'HEAD' && ![204, 205, 304].includes(status)
+      if (!hasBody) stream.resume()
+      const response = new Response(hasBody ? (Readable.toWeb(stream) as ReadableStream) : null, {
+        status,
+        statusText: incoming.statusMessage,
+        headers: toHeaders(incoming.headers),
+      })
+      resolve({ response, redirect: null })
+    })
+    if (body) outgoing.write(Buffer.from(body))
+    outgoing.end()
+  })
+}
+
+function toHeaders(record: Record<string, string | string[]>): Headers {
+  const headers = new Headers()
+  for (const [name, value] of Object.entries(record))
+    for (const one of [value].flat()) headers.append(name, one)
+  return headers
+}

@@ -1,0 +1,122 @@
+import { session } from 'electron'
+import { belongsToDomain } from '../../common/maker-url.ts'
+import type { Reporting, TokenStore } from '../contracts.ts'
+import type { HostEnvironment } from '../environment.ts'
+import { sendDirect, withoutQuery } from './direct-request.ts'
+
+export interface HeaderProxyOptions {
+  environment: HostEnvironment
+  reporting: Reporting
+  /** Only the application's own pages may read what other hosts answer. */
+  isOwnPage: (url: string) => boolean
+}
+
+const allowedMethods = 'GET, POST, PUT, DELETE, PATCH, OPTIONS, HEAD'
+const allowedHeaders =
+  'Content-Type, Authorization, auth, client-id, X-Requested-With, Accept, Accept-Language, Content-Language, ' +
+  'Range, Cache-Control, Pragma, flavour, app-version'
+
+/** Forwards every HTTPS request of the windows, so that the application's pages can read every host's answers. */
+export function createHeaderProxy({ environment, reporting, isOwnPage }: HeaderProxyOptions) {
+  const { protocol } = session.defaultSession
+  const { version, settings } = environment
+  let totalFailures = 0
+
+  async function forward(request: Request): Promise<Response> {
+    const { url, method } = request
+    const shownUrl = withoutQuery(url)
+    const requested = request.headers
+    const origin = requested.get('origin')
+    const readable = origin === null || isOwnPage(`${origin}/`)
+    console.log(`[proxy] ${method} ${shownUrl}`)
+    if (readable && method === 'OPTIONS' && requested.has('access-control-request-method'))
+      return new Response(null, { status: 204, headers: crossOriginHeaders(requested) })
+
+    const isMakers = belongsToDomain(url, settings.makerDomain)
+    const headers = new Headers(requested)
+    if (isMakers) headers.set('app-version', version)
+    let answer: Response
+    try {
+      // Whole, since storage hosts want the length of an upload and a redirect may ask for it again.
+      const body = request.body ? new Uint8Array(await request.arrayBuffer()) : null
+      answer = await sendDirect({ url, method, headers, body, cookies: isMakers, signal: request.signal })
+    } catch (error) {
+      console.error(`[proxy] fetch error for ${shownUrl}:`, error)
+      countFailure(error, url)
+      throw error
+    }
+    console.log(`[proxy] ${method} ${shownUrl} -> ${answer.status}`)
+    if (!readable) return answer
+    const { status, statusText } = answer
+    return new Response(answer.body, {
+      status,
+      statusText,
+      headers: crossOriginHeaders(requested, answer.headers),
+    })
+  }
+
+  function countFailure(error: unknown, url: string): void {
+    totalFailures++
+    if (totalFailures !== 1 && totalFailures % 20 !== 0) return
+    const host = URL.canParse(url) ? new URL(url).host : 'unparseable'
+    reporting.reportError(error, {
+      domain: 'infra',
+      component: 'https_proxy',
+      extra: { host, totalFailures },
+    })
+  }
+
+  return {
+    install(): void {
+      protocol.handle('https', forward)
+      console.log('[proxy] HTTPS protocol handler registered')
+    },
+    remove(): void {
+      try {
+        protocol.unhandle('https')
+      } catch {
+        // It was never installed.
+      }
+      console.log('[proxy] HTTPS protocol handler unregistered')
+    },
+  }
+}
+
+/** The server's headers, with leave for the asking page to read the answer in place of the server's own. */
+function crossOriginHeaders(requested: Headers, answered = new Headers()): Headers {
+  const headers = new Headers()
+  answered.forEach((value, name) => {
+    if (!name.startsWith('access-control-')) headers.append(name, value)
+  })
+  const origin = requested.get('origin')
+  headers.set('Access-Control-Allow-Origin', origin ?? '*')
+  if (origin) headers.set('Access-Control-Allow-Credentials', 'true')
+  headers.set('Access-Control-Allow-Methods', allowedMethods)
+  const wanted = requested.get('access-control-request-headers')
+  headers.set('Access-Control-Allow-Headers', wanted ? `${allowedHeaders}, ${wanted}` : allowedHeaders)
+  headers.set('Access-Control-Max-Age', '86400')
+  return headers
+}
+
+/** Adds the doctor's token and the version to the windows' own requests for the maker's hosts. */
+export function addMakerHeaders(options: {
+  environment: HostEnvironment
+  tokens: Pick<TokenStore, 'getAuthToken'>
+}): void {
+  const { environment, tokens } = options
+  const domain = environment.settings.makerDomain
+  session.defaultSession.webRequest.onBeforeSendHeaders(
+    { urls: [`https://api.${domain}/*`, `https://*.${domain}/*`] },
+    ({ requestHeaders }, send) => {
+      const token = tokens.getAuthToken()
+      const hasToken = 'auth' in requestHeaders || 'Auth' in requestHeaders
+      send({
+        requestHeaders: {
+          ...requestHeaders,
+          ...(!hasToken && token && { auth: token }),
+          'app-version': environment.version,
+        },
+      })
+    },
+  )
+}

@@ -1,0 +1,98 @@
+import { belongsToDomain } from '../../common/maker-url.ts'
+import { withTimeLimit } from '../../common/time-limit.ts'
+import type { HostChannels } from '../bridge/channels.ts'
+import type { NetworkRequest, NetworkResponse } from '../bridge/contract.ts'
+import type { ConnectAuthRefresh, TokenStore } from '../contracts.ts'
+import type { HostEnvironment } from '../environment.ts'
+import { sendDirect, withoutQuery } from './direct-request.ts'
+
+export interface RequestChannelOptions {
+  environment: HostEnvironment
+  tokens: Pick<TokenStore, 'getAuthToken'>
+  connectAuthRefresh: ConnectAuthRefresh
+  timeLimitMs?: number
+}
+
+const noAnswer: NetworkResponse = { status: 0, statusText: 'Network Error', ok: false, headers: {}, body: '' }
+
+/** Sends requests for the pages, with the client's headers and the doctor's token. It answers every failure. */
+export function createNetworkRequestHandler(options: RequestChannelOptions) {
+  const { environment, tokens, connectAuthRefresh, timeLimitMs = 15_000 } = options
+  const { platform, version, settings } = environment
+  const flavour = `nalvoscribe-desktop-${platform === 'darwin' ? 'mac' : 'windows'}`
+  const isMakers = (url: string) => belongsToDomain(url, settings.makerDomain)
+
+  function completeHeaders(request: NetworkRequest): Headers {
+    const headers = new Headers(request.headers)
+    const token = tokens.getAuthToken()
+    if (!headers.has('auth') && token && isMakers(request.url)) headers.set('auth', token)
+    if (!headers.has('client-id')) headers.set('client-id', 'doc-web')
+    headers.set('flavour', flavour)
+    headers.set('app-version', version)
+    return headers
+  }
+
+  const send = ({ url, method, body }: NetworkRequest, headers: Headers): Promise<NetworkResponse> =>
+    withTimeLimit(timeLimitMs, async (signal) => {
+      const sentBody = method === 'GET' || method === 'HEAD' ? null : body
+      const answer = await sendDirect({ url, method, headers, body: sentBody, cookies: true, signal })
+      return {
+        status: answer.status,
+        statusText: answer.statusText,
+        ok: answer.ok,
+        headers: Object.fromEntries(answer.headers),
+        body: await answer.text(),
+      }
+    })
+
+  return async function handleNetworkRequest(request: NetworkRequest): Promise<NetworkResponse> {
+    const { url, method, body, retry, nalvoHost } = request
+    console.log('[networkManager] request', {
+      method,
+      url: withoutQuery(url),
+      retry,
+      hasBody: body !== null,
+      bodyLength: body?.length ?? 0,
+      headers: redacted(request.headers),
+    })
+    let headers: Headers
+    let first: NetworkResponse
+    try {
+      headers = completeHeaders(request)
+      first = await send(request, headers)
+    } catch (error) {
+      console.log('[networkManager] request failed (network/timeout)', String(error))
+      return noAnswer
+    }
+    console.log('[networkManager] response', first.status)
+    if (first.status !== 401 || !retry) return first
+
+    console.log('[networkManager] 401 received, attempting refresh+retry')
+    const refresh = await connectAuthRefresh(nalvoHost, headers.get('client-id')!)
+    console.log('[networkManager] refresh result', refresh)
+    if (!refresh.ok) return first
+    const token = tokens.getAuthToken()
+    // A token that the page gave for an outside host is that host's own.
+    if (token && isMakers(url)) headers.set('auth', token)
+    try {
+      return await send(request, headers)
+    } catch (error) {
+      console.log('[networkManager] retry request failed (network/timeout)', String(error))
+      return noAnswer
+    }
+  }
+}
+
+export function registerNetworkChannel(channels: HostChannels, options: RequestChannelOptions): void {
+  const handleNetworkRequest = createNetworkRequestHandler(options)
+  channels.handle('network:request', (_page, request) => handleNetworkRequest(request))
+}
+
+function redacted(headers: Record<string, string>): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [
+      name,
+      /^(auth|authorization|cookie)$/i.test(name) ? '<redacted>' : value,
+    ]),
+  )
+}
