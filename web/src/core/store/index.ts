@@ -1,5 +1,7 @@
 import { create } from 'zustand'
 import { persist } from 'zustand/middleware'
+import { getStorage } from '@/core/platform'
+import { telemetry } from '@/core/telemetry'
 import { appActions } from './app-actions'
 import { merged, type Change } from './change'
 import { defaultState } from './defaults'
@@ -8,15 +10,15 @@ import { persistedPart, restored, type PersistedState } from './restore'
 import { sessionActions } from './session-actions'
 import type { AppStore } from './state'
 
-const area = {
-  get: (key: string) => sessionStorage.getItem(key),
-  set: (key: string, value: string) => sessionStorage.setItem(key, value),
-  remove: (key: string) => sessionStorage.removeItem(key),
-}
-
 const storage = bundledStorage<PersistedState>(
-  () => area,
-  (error) => console.error('The page could not store its state', error),
+  () => getStorage().session,
+  (error) => {
+    const reason = error instanceof Error ? error.name : 'unknown'
+    telemetry.error(new Error(`The page's state could not be stored: ${reason}`), {
+      domain: 'infra',
+      component: 'app_store',
+    })
+  },
 )
 
 /**
@@ -35,7 +37,7 @@ export const useAppStore = create<AppStore>()(
       name: 'nalvoscribe-ai-store',
       version: 0,
       storage,
-      partialize: persistedPart,
+      partialize: (state) => persistedPart(state),
       merge: (persisted, current) => restored(persisted, current),
     },
   ),

@@ -186,8 +186,9 @@ describe('the stored state', () => {
   })
 
   it('may not fit: the state in memory holds, and one report without content is made', async () => {
-    const report = vi.spyOn(console, 'error').mockImplementation(() => {})
     const { state } = await openPage()
+    const { telemetry } = await import('@/core/telemetry')
+    const report = vi.spyOn(telemetry, 'error')
     vi.spyOn(sessionStorage, 'setItem').mockImplementation(() => {
       throw new DOMException('Full', 'QuotaExceededError')
     })

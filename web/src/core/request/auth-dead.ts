@@ -1,0 +1,35 @@
+import { useAppStore } from '@/core/store'
+import { isRecordingLive } from './live-recording'
+import { isSigningOut, logout } from './sign-out'
+import { refreshWentUnanswered } from './token-refresh'
+
+const SIGN_OUT_AFTER_MS = 2500
+const EXPIRED = 'Your session has expired. Please log in again.'
+
+let scheduled = false
+
+/**
+ * The session no longer holds: tells the doctor and signs out shortly after. A live recording keeps it, also one
+ * that starts while the doctor reads.
+ */
+export function handleAuthDead(): void {
+  if (refreshWentUnanswered() || isRecordingLive() || scheduled || isSigningOut()) return
+  scheduled = true
+  useAppStore.getState().setWarningInfo({ message: EXPIRED, type: 'error', screen: 'recording' })
+  setTimeout(() => void signOutUnlessRecording(), SIGN_OUT_AFTER_MS)
+}
+
+async function signOutUnlessRecording(): Promise<void> {
+  try {
+    if (isRecordingLive()) {
+      const { warningMessage, clearWarningInfo } = useAppStore.getState()
+      if (warningMessage === EXPIRED) clearWarningInfo()
+    } else {
+      await logout()
+    }
+  } catch (error) {
+    console.error('Auth-dead logout failed:', error)
+  } finally {
+    scheduled = false
+  }
+}

@@ -1,0 +1,18 @@
+export * from './app-constants'
+export { isAbortError } from './abort'
+export { apiFetch } from './api-fetch'
+export { handleAuthDead } from './auth-dead'
+export { withAuthRetry } from './auth-retry'
+export type { MessageBridge } from './ipc-transport'
+export { isRecordingLive, keepSignedInDuring } from './live-recording'
+export { clearLocalUserData, localDataCleared, setUnsentAudioCheck } from './local-data'
+export { logout } from './sign-out'
+export { accessTokenRefreshed, refreshUserToken, storeRefreshedTokens } from './token-refresh'
+export {
+  configureTransport,
+  FetchTransport,
+  getTransport,
+  setTransport,
+  type RequestTransport,
+  type TransportResponse,
+} from './transport'

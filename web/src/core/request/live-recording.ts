@@ -1,0 +1,23 @@
+import { useAppStore } from '@/core/store'
+
+let ending = 0
+
+/** Runs work that no expired session may cut off, such as sending the end of a recording. */
+export async function keepSignedInDuring<T>(work: () => Promise<T>): Promise<T> {
+  ending++
+  try {
+    return await work()
+  } finally {
+    ending--
+  }
+}
+
+/** A sign-out now would lose audio: something is being recorded, is paused, or is just being ended. */
+export function isRecordingLive(): boolean {
+  if (ending > 0) return true
+  const { sessionV2Ongoing, sessionV2ContentById } = useAppStore.getState()
+  const session = sessionV2ContentById[sessionV2Ongoing.recording_session_id]
+  if (!session) return false
+  const atChunkLimit = session.phase === 'error' && session.error?.code === 'chunk_limit_reached'
+  return session.phase === 'recording' || session.phase === 'paused' || atChunkLimit
+}

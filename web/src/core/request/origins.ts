@@ -1,0 +1,17 @@
+import { currentHosts } from '@/core/hosts'
+import { settings } from '@/core/settings'
+
+/** Presigned addresses of the object storage carry their own right, and take no other. */
+export const isObjectStorage = (url: string) => url.includes(settings.objectStorageSuffix)
+
+/** Whether the doctor's access token may travel to this address: only to the maker's services. */
+export function takesAccessToken(url: string): boolean {
+  if (isObjectStorage(url) || !URL.canParse(url)) return false
+  const { origin, hostname } = new URL(url)
+  const services = [...Object.values(currentHosts()), settings.agentHost]
+  return (
+    services.some((service: string) => URL.canParse(service) && new URL(service).origin === origin) ||
+    hostname === settings.makerDomain ||
+    hostname.endsWith(`.${settings.makerDomain}`)
+  )
+}

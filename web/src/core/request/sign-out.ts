@@ -1,0 +1,53 @@
+import { singleFlight } from '@common/single-flight.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
+import { getApiHost } from '@/core/hosts'
+import { getAuthTokens, getHost } from '@/core/platform'
+import { apiFetch } from './api-fetch'
+import { LOGIN_URL } from './app-constants'
+import { withAuthRetry } from './auth-retry'
+import { clearLocalUserData } from './local-data'
+
+/** Without a connection the doctor should not wait for the host's own limit. */
+const SERVICE_LIMIT_MS = 5000
+
+/** Signs out at the service, clears the page, and hands over to the login page. It never fails. */
+export const logout = singleFlight(async (): Promise<void> => {
+  try {
+    await withTimeLimit(SERVICE_LIMIT_MS, () => withAuthRetry(signOutAtService, 'user logout'))
+  } catch (error) {
+    console.error('Logout error:', error)
+  }
+  clearLocalUserData()
+  if (getHost() === 'desktop') {
+    await getAuthTokens()
+      .logout()
+      .catch((error: unknown) => console.error('The host could not sign out:', error))
+  } else {
+    openLoginPage()
+  }
+})
+
+export const isSigningOut = () => logout.running()
+
+async function signOutAtService(): Promise<{ status_code: number; error?: string }> {
+  try {
+    const response = await apiFetch(`${getApiHost()}/connect-auth/v1/account/logout`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+    })
+    return { status_code: response.status, ...((await response.json()) as object) }
+  } catch (error) {
+    return { status_code: 500, error: (error instanceof Error && error.message) || 'Logout failed' }
+  }
+}
+
+/** Going back in the browser's history must not show the doctor's pages again. */
+function openLoginPage(): void {
+  window.addEventListener('popstate', () => window.location.replace(LOGIN_URL))
+  try {
+    window.history.replaceState(null, '', '/logged-out')
+  } catch {
+    // The login page replaces this entry anyway.
+  }
+  window.location.replace(LOGIN_URL)
+}

@@ -1,0 +1,62 @@
+import { Listeners } from '@common/listeners.ts'
+import { singleFlight } from '@common/single-flight.ts'
+import { getApiHost, getClientId, setHostConfig } from '@/core/hosts'
+import { getAuthTokens, getHost } from '@/core/platform'
+import { getTransport } from './transport'
+
+export interface RefreshedTokens {
+  accessToken: string
+  refreshToken?: string | undefined
+}
+
+/** Told of every refreshed access token: clients with a transport of their own take it over here. */
+export const accessTokenRefreshed = new Listeners<[accessToken: string]>((error) =>
+  console.error('Failed to propagate refreshed token to the SDK', error),
+)
+
+/** Hands fresh tokens to whoever sends them. The refresh token stays with the host. */
+export function storeRefreshedTokens({ accessToken, refreshToken }: RefreshedTokens): void {
+  setHostConfig({ auth_token: accessToken, refresh_token: refreshToken })
+  accessTokenRefreshed.emit(accessToken)
+}
+
+type Outcome = 'refreshed' | 'refused' | 'unanswered'
+
+let unansweredAt = -Infinity
+const UNANSWERED_HOLDS_MS = 1000
+
+/**
+ * Whether a refresh just now found no connection. Then nobody knows whether the session still holds, and no failed
+ * call may end it.
+ */
+export const refreshWentUnanswered = () => Date.now() - unansweredAt < UNANSWERED_HOLDS_MS
+
+/** True when a new access token is in place. All who ask at the same time share one refresh. */
+export const refreshUserToken: () => Promise<boolean> = singleFlight(async () => {
+  const outcome = await (getHost() === 'desktop' ? refreshThroughHost() : refreshWithCookies()).catch(
+    (error: unknown): Outcome => {
+      console.error('The token refresh failed:', error)
+      return 'unanswered'
+    },
+  )
+  unansweredAt = outcome === 'unanswered' ? Date.now() : -Infinity
+  return outcome === 'refreshed'
+})
+
+async function refreshThroughHost(): Promise<Outcome> {
+  const { tokens, isNetworkError } = await getAuthTokens().tryRefresh()
+  if (!tokens) return isNetworkError ? 'unanswered' : 'refused'
+  storeRefreshedTokens(tokens)
+  return 'refreshed'
+}
+
+async function refreshWithCookies(): Promise<Outcome> {
+  const response = await getTransport().request(`${getApiHost()}/connect-auth/v1/account/refresh-token`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'client-id': getClientId() },
+    body: '{}',
+    credentials: 'include',
+  })
+  if (response.status === 0) return 'unanswered'
+  return response.ok ? 'refreshed' : 'refused'
+}
