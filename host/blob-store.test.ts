@@ -1,0 +1,80 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createBlobStore } from './blob-store.ts'
+import { createSettingsStore } from './settings-store.ts'
+
+const system = vi.hoisted(() => ({ available: true, key: 1 }))
+vi.mock('electron', () => ({
+  safeStorage: {
+    isEncryptionAvailable: () => system.available,
+    encryptString: (text: string) => Buffer.from(`${system.key}|${text}`),
+    decryptString(sealed: Buffer) {
+      const [key, text] = sealed.toString().split('|')
+      if (!system.available || Number(key) !== system.key) throw new Error('the key ring is locked')
+      return text
+    },
+  },
+}))
+
+let userData: string
+const openStore = () => createBlobStore({ userData, store: createSettingsStore(userData, 'settings') })
+const bytes = (text: string) => new TextEncoder().encode(text)
+const text = (data: Uint8Array | null) => data && new TextDecoder().decode(data)
+
+beforeEach(() => {
+  Object.assign(system, { available: true, key: 1 })
+  userData = mkdtempSync(join(tmpdir(), 'blobs-'))
+})
+afterEach(() => rmSync(userData, { recursive: true }))
+
+it('joins a session in the order of its chunks, and reads it after a restart', async () => {
+  const blobs = openStore()
+  await Promise.all([12, 2, 1, 10].map((n) => blobs.save('s1', `${n}.mp3`, bytes(`<${n}>`))))
+  await blobs.save('s1', 'elsewhere/2.mp3', bytes('<two>'))
+  expect(text(await openStore().fetchStoredAudio('s1', ''))).toBe('<1><two><10><12>')
+  expect(text(await blobs.fetchStoredAudio('s1', '10.mp3'))).toBe('<10>')
+  expect((await blobs.list('s1')).length).toBe(4)
+  expect(readFileSync(join(userData, 'file-storage/s1/1.mp3')).includes('<1>')).toBe(false)
+  await blobs.deleteAll()
+  expect(await blobs.fetchStoredAudio('s1', '')).toBeNull()
+  expect(await blobs.list('s1')).toEqual([])
+  await expect(blobs.fetchStoredAudio('s1', '1.mp3')).rejects.toThrow('ENOENT')
+})
+
+it.each([
+  ['../outside', '1.mp3', 'Invalid folder name: ../outside'],
+  ['/tmp', '1.mp3', 'Invalid folder name: /tmp'],
+  ['../file-storage-2', '1.mp3', 'Invalid folder name'],
+  ['s1', '..', 'Invalid file name'],
+])('refuses the folder %s with the file %s', async (folder, file, message) => {
+  await expect(openStore().save(folder, file, bytes('x'))).rejects.toThrow(message)
+  expect(readdirSync(userData)).toEqual([])
+})
+
+it('keeps its key while the system can not decrypt it, and replaces one that is lost', async () => {
+  await openStore().save('s1', '1.mp3', bytes('x'))
+  system.available = false
+  await expect(openStore().save('s1', '2.mp3', bytes('y'))).rejects.toThrow('encryption is not available')
+  system.available = true
+  expect(text(await openStore().fetchStoredAudio('s1', ''))).toBe('x')
+  system.key = 2
+  vi.spyOn(console, 'error').mockReturnValueOnce()
+  const blobs = openStore()
+  await blobs.save('s1', '2.mp3', bytes('y'))
+  await expect(blobs.fetchStoredAudio('s1', '1.mp3')).rejects.toThrow()
+  expect(text(await openStore().fetchStoredAudio('s1', '2.mp3'))).toBe('y')
+})
+
+it('gives a doctor only what is theirs, and loses nothing of the others', async () => {
+  const blobs = openStore()
+  await blobs.save('s1', '1.mp3', bytes('of Asha'))
+  await blobs.assignTo('asha')
+  await blobs.assignTo('ravi')
+  expect(await blobs.fetchStoredAudio('s1', '')).toBeNull()
+  await blobs.save('s2', '1.mp3', bytes('of Ravi'))
+  await openStore().assignTo('asha')
+  expect(text(await blobs.fetchStoredAudio('s1', ''))).toBe('of Asha')
+  expect(await blobs.list('s2')).toEqual([])
+})

@@ -1,0 +1,155 @@
+import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
+import { mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join, resolve, sep } from 'node:path'
+import { SerialQueue } from '../common/serial-queue.ts'
+import type { HostChannels } from './bridge/channels.ts'
+import type { SettingsStore } from './contracts.ts'
+import { sealedText } from './sealed-text.ts'
+
+/** Encrypted copies of recorded audio, one folder a recording session. */
+export interface BlobStore {
+  save(folder: string, fileName: string, data: Uint8Array): Promise<void>
+  /** One file, or without a file name all files of the folder joined in the order of their numbers. */
+  fetchStoredAudio(folder: string, fileName: string): Promise<Uint8Array | null>
+  list(folder: string): Promise<string[]>
+  deleteAll(): Promise<void>
+  /**
+   * Makes the store this doctor's. What another doctor left is put aside for them, since it may hold audio that was
+   * not uploaded yet; what this doctor left earlier comes back.
+   */
+  assignTo(doctorId: string): Promise<void>
+}
+
+const keyEntry = 'storageManager:encryptionKey'
+const ownerEntry = 'storageManager:owner'
+const [ivLength, tagLength] = [12, 16]
+
+export function createBlobStore(options: { userData: string; store: SettingsStore }): BlobStore {
+  const { userData, store } = options
+  const root = join(userData, 'file-storage')
+  const partFile = join(userData, 'file-storage.part')
+  const leftBy = (owner: string) => join(userData, `file-storage-${owner}`)
+  const changes = new SerialQueue()
+  let key: Buffer | null = null
+
+  function getKey(): Buffer {
+    if (key) return key
+    if (!sealedText.available())
+      throw new Error(
+        "[storageManager] The system's encryption is not available, so audio can't be stored now",
+      )
+    key = openStoredKey(store.get(keyEntry))
+    if (!key) {
+      key = randomBytes(32)
+      store.set(keyEntry, sealedText.seal(key.toString('hex')))
+    }
+    return key
+  }
+
+  function folderPath(folder: string): string {
+    const path = resolve(root, folder)
+    if (path !== root && !path.startsWith(root + sep))
+      throw new Error(`[storageManager] Invalid folder name: ${folder}`)
+    return path
+  }
+
+  async function readWholeFolder(path: string): Promise<Uint8Array | null> {
+    const entries = await readdir(path, { withFileTypes: true }).catch(emptyWhenMissing)
+    const names = entries.filter((entry) => entry.isFile()).map((entry) => entry.name)
+    if (names.length === 0) return null
+    names.sort(byNumber)
+    return Buffer.concat(await Promise.all(names.map((name) => readOne(join(path, name)))))
+  }
+
+  const readOne = async (path: string) => decrypt(await readFile(path), getKey())
+
+  return {
+    save: async (folder, fileName, data) => {
+      const path = join(folderPath(folder), lastComponent(fileName))
+      if (!lastComponent(fileName)) throw new Error('[storageManager] A file name is needed')
+      const content = encrypt(data, getKey())
+      await changes.run(async () => {
+        await mkdir(dirname(path), { recursive: true })
+        const file = await open(partFile, 'w', 0o600)
+        try {
+          await file.writeFile(content)
+          await file.sync()
+        } finally {
+          await file.close()
+        }
+        await rename(partFile, path)
+      })
+    },
+    fetchStoredAudio: async (folder, fileName) => {
+      const path = folderPath(folder)
+      const name = lastComponent(fileName)
+      return name ? readOne(join(path, name)) : readWholeFolder(path)
+    },
+    list: async (folder) => readdir(folderPath(folder)).catch(emptyWhenMissing),
+    deleteAll: () => changes.run(() => rm(root, { recursive: true, force: true })),
+    assignTo: (doctorId) =>
+      changes.run(async () => {
+        const owner = createHash('sha256').update(doctorId).digest('hex').slice(0, 16)
+        const last = store.get(ownerEntry)
+        if (last === owner) return
+        // Without a known owner it is the doctor's who worked here until now.
+        if (typeof last === 'string') {
+          await rename(root, leftBy(last)).catch(emptyWhenMissing)
+          await rename(leftBy(owner), root).catch(emptyWhenMissing)
+        }
+        store.set(ownerEntry, owner)
+      }),
+  }
+}
+
+export function registerBlobChannels(channels: HostChannels, blobs: BlobStore): void {
+  channels.handle('storage:saveAudio', (_page, ...args) => blobs.save(...args))
+  channels.handle('storage:fetchAudio', (_page, ...args) => blobs.fetchStoredAudio(...args))
+  channels.handle('storage:listFiles', (_page, folder) => blobs.list(folder))
+  channels.handle('storage:deleteAll', () => blobs.deleteAll())
+}
+
+function openStoredKey(sealed: unknown): Buffer | null {
+  if (typeof sealed !== 'string') return null
+  try {
+    const key = Buffer.from(sealedText.open(sealed), 'hex')
+    if (key.length === 32) return key
+  } catch {
+    // Told below: what was stored under that key can't be read any more.
+  }
+  console.error('[storageManager] Failed to decrypt encryption key')
+  return null
+}
+
+function encrypt(data: Uint8Array, key: Buffer): Buffer {
+  const iv = randomBytes(ivLength)
+  const cipher = createCipheriv('aes-256-gcm', key, iv)
+  const text = Buffer.concat([cipher.update(data), cipher.final()])
+  return Buffer.concat([iv, cipher.getAuthTag(), text])
+}
+
+function decrypt(content: Buffer, key: Buffer): Buffer {
+  const decipher = createDecipheriv('aes-256-gcm', key, content.subarray(0, ivLength), {
+    authTagLength: tagLength,
+  })
+  decipher.setAuthTag(content.subarray(ivLength, ivLength + tagLength))
+  return Buffer.concat([decipher.update(content.subarray(ivLength + tagLength)), decipher.final()])
+}
+
+function lastComponent(fileName: string): string {
+  const name = basename(fileName)
+  if (name === '.' || name === '..') throw new Error(`[storageManager] Invalid file name: ${fileName}`)
+  return name
+}
+
+/** Chunks are named by their number; other names follow them. */
+function byNumber(a: string, b: string): number {
+  const [x, y] = [parseInt(a, 10), parseInt(b, 10)]
+  if (x === y || (Number.isNaN(x) && Number.isNaN(y))) return a.localeCompare(b)
+  return (Number.isNaN(x) ? Infinity : x) - (Number.isNaN(y) ? Infinity : y)
+}
+
+function emptyWhenMissing(error: NodeJS.ErrnoException): never[] {
+  if (error.code === 'ENOENT') return []
+  throw error
+}
