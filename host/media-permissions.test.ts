@@ -1,0 +1,88 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { HostChannels } from './bridge/channels.ts'
+import type { InvokeChannel } from './bridge/contract.ts'
+import type { Platform } from './environment.ts'
+import { installMediaPermissions, registerRecordingChannels } from './media-permissions.ts'
+
+type Answer = (granted: boolean) => void
+const system = vi.hoisted(() => ({
+  status: 'granted',
+  consents: true,
+  asked: 0,
+  request: null as ((page: object, permission: string, answer: Answer) => void) | null,
+  opened: [] as string[],
+}))
+vi.mock('electron', () => ({
+  systemPreferences: {
+    getMediaAccessStatus: () => {
+      if (system.status === 'broken') throw new Error('no answer')
+      return system.status
+    },
+    askForMediaAccess: async () => {
+      system.asked++
+      return system.consents
+    },
+  },
+  session: {
+    defaultSession: {
+      setPermissionRequestHandler: (handler: typeof system.request) => (system.request = handler),
+      setDisplayMediaRequestHandler: () => {},
+    },
+  },
+  shell: { openExternal: async (url: string) => void system.opened.push(url) },
+  BrowserWindow: { getAllWindows: () => [] },
+  ipcMain: {},
+}))
+
+function channelsOn(platform: Platform, stored: Record<string, unknown> = {}) {
+  const handlers = new Map<string, (page: object, ...args: unknown[]) => unknown>()
+  const channels = { handle: (name: string, handler: never) => void handlers.set(name, handler) }
+  const store = {
+    get: (key: string) => stored[key],
+    set: (key: string, value: unknown) => void (stored[key] = value),
+    delete: () => {},
+  }
+  registerRecordingChannels(channels as unknown as HostChannels, { platform, packaged: true, store })
+  return async (name: InvokeChannel, ...args: unknown[]) => handlers.get(name)!({}, ...args)
+}
+
+beforeEach(() => {
+  Object.assign(system, { status: 'granted', consents: true, asked: 0, opened: [] })
+})
+
+it.each([
+  ['darwin', 'granted', true, { granted: true }],
+  ['darwin', 'denied', true, { error: 'Recording failed: Microphone access is denied' }],
+  ['darwin', 'not-determined', true, { granted: true }],
+  ['darwin', 'not-determined', false, { error: 'Recording failed: User denied microphone access' }],
+  ['darwin', 'broken', true, { errorType: 'ERROR_ASKING_FOR_MICROPHONE_ACCESS' }],
+  ['win32', 'restricted', true, { errorType: 'MICROPHONE_ACCESS_DENIED' }],
+  ['win32', 'broken', true, { granted: true }],
+  ['linux', 'denied', true, { granted: true }],
+] as const)(
+  'starting on %s with the microphone %s (consent: %s)',
+  async (platform, status, consents, answer) => {
+    Object.assign(system, { status, consents })
+    expect(await channelsOn(platform)('recording:start')).toMatchObject(answer)
+  },
+)
+
+it('grants pages the microphone and the full screen, and nothing else', async () => {
+  installMediaPermissions('darwin', (url) => url.startsWith('http://own'))
+  const ask = (permission: string, url = 'http://own/') =>
+    new Promise<boolean>((answer) => system.request!({ getURL: () => url }, permission, answer))
+  expect(await ask('media')).toBe(true)
+  expect(await ask('display-capture')).toBe(true)
+  expect(await ask('fullscreen')).toBe(true)
+  expect(await ask('fullscreen', 'http://other/')).toBe(false)
+  expect(await ask('geolocation')).toBe(false)
+  system.status = 'denied'
+  expect(await ask('media')).toBe(false)
+})
+
+it('reads the preference for the computer’s own sound leniently', async () => {
+  const call = channelsOn('darwin', { prefs: { enabled: 0 } })
+  expect(await call('desktop:system-audio-prefs:get')).toEqual({ enabled: true })
+  expect(await call('desktop:system-audio-prefs:update', { enabled: ' FALSE' })).toEqual({ enabled: false })
+  expect(await call('desktop:system-audio-prefs:update', {})).toEqual({ enabled: false })
+})

@@ -1,0 +1,157 @@
+import { session, shell, systemPreferences } from 'electron'
+import { pushToAllWindows, type HostChannels } from './bridge/channels.ts'
+import type { PermissionState, SystemAudioPrefs, SystemAudioStart } from './bridge/contract.ts'
+import type { SettingsStore } from './contracts.ts'
+import type { Platform } from './environment.ts'
+import type { IsOwnPage } from './window/own-pages.ts'
+
+export type RecordingErrorType = 'MICROPHONE_ACCESS_DENIED' | 'ERROR_ASKING_FOR_MICROPHONE_ACCESS'
+
+export class RecordingError extends Error {
+  override name = 'RecordingError'
+  readonly type: RecordingErrorType
+
+  constructor(reason: string, type: RecordingErrorType) {
+    super(`Recording failed: ${reason}`)
+    this.type = type
+  }
+}
+
+type AccessStatus = ReturnType<typeof systemPreferences.getMediaAccessStatus>
+
+const isRefused = (status: AccessStatus) => status === 'denied' || status === 'restricted'
+
+const toPermissionState = (status: AccessStatus): PermissionState => {
+  if (status === 'granted') return 'granted'
+  if (isRefused(status)) return 'denied'
+  return status === 'not-determined' ? 'not_asked' : 'unknown'
+}
+
+/** Answers what pages ask of the microphone and of the computer's own sound. */
+export function installMediaPermissions(platform: Platform, isOwnPage: IsOwnPage): void {
+  session.defaultSession.setPermissionRequestHandler((page, permission, answer) => {
+    if (permission === 'display-capture') answer(true)
+    else if (permission === 'media') void mayUseMicrophone(platform).then(answer, () => answer(false))
+    // The document viewer fills the screen; unanswered, its request would hang
+    else answer(permission === 'fullscreen' && isOwnPage(page.getURL()))
+  })
+  // The computer's own sound, without a picture and without a picker
+  session.defaultSession.setDisplayMediaRequestHandler((_request, answer) => answer({ audio: 'loopback' }), {
+    useSystemPicker: false,
+  })
+}
+
+async function mayUseMicrophone(platform: Platform): Promise<boolean> {
+  if (platform !== 'darwin') return true
+  const status = systemPreferences.getMediaAccessStatus('microphone')
+  if (status === 'not-determined') return systemPreferences.askForMediaAccess('microphone')
+  return !isRefused(status)
+}
+
+/** Makes sure that the system lets the program use the microphone, and asks where it may; fails with the reason. */
+export async function ensureMicrophoneAccess(platform: Platform): Promise<void> {
+  if (platform === 'darwin') await ensureOnMac()
+  else if (platform === 'win32') ensureOnWindows()
+}
+
+async function ensureOnMac(): Promise<void> {
+  try {
+    const status = systemPreferences.getMediaAccessStatus('microphone')
+    console.log('[recordingManager] microphone access status:', status)
+    if (status === 'granted') return
+    if (isRefused(status)) throw denied(status)
+    if (status !== 'not-determined') {
+      console.warn('[recordingManager] microphone permission status is non-blocking:', status)
+      return
+    }
+    const allowed = await systemPreferences.askForMediaAccess('microphone')
+    console.log('[recordingManager] microphone access asked, allowed:', allowed)
+    if (!allowed) throw new RecordingError('User denied microphone access', 'MICROPHONE_ACCESS_DENIED')
+  } catch (error) {
+    if (error instanceof RecordingError) throw error
+    const reason = (error instanceof Error && error.message) || 'Unknown error asking for microphone access'
+    throw new RecordingError(reason, 'ERROR_ASKING_FOR_MICROPHONE_ACCESS')
+  }
+}
+
+/** Windows never asks by itself; a check that fails doesn't keep the doctor from recording. */
+function ensureOnWindows(): void {
+  let status: AccessStatus
+  try {
+    status = systemPreferences.getMediaAccessStatus('microphone')
+  } catch (error) {
+    console.warn('[recordingManager] mic permission check failed:', error)
+    return
+  }
+  if (isRefused(status)) throw denied(status)
+}
+
+const denied = (status: AccessStatus) =>
+  new RecordingError(`Microphone access is ${status}`, 'MICROPHONE_ACCESS_DENIED')
+
+const macPrivacy = 'x-apple.systempreferences:com.apple.preference.security?Privacy_'
+const microphonePanes: Partial<Record<Platform, string>> = {
+  darwin: `${macPrivacy}Microphone`,
+  win32: 'ms-settings:privacy-microphone',
+}
+const systemAudioPanes: Partial<Record<Platform, string>> = { darwin: `${macPrivacy}ScreenCapture` }
+
+const openPane = (pane: string | undefined) => {
+  if (pane) void shell.openExternal(pane).catch(() => {})
+}
+
+export function registerRecordingChannels(
+  channels: HostChannels,
+  { platform, packaged, store }: { platform: Platform; packaged: boolean; store: SettingsStore },
+): void {
+  const readStatus = (kind: 'microphone' | 'screen', name: string): PermissionState => {
+    try {
+      return toPermissionState(systemPreferences.getMediaAccessStatus(kind))
+    } catch (error) {
+      console.warn(`[recordingManager] ${name} permission check failed:`, error)
+      return 'unknown'
+    }
+  }
+
+  channels.handle('recording:start', async (): Promise<SystemAudioStart> => {
+    try {
+      await ensureMicrophoneAccess(platform)
+      return { granted: true }
+    } catch (error) {
+      return {
+        granted: false,
+        error: (error instanceof Error && error.message) || 'Unknown error',
+        errorType: error instanceof RecordingError ? error.type : 'ERROR_ASKING_FOR_MICROPHONE_ACCESS',
+      }
+    }
+  })
+  channels.handle('recording:stop', () => {})
+  channels.handle('recording:get-mic-permission', () =>
+    platform === 'linux' ? 'granted' : readStatus('microphone', 'mic'),
+  )
+  channels.handle('recording:open-mic-settings', () => openPane(microphonePanes[platform]))
+  channels.handle('recording:get-system-audio-permission', () => {
+    if (platform !== 'darwin') return 'granted'
+    return packaged ? 'unknown' : readStatus('screen', 'system audio')
+  })
+  channels.handle('recording:open-system-audio-settings', () => openPane(systemAudioPanes[platform]))
+
+  channels.handle('desktop:system-audio-prefs:get', () => readSystemAudioPrefs(store.get('prefs')))
+  channels.handle('desktop:system-audio-prefs:update', (_page, partial) => {
+    const { enabled } = readSystemAudioPrefs(store.get('prefs'))
+    const prefs = readSystemAudioPrefs({
+      enabled: (partial as Partial<SystemAudioPrefs> | null)?.enabled ?? enabled,
+    })
+    store.set('prefs', prefs)
+    pushToAllWindows('desktop:system-audio-prefs-updated', prefs)
+    return prefs
+  })
+}
+
+export function readSystemAudioPrefs(value: unknown): SystemAudioPrefs {
+  const enabled =
+    typeof value === 'object' && value !== null && 'enabled' in value ? value.enabled : undefined
+  if (typeof enabled === 'boolean') return { enabled }
+  const word = typeof enabled === 'string' ? enabled.trim().toLowerCase() : ''
+  return { enabled: word !== 'false' }
+}

@@ -1,0 +1,114 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, get } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { WebServer } from './contracts.ts'
+import { silentReporting, testEnvironment } from './testing.ts'
+import { createWebServer } from './web-server.ts'
+import { readEnvFile } from './web-server/env-file.ts'
+
+let folder: string
+let server: WebServer
+let url: string
+
+const make = (port = 0) => {
+  const folders = { app: folder, resources: folder, userData: folder }
+  return createWebServer({ environment: testEnvironment({}, { folders }), reporting: silentReporting, port })
+}
+
+/** Sent as it is written; fetch would resolve "..". */
+const ask = (path: string) =>
+  new Promise<{ status: number; type: string; cache: string; body: string }>((resolve) => {
+    const { port } = new URL(url)
+    get({ host: '127.0.0.1', port, path }, (response) => {
+      let body = ''
+      response.on('data', (part: Buffer) => (body += part.toString()))
+      response.on('end', () =>
+        resolve({
+          status: response.statusCode ?? 0,
+          type: response.headers['content-type'] ?? '',
+          cache: response.headers['cache-control'] ?? '',
+          body,
+        }),
+      )
+    })
+  })
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'web-server-'))
+  const pages = [
+    'index.html',
+    '404.html',
+    'session.html',
+    'session.txt',
+    'template/edit.html',
+    'template/view/_.html',
+  ]
+  for (const file of [...pages, 'docs/index.html', '_next/static/app.js', '../secret.txt']) {
+    const path = join(folder, 'external/nalvoscribe-web/out', file)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, file)
+  }
+  server = make()
+  url = await server.start()
+})
+afterEach(async () => {
+  await server.stop()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+it('answers each route with its page', async () => {
+  const answers = {
+    '/': 'index.html',
+    '/session?id=42': 'session.html',
+    '/session?_rsc=1': 'session.txt',
+    '/template/edit': 'template/edit.html',
+    '/template/view/any-id': 'template/view/_.html',
+    '/docs/some/page': 'docs/index.html',
+    '/_next/static/app.js': '_next/static/app.js',
+  }
+  for (const [path, body] of Object.entries(answers))
+    expect(await ask(path), path).toMatchObject({ status: 200, body })
+  expect((await ask('/')).cache).toContain('no-store')
+  expect((await ask('/_next/static/app.js')).cache).toContain('immutable')
+})
+
+it('refuses what lies outside, and never answers an asset with a page', async () => {
+  expect(await ask('/%2e%2e/secret.txt')).toMatchObject({ status: 403, body: 'Forbidden' })
+  expect(await ask('/../secret.txt')).toMatchObject({ status: 403 })
+  expect(await ask('/_next/static/gone.js')).toMatchObject({ status: 404, body: 'Not Found' })
+  expect(await ask('/no/such/page')).toMatchObject({ status: 404, body: '404.html' })
+  expect(await ask('/template/edit?_rsc=1')).toMatchObject({ status: 404, body: 'Not Found' })
+})
+
+it('starts once for two callers, and on another port when its own is taken', async () => {
+  const other = createServer()
+  await new Promise<void>((done) => other.listen(0, '127.0.0.1', done))
+  const taken = (other.address() as AddressInfo).port
+  const second = make(taken)
+  const [a, b] = await Promise.all([second.start(), second.start()])
+  expect(a).toBe(b)
+  expect(new URL(a).port).not.toBe(String(taken))
+  await second.stop()
+  expect(second.url()).toBeNull()
+  other.close()
+})
+
+it('gives a page that is to be printed once only', async () => {
+  const path = new URL(server.serveOnce('<p>नमस्ते</p>')!).pathname
+  expect(await ask(path)).toMatchObject({ status: 200, body: '<p>नमस्ते</p>' })
+  expect(await ask(path)).toMatchObject({ status: 404 })
+})
+
+it('says which folder is missing when there is nothing to serve', async () => {
+  rmSync(join(folder, 'external'), { recursive: true })
+  await expect(make().start()).rejects.toThrow(/node_modules is missing/)
+})
+
+it('reads the environment file line by line', () => {
+  const file = join(folder, 'host.env')
+  writeFileSync(file, `# comment\n\nKEY="value"\nKEY2='v'\nno equals\nA=b=c\n=x\n`)
+  expect(Object.fromEntries(readEnvFile(file))).toEqual({ KEY: 'value', KEY2: 'v', A: 'b=c' })
+})

@@ -1,0 +1,113 @@
+import { existsSync, statSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { dirname, extname, join, relative, resolve, sep } from 'node:path'
+import type { Reporting } from '../contracts.ts'
+
+const contentTypes: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'application/javascript; charset=utf-8',
+  '.mjs': 'application/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.txt': 'text/plain; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  // Browsers compile a module while it downloads only when it comes under its own type
+  '.wasm': 'application/wasm',
+}
+
+const assetExtensions = new Set(
+  '.js .mjs .css .json .txt .map .svg .png .jpg .jpeg .gif .webp .ico .woff .woff2 .ttf'.split(' '),
+)
+
+/** Answers requests with the files of the web application's build, and its routes with their pages. */
+export function createStaticFiles(root: string, reporting: Reporting) {
+  const notFound = async (response: ServerResponse, asPage: boolean) => {
+    const page = join(root, '404.html')
+    const body = asPage && isFile(page) ? await readFile(page) : 'Not Found'
+    response.writeHead(404, { 'Content-Type': asPage ? contentTypes['.html'] : 'text/plain; charset=utf-8' })
+    response.end(body)
+  }
+
+  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+    const url = request.url ?? '/'
+    const path = url.split('?')[0] || '/'
+    const wanted = resolve(root, decodeURIComponent(path).replace(/^\/+/, '') || 'index.html')
+    if (!isInside(root, wanted)) {
+      response.writeHead(403).end('Forbidden')
+      return
+    }
+    let file = findFile(root, wanted)
+    if (!file && isAssetPath(path)) {
+      reporting.reportEvent('static_asset_missing', { url, ext: extname(path).toLowerCase() })
+      return notFound(response, false)
+    }
+    file ??= nearestIndex(root, wanted)
+    if (!file) {
+      reporting.reportEvent('static_route_unresolved', { url })
+      return notFound(response, true)
+    }
+    if (url.includes('_rsc=') && file.endsWith('.html')) {
+      // The page asks for its data payload, which stands beside it
+      file = `${file.slice(0, -'.html'.length)}.txt`
+      if (!isFile(file)) {
+        reporting.reportEvent('static_rsc_missing', { url })
+        return notFound(response, false)
+      }
+    }
+    const body = await readFile(file)
+    response.writeHead(200, {
+      'Content-Type': contentTypes[extname(file).toLowerCase()] ?? 'application/octet-stream',
+      'Cache-Control': cachePolicy(path, file),
+    })
+    response.end(body)
+  }
+}
+
+function findFile(root: string, wanted: string): string | null {
+  const candidates = [wanted, `${wanted}.html`, join(wanted, 'index.html')]
+  return candidates.find(isFile) ?? placeholderPage(root, wanted)
+}
+
+/** A route with a parameter has one page for all its values, named "_" in the parameter's folder. */
+function placeholderPage(root: string, wanted: string): string | null {
+  const name = `_${extname(wanted) || '.html'}`
+  return climb(root, wanted, (folder) => join(folder, name))
+}
+
+function nearestIndex(root: string, wanted: string): string | null {
+  return climb(root, wanted, (folder) => join(folder, 'index.html'))
+}
+
+/** The first file that is there, from the path's own folder up to the root, without it. */
+function climb(root: string, from: string, fileIn: (folder: string) => string): string | null {
+  for (let folder = dirname(from); folder !== root && isInside(root, folder); folder = dirname(folder))
+    if (isFile(fileIn(folder))) return fileIn(folder)
+  return null
+}
+
+function isInside(root: string, path: string): boolean {
+  const way = relative(root, path)
+  return way !== '..' && !way.startsWith(`..${sep}`) && resolve(root, way) === path
+}
+
+function isFile(path: string): boolean {
+  return existsSync(path) && statSync(path).isFile()
+}
+
+const isAssetPath = (path: string) =>
+  path.startsWith('/_next/') || assetExtensions.has(extname(path).toLowerCase())
+
+function cachePolicy(path: string, file: string): string {
+  if (path.startsWith('/_next/static/')) return 'public, max-age=31536000, immutable'
+  return file.endsWith('.html') ? 'no-store, no-cache, must-revalidate' : 'no-cache'
+}
