@@ -1,0 +1,55 @@
+// npm test: everything that must pass, the same on a fresh machine. Every step runs, so one run shows all that is wrong.
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { prepare } from './prepare.mjs'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+prepare({ forTests: true })
+
+const reports = ['unit', 'e2e'].map((name) => ({ name, file: `out/test/${name}.json` }))
+mkdirSync(`${root}/out/test`, { recursive: true })
+for (const { file } of reports) rmSync(`${root}/${file}`, { force: true })
+
+const vitest = (file, ...args) => [
+  'vitest',
+  'run',
+  '--reporter=default',
+  '--reporter=json',
+  `--outputFile.json=${file}`,
+  ...args,
+]
+const steps = [
+  { name: 'types of the host', command: ['tsc', '-p', '.'] },
+  { name: 'types of the web application', command: ['tsc', '-p', 'web'] },
+  { name: 'lint', command: ['oxlint', '--deny-warnings'] },
+  { name: 'format', command: ['oxfmt', '--check'] },
+  { name: 'unit tests', command: vitest(reports[0].file) },
+  { name: 'whole roads', command: vitest(reports[1].file, '--config', 'e2e/vitest.config.ts') },
+]
+
+const failed = steps.filter(({ name, command: [program, ...args] }) => {
+  console.log(`\n── ${name}`)
+  const start = Date.now()
+  const { status } = spawnSync(`node_modules/.bin/${program}`, args, { cwd: root, stdio: 'inherit' })
+  console.log(
+    `── ${name}: ${status === 0 ? 'passed' : 'FAILED'} in ${((Date.now() - start) / 1000).toFixed(1)} s`,
+  )
+  return status !== 0
+})
+
+const counts = reports.map(({ file }) => readReport(file))
+const total = (key) => counts.reduce((sum, report) => sum + (report?.[key] ?? 0), 0)
+console.log(
+  `\n${failed.length ? `Failed: ${failed.map((step) => step.name).join(', ')}` : 'Everything passed.'}`,
+)
+console.log(`Tests: ${total('numPassedTests')} passed, ${total('numFailedTests')} failed`)
+process.exit(failed.length || !total('numPassedTests') ? 1 : 0)
+
+function readReport(file) {
+  try {
+    return JSON.parse(readFileSync(`${root}/${file}`, 'utf8'))
+  } catch {
+    return null
+  }
+}
