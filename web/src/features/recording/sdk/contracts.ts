@@ -40,6 +40,11 @@ export interface RecorderConfig {
   storageProvider: string
   uploadHeaders: UploadHeaders
   sessionId: string
+  /**
+   * How many files the session has from an earlier recording, such as one that a reload cut short. The names of
+   * this recording go on after them: 4 makes the first one 5.mp3. The recorder's own counts leave them out.
+   */
+  earlierFiles: number
   /** Asks for a fresh upload target; null when the session names none. */
   refreshUploadUrl: () => Promise<UploadTarget | null>
   /**

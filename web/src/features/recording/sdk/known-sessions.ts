@@ -1,0 +1,76 @@
+import { eventsOfSession, type EventSink } from './callbacks'
+import type { AudioStore } from './contracts'
+import type { UploadTarget } from './protocol/records'
+import type { SessionManager } from './protocol/session-manager'
+import type { ProtocolTransport } from './protocol/transport'
+import { SessionFiles } from './session-files'
+
+export interface SessionPlace {
+  sessionId: string
+  /** Where the session's requests go. */
+  baseUrl: string
+  version?: string | undefined
+  upload: UploadTarget | null
+}
+
+interface Parts {
+  callbackRegistry: EventSink
+  sessionManager: SessionManager
+  transport: ProtocolTransport
+  audioStore: AudioStore | null
+  log: (...line: unknown[]) => void
+}
+
+/** The files of every session that was recorded here and is not ended yet. */
+export class KnownSessions {
+  private readonly parts: Parts
+  private readonly sessions = new Map<string, SessionFiles>()
+  private readonly discarded = new Set<string>()
+
+  constructor(parts: Parts) {
+    this.parts = parts
+  }
+
+  get(sessionId: string): SessionFiles | undefined {
+    return this.sessions.get(sessionId)
+  }
+
+  add({ sessionId, baseUrl, version, upload }: SessionPlace): SessionFiles {
+    const { callbackRegistry, sessionManager, transport, audioStore, log } = this.parts
+    const files = new SessionFiles({
+      sessionId,
+      upload,
+      events: eventsOfSession(callbackRegistry, sessionId),
+      transport,
+      store: audioStore,
+      readStatus: async (signal) =>
+        (await sessionManager.getSessionStatus(baseUrl, sessionId, undefined, version, signal)).data,
+      log,
+    })
+    this.sessions.set(sessionId, files)
+    return files
+  }
+
+  find(place: SessionPlace): SessionFiles {
+    return this.sessions.get(place.sessionId) ?? this.add(place)
+  }
+
+  isDiscarded(sessionId: string): boolean {
+    return this.discarded.has(sessionId)
+  }
+
+  discard(sessionId: string): void {
+    this.sessions.get(sessionId)?.discard()
+    this.sessions.delete(sessionId)
+    this.discarded.add(sessionId)
+  }
+
+  /** The session has ended: nothing of it is missing. */
+  forget(sessionId: string): void {
+    this.sessions.delete(sessionId)
+  }
+
+  clear(): void {
+    this.sessions.clear()
+  }
+}

@@ -1,0 +1,141 @@
+import { singleFlight } from '@common/single-flight.ts'
+import {
+  AuthenticationError,
+  ForbiddenError,
+  HttpStatus,
+  RateLimitError,
+  ScribeError,
+  SessionNotFoundError,
+  TransportError,
+  type ErrorDetails,
+} from '../errors'
+import { messageOf } from '../results'
+import type { ProtocolRequest, ProtocolResponse, ProtocolTransport, TransportOptions } from './transport'
+import { withRetry } from './with-retry'
+
+/** One answer, as it came. */
+export interface Exchange {
+  status: number
+  /** What the failure is called when its body doesn't say. */
+  reason: string
+  headers: Record<string, string>
+  succeeded: boolean
+  /** Of a success; throws when it can't be read. */
+  data: () => unknown
+  /** Of a failure; null when it can't be read. */
+  problem: () => unknown
+}
+
+/** What both transports share: identity headers, the one token refresh, retries of uploads, and errors. */
+export abstract class BaseTransport implements ProtocolTransport {
+  protected readonly options: TransportOptions
+  /** Starts the console lines and the messages of failures that nobody foresaw. */
+  protected abstract readonly labels: { retry: string; failure: string }
+  private token: string | undefined
+  private readonly refreshToken = singleFlight(async () => {
+    try {
+      return (await this.options.onUnauthorized?.()) || null
+    } catch (error) {
+      console.error('[ZozivoZOV] Failed to refresh the access token:', error)
+      return null
+    }
+  })
+
+  constructor(options: TransportOptions) {
+    this.options = options
+    this.token = options.accessToken
+  }
+
+  protected abstract exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<Exchange>
+  abstract destroy(): void
+
+  setAuthToken(token: string): void {
+    this.token = token
+  }
+
+  async request(request: ProtocolRequest): Promise<ProtocolResponse> {
+    try {
+      if (!request.isUpload) return await this.attempt(request)
+      return await withRetry(() => this.attempt(request), {
+        maxRetries: request.maxRetries,
+        signal: request.signal,
+        onRetry: (number, failure) =>
+          this.debug(`[ZozivoZOV] ${this.labels.retry} ${number}: ${failure.message}`),
+      })
+    } catch (error) {
+      if (error instanceof ScribeError) throw error
+      const { url, method } = request
+      throw new TransportError(`${this.labels.failure}: ${messageOf(error)}`, { url, method })
+    }
+  }
+
+  protected debug(...line: unknown[]): void {
+    if (this.options.debug) console.log(...line)
+  }
+
+  private async attempt(request: ProtocolRequest): Promise<ProtocolResponse> {
+    const accepted = ({ status, succeeded }: Exchange) =>
+      succeeded || request.acceptStatuses?.includes(status)
+    let answer = await this.exchange(request, this.headersOf(request))
+    if (answer.status === HttpStatus.UNAUTHORIZED && !accepted(answer) && (await this.refreshToken()))
+      answer = await this.exchange(request, this.headersOf(request))
+    if (!accepted(answer)) throw errorOf(answer, request.url)
+    return { status: answer.status, headers: answer.headers, data: answer.data() }
+  }
+
+  private headersOf(request: ProtocolRequest): Record<string, string> {
+    const headers: Record<string, string> = {}
+    if (!request.isUpload) {
+      headers['Content-Type'] = 'application/json'
+      headers['Accept'] = 'application/json'
+    } else if (!request.uploadFormFields) headers['Content-Type'] = 'audio/mp3'
+    if (!request.isUpload || request.attachAuth !== false)
+      Object.assign(headers, identityHeaders(this.token, this.options.flavour))
+    return { ...headers, ...request.headers }
+  }
+}
+
+/** Says who calls. Never sent to object storage. */
+export function identityHeaders(token: string | undefined, flavour: string | undefined) {
+  const timeZone = timeZoneName()
+  return {
+    ...(token && { Authorization: `Bearer ${token}` }),
+    ...(flavour && { flavour }),
+    ...(timeZone && { 'X-timezone': timeZone }),
+  }
+}
+
+function timeZoneName(): string | undefined {
+  try {
+    return Intl.DateTimeFormat().resolvedOptions().timeZone
+  } catch {
+    return undefined
+  }
+}
+
+interface ProblemBody {
+  error?: { code?: string; message?: string; details?: ErrorDetails & { session_id?: string } }
+  message?: string
+}
+
+function errorOf(answer: Exchange, url: string): ScribeError {
+  const body = answer.problem() as ProblemBody | null
+  const { code = 'http_error', message: text, details } = body?.error ?? {}
+  const message = text || body?.message || answer.reason || 'Request failed'
+  switch (answer.status) {
+    case HttpStatus.UNAUTHORIZED:
+      return new AuthenticationError(message, { url, ...details })
+    case HttpStatus.FORBIDDEN:
+      return new ForbiddenError(message, { url, ...details })
+    case HttpStatus.NOT_FOUND:
+      return new SessionNotFoundError(details?.session_id ?? url)
+    case HttpStatus.PAYLOAD_TOO_LARGE:
+      return new ScribeError(message, 'chunk_too_large', answer.status, { url, ...details })
+    case HttpStatus.TOO_MANY_REQUESTS: {
+      const seconds = Number.parseInt(answer.headers['retry-after'] ?? '', 10)
+      return new RateLimitError(Number.isNaN(seconds) ? undefined : seconds)
+    }
+    default:
+      return new ScribeError(message, code, answer.status, details)
+  }
+}

@@ -1,0 +1,116 @@
+import { withTimeLimit, TimeLimitError } from '@common/time-limit.ts'
+import { ScribeError, TransportError } from '../errors'
+import { messageOf } from '../results'
+import { BaseTransport, type Exchange } from './base-transport'
+import type { ProtocolRequest, TransportOptions } from './transport'
+
+export interface IpcRequestMessage {
+  correlationId: string
+  method: string
+  url: string
+  headers: Record<string, string>
+  body?: unknown
+  /** The file in Base64. */
+  blobData?: string
+  uploadFormFields?: Record<string, string>
+  uploadFileFieldName?: string
+  uploadFileName?: string
+}
+
+export interface IpcResponseMessage {
+  correlationId: string
+  status: number
+  headers?: Record<string, string>
+  body?: unknown
+  error?: string
+}
+
+export interface IpcBridge {
+  send(message: IpcRequestMessage): void | Promise<void>
+  onResponse(handler: (message: IpcResponseMessage) => void): void
+}
+
+interface Pending {
+  resolve: (message: IpcResponseMessage) => void
+  reject: (error: Error) => void
+}
+
+/** Carries the session protocol over a bridge that sends the requests for the page. */
+export class ProtocolIpcTransport extends BaseTransport {
+  protected readonly labels = { retry: 'IPC Retry attempt', failure: 'IPC error' }
+  private readonly bridge: IpcBridge
+  private readonly pending = new Map<string, Pending>()
+  private counter = 0
+
+  constructor(options: TransportOptions & { bridge: IpcBridge }) {
+    super(options)
+    this.bridge = options.bridge
+    this.bridge.onResponse((message) => this.pending.get(message.correlationId)?.resolve(message))
+  }
+
+  destroy(): void {
+    for (const { reject } of this.pending.values()) reject(new TransportError('IPC transport destroyed'))
+    this.pending.clear()
+  }
+
+  protected async exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<Exchange> {
+    const { method, url, isUpload = false } = request
+    const correlationId = `ipc_${Date.now()}_${++this.counter}`
+    const message = { correlationId, method, url, headers, ...(await contentOf(request)) }
+    this.debug('[ZozivoZOV] IPC Request:', { correlationId, url, method, isUpload })
+    const reply = await this.ask(message, request.signal)
+    this.debug('[ZozivoZOV] IPC Response:', { correlationId, status: reply.status })
+    if (reply.error) throw new TransportError(reply.error, { url, method })
+    return {
+      status: reply.status,
+      reason: '',
+      headers: reply.headers ?? {},
+      succeeded: reply.status < 400,
+      data: () => reply.body,
+      problem: () => reply.body,
+    }
+  }
+
+  private async ask(message: IpcRequestMessage, signal?: AbortSignal): Promise<IpcResponseMessage> {
+    const { correlationId, url } = message
+    const answer = () =>
+      new Promise<IpcResponseMessage>((resolve, reject) => {
+        this.pending.set(correlationId, { resolve, reject })
+        const sent = (async () => this.bridge.send(message))()
+        sent.catch((error: unknown) =>
+          reject(
+            new TransportError(`Failed to send IPC request: ${messageOf(error)}`, { correlationId, url }),
+          ),
+        )
+      })
+    try {
+      return await withTimeLimit(15_000, answer, { signal })
+    } catch (error) {
+      if (error instanceof TimeLimitError)
+        throw new TransportError('IPC request timed out after 15s', { correlationId, url })
+      throw error instanceof ScribeError
+        ? error
+        : new TransportError(messageOf(error), { correlationId, url })
+    } finally {
+      this.pending.delete(correlationId)
+    }
+  }
+}
+
+async function contentOf(request: ProtocolRequest): Promise<Partial<IpcRequestMessage>> {
+  const { uploadBlob, uploadFormFields, uploadFileFieldName = 'file', uploadFileName = '' } = request
+  if (!uploadBlob) return request.body === undefined ? {} : { body: request.body }
+  return {
+    blobData: await toBase64(uploadBlob),
+    ...(uploadFormFields && { uploadFormFields, uploadFileFieldName, uploadFileName }),
+  }
+}
+
+async function toBase64(file: Blob): Promise<string> {
+  const bytes = new Uint8Array(await file.arrayBuffer())
+  const step = 0x8000
+  let binary = ''
+  for (let at = 0; at < bytes.length; at += step)
+    binary += String.fromCharCode(...bytes.subarray(at, at + step))
+  return btoa(binary)
+}

@@ -1,0 +1,34 @@
+import { retry } from '@common/retry.ts'
+
+export interface RetryOptions {
+  maxRetries?: number | undefined
+  delayMs?: number
+  /** Is given the number of the coming retry and the last failure; false ends the retries. */
+  onRetry?: (retryNumber: number, failure: Error) => boolean | void
+  signal?: AbortSignal | undefined
+}
+
+/** Repeats an upload, unless its failure says that the same request would be refused again. */
+export function withRetry<T>(operation: () => Promise<T>, options: RetryOptions = {}): Promise<T> {
+  const { maxRetries = 2, delayMs = 2000, onRetry, signal } = options
+  const run = async () => {
+    try {
+      return await operation()
+    } catch (error) {
+      throw error instanceof Error ? error : new Error(String(error))
+    }
+  }
+  return retry(run, {
+    attempts: maxRetries + 1,
+    delayMs,
+    signal,
+    shouldRetry: (error, attempt) =>
+      attempt <= maxRetries && !isRefusal(error) && onRetry?.(attempt, error as Error) !== false,
+  })
+}
+
+function isRefusal(error: unknown): boolean {
+  const { httpStatus, statusCode, status } = error as Record<string, unknown>
+  const code = httpStatus ?? statusCode ?? status
+  return typeof code === 'number' && code >= 400 && code < 500 && code !== 408 && code !== 429
+}

@@ -1,0 +1,304 @@
+import { eventsOfSession, sendError, sendEvent, type CallbackRegistry } from './callbacks'
+import type { AudioStore, RecorderFactories, WorkerConfig } from './contracts'
+import { ScribeError } from './errors'
+import { KnownSessions } from './known-sessions'
+import type { DiscoveryManager } from './protocol/discovery-manager'
+import type { CreateSessionRequest, PatientDetails, SessionRecord } from './protocol/records'
+import type { SessionManager } from './protocol/session-manager'
+import type { ProtocolTransport } from './protocol/transport'
+import { Recording, StartFailure } from './recording'
+import type { Answer } from './results'
+import type { SessionFiles } from './session-files'
+import type { RetryResult, StopResult, UploadType } from './types'
+
+export interface RecordingOptions {
+  templates: string[]
+  uploadType?: UploadType | undefined
+  communicationProtocol?: string | undefined
+  model?: string | undefined
+  languageHint?: string[] | undefined
+  transcriptLanguage?: string | undefined
+  additionalData?: Record<string, unknown> | undefined
+  sessionMode?: string | undefined
+  patientDetails?: PatientDetails | undefined
+  sessionId?: string | undefined
+  /** The microphone. */
+  deviceId?: string | undefined
+  /** Of the protocol. */
+  version?: string | undefined
+}
+export type ExistingSessionOptions = Pick<RecordingOptions, 'uploadType' | 'deviceId' | 'version'>
+
+export interface RecordingManagerParts {
+  callbackRegistry: CallbackRegistry
+  sessionManager: SessionManager
+  discoveryManager: DiscoveryManager
+  transport: ProtocolTransport
+  recorders: RecorderFactories
+  audioStore: AudioStore | null
+  config: { debug: boolean; flavour: string | undefined; workerConfig: WorkerConfig }
+}
+
+/** A start under way, until it succeeds, fails or is overtaken. */
+interface Start {
+  sessionId: string | undefined
+}
+
+/** The status names a fresh upload target from this version on. */
+const statusVersion = 'v2'
+
+/**
+ * Lets one recording run at a time, while earlier ones may still stop and upload. What a session has not uploaded
+ * stays known here until it is uploaded, or the session is ended or discarded.
+ */
+export class RecordingManager {
+  private readonly parts: RecordingManagerParts
+  private readonly sessions: KnownSessions
+  /** The oldest first; each until its session is ended or discarded. */
+  private recordings: Recording[] = []
+  /** The one that pause, resume and stop mean. */
+  private current: Recording | null = null
+  private starting: Start | null = null
+
+  constructor(parts: RecordingManagerParts) {
+    this.parts = parts
+    this.sessions = new KnownSessions({ ...parts, log: this.log })
+  }
+
+  isRecording(): boolean {
+    return this.current?.isRunning ?? false
+  }
+
+  isPaused(): boolean {
+    return this.current?.isPaused ?? false
+  }
+
+  /** The session that is being recorded, else the last one that was stopped and has not ended. */
+  getActiveSession(): SessionRecord | null {
+    return (this.current ?? this.lastStopped)?.session ?? null
+  }
+
+  hasFailedUploads(sessionId = this.lastStopped?.sessionId): boolean {
+    const files = sessionId === undefined ? null : this.sessions.get(sessionId)
+    return (files?.failedNames.length ?? 0) > 0
+  }
+
+  /** How many files the session has, once all of them are uploaded. */
+  uploadedFileCount(sessionId: string): number | null {
+    const files = this.sessions.get(sessionId)
+    const isRunning = this.recordingsOf(sessionId).some((recording) => recording.isRunning)
+    return files && !isRunning && files.failedNames.length === 0 ? files.count || null : null
+  }
+
+  start(baseUrl: string, options: RecordingOptions, accessToken?: string): Promise<Answer<SessionRecord>> {
+    return this.claimStart(options.sessionId, async (start) => {
+      const created = await this.createSession(start, baseUrl, options)
+      this.checkStillWanted(start)
+      const session = created.data
+      const { session_id: sessionId, upload_url: upload } = session
+      start.sessionId = sessionId
+      sendEvent(eventsOfSession(this.parts.callbackRegistry, sessionId), 'onSessionEvent', 'created', session)
+      const files = this.sessions.add({ sessionId, baseUrl, version: options.version, upload })
+      await this.record(start, { baseUrl, session, files, options, accessToken })
+      this.log('Recording started:', sessionId)
+      return created
+    })
+  }
+
+  startWithExistingSession(
+    baseUrl: string,
+    session: SessionRecord,
+    options: ExistingSessionOptions = {},
+    accessToken?: string,
+  ): Promise<Answer<undefined>> {
+    const { session_id: sessionId, upload_url: upload } = session
+    return this.claimStart(sessionId, async (start) => {
+      // The names of the new files go on after those of an earlier recording of this session.
+      await this.stopped(sessionId)
+      const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload })
+      await files.recover().catch((error: unknown) => {
+        console.error('[ZozivoZOV] Failed to look for earlier audio of the session:', error)
+      })
+      this.checkStillWanted(start)
+      await this.record(start, { baseUrl, session, files, options, accessToken })
+      this.log('Recording started with existing session:', sessionId)
+      return { data: undefined }
+    })
+  }
+
+  pause(): void {
+    this.current?.pause()
+  }
+
+  resume(): void {
+    this.current?.resume()
+  }
+
+  forceAllowMoreChunks(): void {
+    this.current?.forceAllowMoreChunks()
+  }
+
+  async stop(): Promise<Answer<StopResult>> {
+    const recording = this.current
+    if (!recording) return { data: { failedUploads: [], totalFiles: 0, sessionEnded: false } }
+    try {
+      const answer = await recording.stop()
+      if (answer.data.sessionEnded) this.finalizeAfterExternalEndSession(recording.sessionId)
+      return answer
+    } finally {
+      if (this.current === recording) this.current = null
+    }
+  }
+
+  /** Without an id, that of the last recording that was stopped. `baseUrl` serves sessions of an earlier page. */
+  async retryFailedUploads(baseUrl: string, sessionId?: string): Promise<Answer<RetryResult>> {
+    const id = sessionId ?? (this.lastStopped ?? this.current)?.sessionId
+    if (id === undefined || this.sessions.isDiscarded(id))
+      return { data: { retried: 0, succeeded: 0, stillFailed: [] } }
+    if (this.current?.sessionId === id && !this.current.isStopping)
+      throw new ScribeError('Cannot retry uploads while recording is active.')
+    await this.stopped(id)
+    const files = this.sessions.find({ sessionId: id, baseUrl, version: statusVersion, upload: null })
+    await files.recover()
+    return { data: await files.retry() }
+  }
+
+  /**
+   * Makes way for the next recording without waiting and without ending the session. The audio so far is still
+   * uploaded, and what can't be uploaded stays known for a retry.
+   */
+  forceStop(): void {
+    this.starting = null
+    this.current?.leave()
+    this.current = null
+  }
+
+  /** Drops a session and its audio. Recordings of other sessions go on. */
+  discardSession(sessionId: string | undefined): void {
+    if (this.starting && (!sessionId || this.starting.sessionId === sessionId)) this.starting = null
+    if (sessionId === undefined) return
+    for (const recording of this.recordingsOf(sessionId)) recording.discard()
+    this.sessions.discard(sessionId)
+    this.drop(sessionId)
+  }
+
+  /** The session was ended by a call of its own. */
+  finalizeAfterExternalEndSession(sessionId: string): void {
+    this.sessions.forget(sessionId)
+    this.drop(sessionId)
+  }
+
+  /** Waits for recordings that still upload, and then forgets everything. */
+  async reset(): Promise<void> {
+    this.starting = null
+    await Promise.allSettled([this.stop(), ...this.recordings.map((recording) => recording.stop())])
+    this.recordings = []
+    this.sessions.clear()
+  }
+
+  updateAuthToken(token: string): void {
+    this.parts.transport.setAuthToken(token)
+    for (const recording of this.recordings) recording.updateAuthToken(token)
+  }
+
+  private get lastStopped(): Recording | undefined {
+    return this.recordings.findLast((recording) => recording.isStopping)
+  }
+
+  private recordingsOf(sessionId: string): Recording[] {
+    return this.recordings.filter((recording) => recording.sessionId === sessionId)
+  }
+
+  private async stopped(sessionId: string): Promise<void> {
+    await Promise.allSettled(this.recordingsOf(sessionId).map((recording) => recording.stop()))
+  }
+
+  private drop(sessionId: string): void {
+    this.recordings = this.recordings.filter((recording) => recording.sessionId !== sessionId)
+    if (this.current?.sessionId === sessionId) this.current = null
+  }
+
+  private async claimStart<T>(sessionId: string | undefined, work: (start: Start) => Promise<T>): Promise<T> {
+    if (this.starting || (this.current && !this.current.isStopping))
+      throw new ScribeError('Recording is already in progress. Stop the current recording first.')
+    const start = { sessionId }
+    this.starting = start
+    try {
+      return await work(start)
+    } catch (error) {
+      if (!(error instanceof StartFailure)) throw error
+      if (this.starting === start)
+        sendError(this.parts.callbackRegistry, error.type, error.code, error.message)
+      throw error.cause
+    } finally {
+      if (this.starting === start) this.starting = null
+    }
+  }
+
+  private checkStillWanted(start: Start): void {
+    if (this.starting !== start)
+      throw new ScribeError('Recording start was superseded by a concurrent operation.')
+  }
+
+  private async createSession(start: Start, baseUrl: string, options: RecordingOptions) {
+    try {
+      return await this.parts.sessionManager.createSession(baseUrl, toRequest(options), options.version)
+    } catch (error) {
+      throw new StartFailure('transport_error', 'session_creation_failed', error)
+    }
+  }
+
+  private async record(
+    start: Start,
+    target: {
+      baseUrl: string
+      session: SessionRecord
+      files: SessionFiles
+      options: ExistingSessionOptions
+      accessToken: string | undefined
+    },
+  ): Promise<void> {
+    const { baseUrl, session, files, options, accessToken } = target
+    const { callbackRegistry, sessionManager, discoveryManager, transport, recorders, config } = this.parts
+    const recording = new Recording({
+      events: eventsOfSession(callbackRegistry, session.session_id),
+      transport,
+      workerConfig: config.workerConfig,
+      recorders,
+      session,
+      files,
+      uploadType: options.uploadType ?? 'chunked',
+      accessToken,
+      flavour: config.flavour,
+      endSession: (request) => sessionManager.endSession(baseUrl, request, session.session_id),
+      log: this.log,
+    })
+    const { max_chunk_duration_seconds: longestChunk } =
+      discoveryManager.getDiscoveryDocument()?.capabilities ?? {}
+    await recording.start(options.deviceId, longestChunk)
+    if (this.starting !== start) recording.release()
+    this.checkStillWanted(start)
+    this.recordings.push(recording)
+    this.current = recording
+    recording.announceStart()
+  }
+
+  private readonly log = (...line: unknown[]): void => {
+    if (this.parts.config.debug) console.log(`[ZozivoZOV] ${String(line[0])}`, ...line.slice(1))
+  }
+}
+
+function toRequest(options: RecordingOptions): CreateSessionRequest {
+  return {
+    templates: options.templates,
+    upload_type: options.uploadType ?? 'chunked',
+    communication_protocol: options.communicationProtocol ?? 'http',
+    model: options.model,
+    language_hint: options.languageHint,
+    transcript_language: options.transcriptLanguage,
+    additional_data: options.additionalData,
+    session_mode: options.sessionMode,
+    patient_details: options.patientDetails,
+    session_id: options.sessionId,
+  }
+}
