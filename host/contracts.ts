@@ -3,6 +3,7 @@
  * neighbour takes its contract from here, so that a test can stand in for it.
  */
 import type { BrowserWindow, WebContents } from 'electron'
+import type { Listeners } from '../common/listeners.ts'
 import type { CommandWord, NotificationData, ScribeStatus, TokenSnapshot } from './bridge/contract.ts'
 
 /** Crash and event reporting. Nothing here ever fails its caller. */
@@ -61,19 +62,35 @@ export interface MainWindow {
   get(): BrowserWindow | null
   /** The main window's page, or null. */
   page(): WebContents | null
+  /** The main window, or else the first open one. */
+  getOrFirst(): BrowserWindow | null
   create(): Promise<void>
+  /** Brings the window to the front; without one nothing happens. */
   focus(): void
+  /** Closes the window without asking its page. */
+  destroy(): void
 }
 
 /** Asks the page to start, pause, resume or stop a recording. */
 export type SendScribeCommand = (word: CommandWord, sourceEvent: string) => void
 
-/** The page's last reported phase. */
+/** The page's last reported phase. It outlives the main window. */
 export interface ScribeState {
-  readonly status: ScribeStatus
+  readonly hostScribeStatus: ScribeStatus
   /** Also true while the recording is paused. */
   readonly recordingRunning: boolean
   readonly paused: boolean
+  readonly changed: Listeners<[cause: ScribeChange]>
+}
+
+/** The page reported a phase, its notes are ready, its session failed, or there is no session any more. */
+export type ScribeChange = 'status' | 'completed' | 'error' | 'discarded'
+
+/** Takes the doctor to what a notification or the helper's overlay is about. */
+export interface ResultNavigation {
+  notificationClicked(data: NotificationData): void
+  /** Opens a new main window, whose page is shown the result once it is ready. */
+  openWindowFor(data: NotificationData): void
 }
 
 export interface WebServer {

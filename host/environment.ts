@@ -35,6 +35,11 @@ export interface HostSettings {
   updatesBaseUrl: string
   /** Where crash reports go; none are sent without it. */
   crashReportDsn: string
+  /** The product's public web site. */
+  productSite: string
+  /** Where the runtime that the Windows helper needs can be had: its Windows installer, and its general page. */
+  dotnetInstallerPage: string
+  dotnetRuntimePage: string
   /** Lets a second DevTools client join an unpackaged host's window. */
   remoteDebuggingPort: number | null
 }
@@ -45,6 +50,10 @@ const packagedSettings: HostSettings = {
   makerDomain: 'nalvoscribe.invalid',
   updatesBaseUrl: '',
   crashReportDsn: '',
+  productSite: 'https://www.nalvoscribe.invalid',
+  dotnetInstallerPage:
+    'https://dotnet.microsoft.com/download/dotnet/thank-you/runtime-desktop-10.0.5-windows-x64-installer',
+  dotnetRuntimePage: 'https://dotnet.microsoft.com/download/dotnet/10.0/runtime',
   remoteDebuggingPort: null,
 }
 

@@ -1,0 +1,190 @@
+import { BrowserWindow } from 'electron'
+import { push, type HostChannels } from '../bridge/channels.ts'
+import type { CommandWord } from '../bridge/contract.ts'
+import type { MainWindow, ScribeState, SendScribeCommand, WriteLog } from '../contracts.ts'
+import type { PageReadiness } from '../window/page-readiness.ts'
+
+const ackTimeoutMs = 1200
+const maxResends = 2
+
+export type CommandChannel = `scribe:${CommandWord}`
+
+export interface CommandQueueOptions {
+  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focus'>
+  readiness: PageReadiness
+  scribe: ScribeState
+  writeOverlayLog: WriteLog
+  /** The page has taken a start command, or never will. */
+  startSettled?: () => void
+}
+
+export interface CommandQueue {
+  sendScribeCommand: SendScribeCommand
+  /** Sends what has waited for this window's page. */
+  flushCommandQueue(window: BrowserWindow): void
+  acknowledge(word: string): void
+  /** The channels that wait for the page. */
+  readonly commandQueue: readonly CommandChannel[]
+  /** The channels whose command was sent and not acknowledged yet. */
+  readonly ackTimers: ReadonlyMap<CommandChannel, unknown>
+  dispose(): void
+}
+
+/**
+ * Brings each command to the page when it can take it, and expects it to be acknowledged: commands wait while there
+ * is no loaded page, a start also until the page has its recording handlers in place.
+ */
+export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
+  const { mainWindow, readiness, scribe, writeOverlayLog, startSettled } = options
+  let commandQueue: CommandChannel[] = []
+  const ackTimers = new Map<CommandChannel, NodeJS.Timeout>()
+  const ackRetries = new Map<CommandChannel, number>()
+
+  const loadedWindow = () => {
+    const window = mainWindow.getOrFirst()
+    return window && !window.webContents.isLoading() ? window : null
+  }
+
+  /** A page that records would drop its recording for a new one. */
+  const wouldInterrupt = (channel: CommandChannel) => channel === 'scribe:start' && scribe.recordingRunning
+
+  function sendScribeCommand(word: CommandWord, sourceEvent: string): void {
+    const channel: CommandChannel = `scribe:${word}`
+    if (wouldInterrupt(channel)) {
+      writeOverlayLog('ignored start command — already recording', { sourceEvent })
+      mainWindow.focus()
+      return
+    }
+    const window = loadedWindow()
+    const requiresRendererReady = word === 'start'
+    if (!window || (requiresRendererReady && !readiness.rendererReady)) {
+      const target = mainWindow.getOrFirst()
+      enqueueScribeCommand(channel, sourceEvent)
+      writeOverlayLog('queued renderer command', {
+        channel,
+        sourceEvent,
+        queueSize: commandQueue.length,
+        rendererReady: readiness.rendererReady,
+        hasWindow: !!target,
+        isLoading: target?.webContents.isLoading() ?? false,
+        requiresRendererReady,
+      })
+      return
+    }
+    push(window.webContents, channel)
+    writeOverlayLog('dispatching renderer command', { command: channel, sourceEvent })
+    armCommandAck(channel, sourceEvent)
+  }
+
+  function enqueueScribeCommand(channel: CommandChannel, sourceEvent: string): void {
+    if (channel === 'scribe:start' && commandQueue.includes(channel)) {
+      const queueSize = commandQueue.length
+      writeOverlayLog('skipping duplicate queued renderer command', { channel, sourceEvent, queueSize })
+    } else if (commandQueue.at(-1) !== channel) commandQueue.push(channel)
+  }
+
+  function armCommandAck(channel: CommandChannel, sourceEvent: string): void {
+    cancelCommandAck(channel)
+    ackTimers.set(
+      channel,
+      setTimeout(() => notAcknowledged(channel, sourceEvent), ackTimeoutMs),
+    )
+  }
+
+  function cancelCommandAck(channel: CommandChannel): void {
+    clearTimeout(ackTimers.get(channel))
+    ackTimers.delete(channel)
+  }
+
+  function notAcknowledged(channel: CommandChannel, sourceEvent: string): void {
+    ackTimers.delete(channel)
+    const retries = ackRetries.get(channel) ?? 0
+    const window = loadedWindow()
+    if (wouldInterrupt(channel)) acknowledge('start')
+    else if (retries >= maxResends) {
+      writeOverlayLog('renderer command ack timeout (max retries reached)', { channel, sourceEvent, retries })
+      if (channel === 'scribe:start') startSettled?.()
+    } else if (!window || !readiness.rendererReady) {
+      enqueueScribeCommand(channel, `${sourceEvent}:requeue`)
+      const { rendererReady } = readiness
+      writeOverlayLog('renderer command ack timeout (re-queued)', {
+        channel,
+        sourceEvent,
+        retries,
+        rendererReady,
+      })
+    } else {
+      ackRetries.set(channel, retries + 1)
+      push(window.webContents, channel)
+      writeOverlayLog('renderer command ack timeout (retry dispatch)', {
+        channel,
+        sourceEvent,
+        retries: retries + 1,
+      })
+      armCommandAck(channel, `${sourceEvent}:retry`)
+    }
+  }
+
+  function flushCommandQueue(window: BrowserWindow): void {
+    const waiting = commandQueue
+    commandQueue = []
+    for (const channel of waiting) {
+      if (channel === 'scribe:start' && !readiness.rendererReady) commandQueue.push(channel)
+      else if (!wouldInterrupt(channel)) {
+        push(window.webContents, channel)
+        writeOverlayLog('flushed queued renderer command', { command: channel })
+        armCommandAck(channel, 'flush-pending')
+      }
+    }
+  }
+
+  function acknowledge(given: string): void {
+    const word = given.trim().toLowerCase()
+    if (!isCommandWord(word)) return
+    const channel: CommandChannel = `scribe:${word}`
+    cancelCommandAck(channel)
+    ackRetries.delete(channel)
+    writeOverlayLog('renderer acknowledged scribe command', { channel })
+    if (word === 'start') startSettled?.()
+  }
+
+  return {
+    sendScribeCommand,
+    flushCommandQueue,
+    acknowledge,
+    get commandQueue() {
+      return commandQueue
+    },
+    ackTimers,
+    dispose() {
+      for (const channel of ackTimers.keys()) cancelCommandAck(channel)
+      ackRetries.clear()
+    },
+  }
+}
+
+/** Listens for what pages say about the commands that they were sent, and about being ready for them. */
+export function registerCommandChannels(options: {
+  channels: HostChannels
+  commands: CommandQueue
+  mainWindow: Pick<MainWindow, 'get'>
+  readiness: PageReadiness
+  writeOverlayLog: WriteLog
+  results: { flushPendingNotification(window: BrowserWindow): void }
+}): void {
+  const { channels, commands, mainWindow, readiness, writeOverlayLog, results } = options
+  channels.on('scribe:command-consumed', (_page, word) => commands.acknowledge(word))
+  channels.on('scribe:renderer-ready', (page) => {
+    const window = BrowserWindow.fromWebContents(page)
+    const main = mainWindow.get()
+    if (!window || window.isDestroyed() || (main && main !== window)) return
+    readiness.signalled()
+    writeOverlayLog('renderer marked scribe controls ready')
+    commands.flushCommandQueue(window)
+    results.flushPendingNotification(window)
+  })
+}
+
+function isCommandWord(word: string): word is CommandWord {
+  return word === 'start' || word === 'pause' || word === 'resume' || word === 'stop'
+}

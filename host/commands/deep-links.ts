@@ -1,0 +1,86 @@
+import { resolve } from 'node:path'
+import { app } from 'electron'
+import { push } from '../bridge/channels.ts'
+import type { MainWindow, ScribeState } from '../contracts.ts'
+import type { HostEnvironment } from '../environment.ts'
+
+const scheme = 'nalvodoc'
+const source = 'deep-link:start-recording'
+
+export interface DeepLinks {
+  registerUrlScheme(): void
+  /** Keeps a link that the program was started with for the first page. */
+  takeFromArguments(argv: readonly string[]): void
+  handleDeepLink(url: string): void
+  /** Sends the last link to a freshly loaded page. */
+  deliverPending(): void
+}
+
+export function createDeepLinks(options: {
+  environment: HostEnvironment
+  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focus'>
+  scribe: ScribeState
+  startRecording: (sourceEvent: string) => void
+}): DeepLinks {
+  const { environment, mainWindow, scribe, startRecording } = options
+  let pendingDeepLink: string | null = null
+
+  /** Links come from anywhere: one must not disturb a recording, nor the native helper that may take part in it. */
+  function obey(url: string): void {
+    if (parseDeepLinkCommand(url) === 'start-recording' && !scribe.recordingRunning) startRecording(source)
+  }
+
+  function deliverDeepLink(url: string): void {
+    push(mainWindow.getOrFirst()?.webContents, 'app:deep-link', { url })
+  }
+
+  return {
+    registerUrlScheme() {
+      const entryScript = environment.argv[1]
+      if (!environment.packaged && environment.platform === 'win32' && entryScript)
+        app.setAsDefaultProtocolClient(scheme, process.execPath, [resolve(entryScript)])
+      else app.setAsDefaultProtocolClient(scheme)
+    },
+    takeFromArguments(argv) {
+      const url = findDeepLink(argv)
+      if (!url) return
+      pendingDeepLink = url
+      obey(url)
+    },
+    handleDeepLink(url) {
+      pendingDeepLink = url
+      mainWindow.focus()
+      deliverDeepLink(url)
+      obey(url)
+    },
+    deliverPending() {
+      if (pendingDeepLink) deliverDeepLink(pendingDeepLink)
+    },
+  }
+}
+
+export function findDeepLink(argv: readonly string[]): string | undefined {
+  return argv.find((argument) => argument.startsWith(`${scheme}://`))
+}
+
+const startCommands = new Set([
+  'start',
+  'start-recording',
+  'start_recording',
+  'startrecording',
+  'recording.start',
+])
+const startPaths = new Set(['/start', '/start-recording', '/start_recording'])
+
+export function parseDeepLinkCommand(url: string): 'start-recording' | null {
+  if (!URL.canParse(url)) return null
+  const { protocol, host, pathname, searchParams } = new URL(url)
+  if (protocol !== `${scheme}:`) return null
+  const command = searchParams.get('command') ?? searchParams.get('action') ?? ''
+  const isStart =
+    startCommands.has(normalise(command)) ||
+    (normalise(host) === 'recording' && startPaths.has(normalise(pathname)))
+  return isStart ? 'start-recording' : null
+}
+
+const normalise = (text: string) => text.trim().toLowerCase()

@@ -1,0 +1,134 @@
+import { app, autoUpdater, crashReporter } from 'electron'
+import { registerCommandChannels } from './commands/command-queue.ts'
+import { findDeepLink } from './commands/deep-links.ts'
+import { readEnvironment } from './environment.ts'
+import { setApplicationMenu } from './menu/application-menu.ts'
+import { createModules } from './modules.ts'
+import { addMakerHeaders } from './network/header-proxy.ts'
+import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
+import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
+import { startEventLoopMonitor } from './process/event-loop-monitor.ts'
+import { servesInstallerEvent } from './process/installer-event.ts'
+import { watchSessionEnds } from './process/session-end.ts'
+import { runSteps, type Steps } from './process/steps.ts'
+import { createReporting } from './reporting.ts'
+import { registerStatusChannels } from './status/status-channels.ts'
+import { registerSystemChannels } from './status/system-channels.ts'
+import { registerWebServerChannels } from './web-server.ts'
+
+// The life of the program: what happens as the process starts, when the application is ready, and when it ends.
+// modules.ts makes the modules and links them.
+
+const environment = readEnvironment()
+const reporting = createReporting(environment)
+reporting.initCrashReporting()
+const processStartTime = Date.now()
+process.on('uncaughtException', (error) =>
+  reporting.reportError(error, { domain: 'crash', component: 'uncaught_exception' }),
+)
+process.on('unhandledRejection', (error) =>
+  reporting.reportError(error, { domain: 'crash', component: 'unhandled_rejection' }),
+)
+
+if (servesInstallerEvent(environment)) app.quit()
+else {
+  crashReporter.start({ uploadToServer: false })
+  if (app.requestSingleInstanceLock()) startHost()
+  else app.quit()
+}
+
+function startHost(): void {
+  const { platform, packaged, version, arch, argv, folders, settings } = environment
+  if (settings.remoteDebuggingPort !== null)
+    app.commandLine.appendSwitch('remote-debugging-port', String(settings.remoteDebuggingPort))
+
+  const modules = createModules(environment, reporting)
+  const { autoLaunch, channels, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
+  const { shortcuts, tokens, tray, webServer, writeOverlayLog } = modules
+  const runUpdateCheck = (_reason: string) => {}
+
+  const beforeTheWindow: Steps = {
+    'start at login': () => autoLaunch.setAutoLaunchPref(autoLaunch.getAutoLaunchPref()),
+    'application menu': () => setApplicationMenu({ environment, ...modules, runUpdateCheck }),
+    tray: () => tray.createTray(),
+    'launch event': () => {
+      const startup_duration_ms = Date.now() - processStartTime
+      reporting.reportEvent('app_launched', { version, platform, arch, startup_duration_ms })
+      const { app: appPath, resources: resourcesPath } = folders
+      writeOverlayLog('main app ready', { isPackaged: packaged, resourcesPath, appPath })
+    },
+    'header proxy': () => modules.headerProxy.install(),
+    'URL scheme': () => deepLinks.registerUrlScheme(),
+    'deep link of the command line': () => deepLinks.takeFromArguments(argv),
+    'web server channels': () => registerWebServerChannels(channels, webServer),
+    'headers for the maker': () => addMakerHeaders({ environment, tokens }),
+    'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
+    'preference channels': () => {
+      helperPreferences.register(channels)
+      registerWhatsAppPreferences(channels, modules.storeOf('whatsapp-msg-send-prefs'))
+      autoLaunch.register(channels)
+      registerDotnetRuntime(channels, environment)
+    },
+    'command channels': () => registerCommandChannels(modules),
+    'status channels': () => registerStatusChannels({ ...modules, reporting, showNotification: () => {} }),
+    'ends of sessions': () => watchSessionEnds((sessionId) => quit.sessionEnded(sessionId)),
+  }
+
+  const afterTheWindow: Steps = {
+    shortcuts: () => {
+      helperPreferences.applyShortcut()
+      shortcuts.registerPauseShortcut()
+    },
+    'event-loop monitor': () => startEventLoopMonitor(reporting),
+  }
+
+  const atTheEnd: Steps = {
+    'tray title': () => tray.stopTitleTimer(),
+    'sleep blocker': () => modules.sleepBlocker.releaseSleepBlocker(),
+    tray: () => tray.destroy(),
+    'header proxy': () => modules.headerProxy.remove(),
+    'web server': () => webServer.stop(),
+    'command timers': () => commands.dispose(),
+    shortcuts: () => shortcuts.unregisterAll(),
+  }
+
+  /** Without its window the program would be of no use, and hold the lock of the next one. */
+  async function openMainWindow(): Promise<boolean> {
+    try {
+      await mainWindow.create()
+      return true
+    } catch (error) {
+      reporting.reportError(error, { domain: 'crash', component: 'window_create' })
+      app.quit()
+      return false
+    }
+  }
+
+  async function onAppReady(): Promise<void> {
+    runSteps('ready', beforeTheWindow, reporting)
+    if (await openMainWindow()) runSteps('ready', afterTheWindow, reporting)
+  }
+
+  void app.whenReady().then(onAppReady)
+  app.on('second-instance', (_event, given) => {
+    runUpdateCheck('second-instance')
+    const url = findDeepLink(given)
+    if (url) deepLinks.handleDeepLink(url)
+    else mainWindow.focus()
+  })
+  app.on('open-url', (event, url) => {
+    event.preventDefault()
+    deepLinks.handleDeepLink(url)
+  })
+  app.on('activate', () => {
+    runUpdateCheck('app-activate')
+    if (mainWindow.get()) mainWindow.focus()
+    else void openMainWindow()
+  })
+  app.on('window-all-closed', () => {
+    if (platform !== 'darwin') app.quit()
+  })
+  app.on('before-quit', (event) => quit.onBeforeQuit(event))
+  autoUpdater.on('before-quit-for-update', () => quit.onBeforeUpdate())
+  app.on('will-quit', () => runSteps('quit', atTheEnd, reporting))
+}

@@ -1,0 +1,92 @@
+import { globalShortcut } from 'electron'
+import type { Reporting, ScribeState, SendScribeCommand, WriteLog } from '../contracts.ts'
+import type { Platform } from '../environment.ts'
+
+const debounceMs = 5000
+
+export interface Shortcuts {
+  registerToggleShortcut(accelerator: string): void
+  unregisterToggleShortcut(): void
+  registerPauseShortcut(): void
+  unregisterAll(): void
+}
+
+export function createShortcuts(options: {
+  platform: Platform
+  scribe: ScribeState
+  reporting: Reporting
+  sendScribeCommand: SendScribeCommand
+  writeOverlayLog: WriteLog
+}): Shortcuts {
+  const { platform, scribe, reporting, sendScribeCommand, writeOverlayLog } = options
+  const modifier = platform === 'win32' ? 'Alt' : 'Control'
+  const pauseAccelerator = `${modifier}+P`
+  /** Only while it is registered: another's, such as the pause shortcut, must not be taken away. */
+  let toggleAccelerator: string | null = null
+  let shortcutStartTime: number | null = null
+
+  scribe.changed.add((cause) => {
+    if (cause === 'status' && !scribe.recordingRunning) shortcutStartTime = null
+  })
+
+  function unregisterToggleShortcut(): void {
+    if (toggleAccelerator) globalShortcut.unregister(toggleAccelerator)
+    toggleAccelerator = null
+  }
+
+  function toggle(): void {
+    const running = scribe.recordingRunning
+    const elapsedMs = shortcutStartTime === null ? Infinity : Date.now() - shortcutStartTime
+    if (elapsedMs < debounceMs) {
+      writeOverlayLog(`ignoring shortcut ${running ? 'stop' : 'double-start'} within debounce window`, {
+        elapsedMs,
+        debounceMs,
+      })
+      return
+    }
+    shortcutStartTime = running ? null : Date.now()
+    sendScribeCommand(running ? 'stop' : 'start', 'keyboard-shortcut')
+  }
+
+  function pauseOrResume(): void {
+    if (!scribe.recordingRunning) return
+    sendScribeCommand(scribe.paused ? 'resume' : 'pause', 'keyboard-shortcut-pause-resume')
+  }
+
+  return {
+    registerToggleShortcut(accelerator) {
+      unregisterToggleShortcut()
+      if (register(accelerator, toggle)) toggleAccelerator = accelerator
+      else
+        reporting.reportError(new Error(`Hotkey registration failed: ${accelerator}`), {
+          domain: 'infra',
+          component: 'hotkey',
+          extra: { shortcut: accelerator },
+        })
+    },
+    unregisterToggleShortcut,
+    registerPauseShortcut: () => void register(pauseAccelerator, pauseOrResume),
+    unregisterAll() {
+      unregisterToggleShortcut()
+      globalShortcut.unregister(pauseAccelerator)
+    },
+  }
+}
+
+/** Turns what the doctor sees, such as "Ctrl + S", into what the system registers. */
+export function normalizeAccelerator(text: string): string {
+  const names: Record<string, string> = { Ctrl: 'Control', Cmd: 'Command' }
+  return text
+    .split('+')
+    .map((part) => names[part.trim()] ?? part.trim())
+    .join('+')
+}
+
+/** A text that is no accelerator makes the system throw: it counts as refused. */
+function register(accelerator: string, pressed: () => void): boolean {
+  try {
+    return globalShortcut.register(accelerator, pressed)
+  } catch {
+    return false
+  }
+}

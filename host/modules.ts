@@ -1,0 +1,123 @@
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { createTokenStore } from './auth/token-store.ts'
+import { bridgeArguments } from './bridge/arguments.ts'
+import { createHostChannels } from './bridge/channels.ts'
+import { createCommandQueue } from './commands/command-queue.ts'
+import { createDeepLinks } from './commands/deep-links.ts'
+import type { HelperLink, Reporting } from './contracts.ts'
+import type { HostEnvironment } from './environment.ts'
+import { createLogFile } from './log-files.ts'
+import { refreshToggleItem } from './menu/application-menu.ts'
+import { createShortcuts } from './menu/shortcuts.ts'
+import { createTrayKeeper } from './menu/tray.ts'
+import { createHeaderProxy } from './network/header-proxy.ts'
+import { createAutoLaunch } from './preferences/auto-launch.ts'
+import { createHelperPreferences } from './preferences/helper-preferences.ts'
+import { createQuitControl } from './process/quit.ts'
+import { createSleepBlocker } from './process/sleep-blocker.ts'
+import { createSettingsStore, defaultStoreName } from './settings-store.ts'
+import { createResultNavigation } from './status/result-navigation.ts'
+import { createScribeState } from './status/scribe-state.ts'
+import { createWebServer } from './web-server.ts'
+import { createMainWindow } from './window/main-window.ts'
+import { createIsOwnPage } from './window/own-pages.ts'
+import { createPageReadiness } from './window/page-readiness.ts'
+
+export type HostModules = ReturnType<typeof createModules>
+
+/** Makes the host's modules and gives each what it needs of the others. Nothing starts here: main.ts does that. */
+export function createModules(environment: HostEnvironment, reporting: Reporting) {
+  const { platform, folders } = environment
+  const storeOf = (name: string) => createSettingsStore(folders.userData, name)
+  const writeOverlayLog = createLogFile({
+    folder: folders.userData,
+    name: 'overlay-helper.log',
+    breadcrumbs: { reporting, category: 'overlay' },
+    echo: true,
+  })
+
+  // The doctor's account, and what pages may reach
+  const tokens = createTokenStore({ store: storeOf(defaultStoreName), reporting })
+  const webServer = createWebServer({ environment, reporting })
+  const pages = join(import.meta.dirname, '../renderer/main_window')
+  const isOwnPage = createIsOwnPage({
+    ownFolder: pathToFileURL(pages).href,
+    webServerUrl: () => webServer.url(),
+  })
+  const channels = createHostChannels(isOwnPage)
+  const headerProxy = createHeaderProxy({ environment, reporting, isOwnPage })
+  const helper = (): HelperLink | null => null
+
+  // The window and its page, which records
+  const scribe = createScribeState()
+  const readiness = createPageReadiness(reporting)
+  const mainWindow = createMainWindow({
+    environment,
+    reporting,
+    writeOverlayLog,
+    tokens,
+    webServer,
+    scribe,
+    readiness,
+    isOwnPage,
+    bridge: {
+      preload: join(import.meta.dirname, 'bridge.cjs'),
+      additionalArguments: bridgeArguments(environment),
+      // A recording goes on behind other windows.
+      backgroundThrottling: false,
+    },
+    loginPage: join(pages, 'index.html'),
+    isEnding: () => quit.isQuitting(),
+  })
+  const commands = createCommandQueue({ mainWindow, readiness, scribe, writeOverlayLog })
+  const { sendScribeCommand } = commands
+  const quit = createQuitControl({ scribe, mainWindow, sendScribeCommand, writeOverlayLog })
+  const deepLinks = createDeepLinks({
+    environment,
+    mainWindow,
+    scribe,
+    startRecording: (source) => sendScribeCommand('start', source),
+  })
+  const results = createResultNavigation({ mainWindow, readiness, writeOverlayLog })
+  const sleepBlocker = createSleepBlocker({ scribe, reporting })
+
+  // What the doctor reaches outside the window, and its settings
+  const autoLaunch = createAutoLaunch({ environment, store: storeOf('auto-launch-prefs') })
+  const shortcuts = createShortcuts({ platform, scribe, reporting, sendScribeCommand, writeOverlayLog })
+  const helperPreferences = createHelperPreferences({ platform, helper, shortcuts, writeOverlayLog })
+  const tray = createTrayKeeper({ environment, mainWindow, tokens, scribe, reporting, sendScribeCommand })
+
+  scribe.changed.add(() => {
+    refreshToggleItem(scribe)
+    tray.refresh()
+  })
+  mainWindow.loadFinished.add((window) => {
+    commands.flushCommandQueue(window)
+    results.flushPendingNotification(window)
+    deepLinks.deliverPending()
+  })
+  mainWindow.pageLost.add(() => quit.pageLost())
+
+  return {
+    autoLaunch,
+    channels,
+    commands,
+    deepLinks,
+    headerProxy,
+    helper,
+    helperPreferences,
+    mainWindow,
+    quit,
+    readiness,
+    results,
+    scribe,
+    shortcuts,
+    sleepBlocker,
+    storeOf,
+    tokens,
+    tray,
+    webServer,
+    writeOverlayLog,
+  }
+}

@@ -1,0 +1,14 @@
+/** Settings may come from a page, the native helper or a file: each field is read by itself, with a default. */
+
+export const asRecord = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+    ? (value as Record<string, unknown>)
+    : {}
+
+/** Takes true and false also as texts and as 1 and 0. */
+export function lenientBoolean(value: unknown, otherwise: boolean): boolean {
+  const plain = typeof value === 'string' ? value.trim().toLowerCase() : value
+  if (plain === true || plain === 'true' || plain === 1) return true
+  if (plain === false || plain === 'false' || plain === 0) return false
+  return otherwise
+}

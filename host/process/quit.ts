@@ -1,0 +1,105 @@
+import { app } from 'electron'
+import type { MainWindow, ScribeState, SendScribeCommand, WriteLog } from '../contracts.ts'
+
+const timeLimitMs = 10_000
+/** Leaves the native helper time to write what it holds. */
+const helperStopMs = timeLimitMs - 3500
+const quittingMs = 1000
+
+export interface QuitControl {
+  /** True while a quit is under way, and windows really close. */
+  isQuitting(): boolean
+  onBeforeQuit(event: { preventDefault(): void }): void
+  /** The updater is about to replace the program. */
+  onBeforeUpdate(): void
+  /** The server has confirmed the end of a session. */
+  sessionEnded(sessionId: string): void
+  /** The page that recorded is gone, and can't finish anything. */
+  pageLost(): void
+}
+
+/**
+ * Holds a quit back while a recording runs or its last audio is on its way: the page is told to stop, and the quit
+ * goes on once the session has ended, or after 10 s. A second quit meanwhile goes through at once.
+ */
+export function createQuitControl(options: {
+  scribe: ScribeState
+  mainWindow: Pick<MainWindow, 'destroy'>
+  sendScribeCommand: SendScribeCommand
+  writeOverlayLog: WriteLog
+  /** Ends a recording of the native helper's own. */
+  stopNativeSession?: () => void
+}): QuitControl {
+  const { scribe, mainWindow, sendScribeCommand, writeOverlayLog, stopNativeSession } = options
+  let isQuitting = false
+  let quitDeferred = false
+  let forced = false
+  let timers: NodeJS.Timeout[] = []
+  let wasRecording = false
+  /** After "processing" the page still uploads, and then ends the session. */
+  let finishing = false
+  let lastEnded: string | null = null
+
+  const isBusy = () => scribe.recordingRunning || finishing
+
+  function stopWaiting(): void {
+    quitDeferred = false
+    for (const timer of timers) clearTimeout(timer)
+    timers = []
+  }
+
+  function resumeWhenDone(): void {
+    if (!quitDeferred || isBusy()) return
+    stopWaiting()
+    writeOverlayLog('recording stopped; resuming deferred quit')
+    app.quit()
+  }
+
+  function forceQuit(): void {
+    stopWaiting()
+    writeOverlayLog('recording did not stop before quit timeout; forcing quit')
+    forced = true
+    isQuitting = true
+    mainWindow.destroy()
+    app.quit()
+  }
+
+  scribe.changed.add(() => {
+    const { processingStatus, sessionId } = scribe.hostScribeStatus
+    if (scribe.recordingRunning) lastEnded = null
+    const isProcessing = processingStatus.toLowerCase() === 'processing'
+    finishing = isProcessing && (wasRecording || finishing) && lastEnded !== sessionId
+    wasRecording = scribe.recordingRunning
+    resumeWhenDone()
+  })
+
+  return {
+    isQuitting: () => isQuitting,
+    onBeforeQuit(event) {
+      if (isBusy() && !quitDeferred && !forced) {
+        event.preventDefault()
+        quitDeferred = true
+        isQuitting = false
+        writeOverlayLog('quit requested during recording; stopping session first')
+        if (scribe.recordingRunning) sendScribeCommand('stop', 'app-quit')
+        timers = [setTimeout(forceQuit, timeLimitMs)]
+        if (stopNativeSession) timers.push(setTimeout(stopNativeSession, helperStopMs))
+        return
+      }
+      isQuitting = true
+      // When something else keeps the program open, closing its window hides it again.
+      if (!forced) setTimeout(() => (isQuitting = false), quittingMs).unref()
+    },
+    onBeforeUpdate: () => void (isQuitting = true),
+    sessionEnded(sessionId) {
+      lastEnded = sessionId
+      if (sessionId !== scribe.hostScribeStatus.sessionId) return
+      finishing = false
+      resumeWhenDone()
+    },
+    pageLost() {
+      finishing = false
+      resumeWhenDone()
+    },
+  }
+}

@@ -1,0 +1,56 @@
+import { readFile } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
+import { clipboard, dialog } from 'electron'
+import type { HostChannels } from '../bridge/channels.ts'
+import type { OpenedFile } from '../bridge/contract.ts'
+import type { MainWindow } from '../contracts.ts'
+import { openInBrowser } from '../window/own-pages.ts'
+
+const filters = {
+  audio: { name: 'Audio Files', extensions: ['mp3', 'mp4', 'm4a', 'wav'] },
+  document: { name: 'Documents', extensions: ['pdf', 'jpg', 'jpeg', 'png'] },
+}
+
+const fileTypes: Record<string, string> = {
+  '.pdf': 'application/pdf',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.png': 'image/png',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'audio/mp4',
+  '.m4a': 'audio/m4a',
+  '.wav': 'audio/wav',
+}
+
+/** Lends pages the file dialog, the clipboard, the system's browser and the program's version. */
+export function registerSystemChannels(options: {
+  channels: HostChannels
+  mainWindow: Pick<MainWindow, 'get'>
+  version: string
+}): void {
+  const { channels, mainWindow, version } = options
+
+  channels.handle('dialog:open-file', async (_page, wanted) => {
+    const window = mainWindow.get()
+    if (!window) return null
+    const { canceled, filePaths } = await dialog.showOpenDialog(window, {
+      filters: [wanted?.type === 'audio' ? filters.audio : filters.document],
+      properties: wanted?.multiple ? ['openFile', 'multiSelections'] : ['openFile'],
+    })
+    return canceled || !filePaths.length ? null : Promise.all(filePaths.map(openFile))
+  })
+
+  channels.handle('clipboard:write', (_page, content) => {
+    const { text, html } = content ?? {}
+    if (typeof text === 'string') clipboard.write(html ? { text, html } : { text })
+  })
+
+  channels.handle('system:openExternal', (_page, url) => openInBrowser(url))
+  channels.answerSync('app:getVersionSync', () => version)
+}
+
+async function openFile(path: string): Promise<OpenedFile> {
+  const data = await readFile(path)
+  const type = fileTypes[extname(path).toLowerCase()] ?? 'application/octet-stream'
+  return { name: basename(path), type, size: data.byteLength, data }
+}

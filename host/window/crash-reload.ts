@@ -1,0 +1,30 @@
+import type { BrowserWindow } from 'electron'
+import type { Reporting, WriteLog } from '../contracts.ts'
+
+const windowOfTimeMs = 300_000
+const allowedReloads = 3
+
+/** Loads a crashed page again, unless it keeps crashing. */
+export function reloadAfterCrashes(
+  window: BrowserWindow,
+  { reporting, writeOverlayLog }: { reporting: Reporting; writeOverlayLog: WriteLog },
+): void {
+  let crashTimes: number[] = []
+  window.webContents.on('render-process-gone', (_event, { reason, exitCode }) => {
+    const report = (message: string, extra: Record<string, unknown>) =>
+      reporting.reportError(new Error(message), { domain: 'crash', component: 'renderer', extra })
+    report(`Renderer process gone: ${reason}`, { reason, exitCode })
+    if (window.isDestroyed() || reason === 'clean-exit') return
+
+    const now = Date.now()
+    crashTimes = crashTimes.filter((time) => now - time <= windowOfTimeMs)
+    if (crashTimes.length >= allowedReloads) {
+      report('Renderer crash loop — not reloading', { crashesInWindow: crashTimes.length })
+      return
+    }
+    crashTimes.push(now)
+    writeOverlayLog('reloading main window after renderer crash', { reason })
+    window.webContents.reload()
+    reporting.reportEvent('window_reloaded_after_crash', { reason })
+  })
+}

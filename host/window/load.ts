@@ -1,0 +1,105 @@
+import type { BrowserWindow } from 'electron'
+import type { Reporting, TokenStore, WebServer, WriteLog } from '../contracts.ts'
+
+export interface PageLoaderOptions {
+  reporting: Reporting
+  writeOverlayLog: WriteLog
+  tokens: TokenStore
+  webServer: WebServer
+  loginPage: string
+}
+
+export interface PageLoader {
+  /** Loads the web application for a signed-in doctor, else the login page. True when it is the application. */
+  loadFirstPage(): Promise<boolean>
+  scheduleLoadRetry(trigger: string): void
+  /** A page has finished loading, so the retries start over. */
+  loaded(): void
+}
+
+const retryDelaysMs = [1000, 3000, 8000]
+
+/** Decides what the main window shows, and loads again what failed to load. */
+export function createPageLoader(window: BrowserWindow, options: PageLoaderOptions): PageLoader {
+  const { reporting, writeOverlayLog, tokens, webServer, loginPage } = options
+  let attempt = 0
+
+  async function loadFirstPage(): Promise<boolean> {
+    const isAuthenticated = tokens.isSignedIn()
+    const startedAt = Date.now()
+    const completed = (loadTarget: string, url: string) =>
+      reporting.reportEvent('window_load_completed', { loadTarget, url, duration_ms: Date.now() - startedAt })
+    reporting.reportEvent('window_load_started', {
+      isAuthenticated,
+      loadTarget: isAuthenticated ? 'nalvoscribe-web' : 'renderer',
+    })
+    if (isAuthenticated) {
+      try {
+        const url = await webServer.start()
+        if (await loadUnlessRedirected(url)) completed('nalvoscribe-web', url)
+        return true
+      } catch (error) {
+        if (window.isDestroyed()) return false
+        reporting.reportError(error, { domain: 'crash', component: 'webserver' })
+      }
+    } else console.log('[main] no auth/refresh token — showing login screen')
+    await window.loadFile(loginPage)
+    completed('renderer', loginPage)
+    return false
+  }
+
+  /** False when the page went elsewhere during its load, which counts as loaded. */
+  async function loadUnlessRedirected(url: string): Promise<boolean> {
+    try {
+      await window.loadURL(url)
+      return true
+    } catch (error) {
+      if (!wasAborted(error)) throw error
+      console.log(
+        '[nalvoscribe-web] loadURL aborted by renderer navigation (likely a redirect), treating as loaded',
+      )
+      return false
+    }
+  }
+
+  function scheduleLoadRetry(trigger: string): void {
+    if (window.isDestroyed()) return
+    const delayMs = retryDelaysMs[attempt]
+    if (delayMs === undefined) {
+      reporting.reportError(new Error('Main window load retries exhausted'), {
+        domain: 'crash',
+        component: 'webserver',
+        extra: { trigger },
+      })
+      return
+    }
+    attempt++
+    writeOverlayLog('scheduling main window load retry', { trigger, attempt, delayMs })
+    setTimeout(() => void loadAgain(trigger), delayMs)
+  }
+
+  async function loadAgain(trigger: string): Promise<void> {
+    if (window.isDestroyed()) return
+    try {
+      if (tokens.isSignedIn()) await window.loadURL(await webServer.start())
+      else window.webContents.reload()
+      reporting.reportEvent('window_load_recovered', { trigger, attempt })
+    } catch (error) {
+      if (wasAborted(error)) return
+      reporting.reportError(error, {
+        domain: 'infra',
+        component: 'webserver',
+        extra: { stage: 'load_retry', trigger },
+      })
+    }
+  }
+
+  return { loadFirstPage, scheduleLoadRetry, loaded: () => void (attempt = 0) }
+}
+
+function wasAborted(error: unknown): boolean {
+  return (
+    error instanceof Error &&
+    ((error as NodeJS.ErrnoException).code === 'ERR_ABORTED' || /ERR_ABORTED/.test(error.message))
+  )
+}

@@ -1,0 +1,194 @@
+import { app, BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
+import { Listeners } from '../../common/listeners.ts'
+import type { MainWindow, Reporting, ScribeState, TokenStore, WebServer, WriteLog } from '../contracts.ts'
+import { push } from '../bridge/channels.ts'
+import type { HostEnvironment } from '../environment.ts'
+import { launchedAtLoginArgument } from '../preferences/auto-launch.ts'
+import { reloadAfterCrashes } from './crash-reload.ts'
+import { askBeforeLeaving } from './leave-or-stay.ts'
+import { createPageLoader, type PageLoader } from './load.ts'
+import { keepOnOwnPages, type IsOwnPage } from './own-pages.ts'
+import type { PageReadiness } from './page-readiness.ts'
+
+export interface MainWindowOptions {
+  environment: HostEnvironment
+  reporting: Reporting
+  writeOverlayLog: WriteLog
+  tokens: TokenStore
+  webServer: WebServer
+  scribe: ScribeState
+  readiness: PageReadiness
+  isOwnPage: IsOwnPage
+  /** What a window of the application needs for its pages to reach the host. */
+  bridge: NonNullable<BrowserWindowConstructorOptions['webPreferences']>
+  /** Path of the login page. */
+  loginPage: string
+  /** True while the program ends, or is about to be replaced by an update. */
+  isEnding: () => boolean
+}
+
+export interface MainWindowKeeper extends MainWindow {
+  readonly created: Listeners<[window: BrowserWindow]>
+  readonly loadFinished: Listeners<[window: BrowserWindow]>
+  /** The web application was loaded into a new window. */
+  readonly applicationLoaded: Listeners
+  /** What the window showed is gone: it crashed, another page took its place, or the window closed. */
+  readonly pageLost: Listeners<[reason: string]>
+  readonly closed: Listeners
+}
+
+const title = 'NalvoScribe'
+
+export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
+  const { environment, writeOverlayLog, scribe, readiness, bridge, isEnding } = options
+  const { platform, packaged } = environment
+  const events = {
+    created: new Listeners<[BrowserWindow]>(),
+    loadFinished: new Listeners<[BrowserWindow]>(),
+    applicationLoaded: new Listeners(),
+    pageLost: new Listeners<[string]>(),
+    closed: new Listeners(),
+  }
+  let current: BrowserWindow | null = null
+
+  const get = () => (current && !current.isDestroyed() ? current : null)
+  const getOrFirst = () =>
+    get() ?? BrowserWindow.getAllWindows().find((window) => !window.isDestroyed()) ?? null
+
+  async function create(): Promise<void> {
+    const atLogin = launchedAtLogin(environment)
+    const window = new BrowserWindow({
+      width: 1024,
+      height: 660,
+      minWidth: 1024,
+      minHeight: 660,
+      title,
+      show: false,
+      backgroundColor: '#fcfcfc',
+      webPreferences: bridge,
+    })
+    current = window
+    readiness.reset()
+    showWhenReady(window, atLogin)
+    if (!atLogin) window.maximize()
+    window.on('page-title-updated', (event) => {
+      event.preventDefault()
+      window.setTitle(title)
+    })
+    const loader = createPageLoader(window, options)
+    keepToApplication(window)
+    followPage(window, loader)
+    handleClose(window)
+    events.created.emit(window)
+    if (await loader.loadFirstPage()) events.applicationLoaded.emit()
+    if (!packaged) window.webContents.openDevTools()
+    pushSetupToWindow(window, options.tokens)
+  }
+
+  /** Also for the windows that its page opens. */
+  function keepToApplication(window: BrowserWindow): void {
+    keepOnOwnPages(window, options.isOwnPage, () => ({
+      title,
+      autoHideMenuBar: true,
+      webPreferences: bridge,
+    }))
+    askBeforeLeaving(window, { scribe, isEnding })
+    window.webContents.on('did-create-window', keepToApplication)
+  }
+
+  function followPage(window: BrowserWindow, loader: PageLoader): void {
+    const page = window.webContents
+    let failed = false
+    page.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
+      const aborted = errorCode === -3
+      if (!isMainFrame || aborted) return
+      console.error('[window] did-fail-load', errorCode, errorDescription, validatedURL)
+      writeOverlayLog('main window did-fail-load', { errorCode, errorDescription, validatedURL })
+      options.reporting.reportEvent('window_load_failed', { errorCode, errorDescription, url: validatedURL })
+      failed = true
+      events.pageLost.emit('failed to load')
+      loader.scheduleLoadRetry('did-fail-load')
+    })
+    reloadAfterCrashes(window, options)
+    page.on('render-process-gone', () => events.pageLost.emit('crashed'))
+    page.on('did-navigate', () => events.pageLost.emit('navigated'))
+    page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (!isMainFrame || isSameDocument) return
+      failed = false
+      readiness.reset()
+      writeOverlayLog('main window main-frame navigation started; renderer readiness reset')
+    })
+    page.on('did-finish-load', () => {
+      // The browser's own error page finishes loading too.
+      if (failed) return
+      const url = page.getURL()
+      loader.loaded()
+      writeOverlayLog('main window did-finish-load', { url })
+      const served = options.webServer.url()
+      if (served && url.startsWith(served)) readiness.armRendererReadyWatchdog(url)
+      events.loadFinished.emit(window)
+    })
+    page.on('ipc-message', (_event, channel, ...args: unknown[]) =>
+      writeOverlayLog('renderer->main ipc-message', { channel, argsCount: args.length }),
+    )
+  }
+
+  function handleClose(window: BrowserWindow): void {
+    window.on('close', (event) => {
+      if (isEnding() || scribe.recordingRunning || platform === 'win32') return
+      event.preventDefault()
+      if (!window.isFullScreen()) {
+        window.hide()
+        return
+      }
+      window.once('leave-full-screen', () => window.hide())
+      window.setFullScreen(false)
+    })
+    window.on('closed', () => {
+      if (current === window) current = null
+      readiness.reset()
+      events.pageLost.emit('closed')
+      events.closed.emit()
+    })
+  }
+
+  return {
+    ...events,
+    get,
+    getOrFirst,
+    page: () => get()?.webContents ?? null,
+    create,
+    focus() {
+      const window = getOrFirst()
+      if (!window) return
+      if (window.isMinimized()) window.restore()
+      window.show()
+      window.focus()
+      if (platform === 'darwin') app.focus({ steal: true })
+    },
+    destroy: () => get()?.destroy(),
+  }
+}
+
+function launchedAtLogin({ platform, argv }: HostEnvironment): boolean {
+  if (platform === 'win32') return argv.includes(launchedAtLoginArgument)
+  return platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin
+}
+
+function showWhenReady(window: BrowserWindow, atLogin: boolean): void {
+  window.once('ready-to-show', () => {
+    if (atLogin) {
+      window.show()
+      window.minimize()
+      return
+    }
+    if (window.isMinimized()) window.restore()
+    window.show()
+    window.focus()
+  })
+}
+
+/** Hands the page the access token. */
+function pushSetupToWindow(window: BrowserWindow, tokens: TokenStore): void {
+  if (!window.isDestroyed()) push(window.webContents, 'scribe:setup', { accessToken: tokens.getAuthToken() })
+}

@@ -1,0 +1,54 @@
+import { shell, type BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
+
+/** Tells by its URL whether a page belongs to the application: only such a page gets the bridge and is answered. */
+export type IsOwnPage = (url: string) => boolean
+
+export function createIsOwnPage(options: {
+  /** File URL of the folder that holds the host's own pages. */
+  ownFolder: string
+  webServerUrl: () => string | null
+}): IsOwnPage {
+  const ownFolder = options.ownFolder.replace(/\/*$/, '/')
+  return (url) => {
+    // Parsing resolves what would climb out of the folder.
+    const parsed = URL.canParse(url) ? new URL(url) : null
+    if (!parsed) return false
+    if (parsed.protocol === 'file:') return parsed.href.startsWith(ownFolder)
+    const served = options.webServerUrl()
+    return served !== null && parsed.origin === new URL(served).origin
+  }
+}
+
+/** Opens a web address in the system's browser; anything else is ignored. */
+export function openInBrowser(url: string): void {
+  const scheme = URL.canParse(url) ? new URL(url).protocol : ''
+  if (scheme === 'https:' || scheme === 'http:') void shell.openExternal(url).catch(() => {})
+}
+
+/**
+ * Keeps a window on the application's pages: other web addresses open in the system's browser. The print settings
+ * open in a window of their own.
+ */
+export function keepOnOwnPages(
+  window: BrowserWindow,
+  isOwnPage: IsOwnPage,
+  ownWindow: () => BrowserWindowConstructorOptions,
+): void {
+  const page = window.webContents
+  const guard = (event: { preventDefault(): void }, url: string) => {
+    if (isOwnPage(url)) return
+    event.preventDefault()
+    openInBrowser(url)
+  }
+  page.on('will-navigate', guard)
+  page.on('will-redirect', guard)
+  page.setWindowOpenHandler(({ url }) => {
+    if (!isOwnPage(url)) openInBrowser(url)
+    else if (isPrintSettings(url)) return { action: 'allow', overrideBrowserWindowOptions: ownWindow() }
+    return { action: 'deny' }
+  })
+}
+
+function isPrintSettings(url: string): boolean {
+  return /^\/settings\/print(\.html)?\/?$/.test(new URL(url).pathname)
+}
