@@ -1,3 +1,4 @@
+import { realtimeDatabase } from './realtime-database.ts'
 import type { Service } from './service.ts'
 import { SessionStore } from './session-store.ts'
 import { voiceApi } from './voice-api.ts'
@@ -5,5 +6,5 @@ import { voiceApi } from './voice-api.ts'
 /** Every service, each new for one server. A service is a file of its own beside this one. */
 export function services(): Service[] {
   const sessions = new SessionStore()
-  return [voiceApi(sessions)]
+  return [voiceApi(sessions), realtimeDatabase()]
 }

@@ -44,6 +44,8 @@ export interface Settings {
   defaultWorkspaceId: string
   /** Asked in this order in which country the doctor is. */
   geolocation: { primary: string; fallback: string }
+  /** A small public picture. The computer is online when it can be fetched. */
+  connectivityCheck: string
   /** The product analytics. Nothing is sent without a token. */
   analytics: { token: string; endpoint: string }
   /** The crash reports. Nothing is sent without it. */
@@ -86,6 +88,7 @@ const packaged: Settings = {
     primary: 'https://geo.nalvoscribe.invalid',
     fallback: 'https://geo-fallback.nalvoscribe.invalid',
   },
+  connectivityCheck: 'https://www.wikipedia.org/static/favicon/wikipedia.ico',
   analytics: { token: '', endpoint: '' },
   crashReports: { dsn: '' },
   realtimeDatabase: {
@@ -121,11 +124,12 @@ const development: Settings = {
   agentHost: services,
   agentId: 'ZGVtby1hc3Npc3RhbnQ=',
   makerDomain: 'localhost',
-  objectStorageSuffix: 'localhost:4810/storage/',
+  objectStorageSuffix: '-storage/',
   loginHost: services,
   webAppUrl: 'http://localhost:3876',
-  defaultWorkspaceId: 'demo-workspace',
+  defaultWorkspaceId: 'sample-workspace',
   geolocation: { primary: `${services}/geolocation`, fallback: `${services}/geolocation/fallback` },
+  connectivityCheck: `${services}/voice/ping`,
   analytics: { token: '', endpoint: '' },
   crashReports: { dsn: '' },
   realtimeDatabase: {

@@ -1,0 +1,30 @@
+import { getApps, initializeApp } from 'firebase/app'
+import {
+  browserSessionPersistence,
+  connectAuthEmulator,
+  initializeAuth,
+  onAuthStateChanged,
+  signInWithCustomToken,
+  type User,
+} from 'firebase/auth'
+import { connectFirestoreEmulator, getFirestore } from 'firebase/firestore'
+import { settings } from '../settings'
+
+const { standIn, ...config } = settings.realtimeDatabase
+const app = getApps()[0] ?? initializeApp(config)
+
+// The sign-in must not outlast the page's session, or the next doctor would act as the last one.
+const auth = initializeAuth(app, { persistence: browserSessionPersistence })
+
+/** Not the project's default database. */
+export const db = getFirestore(app, 'Kestrin')
+
+if (standIn) {
+  const { hostname, port } = new URL(standIn)
+  connectAuthEmulator(auth, standIn, { disableWarnings: true })
+  connectFirestoreEmulator(db, hostname, Number(port))
+}
+
+export const signIn = async (token: string) => (await signInWithCustomToken(auth, token)).user
+export const currentUser = () => auth.currentUser
+export const onUserChange = (listener: (user: User | null) => void) => onAuthStateChanged(auth, listener)

@@ -1,0 +1,61 @@
+import { terminate, type Firestore } from 'firebase/firestore'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { realtimeDatabase } from '../../../../dev/services/realtime-database.ts'
+import { startServices, type ServicesServer } from '../../../../dev/services/server.ts'
+import { settings } from '../settings'
+
+// The packages give Node builds of their own; a page runs these.
+const packages = vi.hoisted(() => '../../../../node_modules/@firebase')
+vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
+vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
+
+const database = realtimeDatabase()
+let services: ServicesServer
+let db: Firestore
+beforeAll(async () => {
+  services = await startServices({ services: [database], port: 0 })
+  settings.realtimeDatabase.standIn = services.url
+})
+afterAll(async () => {
+  await terminate(db)
+  // Its streams say goodbye in the background.
+  const goodbyes = () => services.log.filter((request) => request.path.includes('TYPE=terminate'))
+  await vi.waitFor(() => expect(goodbyes()).toHaveLength(2))
+  await services.close()
+})
+
+it('signs in with a custom token, and follows a live query of the named database', async () => {
+  const realtime = await import('./index')
+  const users: (string | null)[] = []
+  const stop = realtime.onFirebaseAuthChange((user) => users.push(user?.uid ?? null))
+  expect(realtime.isFirebaseSignedIn()).toBe(false)
+  await expect(realtime.signInWithFirebaseToken('no token')).rejects.toMatchObject({
+    code: 'auth/invalid-custom-token',
+  })
+  const answer = await fetch(`${services.url}/firebase`, { headers: { auth: 'token' } })
+  const { token } = (await answer.json()) as { token: string }
+  const { uid } = await realtime.signInWithFirebaseToken(token)
+  expect(realtime.isFirebaseSignedIn()).toBe(true)
+  expect(users).toEqual([null, uid])
+  stop()
+  expect(Object.keys(sessionStorage).join()).toContain('firebase:authUser')
+  expect(Object.keys(localStorage).join()).not.toContain('firebase:authUser')
+
+  db = await realtime.getFirestoreDb()
+  expect(await realtime.getFirestoreDb()).toBe(db)
+  const firestore = await import('firebase/firestore')
+  const { collection, doc, onSnapshot, query, updateDoc, where } = firestore
+  database.put('appointments/a1', { status: 'BK' })
+  database.put('appointments/a2', { status: 'CM' })
+  const seen: string[][] = []
+  const open = query(collection(db, 'appointments'), where('status', 'in', ['BK', 'OG']))
+  onSnapshot(open, (found) => seen.push(found.docs.map((one) => `${one.id} ${one.get('status')}`)))
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual(['a1 BK']))
+  database.put('appointments/a2', { status: 'OG' })
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual(['a1 BK', 'a2 OG']))
+  await updateDoc(doc(db, 'appointments', 'a1'), { status: 'CMNP' })
+  await vi.waitFor(() => expect(seen.at(-1)).toEqual(['a2 OG']))
+  await expect(updateDoc(doc(db, 'appointments', 'a3'), { status: 'BK' })).rejects.toMatchObject({
+    code: 'not-found',
+  })
+})
