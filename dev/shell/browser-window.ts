@@ -159,6 +159,7 @@ export class BrowserWindow extends EventEmitter {
     }
     webContents.inTurn(job).catch(() => {})
   }
+  blur(): void {}
   minimize(): void {
     this.change('minimized')
   }
@@ -213,6 +214,10 @@ export class BrowserWindow extends EventEmitter {
     const { x: left, y: top, width, height } = this.bounds
     this.webContents.inTurn(() => this.setBrowserBounds({ left, top, width, height })).catch(() => {})
   }
+  /** Where the window is when it is neither maximised nor full screen. */
+  getNormalBounds(): Electron.Rectangle {
+    return { ...this.bounds }
+  }
   getSize(): [number, number] {
     return [this.bounds.width, this.bounds.height]
   }
@@ -226,10 +231,44 @@ export class BrowserWindow extends EventEmitter {
     this.title = title
   }
 
-  // Chromium's windows have no such settings; the host's calls are taken and remembered by nobody
-  setMinimumSize(_width: number, _height: number): void {}
-  setResizable(_resizable: boolean): void {}
-  setAlwaysOnTop(_on: boolean, _level?: string): void {}
+  // Chromium's windows have no such settings: they are kept for who asks, and change nothing
+  private readonly settings = {
+    minimumSize: [0, 0] as [number, number],
+    resizable: true,
+    minimizable: true,
+    maximizable: true,
+    alwaysOnTop: false,
+  }
+  getMinimumSize(): [number, number] {
+    return this.settings.minimumSize
+  }
+  setMinimumSize(width: number, height: number): void {
+    this.settings.minimumSize = [width, height]
+  }
+  isResizable(): boolean {
+    return this.settings.resizable
+  }
+  setResizable(on: boolean): void {
+    this.settings.resizable = on
+  }
+  isMinimizable(): boolean {
+    return this.settings.minimizable
+  }
+  setMinimizable(on: boolean): void {
+    this.settings.minimizable = on
+  }
+  isMaximizable(): boolean {
+    return this.settings.maximizable
+  }
+  setMaximizable(on: boolean): void {
+    this.settings.maximizable = on
+  }
+  isAlwaysOnTop(): boolean {
+    return this.settings.alwaysOnTop
+  }
+  setAlwaysOnTop(on: boolean, _level?: string): void {
+    this.settings.alwaysOnTop = on
+  }
   setMenuBarVisibility(_visible: boolean): void {}
   center(): void {}
 }

@@ -14,7 +14,7 @@ export interface TokenSnapshot {
 export interface OidcTokens {
   accessToken: string
   refreshToken: string
-  tokenType: string
+  tokenType: string | null
   expiresIn: number | null
   scope: string | null
   idToken: string | null

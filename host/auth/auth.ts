@@ -1,0 +1,170 @@
+import { BrowserWindow, shell, type WebContents } from 'electron'
+import { singleFlightByKey } from '../../common/single-flight.ts'
+import type { BlobStore } from '../blob-store.ts'
+import { push, pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
+import type { ConnectAuthRefresh, Notifications, Reporting, WebServer, WriteLog } from '../contracts.ts'
+import type { HostEnvironment } from '../environment.ts'
+import { createConnectAuthRefresh } from './connect-auth.ts'
+import { readClaims } from './jwt.ts'
+import { createLoginPanel } from './login-panel.ts'
+import { createOidcClient } from './oidc-client.ts'
+import { createOidcLogin } from './oidc-login.ts'
+import { createOidcRefresh } from './oidc-refresh.ts'
+import { createSignInInPanel } from './sign-in-in-panel.ts'
+import { SignOutState } from './sign-out-state.ts'
+import type { SignInStore } from './token-store.ts'
+
+export interface AuthOptions {
+  environment: HostEnvironment
+  reporting: Reporting
+  writeLoginLog: WriteLog
+  tokens: SignInStore
+  blobs: Pick<BlobStore, 'assignTo' | 'deleteAll'>
+  webServer: Pick<WebServer, 'start'>
+  notifications: Pick<Notifications, 'maybeShowNotificationPrompt'>
+  /** Path of the login page. */
+  loginPage: string
+  /** Called after every sign-in and sign-out. */
+  signInChanged: () => void
+  callbackPort?: number
+}
+
+export interface Auth {
+  connectAuthRefresh: ConnectAuthRefresh
+  registerChannels(channels: HostChannels): void
+}
+
+/** The doctor's session: sign-in, fresh tokens for the pages, sign-out. */
+export function createAuth(options: AuthOptions): Auth {
+  const {
+    environment,
+    reporting,
+    writeLoginLog,
+    tokens,
+    blobs,
+    signInChanged,
+    callbackPort = 50515,
+  } = options
+  const signOut = new SignOutState()
+  const redirectUri = `http://localhost:${callbackPort}/auth-success`
+  const client = createOidcClient({
+    issuer: environment.settings.issuer,
+    redirectUri,
+    version: environment.version,
+  })
+  const login = createOidcLogin({
+    client,
+    redirectUri,
+    callbackPort,
+    writeLoginLog,
+    openBrowser: (url) => shell.openExternal(url),
+  })
+  const signInInPanel = createSignInInPanel({
+    reporting,
+    writeLoginLog,
+    tokens,
+    login,
+    panel: createLoginPanel(),
+  })
+  const refreshOidcToken = createOidcRefresh({ client, tokens, signOut })
+  const connectAuthRefresh = createConnectAuthRefresh({
+    environment,
+    reporting,
+    tokens,
+    signOut,
+    writeLoginLog,
+    broadcastTokens,
+  })
+  const loadLoginPage = singleFlightByKey(async (page: WebContents) => {
+    if (!page.isDestroyed())
+      await BrowserWindow.fromWebContents(page)?.loadFile(options.loginPage, { hash: '/main/' })
+  })
+
+  function broadcastTokens(): void {
+    const { authToken, refreshToken } = tokens.getTokens()
+    pushToAllWindows('scribe:setup', { accessToken: authToken, ...(refreshToken && { refreshToken }) })
+  }
+
+  /** Audio that was not uploaded yet waits for its doctor; what belongs to nobody known is removed. */
+  async function keepAudioFor(accessToken: string | null): Promise<void> {
+    const doctorId = accessToken && readClaims(accessToken)?.['sub']
+    try {
+      await (typeof doctorId === 'string' ? blobs.assignTo(doctorId) : blobs.deleteAll())
+    } catch (error) {
+      reporting.reportError(error, { domain: 'auth', component: 'blob_store' })
+    }
+  }
+
+  async function signedIn(page: WebContents, refreshToken: string, accessToken: string): Promise<void> {
+    if (!refreshToken || !accessToken) return
+    signOut.end()
+    tokens.persistTokens(accessToken, refreshToken)
+    signInChanged()
+    reporting.reportEvent('login_completed', { method: 'oidc' })
+    const doctorId = readClaims(accessToken)?.['sub']
+    if (typeof doctorId === 'string') reporting.setReportUser(doctorId)
+    await keepAudioFor(accessToken)
+    try {
+      await openApplication(page, refreshToken, accessToken)
+    } catch (error) {
+      if (String(error).includes('ERR_ABORTED')) return
+      reporting.reportError(error, { domain: 'auth', component: 'nalvoscribe_web_start' })
+      // There the doctor sees why, and can try again.
+      push(page, 'login-pip:exit', '/home/')
+    }
+  }
+
+  async function openApplication(
+    page: WebContents,
+    refreshToken: string,
+    accessToken: string,
+  ): Promise<void> {
+    const url = await options.webServer.start()
+    if (page.isDestroyed()) return
+    page.once('did-finish-load', () => push(page, 'scribe:setup', { accessToken, refreshToken }))
+    await page.loadURL(url)
+    const window = BrowserWindow.fromWebContents(page)
+    window?.blur()
+    window?.focus()
+    setTimeout(() => {
+      if (!page.isDestroyed()) options.notifications.maybeShowNotificationPrompt()
+    }, 1500)
+  }
+
+  async function logout(page: WebContents): Promise<void> {
+    signOut.begin()
+    reporting.recordBreadcrumb('auth', 'logout')
+    reporting.clearReportUser()
+    const accessToken = tokens.getAuthToken()
+    tokens.clearTokens()
+    signInChanged()
+    tokens.clearClientCredentials()
+    await keepAudioFor(accessToken)
+    await loadLoginPage(page)
+  }
+
+  return {
+    connectAuthRefresh,
+    registerChannels(channels) {
+      channels.on('auth:onAuthSuccess', (page, ...pair) => void signedIn(page, ...pair))
+      channels.handle('auth:getRefreshToken', () => tokens.getRefreshToken())
+      channels.handle('auth:getAuthToken', () => tokens.getAuthToken())
+      channels.handle('auth:getTokens', () => tokens.getTokens())
+      channels.answerSync('auth:getTokensSync', () => tokens.getTokens())
+      channels.handle('auth:persistTokens', (_page, accessToken, refreshToken) => {
+        if (!accessToken || !refreshToken) return
+        tokens.persistTokens(accessToken, refreshToken)
+        broadcastTokens()
+      })
+      channels.handle('auth:refreshConnectToken', async (_page, host) => {
+        const { ok, isNetworkError } = await connectAuthRefresh(host, 'doc-web')
+        return { refreshed: ok, isNetworkError, ...tokens.getTokens() }
+      })
+      channels.handle('auth:startOidcLogin', (page) => signInInPanel.signIn(page))
+      channels.handle('auth:refreshOidcToken', refreshOidcToken)
+      channels.on('login-pip:cancel', () => signInInPanel.cancel())
+      channels.handle('log:write', (_page, message) => writeLoginLog(message))
+      channels.handle('auth:logout', logout)
+    },
+  }
+}

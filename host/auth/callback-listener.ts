@@ -1,0 +1,150 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { WriteLog } from '../contracts.ts'
+
+export interface OidcCallback {
+  code: string
+  state: string
+  scope: string | null
+}
+
+export interface CallbackListenerOptions {
+  port: number
+  /** What the provider must send back with the code. */
+  state: string
+  signal: AbortSignal
+  timeLimitMs?: number
+  writeLoginLog: WriteLog
+  /** Called once the listener can take the browser's return. */
+  onListening: () => Promise<void> | void
+}
+
+const acceptedPaths = ['/auth-success', '/cb']
+
+/**
+ * Waits on the loopback address for the browser to bring the authorization code. The result comes after the port is
+ * free again, so that the next attempt can take it.
+ */
+export async function awaitOidcCallback(options: CallbackListenerOptions): Promise<OidcCallback> {
+  const { port, state, signal, timeLimitMs = 180_000, writeLoginLog, onListening } = options
+  const server = createServer()
+  let timer: NodeJS.Timeout | undefined
+  let stop: (() => void) | undefined
+  try {
+    return await new Promise<OidcCallback>((resolve, reject) => {
+      signal.throwIfAborted()
+      stop = () => reject(signal.reason as Error)
+      signal.addEventListener('abort', stop)
+      timer = setTimeout(
+        () => reject(new Error('[oidc] timeout waiting for authorization callback')),
+        timeLimitMs,
+      )
+      server.on('error', (error) => reject(listenError(error, port)))
+      server.on('request', (request, response) => {
+        const outcome = readCallback(request, port, state, writeLoginLog)
+        // The answer is on its way before the listener closes.
+        answer(response, outcome, () => {
+          if (outcome.callback) resolve(outcome.callback)
+          else if (outcome.error) reject(outcome.error)
+        })
+      })
+      server.listen(port, '127.0.0.1', () => {
+        Promise.resolve(onListening()).catch(reject)
+      })
+    })
+  } finally {
+    clearTimeout(timer)
+    if (stop) signal.removeEventListener('abort', stop)
+    await close(server)
+  }
+}
+
+interface Outcome {
+  status: number
+  html?: string
+  /** Ends the wait. Without a callback or an error the listener goes on waiting. */
+  callback?: OidcCallback
+  error?: Error
+}
+
+function readCallback(
+  request: IncomingMessage,
+  port: number,
+  state: string,
+  writeLoginLog: WriteLog,
+): Outcome {
+  try {
+    const url = new URL(request.url ?? '/', `http://localhost:${port}`)
+    const given = (name: string) => url.searchParams.get(name)
+    const [code, givenState, scope, error] = [given('code'), given('state'), given('scope'), given('error')]
+    writeLoginLog('callback received', {
+      method: request.method,
+      path: url.pathname,
+      state: givenState,
+      scope,
+      hasCode: !!code,
+      error,
+    })
+    if (!acceptedPaths.includes(url.pathname)) return { status: 404, html: '<h3>Invalid callback path</h3>' }
+    if (error) {
+      const description = given('error_description') ?? 'Authorization failed'
+      return {
+        status: 400,
+        html: `<h3>Login failed</h3><p>${escapeHtml(description)}</p>`,
+        error: new Error(`[oidc] authorize error: ${error} (${description})`),
+      }
+    }
+    if (!code)
+      return {
+        status: 400,
+        html: '<h3>Missing authorization code</h3>',
+        error: new Error('[oidc] callback did not include code'),
+      }
+    if (givenState !== state)
+      return {
+        status: 400,
+        html: '<h3>Invalid state</h3>',
+        error: new Error('[oidc] callback state mismatch'),
+      }
+    writeLoginLog('callback parsed', { hasCode: true, state: givenState, scope })
+    return { status: 302, callback: { code, state: givenState, scope } }
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    return {
+      status: 500,
+      html: '<h3>Unexpected callback error</h3>',
+      error: new Error(`[oidc] callback parsing failed: ${message}`, { cause: error }),
+    }
+  }
+}
+
+function answer(response: ServerResponse, { status, html }: Outcome, sent: () => void): void {
+  response.writeHead(status, {
+    // The address carries the code; a browser's cache would keep it.
+    'cache-control': 'no-store',
+    connection: 'close',
+    ...(html === undefined ? { location: 'nalvodoc://' } : { 'content-type': 'text/html; charset=utf-8' }),
+  })
+  // Also when the browser went away before it had the answer.
+  response.once('close', sent)
+  response.end(html)
+}
+
+function listenError(error: Error, port: number): Error {
+  const reason = String(error).includes('EADDRINUSE')
+    ? `localhost:${port} is already in use. Close the conflicting process or complete/cancel the previous login attempt.`
+    : error.message
+  return new Error(`[oidc] callback listener failed: ${reason}`, { cause: error })
+}
+
+/** Browsers open connections that they never use, and a server waits for those. */
+async function close(server: Server): Promise<void> {
+  if (!server.listening) return
+  await new Promise<void>((resolve) => {
+    server.close(() => resolve())
+    server.closeAllConnections()
+  })
+}
+
+function escapeHtml(text: string): string {
+  return text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
+}

@@ -1,0 +1,104 @@
+import { belongsToDomain } from '../../common/maker-url.ts'
+import { SerialQueue } from '../../common/serial-queue.ts'
+import { withTimeLimit } from '../../common/time-limit.ts'
+import type { ConnectAuthRefresh, Reporting, TokenStore, WriteLog } from '../contracts.ts'
+import type { HostEnvironment } from '../environment.ts'
+import { sendDirect } from '../network/direct-request.ts'
+import { isNetworkError } from '../network/network-error.ts'
+import type { SignOutState } from './sign-out-state.ts'
+
+export interface ConnectAuthOptions {
+  environment: HostEnvironment
+  reporting: Reporting
+  tokens: TokenStore
+  signOut: SignOutState
+  broadcastTokens: () => void
+  writeLoginLog: WriteLog
+  timeLimitMs?: number
+}
+
+type Outcome = Awaited<ReturnType<ConnectAuthRefresh>>
+
+const refreshed: Outcome = { ok: true, isNetworkError: false }
+const refused: Outcome = { ok: false, isNetworkError: false }
+
+/** Renews the token pair at an API host's account service. Each refresh uses the pair that the one before stored. */
+export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAuthRefresh {
+  const { environment, reporting, tokens, signOut, broadcastTokens, writeLoginLog } = options
+  const { timeLimitMs = 15_000 } = options
+  const queues = new Map<string, SerialQueue>()
+
+  async function postConnectAuthRefresh(host: string, clientId: string): Promise<Outcome> {
+    const sent = tokens.getTokens()
+    const wasSignedOut = signOut.watch()
+    writeLoginLog('[connectAuthRefresh] start', {
+      host,
+      clientId,
+      hasAccessToken: !!sent.authToken,
+      hasRefreshToken: !!sent.refreshToken,
+    })
+    try {
+      const { ok, status, text } = await withTimeLimit(timeLimitMs, async (signal) => {
+        const answer = await sendDirect({
+          url: `${host.replace(/\/+$/, '')}/connect-auth/v1/account/refresh-token`,
+          method: 'POST',
+          headers: {
+            'content-type': 'application/json',
+            'client-id': clientId,
+            auth: sent.authToken ?? '',
+            'app-version': environment.version,
+          },
+          body: JSON.stringify({
+            refresh_token: sent.refreshToken ?? '',
+            access_token: sent.authToken ?? '',
+          }),
+          cookies: true,
+          redirects: 'none',
+          signal,
+        })
+        return { ok: answer.ok, status: answer.status, text: await answer.text() }
+      })
+      writeLoginLog('[connectAuthRefresh] answered', { host, status })
+      if (wasSignedOut()) return refused
+      // Somebody else renewed the pair meanwhile, and theirs is the newer one.
+      if (tokens.getRefreshToken() !== sent.refreshToken) return refreshed
+      const pair = ok ? readPair(text) : null
+      if (!pair) return refused
+      tokens.persistTokens(pair.accessToken, pair.refreshToken)
+      broadcastTokens()
+      return refreshed
+    } catch (error) {
+      const offline = isNetworkError(error)
+      writeLoginLog('[connectAuthRefresh] failed', { host, isNetworkError: offline, message: String(error) })
+      reporting.reportError(error, {
+        domain: 'auth',
+        component: 'token_refresh',
+        extra: { isNetworkError: offline },
+      })
+      return { ok: false, isNetworkError: offline }
+    }
+  }
+
+  return async (host, clientId) => {
+    if (!belongsToDomain(host, environment.settings.makerDomain)) {
+      writeLoginLog('[connectAuthRefresh] refused — not a host of the maker', { host })
+      return refused
+    }
+    const queue = queues.get(host) ?? new SerialQueue()
+    queues.set(host, queue)
+    return queue.run(async () => {
+      if (!signOut.active) return postConnectAuthRefresh(host, clientId)
+      writeLoginLog('[connectAuthRefresh] skipped — logout in progress')
+      return refused
+    })
+  }
+}
+
+function readPair(text: string): { accessToken: string; refreshToken: string } | null {
+  const answer = JSON.parse(text) as Record<string, unknown> | null
+  const accessToken = answer?.['access_token']
+  const refreshToken = answer?.['refresh_token']
+  const complete =
+    typeof accessToken === 'string' && accessToken && typeof refreshToken === 'string' && refreshToken
+  return complete ? { accessToken, refreshToken } : null
+}

@@ -1,0 +1,178 @@
+import { withTimeLimit } from '../../common/time-limit.ts'
+import type { OidcTokens } from '../bridge/contract.ts'
+import { sendDirect, type DirectRequest } from '../network/direct-request.ts'
+import type { ClientCredentials } from './token-store.ts'
+
+export interface OidcClientOptions {
+  /** Base URL of the sign-in service. */
+  issuer: string
+  redirectUri: string
+  /** Of this program. */
+  version: string
+  /** For each request. */
+  timeLimitMs?: number
+}
+
+export interface OidcEndpoints {
+  authorization: string
+  token: string
+  registration: string
+}
+
+export type OidcClient = ReturnType<typeof createOidcClient>
+
+export const oidcScope = 'openid profile email offline_access'
+
+/** The requests that a sign-in and a token refresh make of the OpenID provider. */
+export function createOidcClient(options: OidcClientOptions) {
+  const { issuer, redirectUri, version, timeLimitMs = 15_000 } = options
+
+  async function ask(
+    step: string,
+    request: DirectRequest,
+    signal?: AbortSignal,
+  ): Promise<Record<string, unknown>> {
+    const headers = { accept: 'application/json', 'app-version': version, ...(request.headers as object) }
+    const { status, text } = await withTimeLimit(
+      timeLimitMs,
+      async (stop) => {
+        const answer = await sendDirect({ ...request, headers, signal: stop })
+        return { status: answer.status, text: await answer.text() }
+      },
+      { signal, message: `[oidc] ${step} was not answered within ${timeLimitMs / 1000} s` },
+    )
+    if (status < 200 || status > 299) throw new Error(`[oidc] ${step} failed with status ${status}: ${text}`)
+    return parseRecord(step, text)
+  }
+
+  const askForTokens = async (
+    step: string,
+    endpoint: string,
+    form: Record<string, string>,
+    signal?: AbortSignal,
+  ): Promise<OidcTokens> =>
+    parseTokenResponse(
+      await ask(
+        step,
+        {
+          url: endpoint,
+          method: 'POST',
+          headers: { 'content-type': 'application/x-www-form-urlencoded' },
+          body: new URLSearchParams(form).toString(),
+          redirects: 'none',
+        },
+        signal,
+      ),
+    )
+
+  return {
+    async discoverOidcEndpoints(signal?: AbortSignal): Promise<OidcEndpoints> {
+      const found = await ask(
+        'discovery',
+        { url: `${issuer}/oauth2/.well-known/openid-configuration` },
+        signal,
+      )
+      const grants = found['grant_types_supported']
+      if (Array.isArray(grants) && grants.length > 0)
+        for (const grant of ['authorization_code', 'refresh_token'])
+          if (!grants.includes(grant)) throw new Error(`[oidc] ${grant} grant not supported by provider`)
+      return {
+        authorization: requiredText(found, 'authorization_endpoint'),
+        token: requiredText(found, 'token_endpoint'),
+        registration: textOrNull(found['registration_endpoint']) ?? `${issuer}/oauth2/register`,
+      }
+    },
+
+    async registerOidcClient(endpoint: string, signal?: AbortSignal): Promise<ClientCredentials> {
+      const registration = {
+        redirect_uris: [redirectUri],
+        token_endpoint_auth_method: 'client_secret_post',
+        grant_types: ['authorization_code', 'refresh_token'],
+        response_types: ['code'],
+        scope: oidcScope,
+        client_name: 'BriskoNalvo Electron',
+      }
+      const answer = await ask(
+        'client registration',
+        {
+          url: endpoint,
+          method: 'POST',
+          headers: { 'content-type': 'application/json' },
+          body: JSON.stringify(registration),
+          redirects: 'none',
+        },
+        signal,
+      )
+      const clientId = textOrNull(answer['client_id'])
+      const clientSecret = textOrNull(answer['client_secret'])
+      if (!clientId || !clientSecret)
+        throw new Error('[oidc] registration response missing client credentials')
+      return { clientId, clientSecret }
+    },
+
+    exchangeAuthorizationCode: (
+      endpoint: string,
+      code: string,
+      { clientId, clientSecret }: ClientCredentials,
+      signal?: AbortSignal,
+    ): Promise<OidcTokens> =>
+      askForTokens(
+        'authorization_code token exchange',
+        endpoint,
+        {
+          grant_type: 'authorization_code',
+          code,
+          redirect_uri: redirectUri,
+          client_id: clientId,
+          client_secret: clientSecret,
+        },
+        signal,
+      ),
+
+    exchangeRefreshToken: (
+      endpoint: string,
+      refreshToken: string,
+      { clientId, clientSecret }: ClientCredentials,
+    ): Promise<OidcTokens> =>
+      askForTokens('refresh_token exchange', endpoint, {
+        grant_type: 'refresh_token',
+        refresh_token: refreshToken,
+        client_id: clientId,
+        client_secret: clientSecret,
+      }),
+  }
+}
+
+function parseTokenResponse(answer: Record<string, unknown>): OidcTokens {
+  const accessToken = textOrNull(answer['access_token'])
+  const refreshToken = textOrNull(answer['refresh_token'])
+  if (!accessToken || !refreshToken)
+    throw new Error('[oidc] token response missing access_token or refresh_token')
+  return {
+    accessToken,
+    refreshToken,
+    tokenType: textOrNull(answer['token_type']),
+    expiresIn: typeof answer['expires_in'] === 'number' ? answer['expires_in'] : null,
+    scope: textOrNull(answer['scope']),
+    idToken: textOrNull(answer['id_token']),
+  }
+}
+
+function parseRecord(step: string, text: string): Record<string, unknown> {
+  if (!text) return {}
+  try {
+    const value: unknown = JSON.parse(text)
+    if (typeof value === 'object' && value !== null) return value as Record<string, unknown>
+  } catch {
+    // Told below.
+  }
+  throw new Error(`[oidc] ${step} returned invalid JSON`)
+}
+
+function requiredText(answer: Record<string, unknown>, field: string): string {
+  const text = textOrNull(answer[field])
+  if (!text) throw new Error(`[oidc] missing ${field} in discovery response`)
+  return text
+}
+
+const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)

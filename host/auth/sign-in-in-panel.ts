@@ -1,0 +1,61 @@
+import { BrowserWindow, type WebContents } from 'electron'
+import type { OidcTokens } from '../bridge/contract.ts'
+import type { Reporting, WriteLog } from '../contracts.ts'
+import type { createLoginPanel } from './login-panel.ts'
+import type { createOidcLogin } from './oidc-login.ts'
+import type { SignInStore } from './token-store.ts'
+
+export interface SignInInPanelOptions {
+  reporting: Reporting
+  writeLoginLog: WriteLog
+  tokens: Pick<SignInStore, 'persistClientCredentials'>
+  login: ReturnType<typeof createOidcLogin>
+  panel: ReturnType<typeof createLoginPanel>
+  /** How long the panel shows why a sign-in failed. */
+  errorShownMs?: number
+}
+
+const signInRoute = '/main/'
+
+/** The sign-in in the browser, with the window as a panel beside it. */
+export function createSignInInPanel(options: SignInInPanelOptions) {
+  const { reporting, writeLoginLog, tokens, login, panel, errorShownMs = 3000 } = options
+  /** The attempt that the panel belongs to. */
+  let current: { leaving?: NodeJS.Timeout } | null = null
+
+  function takePanel(next: typeof current): void {
+    clearTimeout(current?.leaving)
+    current = next
+  }
+
+  return {
+    async signIn(page: WebContents): Promise<OidcTokens & { clientId: string }> {
+      reporting.recordBreadcrumb('auth', 'login_initiated', { method: 'oidc' })
+      const attempt: NonNullable<typeof current> = {}
+      takePanel(attempt)
+      const window = BrowserWindow.fromWebContents(page)
+      if (window) panel.enterLoginPip(window)
+      panel.showState({ type: 'waiting' })
+      try {
+        const { clientSecret, ...answer } = await login.startOidcLogin()
+        tokens.persistClientCredentials({ clientId: answer.clientId, clientSecret })
+        if (current === attempt) panel.exitLoginPip(signInRoute)
+        return answer
+      } catch (error) {
+        const message = error instanceof Error ? error.message : String(error)
+        writeLoginLog('ipc auth:startOidcLogin FAILED', { message })
+        reporting.reportError(error, { domain: 'auth', component: 'oidc', extra: { step: 'login' } })
+        if (current === attempt) {
+          panel.showState({ type: 'error', message })
+          attempt.leaving = setTimeout(() => panel.exitLoginPip(signInRoute), errorShownMs)
+        }
+        throw error
+      }
+    },
+    cancel(): void {
+      takePanel(null)
+      login.cancel('Login cancelled by user')
+      panel.exitLoginPip(signInRoute)
+    },
+  }
+}
