@@ -1,4 +1,5 @@
 import { realtimeDatabase } from './realtime-database.ts'
+import { recordingSessions } from './recording-sessions.ts'
 import type { Service } from './service.ts'
 import { SessionStore } from './session-store.ts'
 import { voiceApi } from './voice-api.ts'
@@ -6,5 +7,5 @@ import { voiceApi } from './voice-api.ts'
 /** Every service, each new for one server. A service is a file of its own beside this one. */
 export function services(): Service[] {
   const sessions = new SessionStore()
-  return [voiceApi(sessions), realtimeDatabase()]
+  return [...recordingSessions(sessions), voiceApi(sessions), realtimeDatabase()]
 }
