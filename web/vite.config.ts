@@ -5,6 +5,7 @@ import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { pageFiles } from './page-files.ts'
+import { workerScript } from './worker-script.ts'
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const out = here('../external/nalvoscribe-web/out')
@@ -15,6 +16,7 @@ export default defineConfig({
   plugins: [
     react(),
     tailwindcss(),
+    workerScript(),
     {
       // The host's web server answers a route with its file, so the one page is written under each route's name.
       name: 'page-files',

@@ -1,0 +1,233 @@
+// @vitest-environment node
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { CallbackRegistry } from '../callbacks'
+import type { RecorderConfig } from '../contracts'
+import { TransportError } from '../errors'
+import type { SessionRecord } from '../protocol/records'
+import type { ProtocolRequest, ProtocolResponse } from '../protocol/transport'
+import type { CallbackPayloads } from '../types'
+import { ChunkedRecorder } from './chunked-recorder'
+import { Mp3Encoder } from './mp3-encoder'
+import type { VadClient } from './vad-client'
+
+const session = {} as SessionRecord
+const form = (name: string) => ({ uploadData: { url: `https://storage.invalid/${name}`, fields: {} } })
+const speech = (frame: number) =>
+  Float32Array.from({ length: 1024 }, (_, i) => 0.3 * Math.sin((frame * 1024 + i) / 9))
+
+let events: CallbackRegistry
+let discarded: AbortController
+let uploads: ProtocolRequest[]
+let answer: (request: ProtocolRequest) => Promise<ProtocolResponse>
+let happened: string[]
+const refreshUploadUrl = vi.fn<RecorderConfig['refreshUploadUrl']>()
+const keepFile = vi.fn<RecorderConfig['keepFile']>()
+const done: ProtocolResponse = { status: 204, headers: {}, data: { success: 'OK' } }
+
+beforeEach(() => {
+  events = new CallbackRegistry()
+  discarded = new AbortController()
+  uploads = []
+  answer = async () => done
+  happened = []
+  refreshUploadUrl.mockReset().mockResolvedValue(null)
+  keepFile.mockReset().mockResolvedValue(false)
+  events.register('onUploadEvent', ({ type, data }) => happened.push(`${type} ${JSON.stringify(data)}`))
+  events.register('onError', ({ error }) => happened.push(error.code))
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+/** A recorder whose frames and cuts the test decides. */
+async function record(config: Partial<RecorderConfig> = {}, workerScriptUrl?: string) {
+  let hear: (frame: Float32Array) => void = () => {}
+  let cut: () => void = () => {}
+  const microphone = {
+    setOnRawFrame: (consumer: typeof hear) => (hear = consumer),
+    setOnClipPoint: (consumer: typeof cut) => (cut = consumer),
+    init: async () => {},
+    start: () => {},
+    destroy: async () => {},
+    reset: () => {},
+  }
+  const transport = {
+    request: (request: ProtocolRequest) => {
+      uploads.push(request)
+      return answer(request)
+    },
+    setAuthToken: () => {},
+    destroy: () => {},
+  }
+  const workerConfig = { forceMainThread: !workerScriptUrl, workerScriptUrl }
+  const recorder = new ChunkedRecorder(
+    { events, transport, workerConfig },
+    microphone as unknown as VadClient,
+  )
+  recorder.initialize(session, {
+    upload: form('first'),
+    storageProvider: 'aws',
+    uploadHeaders: {},
+    sessionId: 'sc-1',
+    earlierFiles: 0,
+    refreshUploadUrl,
+    keepFile,
+    signal: discarded.signal,
+    ...config,
+  })
+  await recorder.start()
+  let frames = 0
+  const say = (count: number) => {
+    for (let i = 0; i < count; i++) hear(speech(frames++))
+  }
+  return { recorder, say, cut: () => cut() }
+}
+
+const sentNames = () => uploads.map((request) => request.uploadFileName)
+const bytesOf = async (blob: Blob | null | undefined) => new Uint8Array(await blob!.arrayBuffer())
+const encodeAtOnce = async (from: number, to: number) => {
+  const encoder = await Mp3Encoder.load()
+  const samples = new Float32Array((to - from) * 1024)
+  for (let i = from; i < to; i++) samples.set(speech(i), (i - from) * 1024)
+  encoder.add(samples)
+  return encoder.finish()
+}
+
+it('uploads each chunk as it is cut, and the rest at the stop', async () => {
+  const ready: CallbackPayloads['onAudioEvent'][] = []
+  events.register('onAudioEvent', (event) => ready.push(event))
+  const { recorder, say, cut } = await record()
+  say(30)
+  cut()
+  cut()
+  say(20)
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 2 })
+  expect(sentNames()).toEqual(['1.mp3', '2.mp3'])
+  expect(await bytesOf(uploads[0]?.uploadBlob)).toEqual(await encodeAtOnce(0, 30))
+  expect(await bytesOf(uploads[1]?.uploadBlob)).toEqual(await encodeAtOnce(30, 50))
+  expect(uploads[0]?.uploadFormFields).toEqual({ 'Content-Type': 'audio/mpeg' })
+  expect(ready.map((event) => event.type)).toEqual(['chunk_ready', 'chunk_ready'])
+  expect(happened.at(-1)).toBe('progress {"successCount":2,"totalCount":2}')
+})
+
+it('goes on with the names of a session that was recorded before', async () => {
+  const { recorder, say } = await record({ earlierFiles: 4 })
+  say(1)
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 1 })
+  expect(sentNames()).toEqual(['5.mp3'])
+})
+
+it('sends chunks whose form has expired with one fresh form, which the next ones use', async () => {
+  refreshUploadUrl.mockResolvedValue(form('fresh'))
+  answer = async ({ url }) => {
+    if (url.endsWith('first')) throw new TransportError('expired')
+    return done
+  }
+  const { recorder, say, cut } = await record()
+  for (const _ of [1, 2, 3]) {
+    say(1)
+    cut()
+  }
+  await vi.waitFor(() => expect(uploads).toHaveLength(6))
+  say(1)
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 4 })
+  expect(refreshUploadUrl).toHaveBeenCalledTimes(1)
+  expect(uploads.at(-1)?.url).toMatch(/fresh$/)
+})
+
+it('keeps what was not uploaded, in memory only while the store has no copy', async () => {
+  answer = () => Promise.reject(new TransportError('offline'))
+  keepFile.mockImplementation(async (fileName) => fileName === '1.mp3')
+  const { recorder, say, cut } = await record()
+  say(5)
+  cut()
+  say(5)
+  expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3', '2.mp3'], totalFiles: 2 })
+  const [first, second] = recorder.getFailedFiles()
+  expect(first).toEqual({ fileName: '1.mp3', blob: null })
+  expect(await bytesOf(second?.blob)).toEqual(await encodeAtOnce(5, 10))
+  expect(happened).toContain('failed {"fileName":"2.mp3","error":"offline"}')
+})
+
+it('keeps the samples of a chunk that could not be encoded, and encodes them at the stop', async () => {
+  const { recorder, say, cut } = await record()
+  say(10)
+  vi.spyOn(Mp3Encoder.prototype, 'finish').mockImplementationOnce(() => {
+    throw new Error('out of memory')
+  })
+  cut()
+  expect(happened).toEqual(['failed {"fileName":"1.mp3","error":"MP3 encoding failed"}'])
+  expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3'], totalFiles: 1 })
+  expect(uploads).toEqual([])
+  expect(await bytesOf(recorder.getFailedFiles()[0]?.blob)).toEqual(await encodeAtOnce(0, 10))
+})
+
+it('refuses the 501st chunk, says so once, and goes on when the limit is lifted', async () => {
+  const { recorder, say, cut } = await record({ earlierFiles: 498 })
+  for (let i = 0; i < 4; i++) {
+    say(1)
+    cut()
+  }
+  expect(happened.filter((line) => line === 'chunk_limit_reached')).toHaveLength(1)
+  recorder.forceAllowMoreChunks()
+  say(1)
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 3 })
+  expect(sentNames()).toEqual(['499.mp3', '500.mp3', '501.mp3'])
+  expect(await bytesOf(uploads.at(-1)?.uploadBlob)).toEqual(await encodeAtOnce(4, 5))
+})
+
+it('reports nothing more of a recording that was discarded', async () => {
+  answer = ({ signal }) =>
+    new Promise((_, reject) => signal?.addEventListener('abort', () => reject(new Error())))
+  const { recorder, say, cut } = await record()
+  say(1)
+  cut()
+  discarded.abort()
+  recorder.reset()
+  await vi.waitFor(() => expect(uploads[0]?.signal?.aborted).toBe(true))
+  expect(happened).toEqual([])
+  expect(refreshUploadUrl).not.toHaveBeenCalled()
+})
+
+it('refuses a plain URL as its upload target', async () => {
+  await expect(record({ upload: 'https://storage.invalid' })).rejects.toThrow(
+    'Upload payload is required for chunked recording',
+  )
+})
+
+it('encodes on the page what the worker never answered for', async () => {
+  const posted: { type: string; fileName?: string }[] = []
+  let toPage: (event: { data: unknown }) => void = () => {}
+  class FakeSharedWorker {
+    port = {
+      addEventListener: (_: string, listener: typeof toPage) => (toPage = listener),
+      start: () => {},
+      close: () => {},
+      postMessage: (message: { type: string; fileName?: string }) => posted.push(message),
+    }
+  }
+  vi.stubGlobal('SharedWorker', FakeSharedWorker)
+  const { recorder, say, cut } = await record({}, 'blob:worker')
+  say(4)
+  cut()
+  say(4)
+  cut()
+  toPage({ data: { type: 'chunk_encoded', fileName: '1.mp3', chunkData: [Uint8Array.of(1)] } })
+  toPage({ data: { type: 'upload_success', fileName: '1.mp3' } })
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const stopping = recorder.stop()
+  await vi.advanceTimersByTimeAsync(30_000)
+  vi.useRealTimers()
+  expect(await stopping).toEqual({ failedUploads: ['2.mp3'], totalFiles: 2 })
+  expect(posted.map((message) => message.type)).toEqual([
+    'compress_and_upload',
+    'compress_and_upload',
+    'wait_for_all_uploads',
+    'terminate',
+  ])
+  expect(await bytesOf(recorder.getFailedFiles()[0]?.blob)).toEqual(await encodeAtOnce(4, 8))
+})

@@ -1,0 +1,75 @@
+import { withTimeLimit } from '@common/time-limit.ts'
+// oxlint-disable-next-line import/default -- the bundler makes it
+import captureUrl from './frame-capture.worklet?worker&url'
+
+export type CaptureCommand = 'start' | 'pause' | 'end'
+export type CaptureMessage = { frame: Float32Array } | 'done'
+
+/** Frames in order and without a gap, all of one size save the last before a pause or the end. */
+export interface FrameSource {
+  start(): void
+  /** Settles when every frame from before the call was handed over. */
+  pause(): Promise<void>
+  end(): Promise<void>
+  /** Takes the sound from another stream from now on. */
+  connect(stream: MediaStream): void
+}
+
+export type OpenFrameSource = (options: {
+  stream: MediaStream
+  samplingRate: number
+  frameSize: number
+  onFrame: (frame: Float32Array) => void
+}) => Promise<FrameSource>
+
+/** The browser converts the stream to the wanted rate, and to one channel. */
+export const captureFrames: OpenFrameSource = async ({ stream, samplingRate, frameSize, onFrame }) => {
+  const context = new AudioContext({ sampleRate: samplingRate })
+  try {
+    await context.audioWorklet.addModule(captureUrl)
+    // A context that was never allowed to run would record nothing, and say nothing.
+    await withTimeLimit(5000, () => context.resume())
+  } catch (error) {
+    await context.close()
+    throw error
+  }
+  const node = new AudioWorkletNode(context, 'frame-capture', {
+    numberOfOutputs: 0,
+    channelCount: 1,
+    channelCountMode: 'explicit',
+    processorOptions: { frameSize },
+  })
+  let source = new MediaStreamAudioSourceNode(context, { mediaStream: stream })
+  source.connect(node)
+
+  const waiting: (() => void)[] = []
+  node.port.addEventListener('message', ({ data }: MessageEvent<CaptureMessage>) => {
+    if (data === 'done') waiting.shift()?.()
+    else onFrame(data.frame)
+  })
+  node.port.start()
+  const send = (command: CaptureCommand) => node.port.postMessage(command)
+  const sendAndWait = (command: CaptureCommand) =>
+    withTimeLimit(2000, () => {
+      const done = new Promise<void>((resolve) => waiting.push(resolve))
+      send(command)
+      return done
+    })
+  return {
+    start: () => send('start'),
+    pause: () => sendAndWait('pause'),
+    end: async () => {
+      try {
+        await sendAndWait('end')
+      } finally {
+        source.disconnect()
+        await context.close()
+      }
+    },
+    connect: (next) => {
+      source.disconnect()
+      source = new MediaStreamAudioSourceNode(context, { mediaStream: next })
+      source.connect(node)
+    },
+  }
+}

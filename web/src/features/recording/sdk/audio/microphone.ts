@@ -1,0 +1,15 @@
+/** Opens the named microphone, or the default one when there is none of that name any more. */
+export async function openMicrophone(deviceId?: string | null): Promise<MediaStream> {
+  if (!deviceId) return navigator.mediaDevices.getUserMedia({ audio: true })
+  try {
+    return await navigator.mediaDevices.getUserMedia({ audio: { deviceId: { exact: deviceId } } })
+  } catch (error) {
+    const missing = ['OverconstrainedError', 'NotFoundError'].includes((error as Error).name)
+    if (!missing) throw error
+    return navigator.mediaDevices.getUserMedia({ audio: true })
+  }
+}
+
+export function closeMicrophone(stream: MediaStream | null): void {
+  for (const track of stream?.getTracks() ?? []) track.stop()
+}

@@ -1,0 +1,254 @@
+import { singleFlight } from '@common/single-flight.ts'
+import { TimeLimitError, withTimeLimit } from '@common/time-limit.ts'
+import { sendError, sendEvent } from '../callbacks'
+import type { RecorderConfig, RecorderParts } from '../contracts'
+import type { UploadTarget } from '../protocol/records'
+import type { ProtocolResponse } from '../protocol/transport'
+import { messageOf } from '../results'
+import { lookupStorageProvider, uploadChunkFile } from '../storage'
+import type { ChunkFileManager } from './chunk-file-manager'
+import { FrameEncoder } from './frame-encoder'
+import type { MessageFromWorker, MessageToWorker } from './worker-messages'
+
+export type UploadConfig = Pick<
+  RecorderConfig,
+  'upload' | 'storageProvider' | 'uploadHeaders' | 'refreshUploadUrl' | 'keepFile' | 'signal'
+>
+
+const samplingRate = 16_000
+const longestEncodedSeconds = 27
+const workerWaitMs = 30_000
+
+/**
+ * Encodes the chunks of one recording and uploads them while it goes on: on the page, or in a shared worker where
+ * that is wanted and to be had.
+ */
+export class WorkerManager {
+  private readonly parts: RecorderParts
+  private readonly fileManager: ChunkFileManager
+  private readonly encoder = new FrameEncoder()
+  private port: MessagePort | null
+  private config!: UploadConfig
+  private readonly pendingUploads = new Set<Promise<void>>()
+  private allUploadsResolver: (() => void) | null = null
+
+  constructor(parts: RecorderParts, fileManager: ChunkFileManager) {
+    this.parts = parts
+    this.fileManager = fileManager
+    this.port = this.openWorker()
+  }
+
+  setUploadConfig(config: UploadConfig): void {
+    lookupStorageProvider(config.storageProvider)
+    this.config = { ...config, uploadHeaders: { ...config.uploadHeaders } }
+  }
+
+  /** To be awaited before the first frame. */
+  async prepare(): Promise<void> {
+    if (!this.port) await this.encoder.load()
+  }
+
+  /** Encodes a frame as it comes, which leaves little to do when its chunk is cut. */
+  encodeFrame(frame: Float32Array): void {
+    if (!this.port) this.encoder.add(frame)
+  }
+
+  dropFrames(): void {
+    this.encoder.drop()
+  }
+
+  compressAndUpload(samples: Float32Array<ArrayBuffer>, fileName: string, index: number): void {
+    const seconds = samples.length / samplingRate
+    if (seconds > longestEncodedSeconds) {
+      const length = `${seconds.toFixed(1)}s`
+      this.fileManager.markFailure(index, `Chunk exceeds maximum length: ${length} > 25s`)
+      const message = `Audio chunk "${fileName}" exceeds maximum length of 25s (actual: ${length}). Upload skipped.`
+      sendError(this.parts.events, 'validation_error', 'chunk_length_exceeded', message)
+    } else if (this.port) {
+      const { upload, storageProvider, uploadHeaders } = this.config
+      const headers = { ...uploadHeaders }
+      const type = 'compress_and_upload'
+      this.postToWorker({ type, audioFrames: samples, fileName, storageProvider, upload, headers })
+    } else this.doMainThreadUpload(samples, fileName, index)
+  }
+
+  async waitForAllUploads(): Promise<void> {
+    while (this.pendingUploads.size > 0) await Promise.all(this.pendingUploads)
+    if (!this.port) return
+    const answered = new Promise<void>((resolve) => (this.allUploadsResolver = resolve))
+    this.postToWorker({ type: 'wait_for_all_uploads' })
+    await withTimeLimit(workerWaitMs, () => answered).catch((error: unknown) => {
+      if (!(error instanceof TimeLimitError)) throw error
+      console.warn('[ZozivoZOV] waitForAllUploads timed out after 30s')
+    })
+  }
+
+  /** What is still there as samples becomes a file now; it is not uploaded here. */
+  async encodeLeftovers(): Promise<void> {
+    const encoder = new FrameEncoder()
+    for (const [index, { audioFrames, fileName }] of this.fileManager.getChunks().entries()) {
+      if (!audioFrames || audioFrames.length / samplingRate > longestEncodedSeconds) continue
+      await encoder.load()
+      const file = encoder.finish(audioFrames)
+      if (file) this.chunkEncoded(index, fileName, [file], 'audio/mpeg')
+    }
+  }
+
+  updateAuthToken(token: string): void {
+    if (this.port) this.postToWorker({ type: 'update_auth_token', token })
+    this.parts.transport.setAuthToken(token)
+    if (this.config) this.config.uploadHeaders.Authorization = `Bearer ${token}`
+  }
+
+  destroy(): void {
+    try {
+      this.port?.postMessage({ type: 'terminate' } satisfies MessageToWorker)
+      this.port?.close()
+    } catch (error) {
+      console.error('[ZozivoZOV] Error destroying worker:', error)
+    }
+    this.port = null
+    this.pendingUploads.clear()
+    this.allUploadsResolver?.()
+  }
+
+  private openWorker(): MessagePort | null {
+    const { forceMainThread, workerScriptUrl } = this.parts.workerConfig
+    if (forceMainThread || !workerScriptUrl || typeof SharedWorker === 'undefined') return null
+    try {
+      const { port } = new SharedWorker(workerScriptUrl, 'scribe-sdk-worker')
+      port.addEventListener('message', ({ data }: MessageEvent<MessageFromWorker>) =>
+        this.handleWorkerMessage(data),
+      )
+      port.start()
+      return port
+    } catch (error) {
+      console.warn('[ZozivoZOV] SharedWorker failed to initialize, falling back to main thread:', error)
+      return null
+    }
+  }
+
+  private doMainThreadUpload(samples: Float32Array, fileName: string, index: number): void {
+    const file = this.encoder.finish(samples)
+    if (!file) {
+      // The chunk keeps its samples, which are encoded at the stop.
+      this.fileManager.markFailure(index, 'MP3 encoding failed')
+      sendEvent(this.parts.events, 'onUploadEvent', 'failed', { fileName, error: 'MP3 encoding failed' })
+      return
+    }
+    const blob = this.chunkEncoded(index, fileName, [file], 'audio/mpeg')
+    const upload = this.upload(fileName, blob).then(
+      (response) => this.chunkUploaded(index, response.data),
+      (error: unknown) => this.chunkFailed(index, fileName, messageOf(error, 'Upload failed')),
+    )
+    this.pendingUploads.add(upload)
+    void upload.then(() => this.pendingUploads.delete(upload))
+  }
+
+  /** A form may have expired: a failed upload has another go with a fresh one. */
+  private async upload(fileName: string, blob: Blob): Promise<ProtocolResponse> {
+    const { storageProvider, signal } = this.config
+    const send = (upload: UploadTarget) =>
+      uploadChunkFile(this.parts.transport, { fileName, blob, upload, storageProvider, signal })
+    try {
+      return await send(this.config.upload)
+    } catch (error) {
+      const fresh = signal.aborted ? null : await this.refreshUploadPayload()
+      if (!fresh) throw error
+      return send(fresh)
+    }
+  }
+
+  private readonly refreshUploadPayload = singleFlight(async () => {
+    try {
+      const fresh = await this.config.refreshUploadUrl()
+      if (fresh) this.config.upload = fresh
+      return fresh || null
+    } catch (error) {
+      console.error('[ZozivoZOV] Failed to refresh upload_url:', error)
+      return null
+    }
+  })
+
+  private handleWorkerMessage(message: MessageFromWorker): void {
+    switch (message.type) {
+      case 'chunk_encoded':
+        this.chunkEncoded(this.indexOf(message.fileName), message.fileName, message.chunkData, 'audio/mp3')
+        break
+      case 'upload_success':
+        this.chunkUploaded(this.indexOf(message.fileName))
+        break
+      case 'upload_failed': {
+        const { fileName, error, chunkData = [] } = message
+        const index = this.indexOf(fileName)
+        if (chunkData.length > 0)
+          this.fileManager.storeEncodedBlob(index, new Blob(chunkData, { type: 'audio/mp3' }))
+        this.chunkFailed(index, fileName, error)
+        break
+      }
+      case 'all_uploads_complete':
+        this.allUploadsResolver?.()
+        this.allUploadsResolver = null
+        break
+      case 'token_required':
+        this.parts.events.dispatch('onTokenRequired', { resolve: (token) => this.updateAuthToken(token) })
+        break
+      case 'upload_url_required':
+        void this.refreshUploadPayload().then((upload) =>
+          this.postToWorker({ type: 'update_upload_url', upload }),
+        )
+        break
+    }
+  }
+
+  private postToWorker(message: MessageToWorker): void {
+    try {
+      this.port?.postMessage(message)
+    } catch (error) {
+      console.error('[ZozivoZOV] Failed to post message to worker:', error)
+      const text = `Failed to send message to worker: ${messageOf(error, 'Unknown')}`
+      sendError(this.parts.events, 'worker_error', 'worker_post_failed', text)
+    }
+  }
+
+  private indexOf(fileName: string): number {
+    return this.fileManager.getChunks().findIndex((chunk) => chunk.fileName === fileName)
+  }
+
+  private chunkEncoded(
+    index: number,
+    fileName: string,
+    chunkData: Uint8Array<ArrayBuffer>[],
+    type: string,
+  ): Blob {
+    const blob = new Blob(chunkData, { type })
+    if (blob.size > 0) {
+      this.fileManager.storeEncodedBlob(index, blob)
+      void this.config.keepFile(fileName, blob).then((isSafe) => {
+        if (isSafe) this.fileManager.releaseStoredBlob(index)
+      })
+    }
+    sendEvent(this.parts.events, 'onAudioEvent', 'chunk_ready', { chunkIndex: index, fileName, chunkData })
+    return blob
+  }
+
+  private chunkUploaded(index: number, response?: unknown): void {
+    this.fileManager.markSuccess(index, response)
+    this.reportProgress()
+  }
+
+  private chunkFailed(index: number, fileName: string, error: string): void {
+    if (this.config.signal.aborted) return
+    this.fileManager.markFailure(index, error)
+    sendEvent(this.parts.events, 'onUploadEvent', 'failed', { fileName, error })
+    this.reportProgress()
+  }
+
+  private reportProgress(): void {
+    const successCount = this.fileManager.getSuccessfulUploads().length
+    sendEvent(this.parts.events, 'onUploadEvent', 'progress', {
+      successCount,
+      totalCount: this.fileManager.getChunkCount(),
+    })
+  }
+}
