@@ -1,0 +1,21 @@
+import type { ReactNode } from 'react'
+import { ErrorFallback, FullScreenLoader, OfflineScreen } from '@/core/startup'
+import { ConfigFailedScreen, SignedOutScreen } from '@/core/startup/gate-screens'
+
+const never = () => new Promise(() => {})
+const fails = () => Promise.reject(new Error('No connection'))
+
+/** The full-page states of the start-up. */
+export const screens: Record<string, ReactNode> = {
+  loading: <FullScreenLoader />,
+  offline: <OfflineScreen onRetry={fails} />,
+  reconnecting: <OfflineScreen onRetry={never} />,
+  expired: <SignedOutScreen message="Your session has expired. Please log in again." />,
+  'config-failed': <ConfigFailedScreen onRetry={fails} />,
+  crashed: (
+    <ErrorFallback
+      errorMessage="Cannot read properties of undefined (reading 'length')"
+      onReload={() => {}}
+    />
+  ),
+}

@@ -1,0 +1,44 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { telemetry } from '../telemetry'
+import { ErrorFallback } from './error-fallback'
+
+interface ErrorBoundaryProps {
+  children?: ReactNode
+  /** Shown in place of the full-page error. */
+  fallback?: ReactNode
+}
+
+interface ErrorBoundaryState {
+  hasError: boolean
+  error: unknown
+}
+
+/** Reports what fails to render below it and shows an error in its place, until the page reloads. */
+export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
+  override state: ErrorBoundaryState = { hasError: false, error: null }
+
+  static getDerivedStateFromError(error: unknown): ErrorBoundaryState {
+    return { hasError: true, error }
+  }
+
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    telemetry.error(error, { domain: 'crash', component: 'ErrorBoundary', extra: { componentStack } })
+  }
+
+  override render() {
+    const { hasError, error } = this.state
+    if (!hasError) return this.props.children
+    return (
+      this.props.fallback ?? (
+        <ErrorFallback
+          errorMessage={error instanceof Error ? error.message : String(error)}
+          onReload={() => window.location.reload()}
+        />
+      )
+    )
+  }
+}
+
+export function RootErrorBoundary({ children }: { children?: ReactNode }) {
+  return <ErrorBoundary>{children}</ErrorBoundary>
+}

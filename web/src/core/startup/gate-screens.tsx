@@ -1,0 +1,37 @@
+import { CloudAlert, LogIn, UserRoundX } from 'lucide-react'
+import { logout } from '../request'
+import { useAppStore } from '../store'
+import { Button } from '../ui/button'
+import { FullPageNotice } from './full-page-notice'
+import { OfflineScreen } from './offline-screen'
+import { RetryScreen } from './retry-screen'
+
+export function UnknownUserScreen({ onRetry }: { onRetry: () => Promise<unknown> }) {
+  // An expired session is announced in the store, which no other page can show now.
+  const warning = useAppStore((state) => (state.warningType === 'error' ? state.warningMessage : undefined))
+  return warning ? <SignedOutScreen message={warning} /> : <OfflineScreen onRetry={onRetry} />
+}
+
+export function SignedOutScreen({ message }: { message: string }) {
+  return (
+    <FullPageNotice icon={<UserRoundX />} title={message} text="The login page opens in a moment.">
+      <Button onClick={() => void logout()}>
+        <LogIn />
+        Log in
+      </Button>
+    </FullPageNotice>
+  )
+}
+
+export function ConfigFailedScreen({ onRetry }: { onRetry: () => Promise<unknown> }) {
+  return (
+    <RetryScreen
+      icon={<CloudAlert />}
+      title="Your settings couldn't be loaded"
+      text="NalvoScribe can't start without them. Check your connection and try again."
+      retryLabel="Try again"
+      retryingLabel="Trying again…"
+      onRetry={onRetry}
+    />
+  )
+}

@@ -1,0 +1,20 @@
+import { useEffect } from 'react'
+import * as toast from '../ui/toast'
+import { useOnlineStatus } from '../ui/use-online-status'
+
+const id = 'offline-indicator'
+
+/** Says so, and keeps saying so, while the page is offline. */
+export function OfflineToast() {
+  const online = useOnlineStatus()
+  useEffect(() => {
+    if (online) toast.dismiss(id)
+    else
+      toast.warning("You're offline", {
+        id,
+        description: 'Changes will sync when you reconnect.',
+        untilDismissed: true,
+      })
+  }, [online])
+  return null
+}

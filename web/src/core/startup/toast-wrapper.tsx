@@ -1,0 +1,37 @@
+import type { CSSProperties } from 'react'
+import { Toaster } from 'sonner'
+import { useTheme } from '../ui/theme/theme-provider'
+
+const kinds = { success: 'success', error: 'danger', warning: 'warning', info: 'info' }
+
+const colours = Object.fromEntries([
+  ...Object.entries(kinds).flatMap(([kind, role]) => [
+    [`--${kind}-bg`, `var(--color-${role}-soft)`],
+    [`--${kind}-border`, `var(--color-${role}-line)`],
+    [`--${kind}-text`, `var(--color-${role}-strong)`],
+  ]),
+  ['--normal-bg', 'var(--color-raised)'],
+  ['--normal-border', 'var(--color-line)'],
+  ['--normal-text', 'var(--color-ink)'],
+  ['--border-radius', 'var(--radius-lg)'],
+  // The cross stands at the right, as everywhere else.
+  ['--toast-close-button-start', 'unset'],
+  ['--toast-close-button-end', '0'],
+  ['--toast-close-button-transform', 'translate(35%, -35%)'],
+]) as CSSProperties
+
+/** Where the page's toasts appear. */
+export function ToastWrapper() {
+  const { theme } = useTheme()
+  return (
+    <Toaster
+      position="top-right"
+      theme={theme.includes('dark') ? 'dark' : 'light'}
+      richColors
+      closeButton
+      expand
+      style={colours}
+      toastOptions={{ className: 'font-sans! shadow-overlay!' }}
+    />
+  )
+}

@@ -1,0 +1,48 @@
+import { useEffect, useRef } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import { sessionRoute } from '../request'
+import { useAppStore } from '../store'
+import type { UserSources } from './user-sources'
+
+type Sessions = Pick<UserSources, 'getLatestSessionId' | 'loadSessionDetails'>
+
+/** Where a fresh start leads: the session being recorded, else the latest one, else a new one. */
+async function firstPage({ getLatestSessionId, loadSessionDetails }: Sessions): Promise<string> {
+  if (useAppStore.getState().sessionV2Ongoing.recording_session_id) return '/new-session'
+  const latest = await getLatestSessionId()
+  if (!latest) return '/new-session'
+  // The session's page loads what could not be loaded here.
+  await loadSessionDetails(latest).catch(() => null)
+  return sessionRoute(latest)
+}
+
+/** Sends the user where they belong, once it is known who they are. */
+export function useStartRoute(known: boolean, onboarded: boolean, sessions: Sessions) {
+  const { pathname, search } = useLocation()
+  const navigate = useNavigate()
+  const firstVisit = useRef<'open' | 'routing' | 'done'>('open')
+  const currentPath = useRef(pathname)
+  const latestSessions = useRef(sessions)
+  useEffect(() => {
+    currentPath.current = pathname
+    latestSessions.current = sessions
+  })
+
+  useEffect(() => {
+    if (!known) return
+    if (!onboarded) {
+      void navigate(`/onboarding${search}`, { replace: true })
+    } else if (pathname === '/' && firstVisit.current === 'done') {
+      void navigate('/new-session', { replace: true })
+    } else if (pathname === '/' && firstVisit.current === 'open') {
+      firstVisit.current = 'routing'
+      void firstPage(latestSessions.current)
+        .catch(() => '/new-session')
+        .then((page) => {
+          firstVisit.current = 'done'
+          // A recording started from the tray may have moved on meanwhile.
+          if (currentPath.current === '/') void navigate(page, { replace: true })
+        })
+    }
+  }, [known, onboarded, pathname, search, navigate])
+}

@@ -1,0 +1,88 @@
+import { useQuery } from '@tanstack/react-query'
+import { useEffect } from 'react'
+import { getApiHost } from '../hosts'
+import { apiFetch, logout, withAuthRetry } from '../request'
+import { identifyTelemetryUser } from '../telemetry'
+import { isUserOfThisPage } from './user-check'
+
+export interface WhoAmIReply {
+  status_code: number
+  /** The signed-in user. */
+  uuid?: string
+  primary_oid?: string
+  workspace_id?: string
+  error?: string
+}
+
+export async function fetchWhoAmI(): Promise<WhoAmIReply> {
+  try {
+    const response = await apiFetch(`${getApiHost()}/connect-auth/v1/account/whoami`, {
+      headers: { 'Content-Type': 'application/json' },
+    })
+    // A refusal counts by its status, whatever stands in its body.
+    const fields = await response.json().catch((error: unknown) => {
+      if (response.ok) throw error
+      return {}
+    })
+    return { status_code: response.status, ...(fields as object) }
+  } catch (error) {
+    return { status_code: 500, error: (error instanceof Error && error.message) || 'WhoAmI failed' }
+  }
+}
+
+interface SignedInUser {
+  uuid: string | undefined
+  /** False when the page restarts because another user has signed in. */
+  isSame: boolean
+}
+
+async function askWhoAmI(): Promise<SignedInUser> {
+  const reply = await withAuthRetry(fetchWhoAmI, 'who-am-i-query')
+  if (reply.status_code !== 200) throw new Error(reply.error ?? `WhoAmI answered ${reply.status_code}`)
+  const { uuid, primary_oid, workspace_id } = reply
+  if (!uuid) {
+    void logout()
+    return { uuid, isSame: false }
+  }
+  identifyTelemetryUser({
+    UUID: uuid,
+    ...(primary_oid && { OID: primary_oid }),
+    ...(workspace_id && { BID: workspace_id }),
+  })
+  return { uuid, isSame: isUserOfThisPage(uuid) }
+}
+
+/** Who is signed in, asked at the start and whenever the page comes back into view. */
+export function useWhoAmI(enabled: boolean) {
+  const { data, isFetched, refetch } = useQuery({
+    queryKey: ['get-who-am-i'],
+    queryFn: askWhoAmI,
+    enabled,
+    staleTime: Infinity,
+    gcTime: Infinity,
+    retry: false,
+    refetchOnWindowFocus: false,
+    refetchOnReconnect: false,
+    // Offline the call fails at once, and the page says so, in place of waiting without a word.
+    networkMode: 'always',
+  })
+
+  useEffect(() => {
+    if (!enabled) return undefined
+    const askAgain = () => {
+      if (document.visibilityState === 'visible') void refetch({ cancelRefetch: false })
+    }
+    document.addEventListener('visibilitychange', askAgain)
+    return () => document.removeEventListener('visibilitychange', askAgain)
+  }, [enabled, refetch])
+
+  return {
+    /** True until the first answer or failure only, so that a retry doesn't take the screen away. */
+    loading: !isFetched,
+    /** No attempt has succeeded yet. */
+    failed: isFetched && !data,
+    uuid: data?.uuid,
+    checked: data?.isSame === true,
+    refetch,
+  }
+}

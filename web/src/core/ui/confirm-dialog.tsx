@@ -1,0 +1,61 @@
+import { AlertDialog } from 'radix-ui'
+import type { ReactNode } from 'react'
+import { Button } from './button'
+import { cn } from './cn'
+import { backdrop, modalPanel } from './overlay'
+
+export interface ConfirmDialogProps {
+  title: ReactNode
+  description: ReactNode
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  onConfirm: () => void
+  confirmText?: string
+  cancelText?: string
+  variant?: 'default' | 'destructive'
+  titleClassName?: string
+  descriptionClassName?: string
+}
+
+export function ConfirmDialog({
+  title,
+  description,
+  open,
+  onOpenChange,
+  onConfirm,
+  confirmText = 'Continue',
+  cancelText = 'Cancel',
+  variant = 'default',
+  titleClassName,
+  descriptionClassName,
+}: ConfirmDialogProps) {
+  const confirm = () => {
+    // The button stays on screen while the dialog fades out; a second press must not confirm again.
+    if (!open) return
+    onConfirm()
+    onOpenChange(false)
+  }
+  return (
+    <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
+      <AlertDialog.Portal>
+        <AlertDialog.Overlay className={backdrop} />
+        <AlertDialog.Content className={cn(modalPanel, 'max-w-md p-5')}>
+          <AlertDialog.Title className={cn('text-base font-semibold', titleClassName)}>
+            {title}
+          </AlertDialog.Title>
+          <AlertDialog.Description className={cn('mt-1.5 text-ink-soft', descriptionClassName)}>
+            {description}
+          </AlertDialog.Description>
+          <div className="mt-5 flex justify-end gap-2">
+            <AlertDialog.Cancel asChild>
+              <Button variant="outline">{cancelText}</Button>
+            </AlertDialog.Cancel>
+            <Button variant={variant === 'destructive' ? 'destructive' : 'primary'} onClick={confirm}>
+              {confirmText}
+            </Button>
+          </div>
+        </AlertDialog.Content>
+      </AlertDialog.Portal>
+    </AlertDialog.Root>
+  )
+}

@@ -1,0 +1,46 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { DayPicker, type DayPickerProps } from 'react-day-picker'
+import { cn } from './cn'
+
+const navButton =
+  'grid size-8 place-items-center rounded-md text-ink-soft hover:bg-hover hover:text-ink aria-disabled:opacity-40'
+
+function Chevron({ orientation }: { orientation?: string }) {
+  return orientation === 'left' ? <ChevronLeft className="size-4" /> : <ChevronRight className="size-4" />
+}
+
+/** A month to pick days from. Takes every property of the day picker (mode, selected, onSelect, ...). */
+export function DatePickerCalendar({
+  showOutsideDays = true,
+  className,
+  classNames,
+  ...props
+}: DayPickerProps) {
+  return (
+    <DayPicker
+      showOutsideDays={showOutsideDays}
+      className={cn('w-fit select-none', className)}
+      classNames={{
+        months: 'relative flex gap-6',
+        month: 'flex flex-col gap-2',
+        month_caption: 'flex h-8 items-center justify-center font-medium',
+        nav: 'absolute inset-x-0 top-0 flex justify-between',
+        button_previous: navButton,
+        button_next: navButton,
+        month_grid: 'border-collapse',
+        weekday: 'size-8 text-xs font-normal text-ink-faint',
+        day: 'group size-8 p-0 text-center',
+        day_button: cn(
+          'grid size-8 place-items-center rounded-md tabular-nums hover:bg-hover disabled:pointer-events-none',
+          'group-data-today:font-semibold group-data-today:text-primary group-data-outside:text-ink-faint',
+          'group-data-disabled:text-ink-faint group-data-disabled:line-through',
+          'group-data-selected:bg-primary group-data-selected:text-primary-foreground',
+        ),
+        hidden: 'invisible',
+        ...classNames,
+      }}
+      components={{ Chevron }}
+      {...props}
+    />
+  )
+}

@@ -1,0 +1,58 @@
+import { X } from 'lucide-react'
+import { Dialog as Primitive } from 'radix-ui'
+import type { ComponentProps, ReactNode } from 'react'
+import { Button } from './button'
+import { cn } from './cn'
+import { backdrop, modalPanel } from './overlay'
+
+export const Dialog = Primitive.Root
+export const DialogTrigger = Primitive.Trigger
+export const DialogClose = Primitive.Close
+
+const widths = { sm: 'max-w-md', md: 'max-w-xl', lg: 'max-w-3xl', xl: 'max-w-5xl' }
+
+export interface DialogContentProps extends Omit<ComponentProps<typeof Primitive.Content>, 'title'> {
+  title: ReactNode
+  description?: ReactNode
+  size?: keyof typeof widths
+  /** Buttons at the foot, which stay in view while the content scrolls. */
+  footer?: ReactNode
+  /** Keeps the title for screen readers only. */
+  hideTitle?: boolean
+}
+
+export function DialogContent({
+  title,
+  description,
+  size = 'md',
+  footer,
+  hideTitle = false,
+  className,
+  children,
+  ...props
+}: DialogContentProps) {
+  return (
+    <Primitive.Portal>
+      <Primitive.Overlay className={backdrop} />
+      <Primitive.Content
+        className={cn(modalPanel, widths[size])}
+        {...(!description && { 'aria-describedby': undefined })}
+        {...props}
+      >
+        <header className={hideTitle ? 'sr-only' : 'px-5 pt-4 pr-14 pb-3'}>
+          <Primitive.Title className="text-base font-semibold">{title}</Primitive.Title>
+          {description && (
+            <Primitive.Description className="mt-1 text-ink-soft">{description}</Primitive.Description>
+          )}
+        </header>
+        <div className={cn('min-h-0 flex-1 overflow-y-auto px-5 pt-1 pb-5', className)}>{children}</div>
+        {footer && <footer className="flex justify-end gap-2 border-t px-5 py-3">{footer}</footer>}
+        <Primitive.Close asChild>
+          <Button variant="quiet" size="icon-sm" aria-label="Close" className="absolute top-3.5 right-3.5">
+            <X />
+          </Button>
+        </Primitive.Close>
+      </Primitive.Content>
+    </Primitive.Portal>
+  )
+}

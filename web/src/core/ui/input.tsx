@@ -1,0 +1,8 @@
+import type { ComponentProps } from 'react'
+import { cn } from './cn'
+import { controlLook } from './control'
+
+/** Set `aria-invalid` when its value can't be taken; `Field` does. */
+export function Input({ className, ...props }: ComponentProps<'input'>) {
+  return <input type="text" className={cn(controlLook, 'h-9', className)} {...props} />
+}

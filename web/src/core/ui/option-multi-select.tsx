@@ -1,0 +1,131 @@
+import { Command } from 'cmdk'
+import { Check, ChevronDown, Search, X } from 'lucide-react'
+import { useState } from 'react'
+import { cn } from './cn'
+import { controlLook } from './control'
+import { menuItem } from './overlay'
+import { Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from './popover'
+
+export interface MultiSelectOption {
+  id: string
+  name: string
+}
+
+export interface OptionMultiSelectProps<T extends MultiSelectOption> {
+  options: readonly T[]
+  selected: readonly T[]
+  /** Gets the whole new selection. */
+  onSelectionChange: (selected: T[]) => void
+  placeholder?: string
+  maxSelections?: number
+  emptyMessage?: string
+  disabled?: boolean
+  searchPlaceholder?: string
+  id?: string
+  className?: string
+}
+
+/** Several choices out of many, found by name. */
+export function OptionMultiSelect<T extends MultiSelectOption>({
+  options,
+  selected,
+  onSelectionChange,
+  placeholder = 'Select items...',
+  maxSelections = Infinity,
+  emptyMessage = 'No options available.',
+  disabled = false,
+  searchPlaceholder = 'Search...',
+  id,
+  className,
+}: OptionMultiSelectProps<T>) {
+  const [open, setOpen] = useState(false)
+  const [search, setSearch] = useState('')
+  const isSelected = (option: T) => selected.some((one) => one.id === option.id)
+  const isFull = selected.length >= maxSelections
+  const found = options.filter((option) => option.name.toLowerCase().includes(search.toLowerCase()))
+
+  const changeOpen = (next: boolean) => {
+    if (next && disabled) return
+    setOpen(next)
+    if (!next) setSearch('')
+  }
+  const remove = (option: T) => onSelectionChange(selected.filter((one) => one.id !== option.id))
+  const toggle = (option: T) => {
+    if (isSelected(option)) remove(option)
+    else if (!isFull) onSelectionChange([...selected, option])
+  }
+
+  return (
+    <Popover open={open} onOpenChange={changeOpen}>
+      <PopoverAnchor asChild>
+        <div className={cn('relative', className)}>
+          {/* The button lies under the badges, whose crosses are buttons too. */}
+          <PopoverTrigger
+            id={id}
+            disabled={disabled}
+            aria-label={selected.map((option) => option.name).join(', ') || placeholder}
+            className={cn(controlLook, 'absolute inset-0')}
+          />
+          <div className="pointer-events-none relative flex min-h-9 flex-wrap items-center gap-1 py-1 pr-9 pl-1.75">
+            {selected.length === 0 && <span className="px-1.5 text-ink-faint">{placeholder}</span>}
+            {selected.map((option) => (
+              <span
+                key={option.id}
+                className="inline-flex h-6 items-center gap-0.5 rounded-sm border bg-sunken pl-2 text-xs font-medium last:mr-0"
+              >
+                {option.name}
+                {disabled ? (
+                  <span className="w-1.5" />
+                ) : (
+                  <button
+                    type="button"
+                    aria-label={`Remove ${option.name}`}
+                    className="pointer-events-auto grid size-5 place-items-center rounded-xs text-ink-faint hover:text-ink"
+                    onClick={() => remove(option)}
+                  >
+                    <X className="size-3" />
+                  </button>
+                )}
+              </span>
+            ))}
+            <ChevronDown aria-hidden className="absolute right-3 size-4 text-ink-faint" />
+          </div>
+        </div>
+      </PopoverAnchor>
+      <PopoverContent align="start" className="w-(--radix-popover-trigger-width) min-w-56 p-0">
+        <Command shouldFilter={false} label={placeholder}>
+          <div className="flex items-center gap-2 border-b px-3">
+            <Search aria-hidden className="size-4 text-ink-faint" />
+            <Command.Input
+              value={search}
+              onValueChange={setSearch}
+              placeholder={searchPlaceholder}
+              className="h-9 w-full bg-transparent outline-none"
+            />
+          </div>
+          <Command.List className="max-h-60 overflow-y-auto overscroll-contain p-1">
+            {found.length === 0 && (
+              <p role="status" className="px-2 py-4 text-center text-ink-soft">
+                {emptyMessage}
+              </p>
+            )}
+            {found.map((option) => (
+              <Command.Item
+                key={option.id}
+                value={option.id}
+                disabled={isFull && !isSelected(option)}
+                onSelect={() => toggle(option)}
+                className={cn(menuItem, 'pr-8 aria-selected:bg-hover')}
+              >
+                {option.name}
+                {isSelected(option) && (
+                  <Check aria-label="Selected" className="absolute right-2 text-primary" />
+                )}
+              </Command.Item>
+            ))}
+          </Command.List>
+        </Command>
+      </PopoverContent>
+    </Popover>
+  )
+}

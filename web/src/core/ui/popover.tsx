@@ -1,0 +1,27 @@
+import { Popover as Primitive } from 'radix-ui'
+import type { ComponentProps } from 'react'
+import { cn } from './cn'
+import { floatingPanel } from './overlay'
+
+export const Popover = Primitive.Root
+export const PopoverTrigger = Primitive.Trigger
+export const PopoverAnchor = Primitive.Anchor
+export const PopoverClose = Primitive.Close
+
+export function PopoverContent({ className, onWheel, ...props }: ComponentProps<typeof Primitive.Content>) {
+  return (
+    <Primitive.Portal>
+      <Primitive.Content
+        sideOffset={4}
+        collisionPadding={8}
+        // A modal dialog stops the wheel everywhere outside itself, and a popover opened from it lies outside.
+        onWheel={(event) => {
+          event.stopPropagation()
+          onWheel?.(event)
+        }}
+        className={cn(floatingPanel, 'p-3', className)}
+        {...props}
+      />
+    </Primitive.Portal>
+  )
+}

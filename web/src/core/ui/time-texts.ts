@@ -1,0 +1,51 @@
+const minute = 60_000
+const hour = 60 * minute
+const day = 24 * hour
+
+const shortDate = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short', year: '2-digit' })
+const clockTime = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit', hour12: true })
+
+/** Epoch seconds (a number or its text) or a date text, as the services send either. */
+export type TimeInput = string | number
+
+function toDate(time: TimeInput): Date | null {
+  const seconds = Number(time)
+  const date = String(seconds) === String(time) ? new Date(seconds * 1000) : new Date(time)
+  return Number.isNaN(date.getTime()) ? null : date
+}
+
+/** "Just now", "5m ago", "3w ago". Empty when the time can't be read. */
+export function formatRelativeTime(time: TimeInput): string {
+  const date = toDate(time)
+  if (!date) return ''
+  const elapsed = Date.now() - date.getTime()
+  const days = Math.floor(elapsed / day)
+  const months = Math.floor(days / 30)
+  const years = Math.floor(days / 365)
+  if (elapsed < minute) return 'Just now'
+  if (elapsed < hour) return `${Math.floor(elapsed / minute)}m ago`
+  if (elapsed < day) return `${Math.floor(elapsed / hour)}h ago`
+  if (days < 7) return `${days}d ago`
+  if (months < 1) return `${Math.floor(days / 7)}w ago`
+  if (years < 1) return `${months}mo ago`
+  return `${years}y ago`
+}
+
+/** The parts of a moment as the application shows them: "21 Dec 26", "3:05 PM", "5m ago". */
+export function formatDateTime(time: TimeInput): { date: string; time: string; relativeTime: string } {
+  const date = toDate(time)
+  if (!date) return { date: '', time: '', relativeTime: '' }
+  return {
+    date: shortDate.format(date),
+    // Newer locale data puts a narrow blank before AM and PM.
+    time: clockTime.format(date).replace(/\s/g, ' '),
+    relativeTime: formatRelativeTime(time),
+  }
+}
+
+/** "Today" or "Yesterday" for a date as `formatDateTime` gives it. */
+export function dayLabel(date: string): 'Today' | 'Yesterday' | null {
+  if (date === shortDate.format(Date.now())) return 'Today'
+  if (date === shortDate.format(Date.now() - day)) return 'Yesterday'
+  return null
+}

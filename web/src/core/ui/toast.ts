@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import { toast } from 'sonner'
+
+export interface ToastOptions {
+  /** A toast with the id of one on screen takes its place. */
+  id?: string
+  description?: ReactNode
+  /** Stays until the doctor, or `dismiss`, removes it. */
+  untilDismissed?: boolean
+}
+
+type ToastKind = 'success' | 'error' | 'info' | 'warning'
+
+const show =
+  (kind: ToastKind) =>
+  (text: ReactNode, { untilDismissed, ...options }: ToastOptions = {}) => {
+    toast[kind](text, { ...options, ...(untilDismissed && { duration: Infinity }) })
+  }
+
+export const success = show('success')
+export const error = show('error')
+export const info = show('info')
+export const warning = show('warning')
+
+/** Removes the toast with this id, or all. */
+export const dismiss = (id?: string) => {
+  toast.dismiss(id)
+}
