@@ -31,6 +31,7 @@ export class SentryProvider implements TelemetryProvider {
       dsn,
       environment,
       release,
+      dataCollection: { userInfo: false, cookies: false, httpHeaders: false, httpBodies: [] },
       beforeBreadcrumb: (crumb) => (automaticBreadcrumbs.has(crumb.category ?? '') ? null : crumb),
     })
     this.baseTags = tags

@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { DesktopAudioCapture } from './audio-capture'
+
+/** Every stream that was opened, so that a test sees what stays open. */
+let streams: FakeStream[]
+let contexts: { close: ReturnType<typeof vi.fn> }[]
+
+class FakeStream {
+  readonly kind: string
+  live = true
+  readonly tracks: { stop: () => void }[]
+
+  constructor(kind: string, hasAudio = true) {
+    this.kind = kind
+    this.tracks = hasAudio ? [{ stop: () => (this.live = false) }] : []
+    streams.push(this)
+  }
+  getTracks = () => this.tracks
+  getAudioTracks = () => this.tracks
+  clone = () => new FakeStream('clone')
+}
+
+const node = { connect: () => node, gain: { value: 0 } }
+const openKinds = () => streams.filter((stream) => stream.live).map((stream) => stream.kind)
+
+const capture = new DesktopAudioCapture()
+const getUserMedia = vi.fn(
+  async (_constraints?: MediaStreamConstraints) => new FakeStream('microphone') as never,
+)
+const getDisplayMedia = vi.fn(async () => new FakeStream('system') as never)
+
+beforeEach(() => {
+  streams = []
+  contexts = []
+  vi.clearAllMocks()
+  vi.stubGlobal('AudioContext', function FakeContext() {
+    const context = {
+      close: vi.fn(async () => {}),
+      createMediaStreamDestination: () => ({ stream: new FakeStream('mixed') }),
+      createMediaStreamSource: () => node,
+      createGain: () => node,
+    }
+    contexts.push(context)
+    return context
+  })
+  vi.stubGlobal('MediaStream', function SystemTrackAlone() {})
+  Object.defineProperty(navigator, 'mediaDevices', {
+    configurable: true,
+    value: { getUserMedia, getDisplayMedia },
+  })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+const request = (constraints?: MediaStreamConstraints) => navigator.mediaDevices.getUserMedia(constraints)
+
+it('answers microphone requests with tracks of one mix, and closes everything at the end', async () => {
+  const tearDown = capture.installSessionMixing('A')
+  await Promise.all([request({ audio: { deviceId: 'B' } }), request()])
+  expect(getUserMedia.mock.calls).toEqual([[{ audio: { deviceId: { exact: 'A' } }, video: false }]])
+  expect(getDisplayMedia).toHaveBeenCalledExactlyOnceWith({ video: false, audio: true })
+  expect(openKinds()).toEqual(['microphone', 'system', 'mixed', 'clone', 'clone'])
+  capture.teardownSessionMixing()
+  tearDown?.()
+  expect(openKinds()).toEqual([])
+  expect(contexts.map((context) => context.close.mock.calls.length)).toEqual([1])
+  expect(navigator.mediaDevices).toHaveProperty('getUserMedia', getUserMedia)
+})
+
+it.each([{ audio: true, video: true }, { audio: false }])(
+  'leaves other requests alone: %o',
+  async (asked) => {
+    capture.installSessionMixing()
+    await request(asked)
+    expect(getUserMedia).toHaveBeenCalledExactlyOnceWith(asked)
+    expect(getDisplayMedia).not.toHaveBeenCalled()
+  },
+)
+
+it.each([
+  ['is refused', async () => Promise.reject(new Error('Refused')), 'Refused'],
+  [
+    'has no sound',
+    async () => new FakeStream('system', false) as never,
+    'System audio capture was not granted',
+  ],
+])('records the microphone alone when the system audio %s', async (_, answer, message) => {
+  getDisplayMedia.mockImplementationOnce(answer)
+  const onError = vi.fn()
+  capture.installSessionMixing(undefined, onError)
+  const wanted = { audio: { noiseSuppression: false } }
+  await request(wanted)
+  await request(wanted)
+  expect(onError.mock.calls.map(([error]) => (error as Error).message)).toEqual([message])
+  expect(getDisplayMedia).toHaveBeenCalledOnce()
+  expect(getUserMedia.mock.calls.slice(1)).toEqual([[wanted], [wanted]])
+  expect(openKinds().filter((kind) => kind !== 'system')).toEqual(['microphone', 'microphone'])
+})
+
+it.each(['microphone', 'system audio'])('closes the %s that opens after the teardown', async (late) => {
+  let open: (stream: never) => void = () => {}
+  const opening = new Promise<never>((resolve) => (open = resolve))
+  const asked = late === 'microphone' ? getUserMedia : getDisplayMedia
+  asked.mockImplementationOnce(() => opening)
+  const onError = vi.fn()
+  capture.installSessionMixing(undefined, onError)
+  const answer = request({ audio: true })
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled())
+  capture.teardownSessionMixing()
+  open(new FakeStream(late) as never)
+  await expect(answer).rejects.toMatchObject({ name: 'AbortError' })
+  expect(openKinds()).toEqual([])
+  expect(onError).not.toHaveBeenCalled()
+})
