@@ -1,0 +1,353 @@
+// @vitest-environment node
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { settings } from '@/core/settings'
+import { services } from '../../../../../dev/services/all.ts'
+import { pastSessions } from '../../../../../dev/services/sample/past-sessions.ts'
+import { sampleDoctor } from '../../../../../dev/services/sample/people.ts'
+import { clinicalNotesId } from '../../../../../dev/services/sample/templates.ts'
+import { startServices, type ServicesServer } from '../../../../../dev/services/server.ts'
+import { getInstance, type ScribeClient } from './index'
+
+/** Every call over the client's own transport, made against the running service: it works, fails, takes too long. */
+
+interface Setting {
+  client: ScribeClient
+  /** A note of the session. */
+  document: string
+}
+
+interface Call {
+  name: string
+  make: (setting: Setting) => Promise<unknown>
+  answer: Record<string, unknown>
+  /** Part of the path. */
+  path: string
+  /** Only where the call needs another request before its own. */
+  method?: string
+  failure: string
+  /** What the record of a failure holds besides. */
+  extra?: Record<string, unknown>
+  limitMs?: number
+}
+
+const session = pastSessions[0]!.id
+const section = { title: 'Diet', desc: 'What to eat', format: 'bullets', example: '- Soup' }
+const template = { title: 'Diet plan', desc: '## Advice', section_ids: [] }
+const anyText = expect.any(String) as string
+const holding = (fields: object) => expect.objectContaining(fields) as unknown
+const listWith = (entry: unknown) => listWith(entry]) as unknown
+const textWith = (part: string) => expect.stringContaining(part) as unknown
+const context = { past_sessions: [pastSessions[2]!.id] }
+const ownTemplate = async ({ client }: Setting) =>
+  (await client.documents.createTemplate(template)).template_id!
+const ownSection = async ({ client }: Setting) =>
+  (await client.documents.createTemplateSection(section)).section_id!
+
+const calls: Call[] = [
+  {
+    name: 'getAllTemplates',
+    make: ({ client }) => client.documents.getAllTemplates(),
+    answer: { items: expect.arrayContaining([holding({ id: clinicalNotesId })) },
+    path: '/v1/template',
+    failure: 'Failed to fetch templates,',
+    extra: { items: [] },
+  },
+  {
+    name: 'createTemplate',
+    make: ({ client }) => client.documents.createTemplate(template),
+    answer: { status_code: 201, template_id: anyText },
+    path: '/v1/template',
+    failure: 'Failed to create template,',
+  },
+  {
+    name: 'updateTemplate',
+    make: async (setting) =>
+      setting.client.documents.updateTemplate({ ...template, template_id: await ownTemplate(setting) }),
+    answer: { msg: 'The template was updated.' },
+    path: '/v1/template/',
+    method: 'PATCH',
+    failure: 'Failed to update template,',
+    extra: { msg: anyText },
+  },
+  {
+    name: 'deleteTemplate',
+    make: async (setting) => setting.client.documents.deleteTemplate(await ownTemplate(setting)),
+    answer: { msg: 'The template was deleted.' },
+    path: '/v1/template/',
+    method: 'DELETE',
+    failure: 'Failed to delete template,',
+    extra: { msg: anyText },
+  },
+  {
+    name: 'aiGenerateTemplate',
+    make: ({ client }) => client.documents.aiGenerateTemplate({ instruction: ' Short notes ' }),
+    answer: { title: 'Short notes', template_instructions: anyText },
+    path: '/template/ai-create-template',
+    failure: 'Failed to AI generate template,',
+    limitMs: 90_000,
+  },
+  {
+    name: 'convertTranscriptionToTemplate',
+    make: ({ client }) =>
+      client.documents.convertTranscriptionToTemplate({ txn_id: session, target_language: 'hi' }),
+    answer: { status: 'success' },
+    path: `/v1/transaction/${session}/convert-to-template`,
+    failure: 'Failed to convert transcription to template,',
+    limitMs: 60_000,
+  },
+  {
+    name: 'getAllTemplateSections',
+    make: ({ client }) => client.documents.getAllTemplateSections(),
+    answer: { items: listWith(holding({ title: 'Diagnosis' })) },
+    path: '/template/section',
+    failure: 'Failed to fetch template sections,',
+    extra: { items: [] },
+  },
+  {
+    name: 'createTemplateSection',
+    make: ({ client }) => client.documents.createTemplateSection(section),
+    answer: { status_code: 201, section_id: anyText },
+    path: '/template/section',
+    failure: 'Failed to create template section,',
+    extra: { msg: anyText, section_id: '' },
+  },
+  {
+    name: 'updateTemplateSection',
+    make: async (setting) =>
+      setting.client.documents.updateTemplateSection({ ...section, section_id: await ownSection(setting) }),
+    answer: { msg: 'The section was updated.' },
+    path: '/template/section/',
+    method: 'PATCH',
+    failure: 'Failed to update template section,',
+    extra: { msg: anyText, section_id: anyText },
+  },
+  {
+    name: 'deleteTemplateSection',
+    make: async (setting) => setting.client.documents.deleteTemplateSection(await ownSection(setting)),
+    answer: { msg: 'The section was deleted.' },
+    path: '/template/section/',
+    method: 'DELETE',
+    failure: 'Failed to delete template section,',
+    extra: { msg: anyText, section_id: anyText },
+  },
+  {
+    name: 'getDocument',
+    make: ({ client, document }) => client.documents.getDocument({ documentId: document }),
+    answer: { data: holding({ presigned_url: anyText, status: 'success' }) },
+    path: '/v1/documents/',
+    failure: 'Failed to fetch document,',
+  },
+  {
+    name: 'createDocument',
+    make: ({ client }) => client.documents.createDocument({ session_id: session, type: 'context' }),
+    answer: { data: { document_id: anyText, template_id: '', presigned_url: anyText } },
+    path: '/v1/documents',
+    failure: 'Failed to create document,',
+  },
+  {
+    name: 'updateDocument',
+    make: ({ client, document }) =>
+      client.documents.updateDocument({ session_id: session, document_id: document }),
+    answer: { data: holding({ presigned_url: anyText }) },
+    path: '/v1/documents',
+    failure: 'Failed to update document,',
+  },
+  {
+    name: 'publishDocument',
+    make: ({ client, document }) =>
+      client.documents.publishDocument({ session_id: session, document_id: document }),
+    answer: { message: 'Document published' },
+    path: '/publish',
+    failure: 'Failed to publish document,',
+  },
+  {
+    name: 'deleteDocument',
+    make: ({ client, document }) => client.documents.deleteDocument(document),
+    answer: { message: 'Document deleted' },
+    path: '/v1/documents/',
+    failure: 'Failed to delete document,',
+  },
+  {
+    name: 'getSessionHistory',
+    make: ({ client }) => client.sessions.getSessionHistory({ txn_count: 1 }),
+    answer: {
+      data: [holding({ txn_id: session })],
+      message: 'Past 1 transactions fetched successfully.',
+    },
+    path: '/v2/transaction/history',
+    failure: 'Failed to fetch transactions,',
+  },
+  {
+    name: 'getSessionDetails',
+    make: ({ client }) => client.sessions.getSessionDetails({ session_id: session }),
+    answer: { data: holding({ status: 'processed', user_status: 'commit' }) },
+    path: `/v1/sessions/${session}`,
+    failure: 'Failed to fetch session details,',
+  },
+  {
+    name: 'getSuggestedMedications',
+    make: ({ client }) => client.sessions.getSuggestedMedications(session),
+    answer: { data: expect.any(Array) as unknown },
+    path: `/voice/v1/session/${session}/suggested-medications`,
+    failure: 'Failed to fetch suggested medications,',
+  },
+  {
+    name: 'addSessionContext',
+    make: ({ client }) => client.sessions.addSessionContext({ txn_id: session, context }),
+    answer: { message: 'Context added' },
+    path: '/context',
+    failure: 'Failed to add session context,',
+  },
+  {
+    name: 'removeSessionContext',
+    make: ({ client }) => client.sessions.removeSessionContext({ txn_id: session, context }),
+    answer: { message: 'Context removed' },
+    path: '/context',
+    failure: 'Failed to remove session context,',
+  },
+  {
+    name: 'updateResultSummary',
+    make: ({ client }) => client.sessions.updateResultSummary({ txnId: session, data: [{ note: 'x' }] }),
+    answer: { message: 'Result summary updated' },
+    path: `/v3/status/${session}`,
+    failure: 'Failed to update result summary,',
+    limitMs: 30_000,
+  },
+  {
+    name: 'getConfig',
+    make: ({ client }) => client.sessions.getConfig(),
+    answer: { data: holding({ onboarding_step: anyText }) },
+    path: '/v2/config/',
+    failure: 'Failed to fetch configurations,',
+  },
+  {
+    name: 'getConfigMyTemplates',
+    make: ({ client }) => client.sessions.getConfigMyTemplates(),
+    answer: {
+      data: { my_templates: listWith({ id: clinicalNotesId, name: 'Clinical Notes' }) },
+    },
+    path: '/v2/config/',
+    failure: 'Failed to fetch configurations,',
+  },
+  {
+    name: 'updateConfig',
+    make: ({ client }) =>
+      client.sessions.updateConfig({
+        request_type: 'user',
+        data: { print_compact: true },
+        query_params: 'a=b',
+      }),
+    answer: { request_type: 'user' },
+    path: '/v2/config/?a=b',
+    failure: 'Failed to update config,',
+    extra: { msg: anyText, request_type: 'user', data: {} },
+  },
+  {
+    name: 'getDoctorHeaderFooter',
+    make: ({ client }) => client.sessions.getDoctorHeaderFooter({ doctor_oid: sampleDoctor.oid }),
+    answer: { data: holding({ clinic_id: 'sample-clinic-1', show_nalvo_logo: false }) },
+    path: '/profile/get/doctorprofile/',
+    failure: 'Failed to fetch doctor header/footer,',
+    extra: { data: holding({ header_img: anyText, header_height: '3cm' }) },
+  },
+  {
+    name: 'getDoctorClinics',
+    make: ({ client }) => client.sessions.getDoctorClinics({ doctor_id: sampleDoctor.oid }),
+    answer: { data: [{ clinic_id: 'sample-clinic-1', name: anyText }, expect.anything() as unknown] },
+    path: '/dr/v1/business/entities',
+    failure: 'Failed to fetch doctor clinics,',
+    extra: { data: null },
+  },
+  {
+    name: 'deleteSession',
+    make: ({ client }) => client.sessions.deleteSession({ txn_id: session }),
+    answer: { message: 'Transaction deleted' },
+    path: `/v2/transaction/${session}`,
+    failure: 'Failed to delete transaction,',
+  },
+  {
+    name: 'getTemplateOutput',
+    make: ({ client }) => client.getTemplateOutput({ txn_id: session }),
+    answer: {
+      response: {
+        data: holding({
+          output: listWith(holding({ value: textWith('## Diagnosis') })),
+        }),
+      },
+    },
+    path: `/v3/status/${session}`,
+    failure: 'Failed to fetch status,',
+    limitMs: 20_000,
+  },
+  {
+    name: 'getOutputTranscription',
+    make: ({ client }) => client.getOutputTranscription({ txn_id: session }),
+    answer: { status_code: 200 },
+    path: `/v3/status/${session}?transcript=true`,
+    failure: 'Failed to fetch status,',
+    limitMs: 15_000,
+  },
+]
+
+let server: ServicesServer
+let setting: Setting
+const hosts = { ...settings.hosts.DEV }
+
+beforeAll(async () => {
+  server = await startServices({ services: services(), port: 0 })
+  Object.assign(settings.hosts.DEV, { api: server.url, doctorProfiles: server.url })
+})
+afterAll(async () => {
+  Object.assign(settings.hosts.DEV, hosts)
+  await setting.client.resetInstance()
+  await server.close()
+})
+beforeEach(async () => {
+  server.reset()
+  const quorvelConfig = { baseUrl: `${server.url}/voice/v1`, useWorker: false }
+  const client = getInstance({ env: 'DEV', access_token: 'token', quorvelConfig })
+  const { data } = await client.sessions.getSessionDetails({ session_id: session })
+  const documents = data!['documents'] as { document_id: string; document_type: string }[]
+  setting = { client, document: documents.find((one) => one.document_type === 'custom')!.document_id }
+})
+
+it.each(calls)('$name answers', async ({ make, answer }) => {
+  expect(await make(setting)).toMatchObject({ status_code: 200, ...answer })
+})
+
+it.each(calls)(
+  '$name gives the record of its failure',
+  async ({ make, path, method, failure, extra = {} }) => {
+    server.fail({ path, ...(method && { method }), status: 409, body: { error: { message: 'Not now.' } } })
+    expect(await make(setting)).toEqual({
+      error_code: 'bad_request',
+      status_code: 409,
+      message: `${failure} Not now.`,
+      ...extra,
+    })
+  },
+)
+
+it.each(calls)('$name ends at its time limit', async ({ make, path, method, failure, limitMs = 10_000 }) => {
+  server.fail({ path, ...(method && { method }), delayMs: 2 * limitMs })
+  const isWaiting = () =>
+    server.log.some(
+      (one) => one.status === 0 && one.path.includes(path) && (!method || one.method === method),
+    )
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const settled = vi.fn()
+    const answer = make(setting).finally(settled)
+    while (!isWaiting()) await new Promise(setImmediate)
+    await vi.advanceTimersByTimeAsync(limitMs - 1)
+    expect(settled).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(await answer).toMatchObject({
+      error_code: 'network_error',
+      status_code: 1005,
+      message: `${failure} Request aborted (timeout).`,
+    })
+  } finally {
+    vi.useRealTimers()
+  }
+})

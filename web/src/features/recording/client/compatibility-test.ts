@@ -1,0 +1,202 @@
+import { settings } from '@/core/settings'
+import { detectBrowser } from './browser-name'
+import type { ScribeHosts } from './hosts'
+import { timeZone, type ScribeTransport } from './transport/transport'
+
+export type CompatibilityTestType =
+  | 'INTERNET_CONNECTIVITY'
+  | 'SYSTEM_INFO'
+  | 'MICROPHONE'
+  | 'SHARED_WORKER'
+  | 'NETWORK_API'
+
+export type TestStatus = 'success' | 'error' | 'warning'
+
+export interface CompatibilityTestResult {
+  test_type: CompatibilityTestType
+  status: TestStatus
+  message: string
+  /** ISO-8601. */
+  timestamp: string
+  data?: Record<string, unknown>
+  error?: string
+}
+
+export interface CompatibilitySummary {
+  allPassed: boolean
+  results: CompatibilityTestResult[]
+  totalTests: number
+  passedTests: number
+  failedTests: number
+  warningTests: number
+}
+
+type Outcome = Omit<CompatibilityTestResult, 'test_type' | 'timestamp'>
+
+const mostClockDifferenceMs = 600_000
+
+/** Checks one after the other whether this computer can record and reach the services. */
+export class SystemCompatibilityTest {
+  private readonly transport: ScribeTransport
+  private readonly hosts: ScribeHosts
+
+  constructor(transport: ScribeTransport, hosts: ScribeHosts) {
+    this.transport = transport
+    this.hosts = hosts
+  }
+
+  async runCompatibilityTest(
+    onResult: (result: CompatibilityTestResult) => void,
+  ): Promise<CompatibilitySummary> {
+    const checks: [CompatibilityTestType, () => Promise<Outcome> | Outcome][] = [
+      ['INTERNET_CONNECTIVITY', checkInternet],
+      ['SYSTEM_INFO', () => this.checkSystem()],
+      ['MICROPHONE', checkMicrophone],
+      [
+        'SHARED_WORKER',
+        () => success('Your browser supports smooth background performance.', { supported: true }),
+      ],
+      ['NETWORK_API', () => this.checkApi()],
+    ]
+    const results: CompatibilityTestResult[] = []
+    try {
+      for (const [test_type, check] of checks) {
+        const outcome = await check()
+        const result = { test_type, ...outcome, timestamp: new Date().toISOString() }
+        results.push(result)
+        onResult(result)
+      }
+    } catch (error) {
+      console.error('Error in runCompatibilityTest:', error)
+    }
+    return summaryOf(results)
+  }
+
+  private async checkSystem(): Promise<Outcome> {
+    try {
+      const zone = timeZone()
+      const data = {
+        ...detectBrowser(navigator.userAgent),
+        ram: (navigator as { deviceMemory?: number }).deviceMemory,
+        timezone: zone,
+        systemTime: new Date().toISOString(),
+      }
+      const problem = await this.validateTimezone(zone ?? '')
+      if (problem) return { status: 'error', message: problem, data }
+      return success('Your browser and device meet the required specifications.', data)
+    } catch (error) {
+      return { status: 'error', message: 'Error collecting system information', error: messageOf(error) }
+    }
+  }
+
+  /** What is wrong with the computer's clock, if anything. */
+  private async validateTimezone(zone: string): Promise<string | undefined> {
+    const failed = 'Failed to validate timezone against system time'
+    try {
+      const url = `${this.hosts.voiceV2}/config/?timezone=${zone}`
+      const { data } = await this.transport.request({ method: 'GET', url })
+      const serverTime = Date.parse((data as { current_time_utc?: string }).current_time_utc ?? '')
+      if (Number.isNaN(serverTime)) return failed
+      const difference = Math.abs(serverTime - Date.now())
+      if (difference <= mostClockDifferenceMs) return undefined
+      const minutes = Math.round(difference / 60_000)
+      return `System time is invalid. It differs from server time by ${minutes} minutes.`
+    } catch {
+      return failed
+    }
+  }
+
+  private async checkApi(): Promise<Outcome> {
+    const start = Date.now()
+    const pingSuccess = await this.pingApi()
+    const data = { pingSuccess, responseTime: Date.now() - start }
+    return pingSuccess
+      ? success('Secure network access is confirmed.', data)
+      : { status: 'error', message: 'Unable to access API', data }
+  }
+
+  private async pingApi(): Promise<boolean> {
+    try {
+      const url = `${this.hosts.nalvoHost}/voice/ping`
+      const { status } = await this.transport.request({ method: 'GET', url })
+      return status >= 200 && status <= 399
+    } catch (error) {
+      console.error('Ping failed:', error)
+      return false
+    }
+  }
+}
+
+async function checkInternet(): Promise<Outcome> {
+  const offline = (message: string, error?: string): Outcome => ({
+    status: 'error',
+    message,
+    data: { isOnline: false },
+    ...(error && { error }),
+  })
+  if (!navigator.onLine) return offline('No internet connection detected')
+  const start = Date.now()
+  const limit = new AbortController()
+  const timer = setTimeout(() => limit.abort(), 5000)
+  try {
+    await fetch(settings.connectivityCheck, { mode: 'no-cors', cache: 'no-store', signal: limit.signal })
+    const data = { isOnline: true, pingTime: Date.now() - start }
+    return success('Internet connection is working properly.', data)
+  } catch (error) {
+    return offline('Unable to reach internet', messageOf(error, 'Fetch failed'))
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+const microphoneFailures: Record<string, string> = {
+  NotAllowedError: 'Microphone permission denied',
+  PermissionDeniedError: 'Microphone permission denied',
+  NotFoundError: 'No microphone found',
+}
+
+async function checkMicrophone(): Promise<Outcome> {
+  const devices = navigator.mediaDevices as MediaDevices | undefined
+  if (!devices?.getUserMedia)
+    return {
+      status: 'error',
+      message: 'getUserMedia is not supported in this browser',
+      data: { permission: 'denied' },
+    }
+  try {
+    const stream = await devices.getUserMedia({ audio: true })
+    const deviceId = stream.getAudioTracks()[0]?.getSettings().deviceId
+    for (const track of stream.getTracks()) track.stop()
+    return success('Microphone access is enabled and working.', { permission: 'granted', deviceId })
+  } catch (error) {
+    const known = microphoneFailures[(error as Error).name]
+    return {
+      status: 'error',
+      message: known ?? 'Error accessing microphone',
+      data: { permission: known ? 'denied' : 'prompt' },
+      error: messageOf(error),
+    }
+  }
+}
+
+const success = (message: string, data: Record<string, unknown>): Outcome => ({
+  status: 'success',
+  message,
+  data,
+})
+
+function messageOf(error: unknown, fallback = 'Unknown error'): string {
+  return (error instanceof Error && error.message) || fallback
+}
+
+function summaryOf(results: CompatibilityTestResult[]): CompatibilitySummary {
+  const count = (status: TestStatus) => results.filter((result) => result.status === status).length
+  return {
+    allPassed: count('success') === results.length,
+    results,
+    totalTests: results.length,
+    passedTests: count('success'),
+    failedTests: count('error'),
+    warningTests: count('warning'),
+  }
+}

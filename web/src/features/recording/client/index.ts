@@ -1,0 +1,33 @@
+import { ScribeClient, type ScribeClientConfig } from './scribe-client'
+
+/** Gives the page's one client, made or replaced as its configuration asks. */
+export const getInstance = (config: ScribeClientConfig): ScribeClient => ScribeClient.getInstance(config)
+
+export type { ScribeClient, ScribeClientConfig }
+export { loadWorkerScript } from '../sdk'
+export { SCRIBE_STATUS_CODES, ScribeClientErrorCode, type ScribeClientResponse } from './results'
+export { TemplateType } from './template-type'
+export type {
+  CompatibilitySummary,
+  CompatibilityTestResult,
+  CompatibilityTestType,
+  TestStatus,
+} from './compatibility-test'
+export type {
+  ConvertTranscriptionRequest,
+  CreateDocumentRequest,
+  DocumentAnswer,
+  TemplateFields,
+  TemplateListEntry,
+  TemplateSectionFields,
+  UpdateDocumentRequest,
+} from './documents-api'
+export type { DoctorHeaderFooter } from './header-footer'
+export type { PollAnswer, PollRequest, PollUpdate } from './output-api'
+export type {
+  ExistingSessionRequest,
+  InitTransactionRequest,
+  PreRecordedAudioRequest,
+} from './recording-requests'
+export type { PastSession, UpdateConfigRequest } from './sessions-api'
+export type { PatientStartRequest, WidgetCallbacks, WidgetConfig } from './widget'

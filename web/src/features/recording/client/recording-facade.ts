@@ -1,0 +1,324 @@
+import { ScribeError, UploadError, type RecordingOptions, type SessionRecord, type ZozivoZOV } from '../sdk'
+import type { ScribeHosts } from './hosts'
+import {
+  toCreateSessionRequest,
+  toSessionRecord,
+  type ExistingSessionRequest,
+  type InitTransactionRequest,
+  type PreRecordedAudioRequest,
+} from './recording-requests'
+import {
+  fromScribeError,
+  SCRIBE_STATUS_CODES,
+  statusOfResult,
+  statusOfSuccess,
+  toErrorResponse,
+  unexpectedFailure,
+  type ScribeClientResponse,
+} from './results'
+import type { ScribeTracker } from './tracker'
+import type { ScribeTransport } from './transport/transport'
+
+type StartAnswer = ScribeClientResponse<{ txn_id: string }>
+type EndAnswer = ScribeClientResponse<{ total_audio_files: string[]; failed_files: string[] }>
+type RetryAnswer = ScribeClientResponse<{ failed_files: string[] }>
+
+/** What is remembered of one session. A later session gets a record of its own, so late answers can't mix them up. */
+interface OwnSession {
+  id: string
+  /** What a recording can start on; null once the session has ended. */
+  stored: SessionRecord | null
+  /** The files that the service counted when the session ended. */
+  endedFiles: string[] | null
+}
+
+const noSession = (): OwnSession => ({ id: '', stored: null, endedFiles: null })
+
+/**
+ * The recording calls: they drive the recording SDK and remember the session between them. No call throws.
+ *
+ * A start while another recording runs ends that one in the background, with its uploads and its session's end.
+ */
+export class ScribeRecordingFacade {
+  private readonly client: ZozivoZOV
+  private readonly transport: ScribeTransport
+  private readonly hosts: ScribeHosts
+  private readonly tracker: ScribeTracker
+  private own = noSession()
+  /** Another object tells a start that it was overtaken. */
+  private latestStart = {}
+
+  constructor(client: ZozivoZOV, transport: ScribeTransport, hosts: ScribeHosts, tracker: ScribeTracker) {
+    this.client = client
+    this.transport = transport
+    this.hosts = hosts
+    this.tracker = tracker
+  }
+
+  /** Empty when there is none. */
+  get transactionId(): string {
+    return this.own.id
+  }
+
+  get currentSession(): SessionRecord | null {
+    return this.own.stored
+  }
+
+  async initTransaction(request: InitTransactionRequest): Promise<StartAnswer> {
+    try {
+      const start = this.makeWay(request.txn_id)
+      this.tracker.addBreadcrumb('recording', 'initTransaction', { txn_id: request.txn_id })
+      const result = await this.client.createSession(toCreateSessionRequest(request), request.api_version)
+      if (!result.success)
+        return fromScribeError(result.error, 'txn_init_failed', 'Transaction initialization failed.')
+      const txn_id = this.begin(start, result.data)
+      const status_code = statusOfSuccess(result)
+      this.tracker.captureEvent('Session started', { txn_id, status_code })
+      return { status_code, message: 'Transaction initialized successfully.', txn_id }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to initialize transaction.', 'txn_init_failed')
+    }
+  }
+
+  async startRecording(deviceId?: string): Promise<StartAnswer> {
+    const { own } = this
+    if (!own.stored) return mismatch('Transaction not initialized. Call initTransaction() first.')
+    try {
+      this.makeWay(own.id)
+      const options = { uploadType: 'chunked', ...(deviceId && { deviceId }) } as const
+      const result = await this.client.startRecordingWithSession(own.stored, options)
+      if (!result.success)
+        return fromScribeError(result.error, 'start_recording_failed', 'Failed to start recording.')
+      own.endedFiles = null
+      return { status_code: 200, message: 'Recording started successfully.', txn_id: own.id }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to start recording.')
+    }
+  }
+
+  /** Creates the session and records into it. */
+  async startRecordingV2(options: RecordingOptions): Promise<StartAnswer> {
+    try {
+      const start = this.makeWay(options.sessionId)
+      this.tracker.addBreadcrumb('recording', 'startRecordingV2', { sessionId: options.sessionId })
+      const result = await this.client.startRecording(options)
+      if (!result.success)
+        return fromScribeError(result.error, 'txn_init_failed', 'Failed to start recording.')
+      const txn_id = this.begin(start, result.data)
+      const status_code = statusOfSuccess(result)
+      this.tracker.captureEvent('Session started (v2)', { txn_id, status_code })
+      return { status_code, message: 'Recording started successfully.', txn_id }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to start recording.')
+    }
+  }
+
+  async startRecordingForExistingSession(request: ExistingSessionRequest): Promise<StartAnswer> {
+    try {
+      const session = toSessionRecord(request)
+      const start = this.makeWay(session.session_id)
+      const { microphoneID, version } = request
+      const result = await this.client.startRecordingWithSession(session, {
+        uploadType: 'chunked',
+        ...(microphoneID && { deviceId: microphoneID }),
+        ...(version && { version }),
+      })
+      const failed = 'Failed to start recording for existing session.'
+      if (!result.success) return fromScribeError(result.error, 'start_recording_failed', failed)
+      const txn_id = this.begin(start, session)
+      return { status_code: 200, message: 'Recording started for existing session.', txn_id }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to start recording for existing session.')
+    }
+  }
+
+  pauseRecording(): ScribeClientResponse<{ is_paused: boolean }> {
+    try {
+      this.client.pauseRecording()
+      return { status_code: 200, message: 'Recording paused.', is_paused: this.client.isRecordingPaused() }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to pause recording.')
+    }
+  }
+
+  /** A recording that stays paused is a failure: nothing of what is said would be recorded. */
+  resumeRecording(): ScribeClientResponse<{ is_paused: boolean }> {
+    try {
+      this.client.resumeRecording()
+      if (this.client.isRecordingPaused()) throw new Error('The recording is still paused.')
+      return { status_code: 200, message: 'Recording resumed.', is_paused: false }
+    } catch (error) {
+      return {
+        ...unexpectedFailure(error, 'Failed to resume recording.'),
+        is_paused: this.client.isRecordingPaused(),
+      }
+    }
+  }
+
+  /** Lifts the limit of the running recording's length. */
+  forceAllowMoreChunks(): void {
+    this.client.forceAllowMoreChunks()
+  }
+
+  async endRecording(): Promise<EndAnswer> {
+    const { own } = this
+    const txn_id = own.id
+    try {
+      this.tracker.addBreadcrumb('recording', 'endRecording', { txn_id })
+      if (!this.client.isRecording()) {
+        if (!own.endedFiles) return mismatch('No active recording to end. Call startRecording() first.')
+        const total_audio_files = own.endedFiles
+        return { status_code: 200, message: 'Recording already ended.', total_audio_files }
+      }
+      const result = await this.client.endRecording()
+      if (!result.success) {
+        this.tracker.captureEvent('Session end failed', { txn_id, error: result.error.message })
+        return fromScribeError(result.error, 'end_recording_failed', 'Failed to end recording.')
+      }
+      const { totalFiles, failedUploads, sessionEnded, endSessionResponse } = result.data
+      this.tracker.captureEvent('Session ended', {
+        txn_id,
+        total_files: totalFiles,
+        failed_files: failedUploads.length,
+        session_ended: sessionEnded,
+      })
+      if (failedUploads.length)
+        return uploadFailure(
+          `Recording ended but ${failedUploads.length} audio file(s) failed to upload.`,
+          failedUploads,
+        )
+      if (!sessionEnded)
+        return {
+          error_code: 'end_recording_failed',
+          status_code: result.httpStatus ?? SCRIBE_STATUS_CODES.INTERNAL_SERVER_ERROR,
+          message: 'Recording stopped but the session could not be finalized.',
+        }
+      const total_audio_files = endSessionResponse?.audio_files ?? []
+      own.stored = null
+      own.endedFiles = total_audio_files
+      return {
+        status_code: statusOfSuccess(result),
+        message: 'Recording ended successfully.',
+        total_audio_files,
+      }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to end recording.')
+    }
+  }
+
+  /** Sends what a session has not uploaded; without an id, of the recording that stopped last. */
+  async retryUploadRecording(sessionId?: string): Promise<RetryAnswer> {
+    try {
+      const result = await this.client.retryFailedUploads(sessionId)
+      const failed = result.success
+        ? result.data.stillFailed
+        : result.error instanceof UploadError && result.error.failedFiles
+      if (failed && failed.length)
+        return uploadFailure(`${failed.length} audio file(s) failed to upload.`, failed)
+      if (!result.success) return fromScribeError(result.error, 'audio_upload_failed', 'Retry upload failed.')
+      const { retried, succeeded } = result.data
+      return { status_code: 200, message: `Retried ${retried} files. ${succeeded} succeeded.` }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to retry upload.')
+    }
+  }
+
+  /** Discards a session with its audio; without an id, the current one. */
+  async cancelSession(sessionId?: string, options?: Parameters<ZozivoZOV['cancelSession']>[1]) {
+    const id = sessionId || this.own.id
+    if (!id) return noSessionId()
+    const cancelled = this.client.cancelSession(id, options)
+    if (id === this.own.id) this.own = noSession()
+    const result = await cancelled
+    return { ...result, status_code: statusOfResult(result) }
+  }
+
+  async getSessionStatus(sessionId?: string, options?: Parameters<ZozivoZOV['getSessionStatus']>[1]) {
+    const id = sessionId || this.own.id
+    if (!id) return noSessionId()
+    const result = await this.client.getSessionStatus(id, options)
+    return { ...result, status_code: statusOfResult(result) }
+  }
+
+  async processPreRecordedAudio(request: PreRecordedAudioRequest): Promise<ScribeClientResponse> {
+    const { upload, audioFile, audioFileName = 'audio_1.mp3', storage_provider } = request
+    try {
+      const options = storage_provider ? { storageProvider: storage_provider } : {}
+      const result = await this.client.uploadAudioFile(audioFile, audioFileName, upload, options)
+      if (!result.success) return fromScribeError(result.error, 'audio_upload_failed', 'Audio upload failed.')
+      return { status_code: statusOfSuccess(result), message: 'Audio file uploaded successfully.' }
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to upload audio file.')
+    }
+  }
+
+  commitTransactionCall(): Promise<ScribeClientResponse> {
+    return this.callTransaction('commit', 'Transaction committed successfully.')
+  }
+
+  stopTransactionCall(): Promise<ScribeClientResponse> {
+    return this.callTransaction('stop', 'Transaction stopped.')
+  }
+
+  async reset(): Promise<void> {
+    this.latestStart = {}
+    await this.client.reset()
+    this.own = noSession()
+  }
+
+  private begin(start: object, session: SessionRecord): string {
+    if (start === this.latestStart) {
+      this.own = { id: session.session_id, stored: session, endedFiles: null }
+      this.tracker.setTransactionId(session.session_id)
+    }
+    return session.session_id
+  }
+
+  /**
+   * Before a start. The last patient's recording ends by itself; its failures reach the SDK's event handlers. The
+   * session's own live recording goes on, and the SDK refuses the second start.
+   */
+  private makeWay(nextId?: string): object {
+    if (!this.client.isRecording()) this.client.clearRecordingState()
+    else if (this.client.getCurrentSession()?.session_id !== nextId) void this.endRecording()
+    this.latestStart = {}
+    return this.latestStart
+  }
+
+  private async callTransaction(action: 'commit' | 'stop', success: string): Promise<ScribeClientResponse> {
+    const { id } = this.own
+    if (!id) return mismatch('Transaction not initialized.')
+    const url = `${this.hosts.voiceV2}/transaction/${action}/${encodeURIComponent(id)}`
+    try {
+      const body = { audio_files: [] }
+      const { status, data } = await this.transport.request({ method: 'POST', url, body })
+      return { status_code: status, message: (data as { message?: string } | null)?.message || success }
+    } catch (error) {
+      return toErrorResponse(error, `Failed to ${action} transaction,`)
+    }
+  }
+}
+
+const mismatch = (message: string) =>
+  ({
+    error_code: 'txn_status_mismatch',
+    status_code: SCRIBE_STATUS_CODES.TXN_ERROR,
+    message,
+  }) as const
+
+const uploadFailure = (message: string, failed_files: string[]) =>
+  ({
+    error_code: 'audio_upload_failed',
+    status_code: SCRIBE_STATUS_CODES.AUDIO_ERROR,
+    message,
+    failed_files,
+  }) as const
+
+const noSessionId = () => ({
+  success: false as const,
+  status_code: SCRIBE_STATUS_CODES.TXN_ERROR,
+  error: new ScribeError(
+    'No session ID available. Call initTransaction() first or pass a sessionId.',
+    'txn_status_mismatch',
+  ),
+})

@@ -1,0 +1,41 @@
+import {
+  extractErrorMessage,
+  RefreshingTransport,
+  TransportError,
+  type TransportRequest,
+  type TransportResponse,
+} from './transport'
+
+/** Sends requests with the page's own HTTP, cookies included. */
+export class ScribeHttpTransport extends RefreshingTransport {
+  protected async exchange(request: TransportRequest): Promise<TransportResponse> {
+    const limit = new AbortController()
+    const timer = setTimeout(() => limit.abort(), request.timeout ?? this.defaultTimeout)
+    try {
+      const response = await fetch(request.url, {
+        method: request.method,
+        headers: this.headersOf(request),
+        body: this.bodyOf(request) ?? null,
+        credentials: 'include',
+        signal: limit.signal,
+      })
+      const data = await readBody(response, limit.signal)
+      if (!response.ok)
+        throw new TransportError(extractErrorMessage(data, response.statusText), response.status, data)
+      return { status: response.status, data, headers: Object.fromEntries(response.headers) }
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+}
+
+async function readBody(response: Response, signal: AbortSignal): Promise<unknown> {
+  const text = await response.text()
+  signal.throwIfAborted()
+  if (!response.headers.get('content-type')?.includes('application/json')) return text
+  try {
+    return JSON.parse(text) as unknown
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,122 @@
+import { singleFlight } from '@common/single-flight.ts'
+
+export interface TransportRequest {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  url: string
+  headers?: Record<string, string>
+  /** A record is sent as JSON; a file, blob or form as it is. */
+  body?: unknown
+  /** Milliseconds. */
+  timeout?: number
+}
+
+export interface TransportResponse {
+  status: number
+  data: unknown
+  headers: Record<string, string>
+}
+
+export interface TransportOptions {
+  access_token?: string | undefined
+  clientId?: string | undefined
+  flavour?: string | undefined
+  /** Gives a fresh token after a refused request. */
+  onUnauthorized?: (() => Promise<string | undefined>) | undefined
+  /** Milliseconds; 10,000 when it is left out. */
+  defaultTimeout?: number | undefined
+}
+
+/** An answer that is no success, or a lost bridge. Not the recording SDK's error of the same name. */
+export class TransportError extends Error {
+  override name = 'TransportError'
+  readonly status: number
+  readonly body: unknown
+
+  constructor(message: string, status: number, body?: unknown) {
+    super(message)
+    this.status = status
+    this.body = body
+  }
+}
+
+export interface ScribeTransport {
+  request(request: TransportRequest): Promise<TransportResponse>
+  setAuthToken(token: string | undefined): void
+}
+
+/** What both transports share: the headers, and one refresh and one repeat after a 401. */
+export abstract class RefreshingTransport implements ScribeTransport {
+  protected readonly defaultTimeout: number
+  private readonly options: TransportOptions
+  private readonly refresh: (() => Promise<string | undefined>) | null
+  private token: string | undefined
+
+  constructor(options: TransportOptions) {
+    this.options = options
+    this.token = options.access_token
+    this.defaultTimeout = options.defaultTimeout ?? 10_000
+    this.refresh = options.onUnauthorized ? singleFlight(options.onUnauthorized) : null
+  }
+
+  protected abstract exchange(request: TransportRequest): Promise<TransportResponse>
+
+  setAuthToken(token: string | undefined): void {
+    this.token = token
+  }
+
+  async request(request: TransportRequest): Promise<TransportResponse> {
+    try {
+      return await this.exchange(request)
+    } catch (error) {
+      if (!this.refresh || !(error instanceof TransportError) || error.status !== 401) throw error
+      this.token = await this.refresh()
+      return await this.exchange(request)
+    }
+  }
+
+  protected headersOf(request: TransportRequest): Record<string, string> {
+    const { clientId, flavour } = this.options
+    const zone = timeZone()
+    const own = new Set(Object.keys(request.headers ?? {}).map((name) => name.toLowerCase()))
+    const common = {
+      ...(!isRawBody(request.body) && { 'Content-Type': 'application/json' }),
+      ...(this.token && { Authorization: `Bearer ${this.token}` }),
+      ...(clientId && { 'client-id': clientId }),
+      ...(flavour && { flavour }),
+      ...(zone && { 'X-timezone': zone }),
+    }
+    return {
+      ...Object.fromEntries(Object.entries(common).filter(([name]) => !own.has(name.toLowerCase()))),
+      ...request.headers,
+    }
+  }
+
+  protected bodyOf(request: TransportRequest): string | Blob | FormData | undefined {
+    if (request.body === undefined || isRawBody(request.body)) return request.body
+    return JSON.stringify(request.body)
+  }
+}
+
+/** The first text that an error body gives for its reason. */
+export function extractErrorMessage(body: unknown, fallback: string): string {
+  if (typeof body === 'string' && body.trim()) return body
+  const { error, message, msg } = (body ?? {}) as {
+    error?: { message?: unknown }
+    message?: unknown
+    msg?: unknown
+  }
+  const found = [error?.message, message, msg].find((text) => typeof text === 'string' && text)
+  return (found as string | undefined) ?? (fallback || 'Request failed')
+}
+
+export function timeZone(): string | undefined {
+  try {
+    return Intl.DateTimeFormat().resolvedOptions().timeZone || undefined
+  } catch {
+    return undefined
+  }
+}
+
+function isRawBody(body: unknown): body is Blob | FormData {
+  return body instanceof Blob || body instanceof FormData
+}

@@ -1,0 +1,2 @@
+export { WidgetManager } from './manager'
+export type { PatientStartRequest, WidgetCallbacks, WidgetConfig } from './types'
