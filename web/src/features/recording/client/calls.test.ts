@@ -35,7 +35,7 @@ const section = { title: 'Diet', desc: 'What to eat', format: 'bullets', example
 const template = { title: 'Diet plan', desc: '## Advice', section_ids: [] }
 const anyText = expect.any(String) as string
 const holding = (fields: object) => expect.objectContaining(fields) as unknown
-const listWith = (entry: unknown) => listWith(entry]) as unknown
+const listWith = (entry: unknown) => expect.arrayContaining([entry]) as unknown
 const textWith = (part: string) => expect.stringContaining(part) as unknown
 const context = { past_sessions: [pastSessions[2]!.id] }
 const ownTemplate = async ({ client }: Setting) =>
