@@ -47,7 +47,7 @@ export const useAppStore = create<AppStore>()(
 export const stopPersistingStore = () => storage.stop()
 
 export { PERSISTED_STORE_KEYS } from './restore'
-export { defaultMaxSelection, defaultSessionContent } from './defaults'
+export { defaultMaxSelection, defaultPreferences, defaultSessionContent } from './defaults'
 export type { AppStore, SidebarTab } from './state'
 export type * from './session-types'
 export type * from './patient-types'

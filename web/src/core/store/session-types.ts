@@ -26,7 +26,7 @@ export interface SessionDocument {
   errors: DocumentProblem[]
   warnings: DocumentProblem[]
   publish: PublishState
-  publish_document_type: string | null
+  publish_document_type?: string | null | undefined
   vault_document_type: string | null
   /** Presigned address to read the content. */
   get_url: string | null
@@ -37,7 +37,7 @@ export interface SessionDocument {
   /** The language of a transcript. */
   lang: string
   /** In epoch seconds. */
-  last_saved_at: number | null
+  last_saved_at?: number | undefined
 }
 
 export interface PublishState {
@@ -96,7 +96,7 @@ export interface SessionContent {
   /** Epoch seconds as text, or a date text; empty until the server has the session. */
   created_at: string
   /** The upload form that the server gave for this session's audio. */
-  upload_url: Record<string, unknown>
+  upload_url: Record<string, unknown> | string
   expires_at: string
   tele_link: string | null
   /** Recorded time in seconds. */

@@ -1,0 +1,6 @@
+export * from './options'
+export { readOnce, scribeConfigQueryKey, useScribeConfig } from './queries'
+export { ensureServerListsKnown } from './reads'
+export { provideUserConfigSources, type UserConfigSources } from './sources'
+export { useAppConfigFetch } from './use-app-config-fetch'
+export type { UserConfig } from './user-config'

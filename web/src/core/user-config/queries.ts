@@ -1,0 +1,39 @@
+import { queryOptions, useQuery } from '@tanstack/react-query'
+import { readTemplateLibrary, readUserConfig } from './reads'
+
+/** Read once for the life of the page. Without a connection a read fails at once, in place of waiting unseen. */
+export const readOnce = {
+  staleTime: Infinity,
+  gcTime: Infinity,
+  retry: false,
+  refetchOnWindowFocus: false,
+  refetchOnReconnect: false,
+  networkMode: 'always',
+} as const
+
+/** Writers of the configuration invalidate this key, so that it is read again. */
+export const scribeConfigQueryKey = () => ['get-nalvoscribe-config'] as const
+
+const scribeConfigQuery = queryOptions({
+  ...readOnce,
+  queryKey: scribeConfigQueryKey(),
+  queryFn: async ({ client }) => {
+    const config = await readUserConfig()
+    // A failure here keeps the configuration that the page has.
+    if (!config && client.getQueryData(scribeConfigQueryKey()))
+      throw new Error("The user's configuration could not be read again")
+    return config
+  },
+})
+
+export const templateLibraryQuery = queryOptions({
+  ...readOnce,
+  queryKey: ['get-config-my-templates'],
+  queryFn: readTemplateLibrary,
+})
+
+/** The user's configuration; null when it can't be had. */
+export function useScribeConfig({ enabled = true }: { enabled?: boolean } = {}) {
+  const { data = null, isLoading, error, refetch } = useQuery({ ...scribeConfigQuery, enabled })
+  return { data, isLoading, error, refetch }
+}

@@ -1,0 +1,118 @@
+import {
+  defaultMaxSelection,
+  defaultPreferences,
+  useAppStore,
+  type FavouriteNote,
+  type NamedOption,
+  type TemplateOption,
+  type UserLevelPreferences,
+} from '@/core/store'
+import { CONSULTATION_MODES, DEFAULT_TEMPLATES, INPUT_LANGUAGES } from './options'
+import type { UserConfig } from './user-config'
+
+/** Screens read the store, not the configuration: this copies it there, with defaults for what is missing. */
+export function mirrorUserConfig(config: UserConfig | null | undefined, libraryIsKnown: boolean): void {
+  if (!config) {
+    mirrorDefaults()
+    return
+  }
+  try {
+    mirror(config, libraryIsKnown)
+  } catch (error) {
+    console.error('Error fetching settings:', error)
+    mirrorDefaults()
+  }
+}
+
+function mirrorDefaults(): void {
+  const store = useAppStore.getState()
+  store.setAppConfig({
+    supported_languages: [...INPUT_LANGUAGES],
+    output_template_formats: [...DEFAULT_TEMPLATES],
+    consultation_modes: [...CONSULTATION_MODES],
+    max_selection: defaultMaxSelection(),
+    supported_integrations: [],
+  })
+  store.setUserLevelPreferences(preferencesOfRegion())
+}
+
+function preferencesOfRegion(): UserLevelPreferences {
+  const inIndia = useAppStore.getState().userRegion?.isIndia === true
+  return {
+    ...defaultPreferences(),
+    input_languages: INPUT_LANGUAGES.slice(inIndia ? 0 : 1, inIndia ? 1 : 2),
+    output_language: 'en-IN',
+    output_format_template: [DEFAULT_TEMPLATES[0]],
+    consultation_mode: 'consultation',
+  }
+}
+
+function mirror(config: UserConfig, libraryIsKnown: boolean): void {
+  const store = useAppStore.getState()
+  store.setWorkspaceID(config.user_details?.['w-id'] ?? '')
+
+  const library = store.userSelectedTemplatesList.map((template) => ({
+    ...template,
+    template_type: 'custom',
+  }))
+  const templates = library.length ? library : [...DEFAULT_TEMPLATES]
+  // A library that could not be read stays as it was: whoever adds to it writes the whole list.
+  if (libraryIsKnown) store.setUserSelectedTemplatesList(templates)
+
+  const languages = config.supported_languages ?? [...INPUT_LANGUAGES]
+  store.setAppConfig({
+    supported_languages: languages,
+    consultation_modes: config.consultation_modes ?? [...CONSULTATION_MODES],
+    max_selection: config.max_selection ?? defaultMaxSelection(),
+    output_template_formats: templates,
+    print_header: config.header ?? null,
+    print_footer: config.footer ?? null,
+    print_compact: config.print_compact ?? false,
+    notes_ids: withKnownTimes(config.notes_ids ?? [], store.appConfig.notes_ids ?? []),
+    supported_integrations: config.supported_integrations ?? [],
+    ai_memory_enabled: (config.ai_memory_enabled ?? config.settings?.ai_memory_enabled) === true,
+  })
+
+  if (config.selected_preferences) {
+    store.setUserLevelPreferences(savedPreferences(config, languages, templates))
+  } else if (!store.userLevelPreferences.input_languages.length) {
+    // No session can be created without a language.
+    store.setUserLevelPreferences(preferencesOfRegion())
+  }
+}
+
+/** The service may leave out when a note was added; the store still knows. */
+function withKnownTimes(notes: FavouriteNote[], known: FavouriteNote[]): FavouriteNote[] {
+  const times = new Map(known.flatMap(({ id, added_at }) => (added_at ? [[id, added_at] as const] : [])))
+  return notes.map((note) => {
+    const added_at = note.added_at ?? times.get(note.id)
+    return added_at ? { ...note, added_at } : note
+  })
+}
+
+function savedPreferences(
+  config: UserConfig,
+  languages: NamedOption[],
+  templates: TemplateOption[],
+): UserLevelPreferences {
+  const saved = config.selected_preferences ?? {}
+  const defaults = defaultPreferences()
+  const offered = (options: NamedOption[]) => {
+    const ids = new Set(options.map((option) => option.id))
+    return (option: NamedOption) => ids.has(option.id)
+  }
+  const chosen = (saved.languages ?? []).filter(offered(languages))
+  const input_languages = chosen.length ? chosen : [...languages, ...INPUT_LANGUAGES].slice(0, 1)
+  return {
+    input_languages,
+    output_language: '',
+    output_format_template: (saved.output_formats ?? []).filter(offered(templates)),
+    consultation_mode: saved.consultation_mode || 'consultation',
+    use_audio_cues: saved.use_audio_cues ?? false,
+    auto_download: saved.auto_download ?? false,
+    auto_detect_language: input_languages.some((language) => language.id === 'auto_detect'),
+    model_type: saved.model_type || defaults.model_type,
+    model_training_consent: config.settings?.model_training_consent ?? defaults.model_training_consent,
+    integrations: config.integrations ?? [],
+  }
+}
