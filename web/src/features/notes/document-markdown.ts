@@ -1,0 +1,62 @@
+import { getTransport, withAuthRetry } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { scribeService } from '@/features/recording/engine'
+
+/** The storage holds markdown as the Base64 of its UTF-8 bytes. */
+export function encodeMarkdown(markdown: string): string {
+  const bytes = new TextEncoder().encode(markdown)
+  return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
+}
+
+export function decodeMarkdown(stored: string): string {
+  const bytes = Uint8Array.from(atob(stored.trim()), (character) => character.charCodeAt(0))
+  return new TextDecoder().decode(bytes)
+}
+
+/** Writes a document's markdown. A write address that has expired is replaced once. */
+export async function saveDocumentMarkdown(
+  sessionId: string,
+  documentId: string,
+  markdown: string,
+  editUrl?: string | null,
+): Promise<boolean> {
+  const body = encodeMarkdown(markdown)
+  const url = editUrl || (await fetchFreshEditUrl(sessionId, documentId))
+  if (!url) return false
+  if (await put(url, body)) return true
+  const freshUrl = await fetchFreshEditUrl(sessionId, documentId)
+  return freshUrl ? put(freshUrl, body) : false
+}
+
+async function put(url: string, body: string): Promise<boolean> {
+  try {
+    const headers = { 'Content-Type': 'text/plain' }
+    return (await getTransport().request(url, { method: 'PUT', headers, body })).ok
+  } catch (error) {
+    telemetry.error(error, { domain: 'api', component: 's3', extra: { action: 'put_to_s3' } })
+    return false
+  }
+}
+
+export async function fetchFreshEditUrl(sessionId: string, documentId: string): Promise<string | null> {
+  const answer = await withAuthRetry(
+    () => scribeService.updateDocument({ document_id: documentId, session_id: sessionId }),
+    'fetch document edit url',
+  ).catch(() => null)
+  const url = answer && answer.status_code < 400 && answer.data?.presigned_url
+  if (!url) return null
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { edit_url: url })
+  return url
+}
+
+export async function fetchFreshGetUrl(sessionId: string, documentId: string): Promise<string | null> {
+  const answer = await withAuthRetry(
+    () => scribeService.getDocument({ documentId }),
+    'fetch document get url',
+  ).catch(() => null)
+  const url = answer && answer.status_code < 400 && answer.data?.presigned_url
+  if (!url) return null
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { get_url: url })
+  return url
+}

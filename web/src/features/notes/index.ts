@@ -1,0 +1,7 @@
+export {
+  decodeMarkdown,
+  encodeMarkdown,
+  fetchFreshEditUrl,
+  fetchFreshGetUrl,
+  saveDocumentMarkdown,
+} from './document-markdown'

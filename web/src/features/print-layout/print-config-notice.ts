@@ -1,0 +1,27 @@
+/** Tells every window that the letterhead or the print layout changed. */
+import { resetCacheBuster } from './cache-buster'
+
+const CHANNEL = 'print-config-updates'
+const NOTICE = { type: 'print-config-updated' }
+
+const hasChannels = () => typeof BroadcastChannel === 'function'
+let poster: BroadcastChannel | null = null
+
+export function broadcastPrintConfigUpdated(): void {
+  resetCacheBuster()
+  if (!hasChannels()) return
+  poster ??= new BroadcastChannel(CHANNEL)
+  poster.postMessage(NOTICE)
+}
+
+/** Hears notices of this window, too. Returns the removal. */
+export function onPrintConfigUpdated(callback: () => void): () => void {
+  if (!hasChannels()) return () => {}
+  const channel = new BroadcastChannel(CHANNEL)
+  channel.addEventListener('message', ({ data }: MessageEvent<{ type?: string } | null>) => {
+    if (data?.type !== NOTICE.type) return
+    resetCacheBuster()
+    callback()
+  })
+  return () => channel.close()
+}

@@ -1,0 +1,47 @@
+import { singleFlightByKey } from '@common/single-flight.ts'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore, type SessionDocument } from '@/core/store'
+import { scribeService } from './scribe-service'
+
+/** The one document of a session that holds the background of its notes. */
+export function findContextDocument(sessionId: string): SessionDocument | undefined {
+  return useAppStore
+    .getState()
+    .sessionV2ContentById[sessionId]?.context.find((document) => document.document_type === 'context')
+}
+
+/** Gives its id, creating it when the session has none; null when that fails. */
+export async function ensureContextDocument(sessionId: string): Promise<string | null> {
+  if (!sessionId) return null
+  return findContextDocument(sessionId)?.document_id ?? createContextDocument(sessionId)
+}
+
+const createContextDocument = singleFlightByKey(async (sessionId: string): Promise<string | null> => {
+  const document_name = 'Context'
+  const answer = await withAuthRetry(
+    () => scribeService.createDocument({ session_id: sessionId, document_name, type: 'context' }),
+    'create context document',
+  )
+  const document_id = answer.data?.document_id
+  if (answer.status_code >= 400 || !document_id) return null
+  // The session's details may have brought it meanwhile.
+  if (findContextDocument(sessionId)?.document_id === document_id) return document_id
+  useAppStore.getState().addSessionV2Document(sessionId, {
+    document_id,
+    template_id: answer.data?.template_id ?? '',
+    document_name,
+    document_type: 'context',
+    type: 'markdown',
+    status: 'success',
+    errors: [],
+    warnings: [],
+    publish: {},
+    get_url: null,
+    edit_url: answer.data?.presigned_url ?? null,
+    content: null,
+    lang: '',
+    vault_document_type: null,
+    publish_document_type: null,
+  })
+  return document_id
+})

@@ -1,0 +1,13 @@
+import { withAuthRetry } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import type { UserConfig } from '@/core/user-config'
+import { getSDK } from './sdk-provider'
+
+/** Asks the service for the user's configuration, and keeps who the doctor is. Null when it refuses. */
+export async function readUserConfig(): Promise<UserConfig | null> {
+  const answer = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get nalvoscribe config')
+  if (answer.status_code >= 400) return null
+  const config = answer.data as UserConfig | undefined
+  if (config?.user_details) useAppStore.getState().setLoggedInUserDetails(config.user_details)
+  return config ?? null
+}

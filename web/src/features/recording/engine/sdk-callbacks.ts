@@ -1,0 +1,50 @@
+import { currentAccessToken } from '@/core/hosts'
+import { getHost } from '@/core/platform'
+import { refreshUserToken } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import type { CallbackPayloads } from '../sdk'
+
+const recordingSession = () => useAppStore.getState().sessionV2Ongoing.recording_session_id
+
+/** A fresh token for the client, from the refresh that the whole page shares. Empty when there is none. */
+export async function answerTokenRequest(): Promise<string> {
+  const session_id = recordingSession()
+  const host = getHost()
+  telemetry.log({ name: 'sdk_token_refresh', properties: { session_id, host } })
+  if (host !== 'desktop') return ''
+  if (await refreshUserToken()) return currentAccessToken() ?? ''
+  telemetry.error(new Error('SDK token refresh failed'), {
+    domain: 'auth',
+    component: 'sdk',
+    extra: { session_id },
+  })
+  return ''
+}
+
+/** Reports what went wrong in a recording, and tells the doctor what they can act on. */
+export function handleRecordingError({ error, sessionId }: CallbackPayloads['onError']): void {
+  const recording = recordingSession()
+  telemetry.error(new Error(`SDK Error: ${error.code} - ${error.message}`), {
+    domain: 'recording',
+    component: 'SDKProvider',
+    tags: { error_code: error.code || 'unknown' },
+    extra: { network_online: navigator.onLine, ...(recording ? { session_id: recording } : {}) },
+  })
+  // The last recording may still report while the next one runs.
+  if (!recording || (sessionId && sessionId !== recording)) return
+  const properties = { session_id: recording }
+  if (error.code === 'chunk_limit_reached') {
+    telemetry.log({ name: 'chunk_limit_reached', properties })
+    useAppStore.getState().setSessionV2Content(recording, {
+      phase: 'error',
+      error: { code: 'chunk_limit_reached', message: '' },
+    })
+  } else if (error.code === 'chunk_length_exceeded') {
+    telemetry.log({ name: 'chunk_length_exceeded', properties })
+    useAppStore.getState().setWarningInfo({
+      message: 'A small portion of audio was corrupted and has been skipped.',
+      screen: 'recording',
+    })
+  }
+}

@@ -1,0 +1,132 @@
+import type { SessionPhase } from '@/core/enums'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore, type SessionContent, type SessionDocument } from '@/core/store'
+import { toSessionPatient } from '@/features/patients'
+import { withLastSavedAt } from './last-saved'
+import { isRecordingEndable } from './recording-phase'
+import { scribeService } from './scribe-service'
+import { splitSessionDocuments, type ServerDocument } from './session-documents'
+
+/** What the service answers about a session. */
+interface SessionDetails {
+  documents?: ServerDocument[]
+  user_status?: string
+  /** "processed" once the notes are there. */
+  status?: string
+  created_at?: string | number
+  expires_at?: string | number
+  upload_url?: SessionContent['upload_url']
+  audio_matrix?: { quality?: string | number | null } | null
+  additional_data?: Record<string, unknown>
+  patient_details?: object | null
+  context?: Record<string, unknown>
+  conversation_id?: string
+  input_language?: string[]
+  request_templates?: { visual?: { template_id?: string }[] }
+  consultation_mode?: string
+  model_type?: string
+}
+
+const RECENT_MS = 5000
+const loadedAt = new Map<string, number>()
+
+/** Whether the session's details were loaded just now, so that they need not be asked again. */
+export const isRecentlyLoaded = (sessionId: string) =>
+  Date.now() - (loadedAt.get(sessionId) ?? -Infinity) < RECENT_MS
+
+/** Loads a session's details into the store. Gives their status, or null when they can't be had. */
+export async function loadSessionDetails(sessionId: string, phase?: SessionPhase): Promise<string | null> {
+  const answer = await withAuthRetry(
+    () => scribeService.getSessionDetails(sessionId, true, 'v2'),
+    'get session details',
+  )
+  const details = answer.data as SessionDetails | undefined
+  if (!details) return null
+  useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
+    ...known,
+    ...contentOf(details, known),
+    phase: phase ?? phaseAfterLoad(details, known),
+  }))
+  loadedAt.set(sessionId, Date.now())
+  return details.status ?? null
+}
+
+/** A late answer must not take a running recording for a finished one. */
+function phaseAfterLoad(details: SessionDetails, known: SessionContent): SessionPhase {
+  if (isRecordingEndable(known) || known.phase === 'processing') return known.phase
+  return details.user_status === 'init' ? 'idle' : 'output'
+}
+
+function contentOf(details: SessionDetails, known: SessionContent): Partial<SessionContent> {
+  const serverDocuments = details.documents ?? []
+  const { context, transcript, documents } = splitSessionDocuments(serverDocuments)
+  const keepKnown = keepWhatIsKnown(known)
+  const quality = details.audio_matrix?.quality
+  return {
+    patient_details: toSessionPatient(details.patient_details),
+    audio_matrix: quality === undefined || quality === null ? null : { quality: String(quality) },
+    created_at: String(details.created_at ?? ''),
+    expires_at: String(details.expires_at ?? ''),
+    upload_url: details.upload_url ?? {},
+    additional_data: details.additional_data ?? {},
+    conversation_id: details.conversation_id ?? null,
+    session_config: configOf(details, serverDocuments),
+    session_context: details.context ?? {},
+    user_status: details.user_status ?? '',
+    context: context.map(keepKnown),
+    transcript: transcript.map(keepKnown),
+    documents: withLastSavedAt(documents).map(keepKnown),
+  }
+}
+
+function configOf(details: SessionDetails, documents: ServerDocument[]): SessionContent['session_config'] {
+  const { supported_languages } = useAppStore.getState().appConfig
+  const languageName = (id: string) => supported_languages.find((language) => language.id === id)?.name ?? id
+  const templateName = (id: string) =>
+    documents.find((document) => document.template_id === id)?.document_name ?? ''
+  return {
+    input_languages: (details.input_language ?? []).map((id) => ({ id, name: languageName(id) })),
+    output_format_template: (details.request_templates?.visual ?? []).flatMap(({ template_id: id }) =>
+      id ? [{ id, name: templateName(id) }] : [],
+    ),
+    consultation_mode: details.consultation_mode ?? '',
+    model_type: details.model_type ?? '',
+  }
+}
+
+/** The details list documents without their content, and sometimes without their publishing state. */
+function keepWhatIsKnown(session: SessionContent) {
+  const known = new Map(
+    [...session.context, ...session.transcript, ...session.documents].map((document) => [
+      document.document_id,
+      document,
+    ]),
+  )
+  return (document: SessionDocument): SessionDocument => {
+    const old = known.get(document.document_id)
+    if (!old) return document
+    const publishIsOlder = !document.publish.emr_webhook?.status && old.publish.emr_webhook?.status
+    return {
+      ...document,
+      content: document.content ?? old.content,
+      publish: publishIsOlder ? old.publish : document.publish,
+      publish_document_type:
+        document.publish_document_type === undefined
+          ? old.publish_document_type
+          : document.publish_document_type,
+    }
+  }
+}
+
+/** The doctor's newest session; null when there is none, or it can't be asked. */
+export async function getLatestSessionId(): Promise<string | null> {
+  try {
+    const { status_code, data } = await withAuthRetry(
+      () => scribeService.getSessionHistory({ txn_count: 1 }),
+      'get latest session',
+    )
+    return (status_code === 200 && data?.[0]?.txn_id) || null
+  } catch {
+    return null
+  }
+}

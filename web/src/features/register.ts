@@ -1,0 +1,4 @@
+/** Makes the features known to the core, which knows none of them. Imported where the page starts. */
+import './recording/engine'
+import './templates'
+import './print-layout'
