@@ -31,3 +31,18 @@ export const samplePatients = {
   meera: { oid: '800000000000002', name: 'Meera Sample', age: 31, gender: 'F', mobile: 9000000002 },
   john: { oid: '800000000000003', name: 'John Sample', age: 68, gender: 'M', mobile: 9000000003 },
 } satisfies Record<string, SamplePatient>
+
+/** Signs in on the same machine, to see that one doctor's data never reaches the other. */
+export const otherSampleDoctor = {
+  uuid: '5a3c1e52-0000-4000-8000-000000000002',
+  oid: '900000000000002',
+  workspaceId: 'sample-dental-workspace',
+  workspaceName: 'Sample Dental Clinic',
+  salutation: 'Dr.',
+  firstName: 'Neel',
+  middleName: '',
+  lastName: 'Sample',
+  mobile: '+910000000002',
+} as const
+
+export const sampleDoctors = [sampleDoctor, otherSampleDoctor] as const

@@ -1,0 +1,271 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { account } from '../../dev/services/account.ts'
+import { sampleDoctors } from '../../dev/services/sample/people.ts'
+import { startServices, type ServicesServer } from '../../dev/services/server.ts'
+import { signIn } from '../../dev/services/sign-in.ts'
+import type { HostChannels } from '../bridge/channels.ts'
+import type { ConnectRefreshResult, OidcTokens } from '../bridge/contract.ts'
+import { createSettingsStore } from '../settings-store.ts'
+import { silentReporting, testEnvironment } from '../testing.ts'
+import { createAuth } from './auth.ts'
+import { signInByRequests } from './browser.testing.ts'
+import { readClaims } from './jwt.ts'
+import { createTokenStore, type SignInStore } from './token-store.ts'
+
+const system = vi.hoisted(() => ({
+  openBrowser: async (_url: string): Promise<void> => {},
+  windows: [] as object[],
+}))
+vi.mock('electron', async () => ({
+  net: { request: (await import('../../dev/shell/net-request.ts')).netRequest },
+  shell: { openExternal: (url: string) => system.openBrowser(url) },
+  screen: {
+    getDisplayMatching: () => ({ workArea: { x: 0, y: 25, width: 1600, height: 975 } }),
+    getDisplayNearestPoint: () => ({ workArea: { x: 0, y: 25, width: 1600, height: 975 } }),
+  },
+  safeStorage: {
+    isEncryptionAvailable: () => true,
+    encryptString: (text: string) => Buffer.from(text).map((byte) => byte ^ 90),
+    decryptString: (sealed: Buffer) => Buffer.from(sealed.map((byte) => byte ^ 90)).toString(),
+  },
+  BrowserWindow: {
+    getAllWindows: () => system.windows,
+    fromWebContents: (page: { window: object }) => page.window,
+  },
+}))
+
+/** A window that remembers what it was made to be, and what its page was told. */
+function createWindow() {
+  const pushed: unknown[][] = []
+  const loaded: string[] = []
+  const page = {
+    isDestroyed: () => false,
+    send: (...message: unknown[]) => void pushed.push(message),
+    once: (_event: string, listener: () => void) => void setTimeout(listener),
+    loadURL: async (url: string) => void loaded.push(url),
+    window: null as unknown,
+  }
+  const state = { bounds: { x: 100, y: 100, width: 1024, height: 660 }, onTop: false, resizable: true }
+  const yes = () => true
+  const no = () => false
+  const ignored = () => {}
+  page.window = {
+    webContents: page,
+    isDestroyed: no,
+    isMaximized: no,
+    isFullScreen: no,
+    isMinimizable: yes,
+    isMaximizable: yes,
+    isResizable: () => state.resizable,
+    getMinimumSize: () => [1024, 660],
+    getBounds: () => state.bounds,
+    getNormalBounds: () => state.bounds,
+    setBounds: (bounds: typeof state.bounds) => void (state.bounds = bounds),
+    setAlwaysOnTop: (on: boolean) => void (state.onTop = on),
+    setResizable: (on: boolean) => void (state.resizable = on),
+    setMinimumSize: ignored,
+    setMinimizable: ignored,
+    setMaximizable: ignored,
+    blur: ignored,
+    focus: ignored,
+    loadFile: async (_path: string, { hash }: { hash: string }) => void loaded.push(hash),
+  }
+  const states = () => pushed.filter(([channel]) => channel === 'login-pip:state').map(([, value]) => value)
+  return { page, state, pushed, loaded, states }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  await new Promise((done) => server.close(done))
+  return port
+}
+
+let services: ServicesServer
+let userData: string
+let tokens: SignInStore
+let callbackPort: number
+let apiHost: string
+let window: ReturnType<typeof createWindow>
+let call: (channel: string, ...args: unknown[]) => Promise<unknown>
+const log: string[] = []
+const audio: string[] = []
+
+beforeEach(async () => {
+  services = await startServices({ services: [signIn(), account()], port: 0 })
+  apiHost = services.url.replace('127.0.0.1', 'localhost')
+  userData = mkdtempSync(join(tmpdir(), 'auth-'))
+  callbackPort = await freePort()
+  window = createWindow()
+  system.windows = [window.page.window as object]
+  log.length = audio.length = 0
+  tokens = createTokenStore({ store: createSettingsStore(userData, 'settings'), reporting: silentReporting })
+  const handlers = new Map<string, (...args: unknown[]) => unknown>()
+  const register = (channel: string, handler: (...args: never[]) => unknown) =>
+    void handlers.set(channel, handler as (...args: unknown[]) => unknown)
+  createAuth({
+    environment: testEnvironment({ issuer: apiHost, apiHost, makerDomain: 'localhost' }),
+    reporting: silentReporting,
+    writeLoginLog: (message, data) => void log.push(`${message} ${JSON.stringify(data)}`),
+    tokens,
+    blobs: {
+      assignTo: async (id) => void audio.push(id),
+      deleteAll: async () => void audio.push('deleted'),
+    },
+    webServer: { start: async () => 'http://127.0.0.1:3876/' },
+    notifications: { maybeShowNotificationPrompt() {} },
+    loginPage: 'login',
+    signInChanged() {},
+    callbackPort,
+  }).registerChannels({ handle: register, on: register, answerSync: register } as HostChannels)
+  call = async (channel, ...args) => handlers.get(channel)!(window.page, ...args)
+  system.openBrowser = (url) => signInAs(url, sampleDoctors[0].uuid)
+})
+afterEach(async () => {
+  await services.close()
+  rmSync(userData, { recursive: true })
+})
+
+async function signInAs(url: string, doctor: string): Promise<void> {
+  void fetch(await signInByRequests(url, { doctor, password: 'any' }), { redirect: 'manual' })
+}
+
+describe('signing in', () => {
+  it('gives the page its tokens, and stores nothing in clear', async () => {
+    const answer = (await call('auth:startOidcLogin')) as OidcTokens & { clientId: string }
+    expect(answer).not.toHaveProperty('clientSecret')
+    expect(window.states()).toEqual([{ type: 'waiting' }, { type: 'waiting' }])
+    expect(window.pushed.at(-1)).toEqual(['login-pip:exit', '/main/'])
+    expect(window.state).toEqual({
+      bounds: { x: 100, y: 100, width: 1024, height: 660 },
+      onTop: false,
+      resizable: true,
+    })
+    await call('auth:onAuthSuccess', answer.refreshToken, answer.accessToken)
+    await vi.waitFor(() => expect(window.loaded).toEqual(['http://127.0.0.1:3876/']))
+    expect(audio).toEqual([sampleDoctors[0].uuid])
+    const { clientSecret } = tokens.getClientCredentials()!
+    const written = readFileSync(join(userData, 'settings.json'), 'utf8') + log.join()
+    for (const secret of [answer.accessToken, answer.refreshToken, answer.clientId, clientSecret])
+      expect(written.includes(secret)).toBe(false)
+    const renewed = (await call('auth:refreshOidcToken')) as OidcTokens
+    expect(tokens.getRefreshToken()).toBe(renewed.refreshToken)
+  })
+
+  it('shows the panel while the browser is open, and shares one attempt', async () => {
+    const opened = vi.fn<(url: string) => Promise<void>>(async () => {})
+    system.openBrowser = opened
+    const both = [call('auth:startOidcLogin'), call('auth:startOidcLogin')]
+    await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce())
+    expect(window.state).toEqual({
+      bounds: { x: 1244, y: 41, width: 340, height: 440 },
+      onTop: true,
+      resizable: false,
+    })
+    const url = new URL(opened.mock.calls[0]![0])
+    expect([...url.searchParams.keys()].join()).toBe('response_type,client_id,redirect_uri,scope,state,nonce')
+    expect((await fetch(`http://localhost:${callbackPort}/favicon.ico`)).status).toBe(404)
+    await signInAs(url.href, sampleDoctors[1].uuid)
+    const [first, second] = (await Promise.all(both)) as OidcTokens[]
+    expect(first).toEqual(second)
+    expect(readClaims(first!.accessToken)?.['sub']).toBe(sampleDoctors[1].uuid)
+  })
+
+  it('can be cancelled at once and started again, each attempt with its own panel', async () => {
+    services.fail({ path: '/.well-known/', delayMs: 100, times: 1 })
+    const cancelled = call('auth:startOidcLogin').catch((error: Error) => error.message)
+    await call('login-pip:cancel')
+    const opened = vi.fn<(url: string) => Promise<void>>(async () => {})
+    system.openBrowser = opened
+    const second = call('auth:startOidcLogin')
+    expect(await cancelled).toBe('Login cancelled by user')
+    await vi.waitFor(() => expect(opened).toHaveBeenCalled())
+    expect(window.state.onTop).toBe(true)
+    expect(window.states()).not.toContainEqual(expect.objectContaining({ type: 'error' }))
+    await call('login-pip:cancel')
+    await expect(second).rejects.toThrow('Login cancelled by user')
+    expect(window.state.onTop).toBe(false)
+  })
+
+  it.each([
+    ['cb?code=c&state=wrong', 400, 'Invalid state', 'callback state mismatch'],
+    ['auth-success?state=wrong', 400, 'Missing authorization code', 'callback did not include code'],
+    ['cb?error=denied&error_description=%3Cb%3E', 400, '&#60;b&#62;', 'authorize error: denied (<b>)'],
+  ])('fails when the browser returns with %s', async (path, status, html, message) => {
+    const answers: Response[] = []
+    system.openBrowser = async () =>
+      void answers.push(await fetch(`http://localhost:${callbackPort}/${path}`))
+    await expect(call('auth:startOidcLogin')).rejects.toThrow(`[oidc] ${message}`)
+    await vi.waitFor(() => expect(answers).toHaveLength(1))
+    expect([answers[0]!.status, answers[0]!.headers.get('cache-control')]).toEqual([status, 'no-store'])
+    expect(await answers[0]!.text()).toContain(html)
+    expect(window.states().at(-1)).toEqual({ type: 'error', message: `[oidc] ${message}` })
+  })
+
+  it('says when another program holds the port', async () => {
+    const other = createServer().listen(callbackPort, '127.0.0.1')
+    await expect(call('auth:startOidcLogin')).rejects.toThrow(`localhost:${callbackPort} is already in use`)
+    other.close()
+  })
+
+  it('does not open the browser for a provider without refresh tokens', async () => {
+    const body = { grant_types_supported: ['authorization_code'] }
+    services.fail({ path: '/.well-known/', status: 200, body })
+    await expect(call('auth:startOidcLogin')).rejects.toThrow('refresh_token grant not supported by provider')
+  })
+})
+
+describe('refreshing at the account service', () => {
+  const refresh = () => call('auth:refreshConnectToken', apiHost) as Promise<ConnectRefreshResult>
+  const sent = () => services.log.filter((r) => r.path.endsWith('/refresh-token'))
+
+  it('goes on with the pair that the refresh before it stored', async () => {
+    tokens.persistTokens('a1', 'r1')
+    const [first, second] = await Promise.all([refresh(), refresh(), refresh()])
+    expect([first.refreshed, second.refreshed]).toEqual([true, true])
+    expect(sent()).toHaveLength(3)
+    expect(JSON.parse(sent()[1]!.body)).toEqual({
+      refresh_token: first.refreshToken,
+      access_token: first.authToken,
+    })
+    expect(sent()[0]!.headers).toMatchObject({ auth: 'a1', 'client-id': 'doc-web', 'app-version': '1.2.3' })
+    const setups = window.pushed.filter(([channel]) => channel === 'scribe:setup')
+    expect(setups.at(-1)![1]).toEqual({
+      accessToken: tokens.getAuthToken(),
+      refreshToken: tokens.getRefreshToken(),
+    })
+  })
+
+  it('never signs a doctor back in who signed out meanwhile', async () => {
+    tokens.persistTokens('a1', 'r1')
+    services.fail({ path: 'refresh-token', delayMs: 50 })
+    const running = refresh()
+    await vi.waitFor(() => expect(sent()).toHaveLength(1))
+    await call('auth:logout')
+    expect(await running).toEqual({
+      refreshed: false,
+      isNetworkError: false,
+      authToken: null,
+      refreshToken: null,
+    })
+    expect(await refresh()).toMatchObject({ refreshed: false })
+    expect(sent()).toHaveLength(1)
+    expect(window.loaded).toEqual(['/main/'])
+    await call('auth:onAuthSuccess', 'r2', 'a2')
+    expect(await refresh()).toMatchObject({ refreshed: true })
+  })
+
+  it('sends no token to a host that is not the maker’s, and tells a lost network', async () => {
+    tokens.persistTokens('a1', 'r1')
+    expect(await call('auth:refreshConnectToken', services.url)).toMatchObject({ refreshed: false })
+    expect(sent()).toHaveLength(0)
+    services.fail({ path: 'refresh-token', drop: true, times: 1 })
+    expect(await refresh()).toMatchObject({ refreshed: false, isNetworkError: true, authToken: 'a1' })
+  })
+})

@@ -1,0 +1,18 @@
+/** Does in plain requests what a browser does at the provider, up to the return to the program. */
+export async function signInByRequests(url: string, form: Record<string, string>): Promise<string> {
+  const cookies = new Map<string, string>()
+  const visit = async (address: string, init: RequestInit = {}): Promise<string> => {
+    const headers = { cookie: [...cookies].map((pair) => pair.join('=')).join('; ') }
+    const answer = await fetch(address, { ...init, headers, redirect: 'manual' })
+    for (const cookie of answer.headers.getSetCookie()) {
+      const [name = '', value = ''] = cookie.split(';', 1)[0]!.split('=')
+      cookies.set(name, value)
+    }
+    const next = answer.headers.get('location')
+    if (!next) throw new Error(`${address} answered ${answer.status}: ${await answer.text()}`)
+    return new URL(next, address).href
+  }
+  const page = await visit(url)
+  const back = await visit(page, { method: 'POST', body: new URLSearchParams(form) })
+  return visit(back)
+}
