@@ -1,10 +1,12 @@
 import { app, autoUpdater, crashReporter } from 'electron'
+import { registerBlobChannels } from './blob-store.ts'
 import { registerCommandChannels } from './commands/command-queue.ts'
 import { findDeepLink } from './commands/deep-links.ts'
 import { readEnvironment } from './environment.ts'
 import { setApplicationMenu } from './menu/application-menu.ts'
 import { createModules } from './modules.ts'
 import { addMakerHeaders } from './network/header-proxy.ts'
+import { registerNetworkChannel } from './network/request-channel.ts'
 import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
 import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
 import { startEventLoopMonitor } from './process/event-loop-monitor.ts'
@@ -43,7 +45,7 @@ function startHost(): void {
     app.commandLine.appendSwitch('remote-debugging-port', String(settings.remoteDebuggingPort))
 
   const modules = createModules(environment, reporting)
-  const { autoLaunch, channels, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
+  const { auth, autoLaunch, channels, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
   const { shortcuts, tokens, tray, webServer, writeOverlayLog } = modules
   const runUpdateCheck = (_reason: string) => {}
 
@@ -60,8 +62,11 @@ function startHost(): void {
     'header proxy': () => modules.headerProxy.install(),
     'URL scheme': () => deepLinks.registerUrlScheme(),
     'deep link of the command line': () => deepLinks.takeFromArguments(argv),
+    'sign-in channels': () => auth.registerChannels(channels),
     'web server channels': () => registerWebServerChannels(channels, webServer),
+    'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
     'headers for the maker': () => addMakerHeaders({ environment, tokens }),
+    'audio channels': () => registerBlobChannels(channels, modules.blobs),
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
     'preference channels': () => {
       helperPreferences.register(channels)

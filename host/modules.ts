@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { createAuth } from './auth/auth.ts'
 import { createTokenStore } from './auth/token-store.ts'
+import { createBlobStore } from './blob-store.ts'
 import { bridgeArguments } from './bridge/arguments.ts'
 import { createHostChannels } from './bridge/channels.ts'
 import { createCommandQueue } from './commands/command-queue.ts'
@@ -38,15 +40,34 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   })
 
   // The doctor's account, and what pages may reach
-  const tokens = createTokenStore({ store: storeOf(defaultStoreName), reporting })
+  const settings = storeOf(defaultStoreName)
+  const tokens = createTokenStore({ store: settings, reporting })
+  const blobs = createBlobStore({ userData: folders.userData, store: settings })
   const webServer = createWebServer({ environment, reporting })
   const pages = join(import.meta.dirname, '../renderer/main_window')
+  const loginPage = join(pages, 'index.html')
   const isOwnPage = createIsOwnPage({
     ownFolder: pathToFileURL(pages).href,
     webServerUrl: () => webServer.url(),
   })
   const channels = createHostChannels(isOwnPage)
   const headerProxy = createHeaderProxy({ environment, reporting, isOwnPage })
+  const auth = createAuth({
+    environment,
+    reporting,
+    writeLoginLog: createLogFile({
+      folder: folders.userData,
+      name: 'login.log',
+      breadcrumbs: { reporting, category: 'auth' },
+      echo: true,
+    }),
+    tokens,
+    blobs,
+    webServer,
+    notifications: { maybeShowNotificationPrompt() {} },
+    loginPage,
+    signInChanged: () => tray.refresh(),
+  })
   const helper = (): HelperLink | null => null
 
   // The window and its page, which records
@@ -67,7 +88,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
       // A recording goes on behind other windows.
       backgroundThrottling: false,
     },
-    loginPage: join(pages, 'index.html'),
+    loginPage,
     isEnding: () => quit.isQuitting(),
   })
   const commands = createCommandQueue({ mainWindow, readiness, scribe, writeOverlayLog })
@@ -100,7 +121,9 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   mainWindow.pageLost.add(() => quit.pageLost())
 
   return {
+    auth,
     autoLaunch,
+    blobs,
     channels,
     commands,
     deepLinks,
