@@ -47,7 +47,7 @@ const calls: Call[] = [
   {
     name: 'getAllTemplates',
     make: ({ client }) => client.documents.getAllTemplates(),
-    answer: { items: expect.arrayContaining([holding({ id: clinicalNotesId })) },
+    answer: { items: listWith(holding({ id: clinicalNotesId })) },
     path: '/v1/template',
     failure: 'Failed to fetch templates,',
     extra: { items: [] },
