@@ -124,7 +124,7 @@ const development: Settings = {
   agentHost: services,
   agentId: 'ZGVtby1hc3Npc3RhbnQ=',
   makerDomain: 'localhost',
-  objectStorageSuffix: '-storage/',
+  objectStorageSuffix: 'storage/',
   loginHost: services,
   webAppUrl: 'http://localhost:3876',
   defaultWorkspaceId: 'sample-workspace',
