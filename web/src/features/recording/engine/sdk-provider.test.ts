@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { ConnectRefreshResult } from '@bridge/contract.ts'
+import type { ScribeClientConfig } from '../client'
+
+type Handler = (payload?: unknown) => unknown
+
+/** The engine with a client that only notes what it is told. */
+async function openPage() {
+  vi.resetModules()
+  const handlers: Record<string, Handler> = {}
+  const clients: { config: ScribeClientConfig; tokens: string[] }[] = []
+  vi.doMock('../client', () => ({
+    loadWorkerScript: async () => 'blob:worker',
+    getInstance: (config: ScribeClientConfig) => {
+      const client = {
+        config: { ...config },
+        tokens: [] as string[],
+        registerCallback: (name: string, handler: Handler) => (handlers[name] = handler),
+        updateAuthTokens({ access_token }: { access_token: string }) {
+          client.config.access_token = access_token
+          client.tokens.push(access_token)
+        },
+      }
+      clients.push(client)
+      return client
+    },
+  }))
+  const refreshConnectToken = vi.fn(async (): Promise<ConnectRefreshResult> => ({
+    refreshed: true,
+    isNetworkError: false,
+    authToken: 'fresh',
+    refreshToken: 'r',
+  }))
+  vi.stubGlobal('authApi', { refreshConnectToken })
+  const engine = await import('.')
+  const { useAppStore } = await import('@/core/store')
+  const { telemetry } = await import('@/core/telemetry')
+  const { setHostConfig } = await import('@/core/hosts')
+  return {
+    ...engine,
+    clients,
+    refreshConnectToken,
+    setHostConfig,
+    state: useAppStore.getState,
+    errors: vi.spyOn(telemetry, 'error'),
+    askToken: () => handlers.onTokenRequired!(),
+    fail: (code: string, sessionId?: string) =>
+      handlers.onError!({ error: { code, message: 'Text' }, ...(sessionId ? { sessionId } : {}) }),
+  }
+}
+
+beforeEach(() => sessionStorage.clear())
+afterEach(() => {
+  vi.doUnmock('../client')
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+describe('getSDK', () => {
+  it('makes one client, and gives it each token that the page gets', async () => {
+    const page = await openPage()
+    page.configureSDK()
+    const client = page.getSDK()
+    expect(page.getSDK()).toBe(client)
+    expect(page.clients).toHaveLength(1)
+    page.setHostConfig({ auth_token: 'from the host' })
+    page.getSDK()
+    expect(await page.askToken()).toBe('fresh')
+    page.getSDK()
+    expect(page.clients[0]!.tokens).toEqual(['from the host', 'fresh'])
+  })
+
+  it('answers an empty token when the refresh fails, and reports it', async () => {
+    const page = await openPage()
+    page.getSDK()
+    page.refreshConnectToken.mockRejectedValue(new Error('The host is gone'))
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    expect(await page.askToken()).toBe('')
+    expect(page.errors.mock.lastCall?.[1]).toMatchObject({ domain: 'auth', component: 'sdk' })
+  })
+})
+
+describe('an error of the recording', () => {
+  it('at the chunk limit asks the doctor, and leaves other sessions alone', async () => {
+    const page = await openPage()
+    page.getSDK()
+    page.fail('chunk_limit_reached')
+    expect(page.state().sessionV2ContentById).toEqual({})
+    page.state().setSessionV2Content('now', { phase: 'recording' })
+    page.state().setRecordingSessionId('now')
+    page.fail('chunk_limit_reached', 'before')
+    expect(page.state().sessionV2ContentById.now?.phase).toBe('recording')
+    page.fail('chunk_limit_reached', 'now')
+    expect(page.state().sessionV2ContentById.now).toMatchObject({
+      phase: 'error',
+      error: { code: 'chunk_limit_reached' },
+    })
+    expect(page.errors).toHaveBeenCalledTimes(3)
+  })
+
+  it('in one chunk is told while the recording goes on', async () => {
+    const page = await openPage()
+    page.getSDK()
+    page.state().setSessionV2Content('now', { phase: 'recording' })
+    page.state().setRecordingSessionId('now')
+    page.fail('chunk_length_exceeded', 'now')
+    expect(page.state().warningMessage).toBe('A small portion of audio was corrupted and has been skipped.')
+    expect(page.state().sessionV2ContentById.now?.phase).toBe('recording')
+  })
+})

@@ -1,0 +1,129 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { useAppStore, type SessionContent } from '@/core/store'
+import {
+  getLatestSessionId,
+  loadSessionDetails,
+  scribeService,
+  setLastSavedAt,
+  splitSessionDocuments,
+} from '.'
+
+const server = (document_id: string, document_type: string, more = {}) => ({
+  document_id,
+  document_type,
+  ...more,
+})
+
+const details = {
+  user_status: 'commit',
+  status: 'processed',
+  created_at: 1_700_000_000,
+  patient_details: { oid: 'p1', name: 'Asha', age: '42', mobile: 98765 },
+  audio_matrix: { quality: 0.8 },
+  input_language: ['hi', 'xx'],
+  request_templates: { visual: [{ template_id: 't1' }, {}] },
+  documents: [
+    server('c', 'context'),
+    server('t', 'transcript', { lang: 'hi' }),
+    server('a', 'notes', { template_id: 't1', document_name: 'SOAP', presigned_url: 'https://read' }),
+    server('b', 'custom', { errors: [{ code: 'x' }] }),
+    server('i', 'integration'),
+  ],
+}
+
+const answerWith = (data: object | undefined, status_code = 200) =>
+  vi
+    .spyOn(scribeService, 'getSessionDetails')
+    .mockResolvedValue({ status_code, ...(data && { data }) } as never)
+const session = () => useAppStore.getState().sessionV2ContentById.s1
+const known = (content: Partial<SessionContent>) => useAppStore.getState().setSessionV2Content('s1', content)
+
+beforeEach(() => {
+  useAppStore.getState().clearSessionV2Content('s1')
+  vi.restoreAllMocks()
+})
+
+it('sorts documents into context, transcripts and notes, the newest note first', () => {
+  const lists = splitSessionDocuments(details.documents)
+  const ids = Object.values(lists).map((list) => list.map((document) => document.document_id))
+  expect(ids).toEqual([['c'], ['t'], ['b', 'a']])
+  expect(lists.documents[0]).toMatchObject({
+    errors: [{ code: 'x', message: '' }],
+    warnings: [],
+    content: null,
+  })
+})
+
+describe('loadSessionDetails', () => {
+  it('brings the whole session into the store', async () => {
+    useAppStore.getState().setAppConfig({
+      ...useAppStore.getState().appConfig,
+      supported_languages: [{ id: 'hi', name: 'Hindi' }],
+    })
+    setLastSavedAt('a', 1_700_000_500)
+    setLastSavedAt('b', 0)
+    answerWith(details)
+    expect(await loadSessionDetails('s1')).toBe('processed')
+    expect(session()).toMatchObject({
+      phase: 'output',
+      created_at: '1700000000',
+      patient_details: { oid: 'p1', username: 'Asha', age: 42, mobile: '98765' },
+      audio_matrix: { quality: '0.8' },
+      session_config: {
+        input_languages: [
+          { id: 'hi', name: 'Hindi' },
+          { id: 'xx', name: 'xx' },
+        ],
+        output_format_template: [{ id: 't1', name: 'SOAP' }],
+      },
+      documents: [
+        { document_id: 'b' },
+        { document_id: 'a', last_saved_at: 1_700_000_500, get_url: 'https://read' },
+      ],
+    })
+    expect(session()?.documents[0]?.last_saved_at).toBeUndefined()
+  })
+
+  it('keeps the text and the publishing state that only the page has', async () => {
+    const publish = { emr_webhook: { status: 'published' } }
+    const [, old] = splitSessionDocuments(details.documents).documents
+    known({ documents: [{ ...old!, content: 'Typed', publish, publish_document_type: 'p' }] })
+    answerWith(details)
+    await loadSessionDetails('s1')
+    expect(session()?.documents[1]).toMatchObject({ content: 'Typed', publish, publish_document_type: 'p' })
+  })
+
+  it.each([
+    ['recording', null, undefined, 'recording'],
+    ['paused', null, undefined, 'paused'],
+    ['processing', null, undefined, 'processing'],
+    ['error', 'chunk_limit_reached', undefined, 'error'],
+    ['error', 'upload_failed', undefined, 'output'],
+    ['processing', null, 'output', 'output'],
+  ] as const)(
+    'finds the session %s (%s), is asked for %s, and leaves it %s',
+    async (phase, code, asked, after) => {
+      known({ phase, error: code && { code, message: '' }, session_duration: 9 })
+      answerWith(details)
+      await loadSessionDetails('s1', asked)
+      expect(session()).toMatchObject({ phase: after, session_duration: 9 })
+    },
+  )
+
+  it('changes nothing without an answer', async () => {
+    known({ phase: 'output', user_status: 'commit' })
+    const before = session()
+    answerWith(undefined, 500)
+    expect(await loadSessionDetails('s1')).toBeNull()
+    expect(session()).toBe(before)
+  })
+})
+
+it.each([
+  [{ status_code: 200, data: [{ txn_id: 'new' }, { txn_id: 'old' }] }, 'new'],
+  [{ status_code: 200, data: [] }, null],
+  [{ status_code: 500 }, null],
+])('finds the latest session in %j', async (answer, id) => {
+  vi.spyOn(scribeService, 'getSessionHistory').mockResolvedValue(answer)
+  expect(await getLatestSessionId()).toBe(id)
+})
