@@ -9,13 +9,16 @@ export function createIsOwnPage(options: {
   webServerUrl: () => string | null
 }): IsOwnPage {
   const ownFolder = options.ownFolder.replace(/\/*$/, '/')
+  /** A page outlives its server when that is stopped, and is still the application's own. */
+  let servedOrigin: string | null = null
   return (url) => {
     // Parsing resolves what would climb out of the folder.
     const parsed = URL.canParse(url) ? new URL(url) : null
     if (!parsed) return false
     if (parsed.protocol === 'file:') return parsed.href.startsWith(ownFolder)
     const served = options.webServerUrl()
-    return served !== null && parsed.origin === new URL(served).origin
+    if (served) servedOrigin = new URL(served).origin
+    return parsed.origin === servedOrigin
   }
 }
 

@@ -1,0 +1,153 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, expect, it } from 'vitest'
+import { sleep } from '../common/sleep.ts'
+import { json, type Service } from '../dev/services/service.ts'
+import type { BridgeObjects } from '../host/bridge/contract.ts'
+import type { SettingsFile } from '../host/environment.ts'
+import { startProgram, startTestServices, type Program } from './harness/program.ts'
+import { signedInFolder } from './harness/signed-in.ts'
+import { until } from './harness/until.ts'
+
+/** A page in place of the application: it keeps what the host asks of it, and is told what to report. */
+const testPage = `<!doctype html><title>A title of the page's own</title><body>Test page<script>
+  heard = []
+  for (const word of ['Start', 'Pause', 'Resume', 'Stop'])
+    scribeApi['on' + word + 'Request'](() => heard.push(word.toLowerCase()))
+  deepLinkApi.onDeepLink((url) => heard.push(url))
+  scribeApi.notifyRendererReady()
+</script>`
+
+declare const heard: string[]
+declare const scribeApi: BridgeObjects['scribeApi']
+declare const nalvoscribeWebApi: BridgeObjects['nalvoscribeWebApi']
+
+const sessions: Service = {
+  name: 'sessions',
+  crossOrigin: 'any',
+  routes: [{ method: 'POST', path: '/v1/sessions/:id/end', answer: () => json({ status: 'ended' }) }],
+}
+
+const folders: string[] = []
+const programs: Program[] = []
+
+async function start(settings: SettingsFile = {}, args: string[] = []): Promise<Program> {
+  const userData = signedInFolder()
+  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
+  folders.push(userData, appFolder)
+  const export_ = join(appFolder, 'external/nalvoscribe-web/out')
+  mkdirSync(export_, { recursive: true })
+  writeFileSync(join(export_, 'index.html'), testPage)
+  const services = await startTestServices([sessions])
+  const program = await startProgram({ userData, services, args, settings: { appFolder, ...settings } })
+  programs.push(program)
+  return program
+}
+
+/** The page, once it can be told something. */
+async function readyPage(program: Program): Promise<Page> {
+  const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+  await until('the test page', () => page.evaluate(() => typeof heard === 'object'))
+  return page
+}
+
+const heardBy = (page: Page) => page.evaluate(() => heard)
+const report = (page: Page, status: string) =>
+  page.evaluate((phase) => scribeApi.updateStatus(phase, 's 1'), status)
+const trayLabels = async (program: Program) =>
+  (await program.call('desk')).trays[0]?.items?.map(({ label }) => label) ?? []
+
+afterEach(async () => {
+  for (const program of programs.splice(0)) {
+    await program.stop()
+    await program.services.close()
+  }
+  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+})
+
+it('hands the links of later starts over, and lets none of them disturb a recording', async () => {
+  const link = 'nalvodoc://recording/start'
+  const program = await start({}, [link])
+  const page = await readyPage(program)
+  // The link waits for the loaded page, its command for the page's handlers
+  await until('the start', async () => (await heardBy(page)).includes('start'))
+  await report(page, 'recording')
+  await until('the tray', async () => (await trayLabels(program)).includes('Stop Recording'))
+  expect((await program.call('desk')).blockers).toEqual(['prevent-app-suspension'])
+
+  const { userData, services } = program
+  const second = await startProgram({ userData, services, args: [`${link}?again`] })
+  expect(await second.exited).toBe(0)
+  await until('the second link', async () => (await heardBy(page)).includes(`${link}?again`))
+  await sleep(1500)
+  expect((await heardBy(page)).filter((word) => word === 'start')).toHaveLength(1)
+  expect((await program.call('windows')).map(({ title }) => title)).toEqual(['NalvoScribe'])
+  await page.evaluate(() => scribeApi.notifySessionDiscarded())
+})
+
+it('loads a crashed page again, whose recording then no longer counts', async () => {
+  const program = await start()
+  const page = await readyPage(program)
+  await report(page, 'recording')
+  await until('the tray', async () => (await trayLabels(program)).includes('Stop Recording'))
+  await program.call('crashPage')
+  await until('the tray', async () => (await trayLabels(program)).includes('Start New Session'))
+  await until('the page', async () => await program.call('evaluate', 'heard.length === 0'))
+  await program.call('pressTray', 'Start New Session')
+  await until('the start', async () => await program.call('evaluate', 'heard.includes("start")'))
+})
+
+it('starts its server again when the page could not be loaded', async () => {
+  const program = await start()
+  const page = await readyPage(program)
+  await page.evaluate(() => nalvoscribeWebApi.stop())
+  await page.evaluate(() => location.reload()).catch(() => {})
+  await until('the retry', () => program.output.join('').includes('scheduling main window load retry'))
+  await until('the page', async () => await program.call('evaluate', 'heard.length === 0'))
+})
+
+it('quits during a recording once the last audio is up and the session has ended', async () => {
+  const program = await start()
+  const page = await readyPage(program)
+  await report(page, 'recording')
+  await until('the tray', async () => (await trayLabels(program)).includes('Stop Recording'))
+  await program.call('quit')
+  await until('the stop', async () => (await heardBy(page)).includes('stop'))
+  await report(page, 'processing')
+  await sleep(1000)
+  const endUrl = `${program.services.url}/v1/sessions/s%201/end`
+  // Still here: the page may be uploading
+  await page.evaluate((url) => void fetch(url, { method: 'POST' }), endUrl)
+  expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
+})
+
+it('asks before it closes a page that has something to lose', async () => {
+  const program = await start({ platform: 'win32' })
+  const page = await readyPage(program)
+  await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
+  await page.click('body')
+  await program.call('pressButton', 1)
+  await program.call('closeWindow')
+  expect((await program.call('desk')).messages).toEqual(['This page has unsaved changes'])
+  expect(await program.call('windows')).toHaveLength(1)
+  await program.call('pressButton', 0)
+  await program.call('closeWindow').catch(() => {})
+  expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
+})
+
+it('only hides its window on macOS, and leaves its own pages to nobody else', async () => {
+  const program = await start({ platform: 'darwin' })
+  const page = await readyPage(program)
+  await program.call('closeWindow')
+  await until('the hidden window', async () => !(await program.call('windows'))[0]?.visible)
+  await program.call('emitApp', 'activate')
+  await until('the window', async () => (await program.call('windows'))[0]?.visible)
+  await page.evaluate(() => void (location.href = 'https://elsewhere.test/page'))
+  await until('the browser', async () => (await program.call('desk')).opened.length)
+  expect((await program.call('desk')).opened).toEqual(['https://elsewhere.test/page'])
+  expect((await program.call('windows')).map(({ url }) => url)).toEqual([page.url()])
+  await program.call('quit')
+  expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
+})
