@@ -42,6 +42,8 @@ export interface RecordingManagerParts {
 /** A start under way, until it succeeds, fails or is overtaken. */
 interface Start {
   sessionId: string | undefined
+  /** Once it exists. */
+  session: SessionRecord | null
 }
 
 /** The status names a fresh upload target from this version on. */
@@ -75,7 +77,7 @@ export class RecordingManager {
 
   /** The session that is being recorded, else the last one that was stopped and has not ended. */
   getActiveSession(): SessionRecord | null {
-    return (this.current ?? this.lastStopped)?.session ?? null
+    return this.starting?.session ?? (this.current ?? this.lastStopped)?.session ?? null
   }
 
   hasFailedUploads(sessionId = this.lastStopped?.sessionId): boolean {
@@ -91,12 +93,12 @@ export class RecordingManager {
   }
 
   start(baseUrl: string, options: RecordingOptions, accessToken?: string): Promise<Answer<SessionRecord>> {
-    return this.claimStart(options.sessionId, async (start) => {
+    return this.claimStart({ sessionId: options.sessionId, session: null }, async (start) => {
       const created = await this.createSession(start, baseUrl, options)
       this.checkStillWanted(start)
       const session = created.data
       const { session_id: sessionId, upload_url: upload } = session
-      start.sessionId = sessionId
+      Object.assign(start, { sessionId, session })
       sendEvent(eventsOfSession(this.parts.callbackRegistry, sessionId), 'onSessionEvent', 'created', session)
       const files = this.sessions.add({ sessionId, baseUrl, version: options.version, upload })
       await this.record(start, { baseUrl, session, files, options, accessToken })
@@ -112,7 +114,7 @@ export class RecordingManager {
     accessToken?: string,
   ): Promise<Answer<undefined>> {
     const { session_id: sessionId, upload_url: upload } = session
-    return this.claimStart(sessionId, async (start) => {
+    return this.claimStart({ sessionId, session }, async (start) => {
       // The names of the new files go on after those of an earlier recording of this session.
       await this.stopped(sessionId)
       const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload })
@@ -213,15 +215,16 @@ export class RecordingManager {
     await Promise.allSettled(this.recordingsOf(sessionId).map((recording) => recording.stop()))
   }
 
+  /** One that still runs stays, so that its microphone can be stopped. */
   private drop(sessionId: string): void {
-    this.recordings = this.recordings.filter((recording) => recording.sessionId !== sessionId)
-    if (this.current?.sessionId === sessionId) this.current = null
+    const isDone = (recording: Recording) => recording.sessionId === sessionId && !recording.isRunning
+    this.recordings = this.recordings.filter((recording) => !isDone(recording))
+    if (this.current && isDone(this.current)) this.current = null
   }
 
-  private async claimStart<T>(sessionId: string | undefined, work: (start: Start) => Promise<T>): Promise<T> {
+  private async claimStart<T>(start: Start, work: (start: Start) => Promise<T>): Promise<T> {
     if (this.starting || (this.current && !this.current.isStopping))
       throw new ScribeError('Recording is already in progress. Stop the current recording first.')
-    const start = { sessionId }
     this.starting = start
     try {
       return await work(start)

@@ -4,7 +4,10 @@ import type { EventSink } from './callbacks'
 const patienceMs = 10_000
 
 /** Asks the page for a fresh access token. The first answer counts; none in time means no token. */
-export async function requestToken(events: EventSink, setToken: (token: string) => void): Promise<string | null> {
+export async function requestToken(
+  events: EventSink,
+  setToken: (token: string) => void,
+): Promise<string | null> {
   if (!events.hasHandlers('onTokenRequired')) return null
   const waiting = new AbortController()
   return new Promise((settle) => {

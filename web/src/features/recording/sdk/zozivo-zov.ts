@@ -1,3 +1,4 @@
+import { singleFlight } from '@common/single-flight.ts'
 import { recorderFactories } from './audio'
 import { CallbackRegistry, eventsOfSession, sendEvent } from './callbacks'
 import type { AudioStore, RecorderFactories, WorkerConfig } from './contracts'
@@ -22,7 +23,7 @@ import { SessionManager } from './protocol/session-manager'
 import type { ProtocolTransport } from './protocol/transport'
 import { RequestValidator } from './protocol/validator'
 import { RecordingManager, type ExistingSessionOptions, type RecordingOptions } from './recording-manager'
-import { toScribeError, wrapResult, type ScribeResult } from './results'
+import { toScribeError, wrapResult, type Answer, type ScribeResult } from './results'
 import { requestToken } from './token-request'
 import type { CallbackName, CallbackPayloads, RetryResult, StopResult, TransportMode } from './types'
 import { uploadAudioFile, type UploadedFile } from './upload-audio-file'
@@ -74,15 +75,15 @@ export class ZozivoZOV {
     })
   }
 
-  init(): Promise<ScribeResult> {
-    return wrapResult(async () => {
+  readonly init = singleFlight(() =>
+    wrapResult(async () => {
       let httpStatus: number | undefined
       if (!this.isInitialized && this.config.autoDiscovery !== false)
         ({ httpStatus } = await this.discoveryManager.fetchDiscovery(this.config.baseUrl))
       this.isInitialized = true
       return { data: undefined, httpStatus }
-    })
-  }
+    }),
+  )
 
   async startRecording(options: RecordingOptions): Promise<ScribeResult<SessionRecord>> {
     const ready = await this.init()
@@ -122,7 +123,9 @@ export class ZozivoZOV {
   }
 
   /** Without an id, that of the last recording that was stopped. */
-  retryFailedUploads(sessionId?: string): Promise<ScribeResult<RetryResult>> {
+  async retryFailedUploads(sessionId?: string): Promise<ScribeResult<RetryResult>> {
+    const ready = await this.init()
+    if (!ready.success) return ready
     return wrapResult(() => this.recordingManager.retryFailedUploads(this.getEffectiveBaseUrl(), sessionId))
   }
 
@@ -155,16 +158,16 @@ export class ZozivoZOV {
   }
 
   createSession(body: CreateSessionRequest, version?: string): Promise<ScribeResult<SessionRecord>> {
-    return wrapResult(() => this.sessionManager.createSession(this.getEffectiveBaseUrl(), body, version))
+    return this.callSessions((base) => this.sessionManager.createSession(base, body, version))
   }
 
   endSession(body: EndSessionRequest, sessionId?: string): Promise<ScribeResult<EndSessionResponse>> {
-    return wrapResult(async () => {
+    return this.callSessions(async (base) => {
       const id = sessionId ?? this.getCurrentSession()?.session_id
       // The caller may count since a reload only.
       const count = id ? this.recordingManager.uploadedFileCount(id) : null
       const request = count ? { ...body, audio_files_sent: count, audio_files_uploaded: count } : body
-      const answer = await this.sessionManager.endSession(this.getEffectiveBaseUrl(), request, id)
+      const answer = await this.sessionManager.endSession(base, request, id)
       const endedId = id ?? answer.data.session_id
       this.recordingManager.finalizeAfterExternalEndSession(endedId)
       sendEvent(eventsOfSession(this.callbackRegistry, endedId), 'onSessionEvent', 'ended', answer.data)
@@ -177,8 +180,7 @@ export class ZozivoZOV {
     options: { templateId?: string; version?: string; poll?: PollOptions } = {},
   ): Promise<ScribeResult<GetSessionStatusResponse>> {
     const { templateId, version, poll } = options
-    const base = this.getEffectiveBaseUrl()
-    return wrapResult(() =>
+    return this.callSessions((base) =>
       poll
         ? this.sessionManager.pollForCompletion(base, sessionId, poll, templateId, version)
         : this.sessionManager.getSessionStatus(base, sessionId, templateId, version),
@@ -194,15 +196,11 @@ export class ZozivoZOV {
     sessionId?: string,
     options?: { keepAlive?: boolean },
   ): Promise<ScribeResult<PatchSessionResponse>> {
-    return wrapResult(() =>
-      this.sessionManager.patchSession(this.getEffectiveBaseUrl(), patch, sessionId, options),
-    )
+    return this.callSessions((base) => this.sessionManager.patchSession(base, patch, sessionId, options))
   }
 
   processTemplate(templateId: string, sessionId?: string): Promise<ScribeResult<ProcessTemplateResponse>> {
-    return wrapResult(() =>
-      this.sessionManager.processTemplate(this.getEffectiveBaseUrl(), templateId, sessionId),
-    )
+    return this.callSessions((base) => this.sessionManager.processTemplate(base, templateId, sessionId))
   }
 
   /** The audio here is dropped, whatever the service answers. A recording of another session goes on. */
@@ -266,6 +264,14 @@ export class ZozivoZOV {
     this.callbackRegistry.removeAll()
     this.transport.destroy()
     this.isInitialized = false
+  }
+
+  /** Calls at the start of a page wait for the discovery under way; others go out at once, also while it closes. */
+  private callSessions<T>(call: (base: string) => Promise<Answer<T>>): Promise<ScribeResult<T>> {
+    return wrapResult(async () => {
+      if (this.init.running()) await this.init()
+      return call(this.getEffectiveBaseUrl())
+    })
   }
 
   private getEffectiveBaseUrl(): string {

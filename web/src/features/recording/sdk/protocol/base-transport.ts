@@ -76,9 +76,13 @@ export abstract class BaseTransport implements ProtocolTransport {
   private async attempt(request: ProtocolRequest): Promise<ProtocolResponse> {
     const accepted = ({ status, succeeded }: Exchange) =>
       succeeded || request.acceptStatuses?.includes(status)
+    const tokenBefore = this.token
     let answer = await this.exchange(request, this.headersOf(request))
-    if (answer.status === HttpStatus.UNAUTHORIZED && !accepted(answer) && (await this.refreshToken()))
-      answer = await this.exchange(request, this.headersOf(request))
+    if (answer.status === HttpStatus.UNAUTHORIZED && !accepted(answer)) {
+      // Another request may have brought a fresh token meanwhile.
+      const isRefreshed = this.token !== tokenBefore || (await this.refreshToken())
+      if (isRefreshed) answer = await this.exchange(request, this.headersOf(request))
+    }
     if (!accepted(answer)) throw errorOf(answer, request.url)
     return { status: answer.status, headers: answer.headers, data: answer.data() }
   }

@@ -1,0 +1,211 @@
+// @vitest-environment node
+import { randomBytes } from 'node:crypto'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { recordingSessions } from '../../../../../dev/services/recording-sessions'
+import { startServices, type ServicesServer } from '../../../../../dev/services/server'
+import { SessionStore } from '../../../../../dev/services/session-store'
+import type { AudioStore } from './contracts'
+import { ZozivoZOV } from './zozivo-zov'
+import { testRecorders, type TestMicrophone } from './test-recorder'
+
+// Waits between retries take a hundredth of their time.
+vi.mock('@common/sleep.ts', async (load) => {
+  const real = await load<typeof import('@common/sleep.ts')>()
+  return { ...real, sleep: (ms: number, signal?: AbortSignal) => real.sleep(ms / 100, signal) }
+})
+
+let server: ServicesServer
+let sessions: SessionStore
+let microphones: TestMicrophone[]
+let sdk: ZozivoZOV
+let store: AudioStore & { files: Map<string, Blob> }
+
+const open = () =>
+  new ZozivoZOV(
+    {
+      baseUrl: `${server.url}/voice/v1`,
+      accessToken: 'first',
+      useWorker: false,
+      flavour: 'test',
+      audioStore: store,
+    },
+    testRecorders(microphones),
+  )
+const newId = () => `sc-${randomBytes(14).toString('hex')}`
+const begin = async (sessionId = newId()) => {
+  const started = await sdk.startRecording({ templates: [], sessionId, version: 'v2' })
+  if (!started.success) throw started.error
+  return { session: started.data, id: sessionId, microphone: microphones.at(-1)! }
+}
+const steer = (action: string) => fetch(`${server.url}/recording-sessions/${action}`, { method: 'POST' })
+const held = (id: string) => {
+  const { files, end } = sessions.get(id)!
+  return { files: Array.from(files.keys()).sort(), end: end && [end.sent, end.uploaded, end.calls] }
+}
+const uploadsDone = (id: string, count: number) =>
+  expect.poll(() => sessions.get(id)!.files.size, { interval: 5 }).toBe(count)
+
+beforeEach(async () => {
+  sessions = new SessionStore()
+  server = await startServices({ services: recordingSessions(sessions), port: 0 })
+  microphones = []
+  const files = new Map<string, Blob>()
+  store = {
+    files,
+    put: async (id, name, file) => void files.set(`${id}/${name}`, file),
+    list: async (id) => Array.from(files.keys()).flatMap((key) => key.split(`${id}/`).slice(1)),
+    get: async (id, name) => files.get(`${id}/${name}`) ?? null,
+  }
+  sdk = open()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(async () => {
+  vi.restoreAllMocks()
+  await server.close()
+})
+
+it('ends a session with equal counts through failed uploads, an expired form and an expired token', async () => {
+  const { id, microphone } = await begin()
+  const askedForTokens = vi.fn(({ resolve }: { resolve: (token: string) => void }) => resolve('second'))
+  sdk.registerCallback('onTokenRequired', askedForTokens)
+  server.fail({ path: '/storage/', times: 4, status: 503 })
+  microphone.speak()
+  await uploadsDone(id, 1)
+  await steer('expire-forms')
+  await steer('expire-token')
+  microphone.speak()
+  microphone.speak()
+  microphone.speak({ pause: false })
+  const ended = await sdk.endRecording()
+  expect(ended).toMatchObject({
+    success: true,
+    httpStatus: 200,
+    data: { failedUploads: [], totalFiles: 4, sessionEnded: true },
+  })
+  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3', '3.mp3', '4.mp3'], end: [4, 4, 1] })
+  expect(askedForTokens).toHaveBeenCalledTimes(1)
+  expect(microphone.isOpen).toBe(false)
+})
+
+it('ends both sessions right when the next patient starts during the last one’s uploads', async () => {
+  const first = await begin()
+  server.fail({ path: '/storage/', times: 2, delayMs: 20_000 })
+  first.microphone.speak()
+  first.microphone.speak({ pause: false })
+  const firstEnd = sdk.endRecording()
+  sdk.clearRecordingState()
+  const second = await begin()
+  second.microphone.speak()
+  expect(held(first.id).end).toBeNull()
+  expect(await firstEnd).toMatchObject({ data: { totalFiles: 2, sessionEnded: true } })
+  expect(sdk.isRecording()).toBe(true)
+  second.microphone.speak()
+  second.microphone.speak()
+  await sdk.endRecording()
+  expect(held(first.id)).toEqual({ files: ['1.mp3', '2.mp3'], end: [2, 2, 1] })
+  expect(held(second.id)).toEqual({ files: ['1.mp3', '2.mp3', '3.mp3'], end: [3, 3, 1] })
+})
+
+it('keeps what could not be uploaded across the next recording', async () => {
+  const first = await begin()
+  first.microphone.speak()
+  await uploadsDone(first.id, 1)
+  // Two rounds of three sends, the pass at the stop, and one that the doctor asks for.
+  server.fail({ path: '/storage/', times: 8, drop: true })
+  first.microphone.speak()
+  const missing = { failedUploads: ['2.mp3'], sessionEnded: false }
+  expect(await sdk.endRecording()).toMatchObject({ success: true, data: missing })
+  expect(await sdk.retryFailedUploads()).toMatchObject({ error: { failedFiles: ['2.mp3'] } })
+
+  sdk.clearRecordingState()
+  const second = await begin()
+  second.microphone.speak()
+  expect(await sdk.retryFailedUploads(second.id)).toMatchObject({
+    error: { message: 'Cannot retry uploads while recording is active.' },
+  })
+  expect(await sdk.retryFailedUploads()).toMatchObject({ data: { retried: 1, succeeded: 1 } })
+  const counts = { audio_files_sent: 1, audio_files_uploaded: 1 }
+  expect(await sdk.endSession(counts, first.id)).toMatchObject({ success: true })
+  expect(held(first.id)).toEqual({ files: ['1.mp3', '2.mp3'], end: [2, 2, 1] })
+  expect(sdk.isRecording()).toBe(true)
+  expect(await sdk.endRecording()).toMatchObject({ data: { totalFiles: 1, sessionEnded: true } })
+})
+
+/** A page that goes away while two of its three files are not uploaded. */
+const reloadWithMissingFiles = async () => {
+  const { id, session, microphone } = await begin()
+  microphone.speak()
+  await uploadsDone(id, 1)
+  server.fail({ path: '/storage/', times: 12, drop: true })
+  microphone.speak()
+  microphone.speak()
+  const sends = () => server.log.filter((entry) => entry.path.startsWith('/storage/')).length
+  await expect.poll(sends, { interval: 5 }).toBe(13)
+  await steer('expire-forms')
+  sdk = open()
+  return { id, session }
+}
+
+it('goes on with a session that a reload cut short', async () => {
+  const { id, session } = await reloadWithMissingFiles()
+  expect(await sdk.startRecordingWithSession(session, { version: 'v2' })).toMatchObject({ success: true })
+  microphones.at(-1)!.speak()
+  expect(await sdk.endRecording()).toMatchObject({ data: { totalFiles: 4, sessionEnded: true } })
+  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3', '3.mp3', '4.mp3'], end: [4, 4, 1] })
+})
+
+it('uploads after a reload what is missing, and only that', async () => {
+  const { id } = await reloadWithMissingFiles()
+  await sdk.init()
+  expect(await sdk.retryFailedUploads(id)).toMatchObject({ data: { retried: 2, succeeded: 2 } })
+  const noCounts = { audio_files_sent: 0, audio_files_uploaded: 0 }
+  expect(await sdk.endSession(noCounts, id)).toMatchObject({ success: true })
+  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3', '3.mp3'], end: [3, 3, 1] })
+  expect(sessions.get(id)!.received).toHaveLength(3)
+})
+
+it('does not call a retry a success when a file is nowhere to be found', async () => {
+  const { id } = await reloadWithMissingFiles()
+  store.files.delete(`${id}/2.mp3`)
+  expect(await sdk.retryFailedUploads(id)).toMatchObject({ error: { failedFiles: ['2.mp3'] } })
+  expect(sdk.hasFailedUploads(id)).toBe(true)
+})
+
+it('cancels one session while another records', async () => {
+  const first = await begin()
+  server.fail({ path: '/storage/', drop: true, times: 2 })
+  first.microphone.speak()
+  const firstEnd = sdk.endRecording()
+  const second = await begin()
+  const states: string[] = []
+  sdk.registerCallback('onRecordingStateChange', ({ type, sessionId }) => states.push(`${type} ${sessionId}`))
+  expect(await sdk.cancelSession(first.id)).toMatchObject({ success: true })
+  expect(await firstEnd).toMatchObject({ data: { sessionEnded: false } })
+  expect(await sdk.retryFailedUploads(first.id)).toMatchObject({ data: { retried: 0 } })
+  expect(held(first.id)).toEqual({ files: [], end: null })
+  expect(states).toEqual([`ended ${first.id}`])
+
+  second.microphone.speak()
+  await sdk.endRecording()
+  expect(held(second.id)).toEqual({ files: ['1.mp3'], end: [1, 1, 1] })
+})
+
+it('saves the audio of a recording that has to make way', async () => {
+  const first = await begin()
+  first.microphone.speak()
+  first.microphone.speak({ pause: false })
+  sdk.clearRecordingState()
+  expect([sdk.isRecording(), first.microphone.isOpen]).toEqual([false, false])
+  await uploadsDone(first.id, 2)
+  expect(held(first.id).end).toBeNull()
+})
+
+it('reports a start that fails, and can start again', async () => {
+  const errors: string[] = []
+  sdk.registerCallback('onError', ({ error }) => errors.push(error.code))
+  server.fail({ path: '/sessions', times: 1, status: 500, body: { error: { message: 'Try later' } } })
+  await expect(begin()).rejects.toThrow('Try later')
+  const [one, other] = await Promise.allSettled([begin(), begin()])
+  expect([one.status, other.status]).toEqual(['fulfilled', 'rejected'])
+  expect(errors).toEqual(['session_creation_failed'])
+})
