@@ -7,8 +7,8 @@ import { createSettingsStore, defaultStoreName } from '../../host/settings-store
 /** A user-data folder in which a doctor has signed in before: `startProgram({ userData: signedInFolder() })`. */
 export function signedInFolder(tokens = { authToken: 'access', refreshToken: 'refresh' }): string {
   const userData = mkdtempSync(join(tmpdir(), 'nalvoscribe-e2e-'))
-  const { encryptString } = createSafeStorage(() => userData)
+  const safeStorage = createSafeStorage(() => userData)
   const store = createSettingsStore(userData, defaultStoreName)
-  for (const [key, text] of Object.entries(tokens)) store.set(key, encryptString(text).toString('hex'))
+  for (const [key, text] of Object.entries(tokens)) store.set(key, safeStorage.encryptString(text).toString('hex'))
   return userData
 }
