@@ -41,5 +41,9 @@ export default defineConfig({
     assetsDir: '_next/static',
     target: 'chrome130',
     chunkSizeWarningLimit: 1500,
+    // Components only describe themselves, so those that the first page doesn't show stay out of its script.
+    rolldownOptions: {
+      treeshake: { moduleSideEffects: [{ test: /\/core\/ui\/[^.]+\.tsx?$/, sideEffects: false }] },
+    },
   },
 })

@@ -1,8 +1,12 @@
+import '@/core/ui/theme/theme.css'
+import '@fontsource-variable/inter'
+import '@/features/register'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
+import { Application } from '@/app/application'
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
-    <main>NalvoScribe</main>
+    <Application />
   </StrictMode>,
 )

@@ -1,44 +1,52 @@
 import { useState, type ReactNode } from 'react'
 import { useLocation } from 'react-router'
 import { useOnlineStatus } from '../ui/use-online-status'
+import { useScribeConfig } from '../user-config'
 import { FullScreenLoader } from './full-screen-loader'
 import { ConfigFailedScreen, UnknownUserScreen } from './gate-screens'
 import { useOnboardingCheck } from './use-onboarding-check'
-import { useStartRoute } from './use-start-route'
-import type { UserSources } from './user-sources'
+import { useStartRoute, type LatestSession } from './use-start-route'
 import { useWhoAmI } from './who-am-i'
 
 /** Pages that are shown without knowing the user. */
-export const AUTH_GATE_BYPASS_ROUTES = ['/nalvoscribe', '/integrations', '/mic-permission', '/settings/print']
+const AUTH_GATE_BYPASS_ROUTES = ['/nalvoscribe', '/integrations', '/mic-permission', '/settings/print']
 
-export const isAuthGateBypassed = (path: string) =>
+const isBypassed = (path: string) =>
   AUTH_GATE_BYPASS_ROUTES.some((route) => path === route || path.startsWith(`${route}/`))
 
+export interface AuthGateProps {
+  children?: ReactNode
+  /** How the session that a fresh start leads to is found. */
+  latestSession: LatestSession
+}
+
 /** Shows the application only to a user who is known, and says what is wrong when that can't be found out. */
-export function AuthGate({ children, config, ...sessions }: UserSources & { children?: ReactNode }) {
+export function AuthGate({ children, latestSession }: AuthGateProps) {
   const { pathname } = useLocation()
-  const enabled = !isAuthGateBypassed(pathname)
+  const enabled = !isBypassed(pathname)
   const online = useOnlineStatus()
   const whoAmI = useWhoAmI(enabled)
+  const config = useScribeConfig({ enabled })
   const onboarding = useOnboardingCheck(config, pathname)
   const known = enabled && whoAmI.checked && !onboarding.loading && !onboarding.unknown
-  useStartRoute(known, onboarding.onboarded, sessions)
-  const [reconnecting, setReconnecting] = useState(false)
+  useStartRoute(known, onboarding.onboarded, latestSession)
 
-  const reconnect = async () => {
-    setReconnecting(true)
+  // A screen that retries stays until its retry has ended, whatever the queries say meanwhile.
+  const [retrying, setRetrying] = useState<'user' | 'config' | null>(null)
+  const retry = async (what: 'user' | 'config') => {
+    setRetrying(what)
     try {
-      await Promise.all([whoAmI.refetch(), config.data || config.refetch()])
+      await Promise.all([what === 'user' && whoAmI.refetch(), !config.data && config.refetch()])
     } finally {
-      setReconnecting(false)
+      setRetrying(null)
     }
   }
 
   if (!enabled) return children
   const userUnknown = !whoAmI.loading && !whoAmI.uuid && (whoAmI.failed || !online)
-  if (userUnknown || reconnecting) return <UnknownUserScreen onRetry={reconnect} />
-  if (whoAmI.loading || !whoAmI.checked || onboarding.loading) return <FullScreenLoader />
-  if (onboarding.unknown) return <ConfigFailedScreen onRetry={config.refetch} />
+  if (userUnknown || retrying === 'user') return <UnknownUserScreen onRetry={() => retry('user')} />
+  if (whoAmI.loading || !whoAmI.checked) return <FullScreenLoader />
+  if (onboarding.unknown || retrying) return <ConfigFailedScreen onRetry={() => retry('config')} />
   // Pages act as soon as they are shown, so a user on the way to the onboarding must not see another one.
-  return onboarding.onboarded ? children : <FullScreenLoader />
+  return onboarding.loading || !onboarding.onboarded ? <FullScreenLoader /> : children
 }

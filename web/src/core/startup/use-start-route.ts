@@ -2,12 +2,14 @@ import { useEffect, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { sessionRoute } from '../request'
 import { useAppStore } from '../store'
-import type { UserSources } from './user-sources'
 
-type Sessions = Pick<UserSources, 'getLatestSessionId' | 'loadSessionDetails'>
+export interface LatestSession {
+  getLatestSessionId: () => Promise<string | null>
+  loadSessionDetails: (sessionId: string) => Promise<unknown>
+}
 
 /** Where a fresh start leads: the session being recorded, else the latest one, else a new one. */
-async function firstPage({ getLatestSessionId, loadSessionDetails }: Sessions): Promise<string> {
+async function firstPage({ getLatestSessionId, loadSessionDetails }: LatestSession): Promise<string> {
   if (useAppStore.getState().sessionV2Ongoing.recording_session_id) return '/new-session'
   const latest = await getLatestSessionId()
   if (!latest) return '/new-session'
@@ -17,15 +19,15 @@ async function firstPage({ getLatestSessionId, loadSessionDetails }: Sessions): 
 }
 
 /** Sends the user where they belong, once it is known who they are. */
-export function useStartRoute(known: boolean, onboarded: boolean, sessions: Sessions) {
+export function useStartRoute(known: boolean, onboarded: boolean, latestSession: LatestSession) {
   const { pathname, search } = useLocation()
   const navigate = useNavigate()
   const firstVisit = useRef<'open' | 'routing' | 'done'>('open')
   const currentPath = useRef(pathname)
-  const latestSessions = useRef(sessions)
+  const latest = useRef(latestSession)
   useEffect(() => {
     currentPath.current = pathname
-    latestSessions.current = sessions
+    latest.current = latestSession
   })
 
   useEffect(() => {
@@ -36,7 +38,7 @@ export function useStartRoute(known: boolean, onboarded: boolean, sessions: Sess
       void navigate('/new-session', { replace: true })
     } else if (pathname === '/' && firstVisit.current === 'open') {
       firstVisit.current = 'routing'
-      void firstPage(latestSessions.current)
+      void firstPage(latest.current)
         .catch(() => '/new-session')
         .then((page) => {
           firstVisit.current = 'done'

@@ -1,0 +1,66 @@
+import { Suspense, type ReactNode } from 'react'
+import { BrowserRouter, Route, Routes } from 'react-router'
+import { PlatformProvider } from '@/core/platform/react'
+import {
+  AuthGate,
+  DesktopAuthBootstrap,
+  FullScreenLoader,
+  OfflineToast,
+  QueryClientRoot,
+  RootErrorBoundary,
+  SupportChatIdentity,
+  TelemetryInit,
+  ToastWrapper,
+} from '@/core/startup'
+import { ThemeProvider } from '@/core/ui'
+import { configureSDK, getLatestSessionId, loadSessionDetails } from '@/features/recording/engine'
+import { NotFoundPage } from './not-found-page'
+import { pageRoutes, preloadPage } from './pages'
+
+// Before the start-up installs the host's transport, which this would replace.
+configureSDK()
+preloadPage(window.location.pathname)
+
+const latestSession = { getLatestSessionId, loadSessionDetails }
+
+export function Application() {
+  return (
+    <ThemeProvider>
+      <RootLayout>
+        <Suspense fallback={<FullScreenLoader />}>
+          <Routes>
+            {/* The start-up leads from here to the right page. */}
+            <Route path="/" element={<FullScreenLoader />} />
+            {pageRoutes.map(({ path, Page }) => (
+              <Route key={path} path={path} element={<Page />} />
+            ))}
+            <Route path="*" element={<NotFoundPage />} />
+          </Routes>
+        </Suspense>
+      </RootLayout>
+      <ToastWrapper />
+    </ThemeProvider>
+  )
+}
+
+function RootLayout({ children }: { children: ReactNode }) {
+  return (
+    <RootErrorBoundary>
+      <TelemetryInit>
+        <PlatformProvider>
+          <QueryClientRoot>
+            <DesktopAuthBootstrap>
+              <BrowserRouter>
+                <AuthGate latestSession={latestSession}>
+                  <OfflineToast />
+                  <SupportChatIdentity />
+                  {children}
+                </AuthGate>
+              </BrowserRouter>
+            </DesktopAuthBootstrap>
+          </QueryClientRoot>
+        </PlatformProvider>
+      </TelemetryInit>
+    </RootErrorBoundary>
+  )
+}

@@ -1,0 +1,145 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { MemoryRouter, useLocation } from 'react-router'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getAuthTokens, getStorage } from '../platform'
+import { setTransport, type TransportResponse } from '../request'
+import { useAppStore } from '../store'
+import { provideUserConfigSources, type UserConfig } from '../user-config'
+import { AuthGate } from './auth-gate'
+import { QueryClientRoot } from './query-client-root'
+
+const answer = (status: number, body: object | null = null): TransportResponse => ({
+  status,
+  ok: status >= 200 && status < 300,
+  json: () => (body ? Promise.resolve(body) : Promise.reject(new SyntaxError('No body'))),
+  text: () => Promise.resolve(JSON.stringify(body)),
+})
+const signedIn = (uuid = 'doctor-1') => answer(200, { uuid })
+const noConnection = answer(0)
+
+const whoAmI = vi.fn<() => TransportResponse>()
+const readUserConfig = vi.fn<() => Promise<UserConfig | null>>()
+const latestSession = {
+  getLatestSessionId: vi.fn<() => Promise<string | null>>(),
+  loadSessionDetails: vi.fn<(id: string) => Promise<string | null>>(),
+}
+
+function Place() {
+  const { pathname, search } = useLocation()
+  return <output>{pathname + search}</output>
+}
+
+const start = (path: string) =>
+  render(
+    <QueryClientRoot>
+      <MemoryRouter initialEntries={[path]}>
+        <AuthGate latestSession={latestSession}>
+          <Place />
+        </AuthGate>
+      </MemoryRouter>
+    </QueryClientRoot>,
+  )
+const place = () => screen.queryByRole('status', { name: '' })?.textContent
+const arrivesAt = (path: string) => waitFor(() => expect(place()).toBe(path))
+
+beforeEach(() => {
+  getStorage().session.clear()
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  whoAmI.mockReset().mockReturnValue(signedIn())
+  readUserConfig.mockReset().mockResolvedValue({ onboarding_step: 'onboarding_completed' })
+  latestSession.getLatestSessionId.mockReset().mockResolvedValue(null)
+  latestSession.loadSessionDetails.mockReset().mockResolvedValue('processed')
+  setTransport({ request: (url) => Promise.resolve(url.endsWith('/whoami') ? whoAmI() : answer(200, {})) })
+  provideUserConfigSources({ readUserConfig })
+  vi.spyOn(console, 'error').mockReturnValue()
+})
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+})
+
+test('leads a fresh start to the latest session, with its details loaded', async () => {
+  latestSession.getLatestSessionId.mockResolvedValue('a b')
+  start('/')
+  await arrivesAt('/session?id=a%20b')
+  expect(latestSession.loadSessionDetails).toHaveBeenCalledExactlyOnceWith('a b')
+})
+
+test('leads a fresh start during a recording to the recording', async () => {
+  useAppStore.getState().setRecordingSessionId('live')
+  start('/')
+  await arrivesAt('/new-session')
+  expect(latestSession.getLatestSessionId).not.toHaveBeenCalled()
+})
+
+test('leads a new user to the onboarding without showing another page', async () => {
+  readUserConfig.mockResolvedValue({})
+  const seen = new Set<unknown>()
+  const { container } = start('/new-session?from=mail')
+  const watcher = new MutationObserver(() => seen.add(place()))
+  watcher.observe(container, { subtree: true, childList: true, characterData: true })
+  await arrivesAt('/onboarding?from=mail')
+  expect(seen).not.toContain('/new-session?from=mail')
+})
+
+test('shows some pages to anybody, without asking', () => {
+  start('/settings/print/preview')
+  expect(place()).toBe('/settings/print/preview')
+  expect(whoAmI).not.toHaveBeenCalled()
+  expect(readUserConfig).not.toHaveBeenCalled()
+})
+
+test('a path that only begins like an open page is not open', async () => {
+  start('/settings/printer')
+  expect(place()).not.toBe('/settings/printer')
+  await arrivesAt('/settings/printer')
+})
+
+test('without a connection the offline screen stays, and tries by itself once', async () => {
+  whoAmI.mockReturnValue(noConnection)
+  start('/new-session')
+  const title = await screen.findByText("You're offline")
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Reconnect' }).disabled).toBe(false),
+  )
+  expect(whoAmI).toHaveBeenCalledTimes(2)
+
+  whoAmI.mockReturnValue(signedIn())
+  fireEvent.click(screen.getByRole('button', { name: 'Reconnect' }))
+  expect(screen.getByText("You're offline")).toBe(title)
+  await arrivesAt('/new-session')
+})
+
+test('says that the session has expired in place of "offline"', async () => {
+  whoAmI.mockReturnValue(answer(401))
+  vi.spyOn(getAuthTokens(), 'refresh').mockResolvedValue(null)
+  start('/new-session')
+  await screen.findByText('Your session has expired. Please log in again.')
+})
+
+test('another user gets an emptied page that starts anew', async () => {
+  getStorage().session.set('nalvoscribe-user-uuid', 'doctor-1')
+  getStorage().local.set('note', 'of the first doctor')
+  whoAmI.mockReturnValue(signedIn('doctor-2'))
+  const reload = vi.spyOn(window.location, 'replace').mockReturnValue()
+  start('/session?id=1')
+  await waitFor(() => expect(reload).toHaveBeenCalledOnce())
+  expect(reload.mock.calls[0]?.[0]).toMatch(/^\/($|\?)/)
+  expect(getStorage().local.get('note')).toBeNull()
+  expect(getStorage().session.get('nalvoscribe-user-uuid')).toBe('doctor-2')
+  expect(place()).not.toBe('/session?id=1')
+})
+
+test('an unreadable configuration offers another try and takes nobody for a new user', async () => {
+  readUserConfig.mockRejectedValue(new Error('No connection'))
+  start('/new-session')
+  await screen.findByText("Your settings couldn't be loaded")
+  await waitFor(() =>
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Try again' }).disabled).toBe(false),
+  )
+  const reads = readUserConfig.mock.calls.length
+  expect(reads).toBeLessThanOrEqual(2)
+  readUserConfig.mockResolvedValue({ onboarding_step: 'onboarding_completed' })
+  await act(async () => fireEvent.click(screen.getByRole('button', { name: 'Try again' })))
+  await arrivesAt('/new-session')
+})

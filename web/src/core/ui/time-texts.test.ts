@@ -1,0 +1,42 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { dayLabel, formatDateTime, formatRelativeTime } from './time-texts'
+
+const now = new Date(2026, 11, 21, 15, 5)
+const second = 1
+const minute = 60 * second
+const hour = 60 * minute
+const day = 24 * hour
+const secondsAgo = (seconds: number) => now.getTime() / 1000 - seconds
+
+beforeEach(() => void vi.useFakeTimers({ now }))
+afterEach(() => void vi.useRealTimers())
+
+test.each([
+  [-hour, 'Just now'],
+  [59 * second, 'Just now'],
+  [60 * second, '1m ago'],
+  [day - minute, '23h ago'],
+  [6 * day, '6d ago'],
+  [7 * day, '1w ago'],
+  [29 * day, '4w ago'],
+  [35 * day, '1mo ago'],
+  [362 * day, '12mo ago'],
+  [400 * day, '1y ago'],
+])('%i seconds ago reads "%s"', (seconds, text) => {
+  expect(formatRelativeTime(secondsAgo(seconds))).toBe(text)
+})
+
+test('seconds, their text and a date text of the same moment read the same', () => {
+  const expected = { date: '21 Dec 26', time: '3:05 PM', relativeTime: 'Just now' }
+  expect(formatDateTime(secondsAgo(0))).toEqual(expected)
+  expect(formatDateTime(String(secondsAgo(0)))).toEqual(expected)
+  expect(formatDateTime(now.toISOString())).toEqual(expected)
+})
+
+test('a time that cannot be read gives no text', () => {
+  expect(formatDateTime('soon')).toEqual({ date: '', time: '', relativeTime: '' })
+})
+
+test('names today and yesterday', () => {
+  expect(['21 Dec 26', '20 Dec 26', '19 Dec 26'].map(dayLabel)).toEqual(['Today', 'Yesterday', null])
+})

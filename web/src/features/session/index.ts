@@ -1,0 +1,2 @@
+export { SessionRoutePage } from './session-route-page'
+export { SessionScreen } from './session-screen'
