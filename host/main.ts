@@ -3,6 +3,7 @@ import { registerBlobChannels } from './blob-store.ts'
 import { registerCommandChannels } from './commands/command-queue.ts'
 import { findDeepLink } from './commands/deep-links.ts'
 import { readEnvironment } from './environment.ts'
+import { installMediaPermissions, registerRecordingChannels } from './media-permissions.ts'
 import { setApplicationMenu } from './menu/application-menu.ts'
 import { createModules } from './modules.ts'
 import { addMakerHeaders } from './network/header-proxy.ts'
@@ -13,6 +14,7 @@ import { startEventLoopMonitor } from './process/event-loop-monitor.ts'
 import { servesInstallerEvent } from './process/installer-event.ts'
 import { watchSessionEnds } from './process/session-end.ts'
 import { runSteps, type Steps } from './process/steps.ts'
+import { registerPrintChannel } from './printing.ts'
 import { createReporting } from './reporting.ts'
 import { registerStatusChannels } from './status/status-channels.ts'
 import { registerSystemChannels } from './status/system-channels.ts'
@@ -62,11 +64,17 @@ function startHost(): void {
     'header proxy': () => modules.headerProxy.install(),
     'URL scheme': () => deepLinks.registerUrlScheme(),
     'deep link of the command line': () => deepLinks.takeFromArguments(argv),
+    'media permissions': () => installMediaPermissions(platform, modules.isOwnPage),
     'sign-in channels': () => auth.registerChannels(channels),
+    'recording channels': () => {
+      const store = modules.storeOf('system-audio-prefs')
+      registerRecordingChannels(channels, { platform, packaged, store })
+    },
     'web server channels': () => registerWebServerChannels(channels, webServer),
     'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
     'headers for the maker': () => addMakerHeaders({ environment, tokens }),
-    'audio channels': () => registerBlobChannels(channels, modules.blobs),
+    'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
+    'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
     'preference channels': () => {
       helperPreferences.register(channels)
@@ -75,7 +83,7 @@ function startHost(): void {
       registerDotnetRuntime(channels, environment)
     },
     'command channels': () => registerCommandChannels(modules),
-    'status channels': () => registerStatusChannels({ ...modules, reporting, showNotification: () => {} }),
+    'status channels': () => registerStatusChannels({ ...modules, reporting }),
     'ends of sessions': () => watchSessionEnds((sessionId) => quit.sessionEnded(sessionId)),
   }
 

@@ -7,7 +7,7 @@ import { bridgeArguments } from './bridge/arguments.ts'
 import { createHostChannels } from './bridge/channels.ts'
 import { createCommandQueue } from './commands/command-queue.ts'
 import { createDeepLinks } from './commands/deep-links.ts'
-import type { HelperLink, Reporting } from './contracts.ts'
+import type { HelperLink, Notifications, Reporting } from './contracts.ts'
 import type { HostEnvironment } from './environment.ts'
 import { createLogFile } from './log-files.ts'
 import { refreshToggleItem } from './menu/application-menu.ts'
@@ -25,6 +25,9 @@ import { createWebServer } from './web-server.ts'
 import { createMainWindow } from './window/main-window.ts'
 import { createIsOwnPage } from './window/own-pages.ts'
 import { createPageReadiness } from './window/page-readiness.ts'
+
+/** Lets the doctor arrive first. */
+const notificationPromptDelayMs = 1500
 
 export type HostModules = ReturnType<typeof createModules>
 
@@ -52,6 +55,8 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   })
   const channels = createHostChannels(isOwnPage)
   const headerProxy = createHeaderProxy({ environment, reporting, isOwnPage })
+  const helper = (): HelperLink | null => null
+  const notifications: Notifications = { showNotification() {}, maybeShowNotificationPrompt() {} }
   const auth = createAuth({
     environment,
     reporting,
@@ -64,11 +69,10 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     tokens,
     blobs,
     webServer,
-    notifications: { maybeShowNotificationPrompt() {} },
+    notifications,
     loginPage,
     signInChanged: () => tray.refresh(),
   })
-  const helper = (): HelperLink | null => null
 
   // The window and its page, which records
   const scribe = createScribeState()
@@ -118,6 +122,11 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     results.flushPendingNotification(window)
     deepLinks.deliverPending()
   })
+  mainWindow.applicationLoaded.add(() => {
+    setTimeout(() => {
+      if (mainWindow.get()) notifications.maybeShowNotificationPrompt()
+    }, notificationPromptDelayMs)
+  })
   mainWindow.pageLost.add(() => quit.pageLost())
 
   return {
@@ -130,7 +139,9 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     headerProxy,
     helper,
     helperPreferences,
+    isOwnPage,
     mainWindow,
+    notifications,
     quit,
     readiness,
     results,

@@ -10,7 +10,7 @@ export interface StatusChannelsOptions {
   writeOverlayLog: WriteLog
   /** The link to the native helper, while there is one. */
   helper: () => HelperLink | null
-  showNotification: Notifications['showNotification']
+  notifications: Pick<Notifications, 'showNotification'>
   mainWindow: { pageLost: Listeners<[reason: string]> }
   tray: { setAppointments(appointments: unknown): void }
 }
@@ -27,7 +27,7 @@ const overlayStatuses = new Set([
 
 /** Takes the page's reports on its recording session, and passes them on to whoever follows them. */
 export function registerStatusChannels(options: StatusChannelsOptions): void {
-  const { channels, scribe, reporting, writeOverlayLog, helper, showNotification } = options
+  const { channels, scribe, reporting, writeOverlayLog, helper, notifications } = options
   const received = (channel: string, data?: object) => writeOverlayLog(`renderer->main ipc ${channel}`, data)
   const sessionId = () => scribe.hostScribeStatus.sessionId
 
@@ -68,7 +68,7 @@ export function registerStatusChannels(options: StatusChannelsOptions): void {
     tellHelper('scribe.processing.completed', { transactionId, status }, 'overlay_processed', {
       session_id: sessionId(),
     })
-    showNotification({
+    notifications.showNotification({
       title: 'Analysis Complete',
       body: 'Your session notes are ready to review.',
       data: { transactionId, status },
