@@ -1,5 +1,14 @@
 // Builds what is stale: the host, its bridge script, the login page and the web application.
-import { existsSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync, mkdirSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+  mkdirSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
@@ -68,20 +77,25 @@ async function buildHost() {
 }
 
 async function buildLoginPage() {
-  const { build: vite } = await import('vite')
-  await vite({
-    configFile: false,
-    root: at('renderer/main_window'),
-    base: './',
-    logLevel: 'warn',
-    build: { outDir: at('out/renderer/main_window'), emptyOutDir: true, target: 'chrome130' },
+  const { build: esbuild } = await import('esbuild')
+  const folder = 'out/renderer/main_window'
+  await esbuild({
+    absWorkingDir: root,
+    logLevel: 'warning',
+    entryPoints: ['renderer/main_window/main.ts', 'renderer/main_window/main.css'],
+    outdir: folder,
+    bundle: true,
+    minify: true,
+    target: 'chrome130',
   })
+  copyFileSync(at('renderer/main_window/index.html'), at(`${folder}/index.html`))
 }
 
 async function buildWeb() {
   const { build: vite } = await import('vite')
   rmSync(at('external/nalvoscribe-web/out'), { recursive: true, force: true })
-  await vite({ configFile: at('web/vite.config.ts'), logLevel: 'warn' })
+  // The services' addresses of a development build are those of dev/services
+  await vite({ configFile: at('web/vite.config.ts'), mode: 'development', logLevel: 'warn' })
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href)
