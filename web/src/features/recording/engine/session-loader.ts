@@ -1,6 +1,7 @@
 import type { SessionPhase } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type SessionContent, type SessionDocument } from '@/core/store'
+import { INPUT_LANGUAGES } from '@/core/user-config'
 import { toSessionPatient } from '@/features/patients'
 import { withLastSavedAt } from './last-saved'
 import { isRecordingEndable } from './recording-phase'
@@ -80,8 +81,9 @@ function contentOf(details: SessionDetails, known: SessionContent): Partial<Sess
 }
 
 function configOf(details: SessionDetails, documents: ServerDocument[]): SessionContent['session_config'] {
-  const { supported_languages } = useAppStore.getState().appConfig
-  const languageName = (id: string) => supported_languages.find((language) => language.id === id)?.name ?? id
+  // The page's first session is loaded before the languages that the service offers are known.
+  const languages = [...useAppStore.getState().appConfig.supported_languages, ...INPUT_LANGUAGES]
+  const languageName = (id: string) => languages.find((language) => language.id === id)?.name ?? id
   const templateName = (id: string) =>
     documents.find((document) => document.template_id === id)?.document_name ?? ''
   return {

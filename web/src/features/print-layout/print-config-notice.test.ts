@@ -1,0 +1,16 @@
+import { expect, it, vi } from 'vitest'
+import { broadcastPrintConfigUpdated, onPrintConfigUpdated, withCacheBuster } from '.'
+
+it('tells every listener, and has the letterhead images loaded again', async () => {
+  const now = vi.spyOn(Date, 'now').mockReturnValue(5)
+  const [heard, removed] = [vi.fn(), vi.fn()]
+  const stop = onPrintConfigUpdated(heard)
+  onPrintConfigUpdated(removed)()
+  broadcastPrintConfigUpdated()
+  now.mockReturnValue(9)
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledOnce())
+  stop()
+  expect(removed).not.toHaveBeenCalled()
+  expect([withCacheBuster('/h.png'), withCacheBuster('/h.png?v=2')]).toEqual(['/h.png?t=9', '/h.png?v=2&t=9'])
+  now.mockRestore()
+})
