@@ -21,6 +21,9 @@ export interface SessionFilesParts {
 /** Recordings always go to object storage, whatever else a service offers. */
 export const recordingStorage = 'aws'
 
+/** After this long without a success, a pass leaves the other files for the next one: a doctor waits for it. */
+const patienceMs = 60_000
+
 /**
  * What one session has recorded: how many files there are, and which of them are not uploaded yet. It outlives the
  * recorder, the next patient's recording and, by the store, the page.
@@ -98,11 +101,15 @@ export class SessionFiles {
     const files = this.failed
     const stillFailed: string[] = []
     let succeeded = 0
+    let lastSuccess = Date.now()
     log(`Retrying ${files.length} failed uploads`)
     for (const file of files) {
       const { fileName } = file
       try {
+        if (Date.now() - lastSuccess > patienceMs)
+          throw new UploadError('The storage does not answer.', [fileName])
         await this.send(file)
+        lastSuccess = Date.now()
         this.failed = this.failed.filter((other) => other !== file)
         succeeded++
         sendEvent(events, 'onUploadEvent', 'progress', { successCount: succeeded, totalCount: files.length })
