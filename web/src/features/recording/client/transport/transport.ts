@@ -65,11 +65,13 @@ export abstract class RefreshingTransport implements ScribeTransport {
   }
 
   async request(request: TransportRequest): Promise<TransportResponse> {
+    const { token } = this
     try {
       return await this.exchange(request)
     } catch (error) {
       if (!this.refresh || !(error instanceof TransportError) || error.status !== 401) throw error
-      this.token = await this.refresh()
+      // Another request may have brought a fresh token meanwhile.
+      if (this.token === token) this.token = await this.refresh()
       return await this.exchange(request)
     }
   }
