@@ -1,5 +1,7 @@
 /** Stand-ins that unit tests of the host's modules share. */
-import type { Reporting } from './contracts.ts'
+import type { WebContents } from 'electron'
+import type { HostChannels } from './bridge/channels.ts'
+import type { Reporting, SettingsStore } from './contracts.ts'
 import type { HostEnvironment, HostSettings } from './environment.ts'
 
 export function testEnvironment(
@@ -37,4 +39,27 @@ export const silentReporting: Reporting = {
   clearReportSessionId() {},
   setReportUser() {},
   clearReportUser() {},
+}
+
+export function memoryStore(): SettingsStore {
+  const values = new Map<string, unknown>()
+  return {
+    get: (key) => values.get(key),
+    set: (key, value) => void values.set(key, value),
+    delete: (key) => void values.delete(key),
+  }
+}
+
+/** Channels that a test speaks on in the page's place: `await page.say('scribe:statusUpdate', 'recording', 's1')`. */
+export function testChannels(sender: unknown = {}) {
+  const handlers = new Map<string, (page: WebContents, ...args: unknown[]) => unknown>()
+  const take = (channel: string, handler: unknown) =>
+    void handlers.set(channel, handler as (page: WebContents, ...args: unknown[]) => unknown)
+  const channels: HostChannels = { handle: take, on: take, answerSync: take }
+  const say = (channel: string, ...args: unknown[]): unknown => {
+    const handler = handlers.get(channel)
+    if (!handler) throw new Error(`Nobody listens on ${channel}`)
+    return handler(sender as WebContents, ...args)
+  }
+  return { channels, say }
 }

@@ -1,0 +1,123 @@
+import type { BrowserWindow } from 'electron'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createScribeState } from '../status/scribe-state.ts'
+import { silentReporting, testEnvironment } from '../testing.ts'
+import { createPageReadiness } from '../window/page-readiness.ts'
+import { createCommandQueue } from './command-queue.ts'
+import { createDeepLinks, parseDeepLinkCommand } from './deep-links.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function setUp({ loading = false } = {}) {
+  const sent: string[] = []
+  const startedAt = Date.now()
+  const page = {
+    loading,
+    isLoading: () => page.loading,
+    isDestroyed: () => false,
+    send: (channel: string) => sent.push(`${channel} ${Date.now() - startedAt}`),
+  }
+  const window = { webContents: page } as unknown as BrowserWindow
+  const readiness = createPageReadiness(silentReporting)
+  const scribe = createScribeState()
+  const startSettled = vi.fn<() => void>()
+  const focus = vi.fn<() => void>()
+  const state = { window: window as BrowserWindow | null }
+  const mainWindow = { getOrFirst: () => state.window, focus }
+  const commands = createCommandQueue({
+    mainWindow,
+    readiness,
+    scribe,
+    writeOverlayLog: () => {},
+    startSettled,
+  })
+  return { commands, focus, mainWindow, page, readiness, scribe, sent, startSettled, state, window }
+}
+
+it('keeps a start until the page is ready, other commands only until it is loaded', () => {
+  const { commands, page, readiness, sent, window } = setUp({ loading: true })
+  commands.sendScribeCommand('start', 'tray')
+  commands.sendScribeCommand('start', 'menu')
+  commands.sendScribeCommand('pause', 'tray')
+  expect(commands.commandQueue).toEqual(['scribe:start', 'scribe:pause'])
+  page.loading = false
+  commands.flushCommandQueue(window)
+  expect(sent).toEqual(['scribe:pause 0'])
+  readiness.signalled()
+  commands.flushCommandQueue(window)
+  expect(sent).toEqual(['scribe:pause 0', 'scribe:start 0'])
+  expect([commands.commandQueue.length, commands.ackTimers.has('scribe:start')]).toEqual([0, true])
+})
+
+it('keeps repeated commands once, in order', () => {
+  const { commands, state } = setUp()
+  state.window = null
+  for (const word of ['stop', 'stop', 'pause', 'stop'] as const) commands.sendScribeCommand(word, 'tray')
+  expect(commands.commandQueue).toEqual(['scribe:stop', 'scribe:pause', 'scribe:stop'])
+})
+
+it('sends an unacknowledged command three times, and knows the page for silent until it answers', () => {
+  const { commands, readiness, sent, startSettled } = setUp()
+  readiness.signalled()
+  commands.sendScribeCommand('start', 'tray')
+  vi.advanceTimersByTime(3599)
+  expect(sent).toEqual(['scribe:start 0', 'scribe:start 1200', 'scribe:start 2400'])
+  expect(startSettled).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1)
+  expect(startSettled).toHaveBeenCalledTimes(1)
+  commands.sendScribeCommand('start', 'tray')
+  vi.advanceTimersByTime(5000)
+  expect(sent).toHaveLength(4)
+  commands.acknowledge(' START ')
+  commands.sendScribeCommand('start', 'tray')
+  vi.advanceTimersByTime(1200)
+  expect(sent).toHaveLength(6)
+})
+
+it('puts a command back when the page was reloaded before it answered', () => {
+  const { commands, readiness, sent } = setUp()
+  readiness.signalled()
+  commands.sendScribeCommand('start', 'tray')
+  readiness.reset()
+  vi.advanceTimersByTime(1200)
+  expect([sent.length, commands.commandQueue]).toEqual([1, ['scribe:start']])
+})
+
+it('never sends a start into a recording, whether new, waiting or repeated', () => {
+  const { commands, focus, readiness, scribe, sent, window } = setUp()
+  commands.sendScribeCommand('start', 'tray')
+  readiness.signalled()
+  scribe.set({ processingStatus: 'Recording', sessionId: 's' }, 'status')
+  commands.flushCommandQueue(window)
+  commands.sendScribeCommand('start', 'tray')
+  expect([sent, focus.mock.calls.length]).toEqual([[], 1])
+  scribe.set({ processingStatus: 'output', sessionId: 's' }, 'completed')
+  commands.sendScribeCommand('start', 'tray')
+  scribe.set({ processingStatus: 'paused', sessionId: 's' }, 'status')
+  vi.advanceTimersByTime(5000)
+  expect(sent).toHaveLength(1)
+})
+
+it.each([
+  ['nalvodoc://open?command=Start', true],
+  ['nalvodoc://open?action=recording.start', true],
+  ['nalvodoc://Recording/start-recording', true],
+  ['nalvodoc://open?command=&action=start', false],
+  ['nalvodoc://recording/stop', false],
+  ['https://recording/start', false],
+  ['not a link', false],
+])('reads %s as a start: %s', (url, isStart) => {
+  expect(parseDeepLinkCommand(url)).toBe(isStart ? 'start-recording' : null)
+})
+
+it('a link that asks for a start only opens the window while a recording runs', () => {
+  const { mainWindow, focus, scribe } = setUp()
+  const startRecording = vi.fn<(source: string) => void>()
+  const links = createDeepLinks({ environment: testEnvironment(), mainWindow, scribe, startRecording })
+  links.handleDeepLink('nalvodoc://recording/start')
+  expect(startRecording).toHaveBeenCalledTimes(1)
+  scribe.set({ processingStatus: 'paused', sessionId: 's' }, 'status')
+  links.handleDeepLink('nalvodoc://recording/start')
+  expect([startRecording.mock.calls.length, focus.mock.calls.length]).toEqual([1, 2])
+})

@@ -1,0 +1,113 @@
+import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { afterEach, expect, it, vi } from 'vitest'
+import { desk } from '../../dev/shell/desk.ts'
+import type { HelperLink } from '../contracts.ts'
+import { memoryStore, testChannels, testEnvironment } from '../testing.ts'
+import { createAutoLaunch } from './auto-launch.ts'
+import { registerDotnetRuntime } from './dotnet-runtime.ts'
+import { createHelperPreferences } from './helper-preferences.ts'
+import { registerWhatsAppPreferences } from './whatsapp-preferences.ts'
+
+afterEach(() => void vi.unstubAllEnvs())
+
+function setUpHelperPreferences(helper: HelperLink | null = null) {
+  const { channels, say } = testChannels()
+  const applied: string[] = []
+  const shortcuts = {
+    registerToggleShortcut: (accelerator: string) => void applied.push(accelerator),
+    unregisterToggleShortcut: () => void applied.push('none'),
+  }
+  createHelperPreferences({
+    platform: 'win32',
+    helper: () => helper,
+    shortcuts,
+    writeOverlayLog: () => {},
+  }).register(channels)
+  return { say, applied }
+}
+
+it('reads what pages send field by field, and applies the shortcut', async () => {
+  const { say, applied } = setUpHelperPreferences()
+  await say('desktop:notification-prefs:update', { meetingIsSummarized: ' FALSE', other: 1 })
+  expect(await say('desktop:notification-prefs:update', { meetingIsBeingRecorded: 'perhaps' })).toEqual({
+    joinVideoConferencingAndStartTranscribing: true,
+    meetingIsBeingRecorded: true,
+    meetingIsSummarized: false,
+  })
+  await say('desktop:shortcut-prefs:update', { enabled: 0 })
+  await say('desktop:shortcut-prefs:update', { enabled: 'true', shortcut: 'Ctrl + Shift + R' })
+  const prefs = await say('desktop:shortcut-prefs:update', { shortcut: '  ' })
+  expect([prefs, applied]).toEqual([
+    { enabled: true, shortcut: 'Alt + S' },
+    ['none', 'Control+Shift+R', 'Alt+S'],
+  ])
+})
+
+it("takes the helper's word, and keeps its own copy while the helper fails", async () => {
+  const request = vi.fn<HelperLink['request']>(async () => ({ enabled: true, shortcut: 'Alt + R' }))
+  const { say } = setUpHelperPreferences({ isConnected: () => true, sendEvent: () => {}, request })
+  expect(await say('desktop:shortcut-prefs:get')).toEqual({ enabled: true, shortcut: 'Alt + R' })
+  request.mockRejectedValue(new Error('BRIDGE_TIMEOUT'))
+  expect(await say('desktop:shortcut-prefs:update', { shortcut: 'Alt + X' })).toMatchObject({
+    shortcut: 'Alt + X',
+  })
+  expect(request).toHaveBeenLastCalledWith(
+    'overlay.shortcut.update',
+    { enabled: true, shortcut: 'Alt + X' },
+    { timeoutMs: 2500 },
+  )
+})
+
+it.each([
+  [{ auto_send_rate_limit: 9 }, 5],
+  [{ auto_send_rate_limit: 0 }, 1],
+  [{ auto_send_rate_limit: 2.5 }, 3],
+  [{ auto_send_rate_limit: '4', send_via_linked_device: 'false' }, 1],
+])('keeps the automatic sending within bounds: %o', (partial, auto_send_rate_limit) => {
+  const { channels, say } = testChannels()
+  registerWhatsAppPreferences(channels, memoryStore())
+  say('desktop:whatsapp-auto-send-prefs:update', partial)
+  expect(say('desktop:whatsapp-auto-send-prefs:get')).toEqual({
+    send_via_linked_device: true,
+    auto_send_rate_limit,
+    allow_partner_emr_auto_send: true,
+  })
+})
+
+it('starts at login until that is switched off', () => {
+  const { channels, say } = testChannels()
+  const autoLaunch = createAutoLaunch({ environment: testEnvironment(), store: memoryStore() })
+  autoLaunch.register(channels)
+  expect(say('desktop:auto-launch:get')).toBe(true)
+  say('desktop:auto-launch:update', true)
+  expect(desk.loginItem).toEqual({ openAtLogin: true, args: ['--launched-at-login'] })
+  say('desktop:auto-launch:update', false)
+  expect([say('desktop:auto-launch:get'), desk.loginItem.openAtLogin]).toEqual([false, false])
+})
+
+it.skipIf(process.platform === 'win32')(
+  'finds the runtime that the Windows helper needs, and asks once',
+  () => {
+    const folder = mkdtempSync(join(tmpdir(), 'host-dotnet-'))
+    const lists = (...lines: string[]) => {
+      writeFileSync(join(folder, 'dotnet'), `#!/bin/sh\ncat <<'END'\n${lines.join('\n')}\nEND\n`)
+      chmodSync(join(folder, 'dotnet'), 0o755)
+    }
+    vi.stubEnv('PATH', `${folder}${delimiter}${process.env['PATH']}`)
+    const { channels, say } = testChannels()
+    registerDotnetRuntime(channels, testEnvironment())
+    const old = 'Microsoft.WindowsDesktop.App 8.0.11 [C:\\dotnet]'
+    const core = 'Microsoft.NETCore.App 10.0.2 [C:\\dotnet]'
+    lists(old, core)
+    const missing = { isAvailable: false, message: 'Required .NET runtime (major 10+) was not found.' }
+    expect(say('system:getDotnetRuntimeStatus')).toMatchObject(missing)
+    lists(old, 'Microsoft.WindowsDesktop.App 10.0.2 [C:\\dotnet]')
+    expect(say('system:getDotnetRuntimeStatus')).toMatchObject(missing)
+    expect(say('system:getDotnetRuntimeStatus', { refresh: true })).toMatchObject({
+      isAvailable: true,
+      detectedRuntimeVersion: '10.0.2',
+    })
+  },
+)

@@ -1,0 +1,82 @@
+import { app } from 'electron'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createScribeState } from '../status/scribe-state.ts'
+import { createQuitControl } from './quit.ts'
+
+const quitApp = vi.spyOn(app, 'quit')
+beforeEach(() => {
+  vi.useFakeTimers()
+  quitApp.mockReset().mockImplementation(() => {})
+})
+afterEach(() => void vi.useRealTimers())
+
+function setUp(phase = 'recording') {
+  const scribe = createScribeState()
+  const sendScribeCommand = vi.fn<() => void>()
+  const destroy = vi.fn<() => void>()
+  const stopNativeSession = vi.fn<() => void>()
+  const quit = createQuitControl({
+    scribe,
+    mainWindow: { destroy },
+    sendScribeCommand,
+    writeOverlayLog: () => {},
+    stopNativeSession,
+  })
+  const report = (processingStatus: string) => scribe.set({ processingStatus, sessionId: 's1' }, 'status')
+  report(phase)
+  /** Whether a quit that is asked for now goes on at once. */
+  const ask = () => {
+    let prevented = false
+    quit.onBeforeQuit({ preventDefault: () => (prevented = true) })
+    return !prevented
+  }
+  return { ask, destroy, quit, report, scribe, sendScribeCommand, stopNativeSession }
+}
+
+it('waits for the end call after the page has stopped recording', () => {
+  const { ask, quit, report, sendScribeCommand } = setUp('paused')
+  expect(ask()).toBe(false)
+  expect(sendScribeCommand).toHaveBeenCalledWith('stop', 'app-quit')
+  report('processing')
+  quit.sessionEnded('another')
+  expect(quitApp).not.toHaveBeenCalled()
+  quit.sessionEnded('s1')
+  expect(quitApp).toHaveBeenCalledTimes(1)
+  expect(ask()).toBe(true)
+  vi.advanceTimersByTime(20_000)
+  expect(quitApp).toHaveBeenCalledTimes(1)
+})
+
+it('also waits when the recording was stopped right before the quit', () => {
+  const { ask, quit, report, sendScribeCommand } = setUp()
+  report('processing')
+  expect([ask(), sendScribeCommand.mock.calls.length]).toEqual([false, 0])
+  quit.sessionEnded('s1')
+  expect(quitApp).toHaveBeenCalledTimes(1)
+})
+
+it.each(['completed', 'error', 'discarded'] as const)('goes on when the session is %s', (cause) => {
+  const { ask, report, scribe } = setUp()
+  ask()
+  report('processing')
+  scribe.set({ processingStatus: cause, sessionId: '' }, cause)
+  expect(quitApp).toHaveBeenCalledTimes(1)
+})
+
+it('stops waiting after ten seconds, for good', () => {
+  const { ask, destroy, stopNativeSession } = setUp()
+  ask()
+  vi.advanceTimersByTime(6500)
+  expect([stopNativeSession.mock.calls.length, destroy.mock.calls.length]).toEqual([1, 0])
+  vi.advanceTimersByTime(3500)
+  expect([destroy.mock.calls.length, quitApp.mock.calls.length, ask()]).toEqual([1, 1, true])
+})
+
+it('a second request goes through at once; without a recording there is nothing to wait for', () => {
+  const recording = setUp()
+  expect([recording.ask(), recording.ask()]).toEqual([false, true])
+  const idle = setUp('output')
+  expect([idle.ask(), idle.quit.isQuitting()]).toEqual([true, true])
+  vi.advanceTimersByTime(1000)
+  expect(idle.quit.isQuitting()).toBe(false)
+})

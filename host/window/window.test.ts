@@ -1,0 +1,180 @@
+import { EventEmitter } from 'node:events'
+import type { BrowserWindow } from 'electron'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { desk } from '../../dev/shell/desk.ts'
+import type { Reporting, WebServer } from '../contracts.ts'
+import { createScribeState } from '../status/scribe-state.ts'
+import { silentReporting } from '../testing.ts'
+import { reloadAfterCrashes } from './crash-reload.ts'
+import { askBeforeLeaving } from './leave-or-stay.ts'
+import { createPageLoader } from './load.ts'
+import { createIsOwnPage, keepOnOwnPages } from './own-pages.ts'
+import { createPageReadiness } from './page-readiness.ts'
+
+beforeEach(() => void vi.useFakeTimers({ now: 1_000_000_000 }))
+afterEach(() => void vi.useRealTimers())
+
+const minute = 60_000
+
+function setUp() {
+  const reports: string[] = []
+  const reporting: Reporting = {
+    ...silentReporting,
+    reportError: (error, { component }) => reports.push(`${component}: ${(error as Error).message}`),
+    reportEvent: (name) => reports.push(name),
+  }
+  let openHandler: (details: { url: string }) => { action: string } = () => ({ action: 'allow' })
+  const page = Object.assign(new EventEmitter(), {
+    reload: vi.fn<() => void>(),
+    setWindowOpenHandler: (handler: typeof openHandler) => (openHandler = handler),
+  })
+  const loadURL = vi.fn<(url: string) => Promise<void>>(async () => {})
+  const loadFile = vi.fn<(path: string) => Promise<void>>(async () => {})
+  const window = { webContents: page, isDestroyed: () => false, loadURL, loadFile }
+  return {
+    reporting,
+    reports,
+    page,
+    window: window as unknown as BrowserWindow,
+    loadURL,
+    loadFile,
+    open: (url: string) => openHandler({ url }).action,
+  }
+}
+
+function setUpLoader(signedIn: boolean, start: WebServer['start'] = async () => 'http://127.0.0.1:1') {
+  const given = setUp()
+  const loader = createPageLoader(given.window, {
+    reporting: given.reporting,
+    writeOverlayLog: () => {},
+    tokens: { isSignedIn: () => signedIn } as never,
+    webServer: { start } as WebServer,
+    loginPage: '/login.html',
+  })
+  return { ...given, loader }
+}
+
+it('shows the login page when the application can not be served', async () => {
+  const quiet = vi.spyOn(console, 'log').mockImplementation(() => {})
+  const { loader, reports, loadFile } = setUpLoader(true, () => Promise.reject(new Error('no port')))
+  expect(await loader.loadFirstPage()).toBe(false)
+  expect(reports).toEqual(['window_load_started', 'webserver: no port', 'window_load_completed'])
+  expect(loadFile).toHaveBeenCalledWith('/login.html')
+
+  const redirected = setUpLoader(true)
+  redirected.loadURL.mockRejectedValue(Object.assign(new Error('aborted'), { code: 'ERR_ABORTED' }))
+  expect(await redirected.loader.loadFirstPage()).toBe(true)
+  expect(redirected.reports).toEqual(['window_load_started'])
+  quiet.mockRestore()
+})
+
+it('tries a failed page three times, and afresh after a finished load', async () => {
+  const { loader, loadURL, reports } = setUpLoader(true)
+  const attempts: number[] = []
+  for (const wait of [1000, 3000, 8000]) {
+    loader.scheduleLoadRetry('did-fail-load')
+    await vi.advanceTimersByTimeAsync(wait - 1)
+    const before = loadURL.mock.calls.length
+    await vi.advanceTimersByTimeAsync(1)
+    attempts.push(loadURL.mock.calls.length - before)
+  }
+  expect(attempts).toEqual([1, 1, 1])
+  loader.scheduleLoadRetry('did-fail-load')
+  expect(reports.at(-1)).toBe('webserver: Main window load retries exhausted')
+  loader.loaded()
+  loader.scheduleLoadRetry('did-fail-load')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(loadURL).toHaveBeenCalledTimes(4)
+})
+
+it('loads a crashed page again at most three times in five minutes', () => {
+  const { page, window, reporting, reports } = setUp()
+  reloadAfterCrashes(window, { reporting, writeOverlayLog: () => {} })
+  const crash = (reason = 'crashed') => page.emit('render-process-gone', {}, { reason, exitCode: 1 })
+  crash('clean-exit')
+  for (let i = 0; i < 4; i++) {
+    crash()
+    vi.advanceTimersByTime(minute)
+  }
+  expect([page.reload.mock.calls.length, reports.at(-1)]).toEqual([
+    3,
+    'renderer: Renderer crash loop — not reloading',
+  ])
+  vi.advanceTimersByTime(5 * minute)
+  crash()
+  expect(page.reload).toHaveBeenCalledTimes(4)
+})
+
+it('reports a page that never gets ready, but not one that was ready early or has gone', () => {
+  const { reporting, reports } = setUp()
+  const readiness = createPageReadiness(reporting)
+  readiness.signalled()
+  readiness.armRendererReadyWatchdog('http://127.0.0.1:1/')
+  vi.advanceTimersByTime(minute)
+  readiness.reset()
+  readiness.armRendererReadyWatchdog('http://127.0.0.1:1/')
+  readiness.reset()
+  vi.advanceTimersByTime(minute)
+  expect(reports).toEqual([])
+  readiness.armRendererReadyWatchdog('http://127.0.0.1:1/')
+  vi.advanceTimersByTime(20_000)
+  readiness.armRendererReadyWatchdog('http://127.0.0.1:1/')
+  vi.advanceTimersByTime(3000)
+  readiness.signalled()
+  expect(reports).toEqual(['renderer: Renderer never signalled ready after load', 'renderer_ready'])
+})
+
+it.each([
+  ['http://127.0.0.1:3876/session?id=1', true],
+  ['file:///app/pages/index.html#/main/', true],
+  ['http://127.0.0.1:3877/', false],
+  ['http://127.0.0.1:3876.evil.test/', false],
+  ['http://user@evil.test/', false],
+  ['file:///app/pages/../secret.html', false],
+  ['file:///app/pages-of-another/index.html', false],
+  ['data:text/html,x', false],
+  ['', false],
+])('knows whether %s is its own page', (url, own) => {
+  const isOwnPage = createIsOwnPage({
+    ownFolder: 'file:///app/pages',
+    webServerUrl: () => 'http://127.0.0.1:3876',
+  })
+  expect(isOwnPage(url)).toBe(own)
+})
+
+it('opens the print settings itself, and other web addresses in the browser', () => {
+  desk.opened.length = 0
+  const { page, window, open } = setUp()
+  keepOnOwnPages(
+    window,
+    (url) => url.startsWith('http://own'),
+    () => ({}),
+  )
+  const actions = [
+    'http://own/settings/print',
+    'http://own/session',
+    'https://elsewhere.test/',
+    'file:///etc/passwd',
+  ].map(open)
+  expect(actions).toEqual(['allow', 'deny', 'deny', 'deny'])
+  const preventDefault = vi.fn<() => void>()
+  page.emit('will-navigate', { preventDefault }, 'http://own/queue')
+  page.emit('will-navigate', { preventDefault }, 'https://other.test/')
+  expect(preventDefault).toHaveBeenCalledTimes(1)
+  expect(desk.opened).toEqual(['https://elsewhere.test/', 'https://other.test/'])
+})
+
+it('a page that asks to be kept goes when the doctor says so, or the program ends', () => {
+  const { page, window } = setUp()
+  let ending = false
+  askBeforeLeaving(window, { scribe: createScribeState(), isEnding: () => ending })
+  const goes = () => {
+    let gone = false
+    page.emit('will-prevent-unload', { preventDefault: () => (gone = true) })
+    return gone
+  }
+  desk.pressedButtons = [0, 1]
+  expect([goes(), goes(), goes()]).toEqual([true, false, false])
+  ending = true
+  expect(goes()).toBe(true)
+})
