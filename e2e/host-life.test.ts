@@ -148,6 +148,13 @@ it('only hides its window on macOS, and leaves its own pages to nobody else', as
   await until('the browser', async () => (await program.call('desk')).opened.length)
   expect((await program.call('desk')).opened).toEqual(['https://elsewhere.test/page'])
   expect((await program.call('windows')).map(({ url }) => url)).toEqual([page.url()])
+
+  // The print settings have a window of their own, which reaches the host and is kept on its pages too
+  await page.evaluate(() => void open('/settings/print', '_blank', 'noopener,noreferrer'))
+  const settings = await program.page((url) => url.endsWith('/settings/print'))
+  await until('the bridge', () => settings.evaluate(() => typeof scribeApi === 'object'))
+  await settings.evaluate(() => void (location.href = 'https://outside.test/'))
+  await until('the browser', async () => (await program.call('desk')).opened.length === 2)
   await program.call('quit')
   expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
 })

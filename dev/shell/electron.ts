@@ -84,6 +84,7 @@ setWindowHost({
   openAllowed(url, options) {
     const window = new BrowserWindow(options)
     window.loadURL(url).catch((error: unknown) => console.error('[shell] window', url, error))
+    return window
   },
   async permission(from, name, mediaTypes) {
     const allowed = await askPermission(from, name, mediaTypes)

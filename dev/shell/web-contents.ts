@@ -31,7 +31,7 @@ export interface PageHost {
     audio: boolean,
   ): Promise<{ video: boolean; audio: boolean } | null>
   /** Opens a window that the page's window-open handler allowed. */
-  openAllowed(url: string, options: Electron.BrowserWindowConstructorOptions): void
+  openAllowed(url: string, options: Electron.BrowserWindowConstructorOptions): unknown
 }
 
 const errorCodes: Record<string, number> = {
@@ -268,7 +268,12 @@ export class WebContents extends EventEmitter {
       referrer: { url: this.url, policy: 'default' },
     }
     const answer = this.windowOpen?.(details as Electron.HandlerDetails) ?? { action: 'allow' }
-    if (answer.action === 'allow') this.host.openAllowed(url, answer.overrideBrowserWindowOptions ?? {})
+    if (answer.action === 'allow')
+      this.emit(
+        'did-create-window',
+        this.host.openAllowed(url, answer.overrideBrowserWindowOptions ?? {}),
+        details,
+      )
   }
 
   /** Answers a page that is stopped at the preload's debugger statement. */
