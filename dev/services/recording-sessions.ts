@@ -4,10 +4,12 @@
  */
 import { randomBytes } from 'node:crypto'
 import { transcript } from './sample/consultation.ts'
+import { sampleNotes } from './sample/templates.ts'
 import { PresignedForms } from './recording-forms.ts'
 import { recordingStorage, storeFile } from './recording-storage.ts'
 import { empty, json, problem, type Route, type Service, type ServiceRequest } from './service.ts'
 import type { SessionStore, StoredSession } from './session-store.ts'
+import { doctorOf, tokenOf } from './tokens.ts'
 
 const configuredBase = '/voice/v1'
 /** Not the configured base, so that a client which skips discovery fails. */
@@ -75,7 +77,8 @@ export function recordingSessions(sessions: SessionStore): Service[] {
         if (fault) return problem(400, 'invalid_request', fault)
         const id = (fields['session_id'] as string) ?? `sc-${randomBytes(14).toString('hex')}`
         if (sessions.get(id)) return problem(409, 'invalid_request', `The session '${id}' exists.`)
-        const session = sessions.create(id, fields)
+        const owner = doctorOf(tokenOf(request)).oid
+        const session = sessions.create(id, { ...fields, owner })
         return json({ ...summary(session, 'created'), upload_url: withForm(session, request) }, 201)
       }),
       ofSession('GET', '', (session, request) => {
@@ -83,7 +86,7 @@ export function recordingSessions(sessions: SessionStore): Service[] {
         const body = {
           ...summary(session, phase === 'cancelled' ? 'expired' : phase),
           ...held(session),
-          ...(phase === 'completed' && { transcript }),
+          ...(phase === 'completed' && { transcript, templates: sampleNotes(session.fields['templates']) }),
           ...(request.url.searchParams.get('version') === 'v2' && {
             upload_url: withForm(session, request),
           }),

@@ -1,6 +1,6 @@
-import { sampleDoctor } from './sample/people.ts'
+import type { SampleDoctor } from './sample/people.ts'
 import { clinicalNotesId } from './sample/templates.ts'
-import { json, problem, type Route, type ServiceRequest } from './service.ts'
+import { json, problem, type Route, type ServiceAnswer, type ServiceRequest } from './service.ts'
 import type { Templates } from './voice-api-templates.ts'
 
 const languages = Object.entries({
@@ -19,7 +19,7 @@ const languages = Object.entries({
   auto_detect: 'Auto Detect Language',
 }).map(([id, name]) => ({ id, name }))
 
-const firstConfig = () => ({
+const firstConfig = (doctor: SampleDoctor) => ({
   supported_languages: languages,
   consultation_modes: [
     {
@@ -35,15 +35,15 @@ const firstConfig = () => ({
   ],
   max_selection: { supported_languages: 2, supported_output_formats: 2, consultation_modes: 1 },
   user_details: {
-    oid: sampleDoctor.oid,
-    uuid: sampleDoctor.uuid,
-    'b-id': sampleDoctor.workspaceId,
-    'w-id': sampleDoctor.workspaceId,
-    'w-n': sampleDoctor.workspaceName,
-    s: sampleDoctor.salutation,
-    fn: sampleDoctor.firstName,
-    mn: sampleDoctor.middleName,
-    ln: sampleDoctor.lastName,
+    oid: doctor.oid,
+    uuid: doctor.uuid,
+    'b-id': doctor.workspaceId,
+    'w-id': doctor.workspaceId,
+    'w-n': doctor.workspaceName,
+    s: doctor.salutation,
+    fn: doctor.firstName,
+    mn: doctor.middleName,
+    ln: doctor.lastName,
   },
   selected_preferences: {
     languages: [languages[0]],
@@ -64,8 +64,8 @@ const firstConfig = () => ({
 })
 
 /** The doctor's configuration, and the pictures that were saved with it. */
-export function configRoutes(base: string, templates: Templates) {
-  let config: Record<string, unknown> = firstConfig()
+export function configRoutes(base: string, doctor: SampleDoctor, templates: Templates) {
+  let config: Record<string, unknown> = firstConfig(doctor)
   let library: string[] = templates.templates.map(({ id }) => id)
   const pictures = new Map<string, { type: string; bytes: Buffer }>()
 
@@ -82,7 +82,7 @@ export function configRoutes(base: string, templates: Templates) {
     const { data, content_type, ...rest } = (element ?? {}) as { data?: string; content_type?: string }
     if (!data) return element
     pictures.set(side, { type: content_type ?? 'image/png', bytes: Buffer.from(data, 'base64') })
-    return { ...rest, url: `${origin}/content/letterhead/${side}` }
+    return { ...rest, url: `${origin}/content/letterhead/${doctor.oid}/${side}` }
   }
 
   const write = (request: ServiceRequest) => {
@@ -121,28 +121,17 @@ export function configRoutes(base: string, templates: Templates) {
     return json({ msg: 'Configuration updated', request_type, data })
   }
 
-  /** Open to everyone, since an image element sends no token. */
-  const pictureRoute: Route = {
-    method: 'GET',
-    path: '/content/letterhead/:side',
-    answer: ({ params }) => {
-      const picture = pictures.get(params['side']!)
+  return {
+    /** Open to everyone, since an image element sends no token. */
+    letterhead: (side: string): ServiceAnswer => {
+      const picture = pictures.get(side)
       if (!picture) return problem(404, 'not_found', 'No letterhead was saved.')
       return { headers: { 'content-type': picture.type }, body: picture.bytes }
     },
-  }
-
-  return {
-    pictureRoute,
     routes: [
       { method: 'GET', path: `${base}/config/`, answer: read },
       { method: 'PUT', path: `${base}/config/`, answer: write },
     ] satisfies Route[],
-    reset: () => {
-      config = firstConfig()
-      library = templates.templates.map(({ id }) => id)
-      pictures.clear()
-    },
   }
 }
 

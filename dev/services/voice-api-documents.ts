@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { transcript } from './sample/consultation.ts'
+import type { SampleDoctor } from './sample/people.ts'
 import { notesFor } from './sample/templates.ts'
 import { json, problem, type Route, type ServiceAnswer } from './service.ts'
-import type { SessionStore, StoredSession } from './session-store.ts'
+import type { StoredSession } from './session-store.ts'
+import type { DoctorSessions } from './voice-api-sessions.ts'
 import type { Templates } from './voice-api-templates.ts'
 
 interface StoredDocument {
@@ -21,16 +23,18 @@ interface StoredDocument {
   updatedAt: number
 }
 
-/** The documents of all sessions. A session gets its transcript and notes once it is processed. */
+/** The documents of a doctor's sessions. A session gets its transcript and notes once it is processed. */
 export class Documents {
   private readonly all = new Map<string, StoredDocument>()
   private readonly processed = new Set<string>()
   /** Presigned URLs by their signature. */
   private readonly signatures = new Map<string, { id: string; use: 'read' | 'write'; until: number }>()
-  private readonly sessions: SessionStore
+  private readonly doctor: SampleDoctor
+  private readonly sessions: DoctorSessions
   private readonly templates: Templates
 
-  constructor(sessions: SessionStore, templates: Templates) {
+  constructor(doctor: SampleDoctor, sessions: DoctorSessions, templates: Templates) {
+    this.doctor = doctor
     this.sessions = sessions
     this.templates = templates
   }
@@ -99,18 +103,12 @@ export class Documents {
   presign(origin: string, id: string, use: 'read' | 'write'): string {
     const signature = randomUUID()
     this.signatures.set(signature, { id, use, until: Date.now() + 15 * 60_000 })
-    return `${origin}/documents-storage/${id}?signature=${signature}`
+    return `${origin}/documents-storage/${this.doctor.oid}/${id}?signature=${signature}`
   }
 
   signedFor(id: string, use: 'read' | 'write', signature: string | null): StoredDocument | undefined {
     const known = this.signatures.get(signature ?? '')
     return known?.id === id && known.use === use && known.until > Date.now() ? this.all.get(id) : undefined
-  }
-
-  reset(): void {
-    this.all.clear()
-    this.processed.clear()
-    this.signatures.clear()
   }
 
   private find(session: StoredSession, type: string, templateId?: string, lang = 'raw') {
@@ -126,15 +124,17 @@ export class Documents {
 export const toBase64 = (text: string) => Buffer.from(text).toString('base64')
 
 /** The texts behind presigned URLs. Their signature is all that they ask for. */
-export function documentStorageRoutes(documents: Documents): Route[] {
-  const path = '/documents-storage/:id'
+export function documentStorageRoutes(documentsOf: (doctorOid: string) => Documents): Route[] {
+  const path = '/documents-storage/:doctor/:id'
+  const signed = (params: Record<string, string>, url: URL, use: 'read' | 'write') =>
+    documentsOf(params['doctor']!).signedFor(params['id']!, use, url.searchParams.get('signature'))
   const refused: ServiceAnswer = problem(403, 'AccessDenied', 'The signature is unknown, or has expired.')
   return [
     {
       method: 'GET',
       path,
       answer: ({ params, url }) => {
-        const document = documents.signedFor(params['id']!, 'read', url.searchParams.get('signature'))
+        const document = signed(params, url, 'read')
         if (!document) return refused
         if (document.stored === null) return problem(404, 'NoSuchKey', 'Nothing was written there yet.')
         return { headers: { 'content-type': 'text/plain; charset=utf-8' }, body: document.stored }
@@ -144,7 +144,7 @@ export function documentStorageRoutes(documents: Documents): Route[] {
       method: 'PUT',
       path,
       answer: ({ params, url, body }) => {
-        const document = documents.signedFor(params['id']!, 'write', url.searchParams.get('signature'))
+        const document = signed(params, url, 'write')
         if (!document) return refused
         Object.assign(document, { stored: body.toString(), updatedAt: Date.now() })
         return { status: 200, body: '' }
@@ -162,7 +162,7 @@ interface DocumentRequest {
   tiptap_json?: unknown
 }
 
-export function documentRoutes(base: string, sessions: SessionStore, documents: Documents): Route[] {
+export function documentRoutes(base: string, sessions: DoctorSessions, documents: Documents): Route[] {
   const missing = (id: string) => problem(404, 'document_not_found', `There is no document '${id}'.`)
   return [
     {

@@ -1,5 +1,5 @@
 import { agentSummary } from './sample/consultation.ts'
-import { sampleClinics, sampleDoctor } from './sample/people.ts'
+import { sampleClinics, sampleDoctors } from './sample/people.ts'
 import { json, problem, type Route } from './service.ts'
 
 /** Smaller services that the scribe asks: doctor profiles, clinics, and the partner agent. They need the token. */
@@ -8,8 +8,8 @@ export const neighbourRoutes: Route[] = [
     method: 'GET',
     path: '/profile/get/doctorprofile/:oid',
     answer: ({ params, origin }) =>
-      params['oid'] === sampleDoctor.oid
-        ? json(doctorProfile(origin))
+      sampleDoctors.some(({ oid }) => oid === params['oid'])
+        ? json(doctorProfile(params['oid']!, origin))
         : problem(404, 'doctor_not_found', `There is no doctor '${params['oid']}'.`),
   },
   {
@@ -24,7 +24,7 @@ export const neighbourRoutes: Route[] = [
   },
 ]
 
-const doctorProfile = (origin: string) => ({
+const doctorProfile = (oid: string, origin: string) => ({
   profile: {
     professional: {
       default_clinic: sampleClinics[0].clinic_id,
@@ -33,7 +33,7 @@ const doctorProfile = (origin: string) => ({
           _id: 'sample-print-template',
           type: 'PRINT',
           clinicId: sampleClinics[0].clinic_id,
-          docid: sampleDoctor.oid,
+          docid: oid,
           header_img: `${origin}/content/print-header.png`,
           header_height: '3cm',
           page_size: 'A4',

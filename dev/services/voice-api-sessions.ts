@@ -1,9 +1,23 @@
-import { suggestedMedications, transcript, transcriptOfChunk } from './sample/consultation.ts'
+import { suggestedMedications, transcriptOfChunk } from './sample/consultation.ts'
 import { pastSessions } from './sample/past-sessions.ts'
-import { sampleDoctor } from './sample/people.ts'
+import type { SampleDoctor } from './sample/people.ts'
 import { json, problem, type Route, type ServiceRequest } from './service.ts'
 import type { SessionPhase, SessionStore, StoredSession } from './session-store.ts'
-import { toBase64, type Documents } from './voice-api-documents.ts'
+import type { Documents } from './voice-api-documents.ts'
+import { convert, status } from './voice-api-results.ts'
+
+/** The store, as far as one doctor may see it. */
+export type DoctorSessions = Pick<SessionStore, 'get' | 'list' | 'phase' | 'delete'>
+
+export function sessionsOf(doctor: SampleDoctor, all: SessionStore): DoctorSessions {
+  const isOwn = (session: StoredSession | undefined) => session?.fields['owner'] === doctor.oid
+  return {
+    get: (id) => (isOwn(all.get(id)) ? all.get(id) : undefined),
+    list: () => all.list().filter(isOwn),
+    phase: (session) => all.phase(session),
+    delete: (id) => isOwn(all.get(id)) && all.delete(id),
+  }
+}
 
 interface Bases {
   api: string
@@ -14,7 +28,12 @@ interface Bases {
 
 type Answer = (session: StoredSession, request: ServiceRequest) => ReturnType<Route['answer']>
 
-export function sessionRoutes(bases: Bases, sessions: SessionStore, documents: Documents): Route[] {
+export function sessionRoutes(
+  bases: Bases,
+  doctor: SampleDoctor,
+  sessions: DoctorSessions,
+  documents: Documents,
+): Route[] {
   const route = (method: Route['method'], path: string, answer: Answer): Route => ({
     method,
     path,
@@ -33,7 +52,7 @@ export function sessionRoutes(bases: Bases, sessions: SessionStore, documents: D
     {
       method: 'GET',
       path: `${bases.v2}/transaction/history`,
-      answer: (request) => history(sessions, request),
+      answer: (request) => history(doctor, sessions, request),
     },
     route('GET', `${bases.v1}/sessions/:id`, (session, request) =>
       json({ data: details(sessions, documents, session, request) }),
@@ -84,12 +103,13 @@ export function sessionRoutes(bases: Bases, sessions: SessionStore, documents: D
 }
 
 /** The sessions from before the doctor signed in, each with its audio sent and processed. */
-export function addPastSessions(sessions: SessionStore): void {
+export function addPastSessions(sessions: SessionStore, doctor: SampleDoctor): void {
   for (const { id, patient, daysAgo, templates } of pastSessions) {
     const at = new Date(Date.now() - daysAgo * 24 * 3_600_000)
     const session = sessions.create(
       id,
       {
+        owner: doctor.oid,
         templates,
         patient_details: patient,
         session_mode: 'consultation',
@@ -116,7 +136,7 @@ function userStatusOf(session: StoredSession): string {
   return session.end ? 'commit' : (session.userStatus ?? 'init')
 }
 
-function history(sessions: SessionStore, { url }: ServiceRequest) {
+function history(doctor: SampleDoctor, sessions: DoctorSessions, { url }: ServiceRequest) {
   const count = Number(url.searchParams.get('count') ?? 10)
   const oid = url.searchParams.get('oid')
   const patientOf = (session: StoredSession) =>
@@ -127,9 +147,9 @@ function history(sessions: SessionStore, { url }: ServiceRequest) {
       txn_id: session.id,
       created_at: session.createdAt,
       mode: session.fields['session_mode'] ?? 'consultation',
-      b_id: sampleDoctor.workspaceId,
-      uuid: sampleDoctor.uuid,
-      oid: sampleDoctor.oid,
+      b_id: doctor.workspaceId,
+      uuid: doctor.uuid,
+      oid: doctor.oid,
       user_status: userStatusOf(session),
       processing_status: processingStatus[sessions.phase(session)],
       patient_details: patientOf(session) ?? null,
@@ -138,7 +158,7 @@ function history(sessions: SessionStore, { url }: ServiceRequest) {
 }
 
 function details(
-  sessions: SessionStore,
+  sessions: DoctorSessions,
   documents: Documents,
   session: StoredSession,
   { url, origin }: ServiceRequest,
@@ -185,7 +205,7 @@ const contextOf = (request: ServiceRequest) => (request.json() as { context?: Co
 
 /** Links are sent as session ids, visits and attachments; sessions are read back with their dates. */
 function changedContext(
-  sessions: SessionStore,
+  sessions: DoctorSessions,
   session: StoredSession,
   change: Context,
   add: boolean,
@@ -210,57 +230,4 @@ function changedContext(
 function linkKey(link: unknown): unknown {
   const { session_id, visit_id, id } = link as Record<string, unknown>
   return session_id ?? visit_id ?? id
-}
-
-/** A typed transcript becomes the session's own; a language adds a transcript, a template adds a note. */
-function convert(session: StoredSession, documents: Documents, request: ServiceRequest) {
-  const body = request.json() as { transcript?: string; template_id?: string; target_language?: string }
-  if (!body.transcript && !body.template_id && !body.target_language)
-    return problem(400, 'bad_request', 'Give a transcript, a template or a language.')
-  if (body.transcript) {
-    documents.addTranscript(session, 'raw', body.transcript)
-    session.userStatus = 'commit'
-    session.end ??= { sent: 0, uploaded: 0, calls: 0, at: Date.now() }
-  }
-  if (body.target_language) {
-    const text = `(Sample service: this would be the transcript in "${body.target_language}".)\n\n${transcript}`
-    documents.addTranscript(session, body.target_language, text)
-  }
-  if (body.template_id) documents.addNote(session, body.template_id)
-  return json({ status: 'success', txn_id: session.id })
-}
-
-function status(
-  sessions: SessionStore,
-  documents: Documents,
-  session: StoredSession,
-  { url }: ServiceRequest,
-) {
-  if (sessions.phase(session) !== 'completed')
-    return json({ data: { output: [], template_results: {} } }, 202)
-  const wanted = {
-    template: url.searchParams.get('template_id'),
-    document: url.searchParams.get('document_id'),
-  }
-  const all = documents.ofSession(session)
-  const entries = (type: string) =>
-    all
-      .filter((document) => document.documentType === type && document.stored !== null)
-      .filter(
-        (document) => type === 'transcript' || !wanted.template || document.templateId === wanted.template,
-      )
-      .filter((document) => type === 'transcript' || !wanted.document || document.id === wanted.document)
-      .map((document) => ({
-        type: type === 'transcript' ? 'transcript' : 'markdown',
-        template_id: document.templateId,
-        document_id: document.id,
-        name: document.name,
-        lang: document.lang,
-        status: 'success',
-        value: type === 'transcript' ? toBase64(document.stored!) : document.stored,
-      }))
-  const custom = entries('custom')
-  const template_results = { integration: [], custom, transcript: entries('transcript') }
-  const summary = session.fields['result_summary']
-  return json({ data: { output: custom, template_results, ...(summary !== undefined && { summary }) } })
 }

@@ -4,20 +4,11 @@ import { json, problem, type Route, type ServiceRequest } from './service.ts'
 
 /** The service's templates and sections, and those that the doctor makes. */
 export class Templates {
-  templates: Template[] = []
-  sections: Section[] = []
-
-  constructor() {
-    this.reset()
-  }
+  templates: Template[] = structuredClone(sampleTemplates)
+  sections: Section[] = structuredClone(sampleSections)
 
   get(id: string): Template | undefined {
     return this.templates.find((template) => template.id === id)
-  }
-
-  reset(): void {
-    this.templates = structuredClone(sampleTemplates)
-    this.sections = structuredClone(sampleSections)
   }
 }
 

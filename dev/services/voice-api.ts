@@ -1,58 +1,70 @@
+import { sampleDoctor, sampleDoctors, type SampleDoctor } from './sample/people.ts'
 import { problem, type Route, type Service } from './service.ts'
 import type { SessionStore } from './session-store.ts'
+import { doctorOf, isExpired, tokenOf } from './tokens.ts'
 import { configRoutes } from './voice-api-config.ts'
 import { documentRoutes, documentStorageRoutes, Documents } from './voice-api-documents.ts'
 import { neighbourRoutes, openRoutes } from './voice-api-neighbours.ts'
-import { addPastSessions, sessionRoutes } from './voice-api-sessions.ts'
+import { addPastSessions, sessionRoutes, sessionsOf } from './voice-api-sessions.ts'
 import { templateRoutes, Templates } from './voice-api-templates.ts'
 
 const bases = { api: '', v1: '/voice/api/v1', v2: '/voice/api/v2', v3: '/voice/api/v3' }
 
 /**
- * Sessions, documents, templates and configuration, all of the one sample doctor. Whatever was recorded, the
- * transcript and notes are those of the sample consultation.
+ * Sessions, documents, templates and configuration of each sample doctor. Whatever was recorded, the transcript and
+ * notes are those of the sample consultation.
  */
 export function voiceApi(sessions: SessionStore): Service {
-  const templates = new Templates()
-  const documents = new Documents(sessions, templates)
-  const config = configRoutes(bases.v2, templates)
-  let hasPast = false
-
-  const forTheDoctor = (route: Route): Route => ({
-    ...route,
-    answer: (request) => {
-      if (!hasToken(request.headers))
-        return problem(401, 'authentication_failed', 'Send a valid access token.')
-      // Not at a reset: the session protocol's own reset may empty the store after this one.
-      if (!hasPast) addPastSessions(sessions)
-      hasPast = true
-      return route.answer(request)
-    },
-  })
+  const doctors = new Map<SampleDoctor, ReturnType<typeof doctorApi>>()
+  const apiOf = (doctor: SampleDoctor) => {
+    const known = doctors.get(doctor)
+    if (known) return known
+    // Not at a reset: the session protocol's own reset may empty the store after this one.
+    if (doctor === sampleDoctor) addPastSessions(sessions, doctor)
+    const api = doctorApi(doctor, sessions)
+    doctors.set(doctor, api)
+    return api
+  }
+  const apiOfId = (oid: string) => apiOf(sampleDoctors.find((doctor) => doctor.oid === oid) ?? sampleDoctor)
 
   return {
     name: 'voice-api',
     routes: [
       ...openRoutes,
-      config.pictureRoute,
-      ...documentStorageRoutes(documents),
-      ...[
-        ...templateRoutes(bases.v1, templates),
-        ...documentRoutes(bases.v1, sessions, documents),
-        ...sessionRoutes(bases, sessions, documents),
-        ...config.routes,
-        ...neighbourRoutes,
-      ].map(forTheDoctor),
+      ...documentStorageRoutes((oid) => apiOfId(oid).documents),
+      {
+        method: 'GET',
+        path: '/content/letterhead/:doctor/:side',
+        answer: ({ params }) => apiOfId(params['doctor']!).letterhead(params['side']!),
+      },
+      ...doctorApi(sampleDoctor, sessions).routes.map((route, index): Route => ({
+        ...route,
+        answer(request) {
+          const token = tokenOf(request)
+          if (!token || isExpired(token)) return problem(401, 'token_expired', 'Send a valid access token.')
+          return apiOf(doctorOf(token)).routes[index]!.answer(request)
+        },
+      })),
     ],
-    reset: () => {
-      hasPast = false
-      templates.reset()
-      documents.reset()
-      config.reset()
-    },
+    reset: () => doctors.clear(),
   }
 }
 
-function hasToken(headers: Record<string, string>): boolean {
-  return /^Bearer \S/.test(headers['authorization'] ?? '') || Boolean(headers['auth'])
+/** What one doctor can see and change. */
+function doctorApi(doctor: SampleDoctor, allSessions: SessionStore) {
+  const sessions = sessionsOf(doctor, allSessions)
+  const templates = new Templates()
+  const documents = new Documents(doctor, sessions, templates)
+  const config = configRoutes(bases.v2, doctor, templates)
+  return {
+    documents,
+    letterhead: config.letterhead,
+    routes: [
+      ...templateRoutes(bases.v1, templates),
+      ...documentRoutes(bases.v1, sessions, documents),
+      ...sessionRoutes(bases, doctor, sessions, documents),
+      ...config.routes,
+      ...neighbourRoutes,
+    ],
+  }
 }

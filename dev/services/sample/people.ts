@@ -46,3 +46,4 @@ export const otherSampleDoctor = {
 } as const
 
 export const sampleDoctors = [sampleDoctor, otherSampleDoctor] as const
+export type SampleDoctor = (typeof sampleDoctors)[number]

@@ -77,3 +77,11 @@ function namedIn(instructions: string): string[] {
   const text = instructions.toLowerCase()
   return Object.entries(titles).flatMap(([id, title]) => (text.includes(title.toLowerCase()) ? [id] : []))
 }
+
+/** The notes of the templates that a session asked for, in the session protocol's form. */
+export function sampleNotes(templateIds: unknown): Record<string, object>[] {
+  return ((templateIds as string[] | undefined) ?? []).map((id) => {
+    const data = notesFor(sampleTemplates.find((one) => one.id === id))
+    return { [id]: { data, status: 'success', document_type: 'custom' } }
+  })
+}
