@@ -21,6 +21,9 @@ const droppedBreadcrumbs = new Set([
   'electron.net',
 ])
 
+/** The host reports its stray errors itself, and pages report without the client's script in them. */
+const unwantedIntegrations = new Set(['OnUncaughtException', 'OnUnhandledRejection', 'PreloadInjection'])
+
 export interface HostReporting extends Reporting {
   /** Configures the client; only the first call does. Call it before the application is ready. */
   initCrashReporting(): void
@@ -75,6 +78,7 @@ export function createReporting(
           environment: packaged ? 'production' : 'development',
           release: `NalvoScribe@${version}`,
           tracePropagationTargets: [httpsUrlsOf(settings.makerDomain)],
+          integrations: (all) => all.filter(({ name }) => !unwantedIntegrations.has(name)),
           beforeBreadcrumb: (breadcrumb) =>
             droppedBreadcrumbs.has(breadcrumb.category ?? '') ? null : breadcrumb,
         }),

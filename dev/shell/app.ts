@@ -75,6 +75,9 @@ export class App extends EventEmitter {
   setPath(name: string, path: string): void {
     this.folders[name] = path
   }
+  getAppMetrics(): Electron.ProcessMetric[] {
+    return []
+  }
   getLocale(): string {
     return 'en-GB'
   }
