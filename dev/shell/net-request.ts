@@ -4,6 +4,14 @@ import { request as httpRequest, type ClientRequest, type IncomingMessage } from
 import { request as httpsRequest } from 'node:https'
 import type * as Electron from 'electron'
 
+/** Electron's client is Chromium's, and so obeys its rules for hosts: "MAP localhost:4810 127.0.0.1:5000". */
+const hostRules = new Map(
+  Array.from((process.env['SHELL_CHROMIUM_ARGS'] ?? '').matchAll(/MAP (\S+) ([^\s",]+)/g), ([, from, to]) => [
+    from,
+    to!,
+  ]),
+)
+
 class NetRequest extends EventEmitter {
   private readonly mode: Electron.ClientRequestConstructorOptions['redirect']
   private readonly method: string
@@ -20,7 +28,8 @@ class NetRequest extends EventEmitter {
   }
 
   private open(url: URL, method: string): ClientRequest {
-    const outgoing = (url.protocol === 'https:' ? httpsRequest : httpRequest)(url, { method })
+    const send = url.protocol === 'https:' ? httpsRequest : httpRequest
+    const outgoing = send(url, { method, ...mappedHost(url) })
     outgoing.on('response', (incoming) => this.answered(url, incoming))
     outgoing.on('error', (error) => {
       if (!this.aborted) this.emit('error', error)
@@ -83,4 +92,9 @@ function urlOf({
   path = '/',
 }: Electron.ClientRequestConstructorOptions) {
   return new URL(url ?? `${protocol}//${host ?? `${hostname}${port ? `:${port}` : ''}`}${path}`)
+}
+
+function mappedHost(url: URL) {
+  const [host, port] = hostRules.get(url.host)?.split(':') ?? []
+  return host ? { host, port, headers: { host: url.host }, servername: url.hostname } : {}
 }
