@@ -34,8 +34,10 @@ process.on('unhandledRejection', (error) =>
   reporting.reportError(error, { domain: 'crash', component: 'unhandled_rejection' }),
 )
 
-if (servesInstallerEvent(environment)) app.quit()
-else {
+if (servesInstallerEvent(environment)) {
+  createModules(environment, reporting).nativeHelper.shutDown()
+  app.quit()
+} else {
   crashReporter.start({ uploadToServer: false })
   if (app.requestSingleInstanceLock()) startHost()
   else app.quit()
@@ -48,7 +50,7 @@ function startHost(): void {
 
   const modules = createModules(environment, reporting)
   const { auth, autoLaunch, channels, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
-  const { shortcuts, tokens, tray, webServer, writeOverlayLog } = modules
+  const { nativeHelper, shortcuts, tokens, tray, webServer, writeOverlayLog } = modules
   const runUpdateCheck = (_reason: string) => {}
 
   const beforeTheWindow: Steps = {
@@ -84,15 +86,18 @@ function startHost(): void {
     },
     'command channels': () => registerCommandChannels(modules),
     'status channels': () => registerStatusChannels({ ...modules, reporting }),
+    'helper link': () => nativeHelper.connect(),
     'ends of sessions': () => watchSessionEnds((sessionId) => quit.sessionEnded(sessionId)),
   }
 
   const afterTheWindow: Steps = {
+    'owner of the native helper': () => nativeHelper.writeOwnerPidFile(),
     shortcuts: () => {
       helperPreferences.applyShortcut()
       shortcuts.registerPauseShortcut()
     },
     'event-loop monitor': () => startEventLoopMonitor(reporting),
+    'native helper': () => nativeHelper.launch(),
   }
 
   const atTheEnd: Steps = {
@@ -101,7 +106,9 @@ function startHost(): void {
     tray: () => tray.destroy(),
     'header proxy': () => modules.headerProxy.remove(),
     'web server': () => webServer.stop(),
+    'native helper': () => nativeHelper.shutDown(),
     'command timers': () => commands.dispose(),
+    'helper link': () => nativeHelper.disconnect(),
     shortcuts: () => shortcuts.unregisterAll(),
   }
 
@@ -143,5 +150,5 @@ function startHost(): void {
   })
   app.on('before-quit', (event) => quit.onBeforeQuit(event))
   autoUpdater.on('before-quit-for-update', () => quit.onBeforeUpdate())
-  app.on('will-quit', () => runSteps('quit', atTheEnd, reporting))
+  app.once('will-quit', () => runSteps('quit', atTheEnd, reporting))
 }

@@ -7,12 +7,13 @@ import { bridgeArguments } from './bridge/arguments.ts'
 import { createHostChannels } from './bridge/channels.ts'
 import { createCommandQueue } from './commands/command-queue.ts'
 import { createDeepLinks } from './commands/deep-links.ts'
-import type { HelperLink, Notifications, Reporting } from './contracts.ts'
+import type { Notifications, Reporting } from './contracts.ts'
 import type { HostEnvironment } from './environment.ts'
 import { createLogFile } from './log-files.ts'
 import { refreshToggleItem } from './menu/application-menu.ts'
 import { createShortcuts } from './menu/shortcuts.ts'
 import { createTrayKeeper } from './menu/tray.ts'
+import { createNativeHelper } from './native/native-helper.ts'
 import { createHeaderProxy } from './network/header-proxy.ts'
 import { createAutoLaunch } from './preferences/auto-launch.ts'
 import { createHelperPreferences } from './preferences/helper-preferences.ts'
@@ -55,7 +56,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   })
   const channels = createHostChannels(isOwnPage)
   const headerProxy = createHeaderProxy({ environment, reporting, isOwnPage })
-  const helper = (): HelperLink | null => null
+  const helper = () => nativeHelper.link
   const notifications: Notifications = { showNotification() {}, maybeShowNotificationPrompt() {} }
   const auth = createAuth({
     environment,
@@ -95,17 +96,32 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     loginPage,
     isEnding: () => quit.isQuitting(),
   })
-  const commands = createCommandQueue({ mainWindow, readiness, scribe, writeOverlayLog })
+  const commands = createCommandQueue({
+    mainWindow,
+    readiness,
+    scribe,
+    writeOverlayLog,
+    startSettled: () => nativeHelper.completeDeferredHelperRestart(),
+  })
   const { sendScribeCommand } = commands
   const quit = createQuitControl({ scribe, mainWindow, sendScribeCommand, writeOverlayLog })
   const deepLinks = createDeepLinks({
     environment,
     mainWindow,
     scribe,
-    startRecording: (source) => sendScribeCommand('start', source),
+    startRecording: (source) => nativeHelper.startRecordingAfterHelperRestart(source),
   })
   const results = createResultNavigation({ mainWindow, readiness, writeOverlayLog })
   const sleepBlocker = createSleepBlocker({ scribe, reporting })
+  const nativeHelper = createNativeHelper({
+    environment,
+    reporting,
+    writeOverlayLog,
+    commands,
+    scribe,
+    mainWindow,
+    results,
+  })
 
   // What the doctor reaches outside the window, and its settings
   const autoLaunch = createAutoLaunch({ environment, store: storeOf('auto-launch-prefs') })
@@ -141,6 +157,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     helperPreferences,
     isOwnPage,
     mainWindow,
+    nativeHelper,
     notifications,
     quit,
     readiness,

@@ -1,0 +1,63 @@
+// Stands in for the native helper program: speaks length-prefixed JSON on its standard streams, keeps the overlay's
+// preferences, and does what a test tells it over the port named by NATIVE_HELPER_CONTROL. Orders and reports are JSON,
+// one a line: {event, payload} and {request, payload} go to the host, {text} writes stray text, {exit} ends it with that
+// code; {started} and {received} come back.
+import { randomUUID } from 'node:crypto'
+import { connect } from 'node:net'
+import { createInterface } from 'node:readline'
+
+const preferences = {
+  'overlay.notificationPrefs': {
+    joinVideoConferencingAndStartTranscribing: true,
+    meetingIsBeingRecorded: true,
+    meetingIsSummarized: true,
+  },
+  'overlay.shortcut': { enabled: true, shortcut: 'Alt + S' },
+}
+
+function send(content) {
+  const body = Buffer.from(JSON.stringify({ v: 1, id: randomUUID(), ts: Date.now(), ...content }))
+  const length = Buffer.alloc(4)
+  length.writeUInt32BE(body.length)
+  process.stdout.write(Buffer.concat([length, body]))
+}
+
+function answer({ id: replyTo, name, payload }) {
+  const [, preference, verb] = /^(overlay\.\w+)\.(get|update)$/.exec(name) ?? []
+  if (!(preference in preferences)) {
+    const error = { code: 'UNKNOWN_REQUEST', message: `Unknown request: ${name}` }
+    send({ kind: 'response', replyTo, ok: false, error })
+    return
+  }
+  if (verb === 'update') preferences[preference] = payload
+  send({ kind: 'response', replyTo, ok: true, payload: preferences[preference] })
+}
+
+let inbound = Buffer.alloc(0)
+process.stdin.on('data', (chunk) => {
+  inbound = Buffer.concat([inbound, chunk])
+  while (inbound.length >= 4 && inbound.length >= 4 + inbound.readUInt32BE()) {
+    const end = 4 + inbound.readUInt32BE()
+    const message = JSON.parse(inbound.subarray(4, end).toString())
+    inbound = inbound.subarray(end)
+    report({ received: message })
+    if (message.kind === 'ping') send({ kind: 'pong' })
+    if (message.kind === 'request') answer(message)
+  }
+})
+// The host is gone, or has another helper now
+process.stdin.on('end', () => process.exit(0))
+
+const port = Number(process.env.NATIVE_HELPER_CONTROL)
+const control = port ? connect(port, '127.0.0.1') : null
+const report = (line) => control?.write(`${JSON.stringify(line)}\n`)
+control?.on('error', () => process.exit(0))
+if (control)
+  createInterface(control).on('line', (line) => {
+    const { event, request, payload, text, exit } = JSON.parse(line)
+    if (event) send({ kind: 'event', name: event, payload })
+    if (request) send({ kind: 'request', name: request, payload })
+    if (text) process.stdout.write(text)
+    if (exit !== undefined) process.exit(exit)
+  })
+report({ started: process.argv.slice(2), pid: process.pid })

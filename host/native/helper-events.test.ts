@@ -1,0 +1,107 @@
+import { EventEmitter } from 'node:events'
+import type { BrowserWindow } from 'electron'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createScribeState } from '../status/scribe-state.ts'
+import { silentReporting } from '../testing.ts'
+import { createFocusTracker } from './focus-tracker.ts'
+import { createHelperEvents } from './helper-events.ts'
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+function setUp(processingStatus = 'not-started') {
+  const calls: unknown[][] = []
+  const call =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void calls.push([name, ...args])
+  const scribe = createScribeState()
+  scribe.set({ processingStatus, sessionId: 's1' }, 'status')
+  const open = { window: null as BrowserWindow | null }
+  const events = createHelperEvents({
+    scribe,
+    reporting: silentReporting,
+    writeOverlayLog: () => {},
+    sendScribeCommand: call('command'),
+    mainWindow: { get: () => open.window, focus: call('focus') },
+    results: { openWindowFor: call('open for') },
+    countPendingStartCommands: () => 2,
+  })
+  return { ...events, calls, open }
+}
+
+it.each([
+  ['not-started', 'recording.start', {}, ['start']],
+  ['Recording', 'recording.start', {}, []],
+  ['paused', 'recording.start', {}, []],
+  ['not-started', 'recording.stop', {}, []],
+  ['recording', 'recording.pause', {}, ['pause']],
+  ['paused', 'recording.resume', {}, ['resume']],
+  ['recording', 'microphone.usage.changed', { isInUse: ' FALSE ' }, ['stop']],
+  ['recording_paused', 'microphone.usage.changed', { isInUse: 0 }, ['stop']],
+  ['paused', 'microphone.usage.changed', { isInUse: false }, []],
+  ['recording', 'microphone.usage.changed', { isInUse: 'perhaps' }, []],
+  ['recording', 'microphone.usage.changed', undefined, []],
+])('while %s, %s %j asks the page to: %j', (status, name, payload, words) => {
+  const { onHelperEvent, calls } = setUp(status)
+  onHelperEvent(name, payload)
+  expect(calls).toEqual(words.map((word) => ['command', word, name]))
+})
+
+it('takes a burst of the same event for one press', () => {
+  const { onHelperEvent, calls } = setUp()
+  onHelperEvent('recording.start', { from: 'pill' })
+  for (let i = 0; i < 3; i++) {
+    vi.advanceTimersByTime(300)
+    onHelperEvent('recording.start', { from: 'pill' })
+  }
+  expect(calls).toHaveLength(1)
+  onHelperEvent('recording.start', { from: 'menu' })
+  vi.advanceTimersByTime(500)
+  onHelperEvent('recording.start', { from: 'pill' })
+  expect(calls).toHaveLength(3)
+})
+
+it('opens a window for a result only when there is none', () => {
+  const { onHelperEvent, calls, open } = setUp()
+  onHelperEvent('scribe.result.view', { transactionId: 't1' })
+  open.window = {} as BrowserWindow
+  onHelperEvent('scribe.result.view', { transactionId: 't2' })
+  expect(calls).toEqual([['focus'], ['open for', { transactionId: 't1' }], ['focus']])
+})
+
+it('answers the status, and refuses what it does not know', () => {
+  const { onHelperRequest } = setUp('paused')
+  const responder = { ok: vi.fn(), error: vi.fn() }
+  onHelperRequest('scribe.getStatus', undefined, responder)
+  expect(responder.ok).toHaveBeenCalledWith({
+    processingStatus: 'paused',
+    sessionId: 's1',
+    hasPendingStartCommand: true,
+    pendingStartCommandCount: 2,
+  })
+  onHelperRequest('scribe.reset', undefined, responder)
+  expect(responder.error).toHaveBeenCalledWith({
+    code: 'UNKNOWN_REQUEST',
+    message: 'Unknown request: scribe.reset',
+  })
+})
+
+it('tells the helper where the focus came to rest', () => {
+  const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, isFocused: () => true })
+  const bridge = { isConnected: () => true, sendEvent: vi.fn() }
+  const { trackWindowFocus, untrackWindowFocus } = createFocusTracker()
+  trackWindowFocus(window as unknown as BrowserWindow, bridge)
+  for (const event of ['focus', 'blur', 'restore']) window.emit(event)
+  vi.advanceTimersByTime(50)
+  for (const event of ['blur', 'focus']) window.emit(event)
+  vi.advanceTimersByTime(50)
+  window.emit('minimize')
+  vi.advanceTimersByTime(50)
+  expect(bridge.sendEvent.mock.calls).toEqual([
+    ['app.focus.changed', { isFocused: true }],
+    ['app.focus.changed', { isFocused: false }],
+  ])
+  untrackWindowFocus()
+  expect(window.eventNames()).toEqual([])
+})

@@ -1,0 +1,120 @@
+import type {
+  MainWindow,
+  Reporting,
+  ResultNavigation,
+  ScribeState,
+  SendScribeCommand,
+  WriteLog,
+} from '../contracts.ts'
+import { asRecord, lenientBoolean } from '../preferences/lenient.ts'
+import type { Responder } from './native-bridge.ts'
+
+export interface HelperEventsOptions {
+  scribe: ScribeState
+  reporting: Reporting
+  writeOverlayLog: WriteLog
+  sendScribeCommand: SendScribeCommand
+  mainWindow: Pick<MainWindow, 'get' | 'focus'>
+  results: Pick<ResultNavigation, 'openWindowFor'>
+  /** How many start commands the page has not taken yet. */
+  countPendingStartCommands: () => number
+  /** Takes the events of sessions that the helper records itself; true when it was one. */
+  handleNativeSessionEvent?: (name: string, payload: unknown) => boolean
+}
+
+const duplicateMs = 500
+const commandOf = {
+  'recording.start': 'start',
+  'recording.pause': 'pause',
+  'recording.resume': 'resume',
+  'recording.stop': 'stop',
+} as const
+
+const isCommandEvent = (name: string): name is keyof typeof commandOf => Object.hasOwn(commandOf, name)
+
+/** What the host does when the helper's overlay is used. */
+export function createHelperEvents(options: HelperEventsOptions) {
+  const { scribe, reporting, writeOverlayLog, sendScribeCommand, mainWindow, results } = options
+  const lastArrivals = new Map<string, number>()
+
+  function isDuplicateHelperEvent(name: string, payload: unknown): boolean {
+    if (!isCommandEvent(name) && name !== 'scribe.result.view') return false
+    const now = Date.now()
+    for (const [key, at] of lastArrivals) if (now - at >= duplicateMs) lastArrivals.delete(key)
+    const key = `${name}:${payload === undefined ? '' : JSON.stringify(payload)}`
+    const isDuplicate = lastArrivals.has(key)
+    lastArrivals.set(key, now)
+    return isDuplicate
+  }
+
+  function onHelperEvent(name: string, payload: unknown): void {
+    if (options.handleNativeSessionEvent?.(name, payload)) return
+    writeOverlayLog('native->main event received', { name, payload })
+    if (isDuplicateHelperEvent(name, payload)) {
+      writeOverlayLog('ignored duplicate native event', { name, payload })
+      return
+    }
+    console.log('[NativeBridge] event', name, payload)
+    if (isCommandEvent(name)) passCommandOn(name)
+    else if (name === 'overlay.open.app') mainWindow.focus()
+    else if (name === 'scribe.result.view') viewResult(asRecord(payload)['transactionId'])
+    else if (name === 'microphone.usage.changed') microphoneUsageChanged(name, asRecord(payload)['isInUse'])
+    else writeOverlayLog('unhandled native event', { name, payload })
+  }
+
+  function passCommandOn(name: keyof typeof commandOf): void {
+    const fits = (name === 'recording.start') !== scribe.recordingRunning
+    if (fits) sendScribeCommand(commandOf[name], name)
+    else
+      writeOverlayLog(
+        `ignored native ${name} — ${scribe.recordingRunning ? 'already recording' : 'not recording'}`,
+      )
+  }
+
+  function viewResult(transactionId: unknown): void {
+    reporting.recordBreadcrumb('scribe', 'output_viewed', { session_id: transactionId, source: 'overlay' })
+    mainWindow.focus()
+    if (transactionId && !mainWindow.get()) {
+      writeOverlayLog('scribe.result.view: window not open — recreating and queuing view-transaction', {
+        transactionId,
+      })
+      results.openWindowFor({ transactionId })
+    } else writeOverlayLog('scribe.result.view: window already open — focusing only', { transactionId })
+  }
+
+  /** Another program that lets go of the microphone has ended its call, and with it the consultation. */
+  function microphoneUsageChanged(sourceEvent: string, rawIsInUse: unknown): void {
+    const isInUse = lenientBoolean(rawIsInUse, true)
+    const { processingStatus } = scribe.hostScribeStatus
+    if (!isInUse && ['recording', 'recording_paused'].includes(processingStatus.toLowerCase()))
+      sendScribeCommand('stop', sourceEvent)
+    else
+      writeOverlayLog('microphone usage event ignored', {
+        sourceEvent,
+        rawIsInUse,
+        isInUse,
+        processingStatus,
+      })
+  }
+
+  function onHelperRequest(name: string, _payload: unknown, responder: Responder): void {
+    if (name !== 'scribe.getStatus') {
+      const code = 'UNKNOWN_REQUEST'
+      writeOverlayLog('native->main request received', { name, unknown: true })
+      responder.error({ code, message: `Unknown request: ${name}` })
+      writeOverlayLog('main->native response sent', { name, ok: false, code })
+      return
+    }
+    const status = scribe.hostScribeStatus
+    const pendingStartCommandCount = options.countPendingStartCommands()
+    writeOverlayLog('native->main request received', { name, status })
+    responder.ok({
+      ...status,
+      hasPendingStartCommand: pendingStartCommandCount > 0,
+      pendingStartCommandCount,
+    })
+    writeOverlayLog('main->native response sent', { name, ok: true, status })
+  }
+
+  return { onHelperEvent, onHelperRequest }
+}

@@ -1,0 +1,34 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { HostEnvironment } from '../environment.ts'
+
+const macBundle = 'NalvoCareDesktopHelper.app'
+export const windowsImage = 'NalvoBriskoHelper.exe'
+
+export function macHelperCandidates({ folders }: HostEnvironment): string[] {
+  const built = join('mac/build/Release', macBundle)
+  return [
+    join(folders.resources, 'native/mac', macBundle),
+    join(folders.resources, macBundle),
+    join(folders.app, built),
+    join(process.cwd(), built),
+  ]
+}
+
+export function findMacHelperBundle(environment: HostEnvironment): string | null {
+  return macHelperCandidates(environment).find((path) => existsSync(path)) ?? null
+}
+
+export const macHelperExecutable = (bundle: string) => join(bundle, 'Contents/MacOS/NalvoCareDesktopHelper')
+
+/** The helper's executable, or where it was expected first when there is none. */
+export function resolveWindowsHelperPath({ packaged, arch, folders }: HostEnvironment): string {
+  const built = join(folders.app, 'windows/NalvoBriskoHelper/NalvoBriskoHelper/bin/Debug/net10.0-windows')
+  const architectures = arch === 'arm64' ? ['win-arm64', 'win-x64'] : ['win-x64', 'win-arm64']
+  const candidates = packaged
+    ? ['native/windows/NalvoBriskoHelper', 'net10.0-windows', 'NalvoBriskoHelper'].map((folder) =>
+        join(folders.resources, folder, windowsImage),
+      )
+    : [...architectures, '.'].map((folder) => join(built, folder, windowsImage))
+  return candidates.find((path) => existsSync(path)) ?? candidates[0]!
+}

@@ -1,0 +1,82 @@
+import { randomUUID } from 'node:crypto'
+
+/** What the host and the native helper send each other: one envelope for events, requests and their answers. */
+export type BridgeMessage = { v: 1; id: string; ts: number } & MessageContent
+
+export type MessageContent =
+  | { kind: 'ping' | 'pong' }
+  | { kind: 'event' | 'request'; name: string; payload?: unknown }
+  | ResponseContent
+
+export interface ResponseContent {
+  kind: 'response'
+  /** The id of the request that is answered. */
+  replyTo: string
+  ok: boolean
+  payload?: unknown
+  error?: BridgeError | undefined
+}
+
+export interface BridgeError {
+  code: string
+  message: string
+}
+
+export const createMessage = (content: MessageContent): BridgeMessage => ({
+  v: 1,
+  id: randomUUID(),
+  ts: Date.now(),
+  ...content,
+})
+
+const lengthBytes = 4
+/** Four letters of stray text read as a far greater length. */
+const maxBodyLength = 16 * 1024 * 1024
+
+/** The JSON text's length in bytes, big-endian, and the text. */
+export function encodeFrame(message: BridgeMessage): Buffer {
+  const body = Buffer.from(JSON.stringify(message))
+  const frame = Buffer.allocUnsafe(lengthBytes + body.length)
+  frame.writeUInt32BE(body.length)
+  frame.set(body, lengthBytes)
+  return frame
+}
+
+/** Puts the chunks of a stream together and gives the frames' bodies one by one. */
+export class FrameReader {
+  private inboundBuffer = Buffer.alloc(0)
+
+  add(chunk: Buffer | string): void {
+    this.inboundBuffer = Buffer.concat([this.inboundBuffer, Buffer.from(chunk as string)])
+  }
+
+  /** The next body; null until more has come, "invalid" when what came is no frame. */
+  next(): Buffer | 'invalid' | null {
+    if (this.inboundBuffer.length < lengthBytes) return null
+    const length = this.inboundBuffer.readUInt32BE()
+    if (length === 0 || length > maxBodyLength) return 'invalid'
+    const end = lengthBytes + length
+    if (this.inboundBuffer.length < end) return null
+    const body = this.inboundBuffer.subarray(lengthBytes, end)
+    this.inboundBuffer = this.inboundBuffer.subarray(end)
+    return body
+  }
+
+  clear(): void {
+    this.inboundBuffer = Buffer.alloc(0)
+  }
+}
+
+/** The message without what doesn't belong to it, or null when it isn't one. */
+export function validateMessage(given: unknown): BridgeMessage | null {
+  if (typeof given !== 'object' || given === null) return null
+  const { v, id, ts, kind, name, replyTo, ok, payload, error } = given as Record<string, unknown>
+  if (v !== 1 || typeof id !== 'string' || typeof ts !== 'number') return null
+  const envelope = { v, id, ts } as const
+  const data = payload === null || payload === undefined ? {} : { payload }
+  if (kind === 'ping' || kind === 'pong') return { ...envelope, kind }
+  if (kind === 'event' || kind === 'request')
+    return typeof name === 'string' ? { ...envelope, kind, name, ...data } : null
+  if (kind !== 'response' || typeof replyTo !== 'string' || typeof ok !== 'boolean') return null
+  return { ...envelope, kind, replyTo, ok, ...data, ...(error ? { error: error as BridgeError } : {}) }
+}
