@@ -92,8 +92,15 @@ export class RecordingManager {
     return files && !isRunning && files.failedNames.length === 0 ? files.count || null : null
   }
 
-  start(baseUrl: string, options: RecordingOptions, accessToken?: string): Promise<Answer<SessionRecord>> {
+  /** `findBase` answers where the session requests go. It is part of the start, which can be overtaken meanwhile. */
+  start(
+    findBase: () => Promise<string>,
+    options: RecordingOptions,
+    accessToken?: string,
+  ): Promise<Answer<SessionRecord>> {
     return this.claimStart({ sessionId: options.sessionId, session: null }, async (start) => {
+      const baseUrl = await findBase()
+      this.checkStillWanted(start)
       const created = await this.createSession(start, baseUrl, options)
       this.checkStillWanted(start)
       const session = created.data
@@ -108,13 +115,14 @@ export class RecordingManager {
   }
 
   startWithExistingSession(
-    baseUrl: string,
+    findBase: () => Promise<string>,
     session: SessionRecord,
     options: ExistingSessionOptions = {},
     accessToken?: string,
   ): Promise<Answer<undefined>> {
     const { session_id: sessionId, upload_url: upload } = session
     return this.claimStart({ sessionId, session }, async (start) => {
+      const baseUrl = await findBase()
       // The names of the new files go on after those of an earlier recording of this session.
       await this.stopped(sessionId)
       const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload })

@@ -209,3 +209,36 @@ it('reports a start that fails, and can start again', async () => {
   expect([one.status, other.status]).toEqual(['fulfilled', 'rejected'])
   expect(errors).toEqual(['session_creation_failed'])
 })
+
+it('gives up a start that was overtaken, and its microphone with it', async () => {
+  const errors = vi.fn()
+  sdk.registerCallback('onError', errors)
+  await sdk.init()
+  server.fail({ path: '/sessions', times: 1, delayMs: 5000 })
+  const overtaken = expect(begin()).rejects.toThrow('superseded')
+  sdk.clearRecordingState()
+  const next = await begin()
+  await overtaken
+  expect(errors).not.toHaveBeenCalled()
+  expect(microphones).toEqual([next.microphone])
+})
+
+it('uploads a recording that was made elsewhere, as a form or to an address', async () => {
+  await sdk.init()
+  const create = async () => {
+    const body = { templates: [], upload_type: 'single', communication_protocol: 'http' }
+    const session = await sdk.createSession(body, 'v2')
+    if (!session.success) throw session.error
+    return session.data
+  }
+  const file = new Blob(['sound'], { type: 'audio/wav' })
+  const [form, address] = [await create(), await create()]
+  const { baseUrl } = sdk.discoveryManager.getResolvedConfig()
+  const targets = [form.upload_url, `${baseUrl}/sessions/${address.session_id}/files/`]
+  for (const target of targets)
+    expect(await sdk.uploadAudioFile(file, 'audio 1.wav', target)).toMatchObject({ success: true })
+  for (const { session_id: id } of [form, address]) expect(held(id).files).toEqual(['audio 1.wav'])
+  expect(await sdk.uploadAudioFile(new Blob(), '1.mp3', targets[0]!)).toMatchObject({
+    error: { message: 'A non-empty audio file is required' },
+  })
+})

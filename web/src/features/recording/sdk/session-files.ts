@@ -62,6 +62,7 @@ export class SessionFiles {
     this.isRecovered = true
     this.count += totalFiles
     this.failed.push(...failed)
+    if (failed.length > 0) this.parts.log(`Preserved ${failed.length} failed uploads for retry`)
   }
 
   /** Finds the files that an earlier page left in the store. */

@@ -85,28 +85,14 @@ export class ZozivoZOV {
     }),
   )
 
-  async startRecording(options: RecordingOptions): Promise<ScribeResult<SessionRecord>> {
-    const ready = await this.init()
-    if (!ready.success) return ready
-    return wrapResult(() =>
-      this.recordingManager.start(this.getEffectiveBaseUrl(), options, this.config.accessToken),
-    )
+  startRecording(options: RecordingOptions): Promise<ScribeResult<SessionRecord>> {
+    return wrapResult(() => this.recordingManager.start(this.findBase, options, this.config.accessToken))
   }
 
-  async startRecordingWithSession(
-    session: SessionRecord,
-    options?: ExistingSessionOptions,
-  ): Promise<ScribeResult> {
-    const ready = await this.init()
-    if (!ready.success) return ready
+  startRecordingWithSession(session: SessionRecord, options?: ExistingSessionOptions): Promise<ScribeResult> {
     const { accessToken } = this.config
     return wrapResult(() =>
-      this.recordingManager.startWithExistingSession(
-        this.getEffectiveBaseUrl(),
-        session,
-        options,
-        accessToken,
-      ),
+      this.recordingManager.startWithExistingSession(this.findBase, session, options, accessToken),
     )
   }
 
@@ -123,10 +109,8 @@ export class ZozivoZOV {
   }
 
   /** Without an id, that of the last recording that was stopped. */
-  async retryFailedUploads(sessionId?: string): Promise<ScribeResult<RetryResult>> {
-    const ready = await this.init()
-    if (!ready.success) return ready
-    return wrapResult(() => this.recordingManager.retryFailedUploads(this.getEffectiveBaseUrl(), sessionId))
+  retryFailedUploads(sessionId?: string): Promise<ScribeResult<RetryResult>> {
+    return wrapResult(async () => this.recordingManager.retryFailedUploads(await this.findBase(), sessionId))
   }
 
   hasFailedUploads(sessionId?: string): boolean {
@@ -272,6 +256,12 @@ export class ZozivoZOV {
       if (this.init.running()) await this.init()
       return call(this.getEffectiveBaseUrl())
     })
+  }
+
+  private readonly findBase = async (): Promise<string> => {
+    const ready = await this.init()
+    if (!ready.success) throw ready.error
+    return this.getEffectiveBaseUrl()
   }
 
   private getEffectiveBaseUrl(): string {
