@@ -21,11 +21,12 @@ export default defineConfig({
       // The host's web server answers a route with its file, so the one page is written under each route's name.
       name: 'page-files',
       apply: 'build',
-      closeBundle() {
+      writeBundle({ dir }, files) {
+        if (!files['index.html']) return
         for (const page of pageFiles) {
-          const file = `${out}/${page}.html`
+          const file = `${dir}/${page}.html`
           mkdirSync(dirname(file), { recursive: true })
-          copyFileSync(`${out}/index.html`, file)
+          copyFileSync(`${dir}/index.html`, file)
         }
       },
     },

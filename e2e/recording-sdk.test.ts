@@ -1,0 +1,180 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, it, type ExpectStatic } from 'vitest'
+import { recordingSessions } from '../dev/services/recording-sessions.ts'
+import { startServices, type ServicesServer } from '../dev/services/server.ts'
+import { SessionStore, type StoredSession } from '../dev/services/session-store.ts'
+import { openSdkPages, type SdkPages } from './harness/sdk-pages.ts'
+import { until } from './harness/until.ts'
+
+interface Answer {
+  success: boolean
+  data: { session_id: string }
+}
+/** What the page offers to tests. */
+declare const sdkPage: {
+  sdk: {
+    endRecording(): Promise<Answer>
+    startRecordingWithSession(session: unknown): Promise<Answer>
+    pauseRecording(): void
+    resumeRecording(): void
+  }
+  start(): Promise<Answer>
+  heard: Float32Array[]
+  cuts: number[]
+}
+
+let pages: SdkPages
+beforeAll(async () => {
+  pages = await openSdkPages()
+})
+afterAll(() => pages.close())
+
+/** Every test has a service and a page of its own, so that they can record at the same time. */
+async function withPage(
+  test: (page: Page, services: ServicesServer, sessions: SessionStore) => Promise<void>,
+  options = '',
+) {
+  const sessions = new SessionStore()
+  const services = await startServices({ services: recordingSessions(sessions), port: 0 })
+  const page = await pages.open(services.url, options)
+  try {
+    await test(page, services, sessions)
+  } finally {
+    await page.context().close()
+    await services.close()
+  }
+}
+
+const start = (page: Page) => page.evaluate(() => sdkPage.start())
+const stop = (page: Page) => page.evaluate(() => sdkPage.sdk.endRecording())
+const received = (session: StoredSession) => session.received.map((file) => file.fileName)
+const firstChunk = (sessions: SessionStore) =>
+  until('the first chunk', () => sessions.list()[0]?.files.has('1.mp3'), 40_000)
+
+describe.concurrent('A spoken consultation', () => {
+  it('arrives whole, through failed uploads, an expired form and token, and a stop during an upload', ({
+    expect,
+  }) =>
+    withPage(async (page, services, sessions) => {
+      services.fail({ method: 'POST', path: '/storage/', times: 1, status: 503 })
+      await start(page)
+      await firstChunk(sessions)
+      for (const what of ['forms', 'token'])
+        await fetch(`${services.url}/recording-sessions/expire-${what}`, { method: 'POST' })
+      await page.evaluate(() => sdkPage.sdk.pauseRecording())
+      await page.waitForTimeout(500)
+      await page.evaluate(() => sdkPage.sdk.resumeRecording())
+      await until('the second chunk', () => sessions.list()[0]?.files.has('2.mp3'), 40_000)
+      services.fail({ method: 'POST', path: '/storage/', times: 1, delayMs: 1500 })
+      await page.waitForTimeout(2000)
+      expect(await stop(page)).toMatchObject({ success: true, data: { failedUploads: [], totalFiles: 3 } })
+
+      const session = sessions.list()[0]!
+      expect(session.end).toMatchObject({ sent: 3, uploaded: 3, calls: 1 })
+      expect(received(session)).toEqual(['1.mp3', '2.mp3', '3.mp3'])
+      await expectSameSound(expect, page, services.url, session.id)
+    }))
+
+  it('keeps its own counts when the next patient comes during its upload', ({ expect }) =>
+    withPage(async (page, services, sessions) => {
+      services.fail({ method: 'POST', path: '/storage/', times: 1, delayMs: 4000 })
+      await start(page)
+      await page.waitForTimeout(1500)
+      const { results, microphones } = await page.evaluate(async () => {
+        const stopping = sdkPage.sdk.endRecording()
+        const { mediaDevices } = navigator
+        const open = mediaDevices.getUserMedia.bind(mediaDevices)
+        const tracks: MediaStreamTrack[] = []
+        mediaDevices.getUserMedia = async (constraints) => {
+          const stream = await open(constraints)
+          tracks.push(...stream.getTracks())
+          return stream
+        }
+        await sdkPage.start()
+        await new Promise((resolve) => setTimeout(resolve, 1500))
+        const results = [await sdkPage.sdk.endRecording(), await stopping]
+        return { results, microphones: tracks.map((track) => track.readyState) }
+      })
+      expect(results).toMatchObject([{ data: { sessionEnded: true } }, { data: { sessionEnded: true } }])
+      expect(microphones).toEqual(['ended'])
+      expect(sessions.list()).toHaveLength(2)
+      for (const session of sessions.list()) {
+        expect(session.end).toMatchObject({ sent: 1, uploaded: 1, calls: 1 })
+        expect(received(session)).toEqual(['1.mp3'])
+      }
+    }))
+
+  it('loses no chunk that was cut when the page reloads before it is uploaded', ({ expect }) =>
+    withPage(async (page, services, sessions) => {
+      services.fail({ method: 'POST', path: '/storage/', times: 1, status: 503 })
+      const { data: session } = await start(page)
+      const isRefused = () =>
+        services.log.some(({ path, status }) => path.startsWith('/storage/') && status === 503)
+      await until('the first upload', isRefused, 40_000)
+      await page.reload()
+      await page.waitForFunction(() => 'sdkPage' in window)
+      await page.evaluate((session) => sdkPage.sdk.startRecordingWithSession(session), session)
+      await page.waitForTimeout(1500)
+      expect(await stop(page)).toMatchObject({ data: { failedUploads: [], totalFiles: 2 } })
+      const held = sessions.get(session.session_id)!
+      expect(held.end).toMatchObject({ sent: 2, uploaded: 2, calls: 1 })
+      expect(received(held).sort()).toEqual(['1.mp3', '2.mp3'])
+    }))
+
+  it('can be encoded and uploaded by a shared worker', ({ expect }) =>
+    withPage(async (page, _services, sessions) => {
+      const answers = await page.evaluate(async () => {
+        const types: string[] = []
+        const PageWorker = SharedWorker
+        window.SharedWorker = class extends PageWorker {
+          constructor(url: string | URL, options?: string | WorkerOptions) {
+            super(url, options)
+            this.port.addEventListener('message', ({ data }: MessageEvent<{ type: string }>) => {
+              types.push(data.type)
+            })
+          }
+        }
+        await sdkPage.start()
+        await new Promise((resolve) => setTimeout(resolve, 1500))
+        await sdkPage.sdk.endRecording()
+        return types
+      })
+      expect(answers).toEqual(['chunk_encoded', 'upload_success', 'all_uploads_complete'])
+      expect(sessions.list()[0]?.end).toMatchObject({ sent: 1, uploaded: 1 })
+    }, 'worker'))
+})
+
+/** The uploaded files, decoded one after the other, are what the microphone heard: no gap, and nothing twice. */
+async function expectSameSound(expect: ExpectStatic, page: Page, serviceUrl: string, sessionId: string) {
+  const files = await page.evaluate(async (folder) => {
+    // The encoder puts 1105 samples before the sound, and fills up its last frame of 576.
+    const [delay, padding, mp3Frame] = [1105, 1152, 576]
+    const { heard, cuts } = sdkPage
+    return Promise.all(
+      cuts.map(async (end, i) => {
+        const frames = heard.slice(cuts[i - 1] ?? 0, end)
+        const samples = new Float32Array(frames.flatMap((frame) => Array.from(frame)))
+        const response = await fetch(`${folder}/${i + 1}.mp3`)
+        const audio = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(
+          await response.arrayBuffer(),
+        )
+        const decoded = audio.getChannelData(0).subarray(delay, delay + samples.length)
+        const energy = samples.reduce((sum, sample) => sum + sample ** 2, 0)
+        const difference = samples.reduce((sum, sample, n) => sum + (sample - (decoded[n] ?? 0)) ** 2, 0)
+        return {
+          length: audio.length,
+          expectedLength: Math.ceil((samples.length + padding) / mp3Frame) * mp3Frame,
+          hasSound: energy > 1,
+          difference: difference / energy,
+        }
+      }),
+    )
+  }, `${serviceUrl}/recording-sessions/held/${sessionId}`)
+  expect(files).toHaveLength(3)
+  for (const file of files) {
+    expect(file.length).toBe(file.expectedLength)
+    expect(file.hasSound).toBe(true)
+    expect(file.difference).toBeLessThan(0.01)
+  }
+  expect(await page.evaluate(() => sdkPage.cuts.at(-1) === sdkPage.heard.length)).toBe(true)
+}
