@@ -8,10 +8,9 @@ import { account } from '../../dev/services/account.ts'
 import { sampleDoctors } from '../../dev/services/sample/people.ts'
 import { startServices, type ServicesServer } from '../../dev/services/server.ts'
 import { signIn } from '../../dev/services/sign-in.ts'
-import type { HostChannels } from '../bridge/channels.ts'
 import type { ConnectRefreshResult, OidcTokens } from '../bridge/contract.ts'
 import { createSettingsStore } from '../settings-store.ts'
-import { silentReporting, testEnvironment } from '../testing.ts'
+import { silentReporting, testChannels, testEnvironment } from '../testing.ts'
 import { createAuth } from './auth.ts'
 import { signInByRequests } from './browser.testing.ts'
 import { readClaims } from './jwt.ts'
@@ -106,9 +105,7 @@ beforeEach(async () => {
   system.windows = [window.page.window as object]
   log.length = audio.length = 0
   tokens = createTokenStore({ store: createSettingsStore(userData, 'settings'), reporting: silentReporting })
-  const handlers = new Map<string, (...args: unknown[]) => unknown>()
-  const register = (channel: string, handler: (...args: never[]) => unknown) =>
-    void handlers.set(channel, handler as (...args: unknown[]) => unknown)
+  const { channels, say } = testChannels(window.page)
   createAuth({
     environment: testEnvironment({ issuer: apiHost, apiHost, makerDomain: 'localhost' }),
     reporting: silentReporting,
@@ -123,8 +120,8 @@ beforeEach(async () => {
     loginPage: 'login',
     signInChanged() {},
     callbackPort,
-  }).registerChannels({ handle: register, on: register, answerSync: register } as HostChannels)
-  call = async (channel, ...args) => handlers.get(channel)!(window.page, ...args)
+  }).registerChannels(channels)
+  call = async (channel, ...args) => say(channel, ...args)
   system.openBrowser = (url) => signInAs(url, sampleDoctors[0].uuid)
 })
 afterEach(async () => {

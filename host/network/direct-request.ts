@@ -93,8 +93,9 @@ function sendOnce(
       })
       resolve({ response, redirect: null })
     })
-    if (body) outgoing.write(Buffer.from(body))
-    outgoing.end()
+    // In one piece, so that the request tells its length.
+    if (body) outgoing.end(Buffer.from(body))
+    else outgoing.end()
   })
 }
 
