@@ -25,7 +25,9 @@ await new Promise((ready, failed) => {
 
 if (!process.env.DISPLAY && process.platform === 'linux')
   console.log('There is no display, so the window is not shown. Start this where DISPLAY is set to see it.')
-const host = start(['dev/shell/launch.mjs', 'out/host/main.js', ...process.argv.slice(2)])
+const host = start(['dev/shell/launch.mjs', 'out/host/main.js', ...process.argv.slice(2)], {
+  env: { ...process.env, NODE_EXTRA_CA_CERTS: 'out/services/certificate.pem' },
+})
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.on(signal, () => {
     // Ctrl-C reaches the program by itself; a signal that was sent to this process alone is passed on

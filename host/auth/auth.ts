@@ -97,6 +97,8 @@ export function createAuth(options: AuthOptions): Auth {
 
   async function signedIn(page: WebContents, refreshToken: string, accessToken: string): Promise<void> {
     if (!refreshToken || !accessToken) return
+    // Another attempt that was just begun would hold the application in the panel.
+    signInInPanel.cancel()
     signOut.end()
     tokens.persistTokens(accessToken, refreshToken)
     signInChanged()
