@@ -16,14 +16,42 @@ export {
   useScribeConfig,
 } from '@/core/user-config'
 export { SPECIALTIES } from './specialties'
+export {
+  getAppointmentIdForSession,
+  linkSessionToAppointment,
+  markContextSynced,
+  markSessionCompleted,
+  readScribeSessions,
+  unlinkSessionFromAppointment,
+  type ScribeSessionLink,
+} from './appointment-scribe-sessions'
+export { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
 export { ensureContextDocument, findContextDocument } from './context-document'
+export type { NewSession } from './create-session'
+export { discardSessionById } from './discard-session'
+export { endRecording } from './end-recording'
+export { finishRecording } from './finish-recording'
+export { resumeInterruptedRecordings } from './interrupted-recordings'
 export { setLastSavedAt, withLastSavedAt } from './last-saved'
 export { useMicrophonePermission } from './microphone-permission'
 export { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
-export { isRecordingEndable } from './recording-phase'
+export { pauseRecording, resumeRecording } from './pause-recording'
+export { isRecordingEndable, isSessionBusy } from './recording-phase'
 export { scribeService } from './scribe-service'
 export { configureSDK, DEFAULT_SDK_CONFIG, getSDK, type SDKConfig } from './sdk-provider'
 export { splitSessionDocuments, type ServerDocument } from './session-documents'
 export { getLatestSessionId, isRecentlyLoaded, loadSessionDetails } from './session-loader'
+export {
+  abortSessionPoll,
+  notesDue,
+  pollUntilProcessed,
+  PROCESSING_FAILED,
+  startBackgroundPoll,
+} from './session-poll'
+export { startRecording } from './start-recording'
 export { hasUnsentAudio } from './unsent-audio'
+export { useEndVisit } from './use-end-visit'
+export { useRecordingEvents } from './use-recording-events'
+export { useRecordingSession } from './use-recording-session'
+export { useSystemAudio } from './use-system-audio'
 export type { ScribeClient, ScribeClientResponse, TemplateListEntry } from '../client'

@@ -20,7 +20,7 @@ export function useMicrophonePermission({ screen_name, onPermissionChange }: Opt
   return useMemo(() => ({ checkMicrophonePermission }), [checkMicrophonePermission])
 }
 
-async function checkMicrophone(
+export async function checkMicrophone(
   screen: string,
   onPermissionChange?: (granted: boolean) => void,
 ): Promise<boolean> {

@@ -10,3 +10,7 @@ export function isRecordingEndable(session: SessionContent | null | undefined): 
     (phase === 'error' && error?.code === 'chunk_limit_reached')
   )
 }
+
+/** Whether a session is recorded or finished here just now. What the service says of it is older. */
+export const isSessionBusy = (session: SessionContent | null | undefined): boolean =>
+  isRecordingEndable(session) || session?.phase === 'processing'

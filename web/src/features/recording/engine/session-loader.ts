@@ -3,8 +3,9 @@ import { withAuthRetry } from '@/core/request'
 import { useAppStore, type SessionContent, type SessionDocument } from '@/core/store'
 import { INPUT_LANGUAGES } from '@/core/user-config'
 import { toSessionPatient } from '@/features/patients'
+import { sessionOf } from './change-session'
 import { withLastSavedAt } from './last-saved'
-import { isRecordingEndable } from './recording-phase'
+import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { splitSessionDocuments, type ServerDocument } from './session-documents'
 
@@ -37,24 +38,34 @@ export const isRecentlyLoaded = (sessionId: string) =>
 
 /** Loads a session's details into the store. Gives their status, or null when they can't be had. */
 export async function loadSessionDetails(sessionId: string, phase?: SessionPhase): Promise<string | null> {
+  return (await readSessionDetails(sessionId, phase))?.status ?? null
+}
+
+/** The same, for who must tell details without a status from none. */
+export async function readSessionDetails(
+  sessionId: string,
+  phase?: SessionPhase,
+): Promise<SessionDetails | null> {
+  const wasKnown = sessionOf(sessionId) !== undefined
   const answer = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, true, 'v2'),
     'get session details',
   )
   const details = answer.data as SessionDetails | undefined
-  if (!details) return null
+  const wasDiscarded = wasKnown && !sessionOf(sessionId)
+  if (!details || wasDiscarded) return null
   useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
     ...known,
     ...contentOf(details, known),
     phase: phase ?? phaseAfterLoad(details, known),
   }))
   loadedAt.set(sessionId, Date.now())
-  return details.status ?? null
+  return details
 }
 
 /** A late answer must not take a running recording for a finished one. */
 function phaseAfterLoad(details: SessionDetails, known: SessionContent): SessionPhase {
-  if (isRecordingEndable(known) || known.phase === 'processing') return known.phase
+  if (isSessionBusy(known)) return known.phase
   return details.user_status === 'init' ? 'idle' : 'output'
 }
 

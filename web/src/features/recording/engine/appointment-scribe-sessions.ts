@@ -1,0 +1,99 @@
+/** The links from a clinic's appointment to the sessions that were recorded for it, kept in the appointment. */
+import { getFirestoreDb } from '@/core/realtime'
+import { useAppStore } from '@/core/store'
+import { sessionOf } from './change-session'
+
+export interface ScribeSessionLink {
+  /** The session's id. */
+  txn_id: string
+  /** The partner's summary stands in the session's Context document. */
+  context_synced: boolean
+  /** The recording has been processed. */
+  completed: boolean
+  /** In epoch milliseconds. */
+  created_at: number
+}
+
+/** A doctor's links, the newest first. What is no link is left out. */
+export function readScribeSessions(appointment: unknown, doctorOid: string | undefined): ScribeSessionLink[] {
+  const links = doctorOid ? partOf(appointment, 'meta_data', 'scribe_sessions', doctorOid) : null
+  return (Array.isArray(links) ? (links as unknown[]) : [])
+    .flatMap((link) => {
+      const txn_id = partOf(link, 'txn_id')
+      if (typeof txn_id !== 'string' || !txn_id) return []
+      const created_at = partOf(link, 'created_at')
+      return {
+        txn_id,
+        context_synced: partOf(link, 'context_synced') === true,
+        completed: partOf(link, 'completed') === true,
+        created_at: typeof created_at === 'number' ? created_at : 0,
+      }
+    })
+    .sort((a, b) => b.created_at - a.created_at)
+}
+
+function partOf(value: unknown, ...path: string[]): unknown {
+  return path.reduce<unknown>(
+    (part, key) => (part as Record<string, unknown> | null | undefined)?.[key],
+    value,
+  )
+}
+
+/** The appointment that a session belongs to, by its own record or by its entry in the history. */
+export function getAppointmentIdForSession(
+  sessionId: string,
+  session?: { additional_data?: unknown } | null,
+): string | null {
+  const own = sessionOf(sessionId)?.additional_data['a_id']
+  const given = partOf(session, 'additional_data', 'a_id')
+  return [own, given].find((id): id is string => typeof id === 'string' && id !== '') ?? null
+}
+
+export const linkSessionToAppointment = (appointmentId: string, sessionId: string) =>
+  changeLinks(appointmentId, (links) => [
+    { txn_id: sessionId, context_synced: false, completed: false, created_at: Date.now() },
+    ...links.filter((link) => link.txn_id !== sessionId),
+  ])
+
+export const markContextSynced = (appointmentId: string, sessionId: string) =>
+  changeLinks(appointmentId, withFlag(sessionId, 'context_synced'))
+
+export const markSessionCompleted = (appointmentId: string, sessionId: string) =>
+  changeLinks(appointmentId, withFlag(sessionId, 'completed'))
+
+export const unlinkSessionFromAppointment = (appointmentId: string, sessionId: string) =>
+  changeLinks(appointmentId, (links) => {
+    const others = links.filter((link) => link.txn_id !== sessionId)
+    return others.length === links.length ? null : others
+  })
+
+/** Null leaves the appointment as it is. */
+type LinksChange = (links: ScribeSessionLink[]) => ScribeSessionLink[] | null
+
+const withFlag =
+  (sessionId: string, flag: 'context_synced' | 'completed'): LinksChange =>
+  (links) =>
+    links.some((link) => link.txn_id === sessionId && !link[flag])
+      ? links.map((link) => (link.txn_id === sessionId ? { ...link, [flag]: true } : link))
+      : null
+
+/** True when the appointment has no need of the change any more, also because it is gone. */
+async function changeLinks(appointmentId: string, change: LinksChange): Promise<boolean> {
+  const doctorOid = useAppStore.getState().loggedInUserDetails?.oid
+  if (!appointmentId || !doctorOid) return false
+  try {
+    const db = await getFirestoreDb()
+    const { doc, FieldPath, runTransaction } = await import('firebase/firestore')
+    const appointment = doc(db, 'appointments', appointmentId)
+    await runTransaction(db, async (transaction) => {
+      const found = await transaction.get(appointment)
+      const links = found.exists() ? change(readScribeSessions(found.data(), doctorOid)) : null
+      if (links)
+        transaction.update(appointment, new FieldPath('meta_data', 'scribe_sessions', doctorOid), links)
+    })
+    return true
+  } catch (error) {
+    console.error('Failed to update appointment scribe sessions:', error)
+    return false
+  }
+}

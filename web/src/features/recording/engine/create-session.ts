@@ -1,0 +1,187 @@
+import { getFlavour } from '@/core/platform'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore, type PendingQueueHandoff, type SessionConfig, type SessionPatient } from '@/core/store'
+import { setTelemetrySession, telemetry } from '@/core/telemetry'
+import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
+import { failSession, recordingSessionId, sessionOf } from './change-session'
+import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
+import { scribeService } from './scribe-service'
+import { collectSystemInfo } from './system-info'
+
+export interface NewSession {
+  encounter_id?: string | undefined
+  patient_details?: SessionPatient | null | undefined
+  /** "single" for a recording that is uploaded as one file. */
+  upload_type?: 'chunked' | 'single' | undefined
+  /** Creates one although a recording session is there. */
+  force?: boolean | undefined
+}
+
+type CreatedSession = Extract<
+  Awaited<ReturnType<typeof scribeService.createSession>>,
+  { success: true }
+>['data']
+
+let pending: Promise<string | null> | null = null
+
+/**
+ * Creates the session that the next recording goes into, and gives its id; null when that fails, with the reason in
+ * the store. Whoever asks while one is being created gets that one, save for a patient from the queue: they get a
+ * session of their own.
+ */
+export async function createSession(request: NewSession = {}): Promise<string | null> {
+  const { pendingQueueHandoff, setPendingQueueHandoff } = useAppStore.getState()
+  if (pending) {
+    if (!pendingQueueHandoff) return pending
+    await pending
+    return createSession({ ...request, force: true })
+  }
+  const current = recordingSessionId()
+  if (current && !request.force) {
+    setPendingQueueHandoff(null)
+    return current
+  }
+  const creation = create(request).finally(() => {
+    if (pending === creation) pending = null
+  })
+  pending = creation
+  return creation
+}
+
+/** Names a session until the server answers, and is offered to it as the session's id. */
+const localSessionId = () => `sc-${crypto.randomUUID().replaceAll('-', '').slice(0, 28)}`
+
+async function create(request: NewSession): Promise<string | null> {
+  const localId = localSessionId()
+  const startedAt = Date.now()
+  const store = useAppStore.getState()
+  const { upload_type = 'chunked' } = request
+  if (upload_type !== 'single') store.setSessionSystemAudioOverride(null)
+  const handoff = store.pendingQueueHandoff
+  store.setPendingQueueHandoff(null)
+  const patient = request.patient_details ?? handoff?.patient ?? null
+  const appointment = appointmentOf(handoff)
+  const { input_languages, output_format_template, consultation_mode, model_type } =
+    store.userLevelPreferences
+  const session_config = { input_languages, output_format_template, consultation_mode, model_type }
+
+  try {
+    store.setSessionV2Content(localId, {
+      phase: 'idle',
+      patient_details: patient,
+      session_config,
+      ...(appointment && { additional_data: appointment }),
+    })
+    store.setRecordingSessionId(localId)
+    store.setNewSessionId(localId)
+
+    const body = {
+      session_id: localId,
+      templates: output_format_template.map(({ id }) => id),
+      language_hint: input_languages.map(({ id }) => id),
+      model: model_type,
+      transcript_language: store.userLevelPreferences.output_language || 'en-IN',
+      upload_type,
+      communication_protocol: 'http',
+      session_mode: consultation_mode,
+      ...(patient && { patient_details: patientFields(patient) }),
+      additional_data: {
+        model_training_consent: store.userLevelPreferences.model_training_consent.value,
+        system_info: collectSystemInfo(),
+        ...(request.encounter_id && { encounter_id: request.encounter_id }),
+        ...appointment,
+        _flavour: getFlavour(),
+        ...session_config,
+      },
+    }
+    const answer = await withAuthRetry(() => scribeService.createSession(body, 'v2'), 'create session')
+    if (!answer.success || !answer.data) {
+      reportRefusal(localId, answer.success ? undefined : answer.error.code, Date.now() - startedAt)
+      return null
+    }
+    const created = answer.data
+    const { session_id } = created
+    takeOver(localId, created, { patient, session_config, tele_link: handoff?.teleLink ?? null })
+    if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)
+    setTelemetrySession(session_id)
+    telemetry.log({
+      name: 'session_created',
+      properties: { session_id, duration_ms: Date.now() - startedAt },
+    })
+    telemetry.track({ name: 'scribeweb_new_session', properties: { session_id } })
+    return session_id
+  } catch (error) {
+    console.error('createSession error:', error)
+    telemetry.error(error, {
+      domain: 'recording',
+      component: 'voice_api',
+      tags: { error_code: 'create_session_failed' },
+      extra: { session_id: localId, network_online: navigator.onLine },
+    })
+    failSession(localId, { code: 'create_session_failed', message: SOMETHING_WRONG })
+    return null
+  }
+}
+
+const SOMETHING_WRONG = 'Something went wrong. Please try again.'
+
+function reportRefusal(session_id: string, api_code: string | undefined, duration_ms: number): void {
+  const network_online = navigator.onLine
+  const message = network_online ? SOMETHING_WRONG : 'No Internet. Please check your connection.'
+  const properties = { session_id, message, api_code, duration_ms, network_online }
+  telemetry.log({ name: 'create_session_failed', properties })
+  failSession(session_id, { code: 'create_session_failed', message, ...(api_code && { api_code }) })
+}
+
+/** The server's session takes the place of the local one. */
+function takeOver(
+  localId: string,
+  created: CreatedSession,
+  own: { patient: SessionPatient | null; session_config: SessionConfig; tele_link: string | null },
+): void {
+  const store = useAppStore.getState()
+  const { session_id, upload_url, expires_at, created_at } = created
+  // The doctor may have gone on to another patient meanwhile.
+  const { pendingQueueHandoff } = store
+  const isWanted = recordingSessionId() === localId || (!recordingSessionId() && !pendingQueueHandoff)
+  store.setSessionV2Content(session_id, {
+    phase: 'idle',
+    patient_details: own.patient,
+    created_at: created_at ?? '',
+    upload_url: upload_url ?? {},
+    expires_at: expires_at ?? '',
+    session_config: own.session_config,
+    tele_link: own.tele_link,
+  })
+  if (isWanted) {
+    store.setRecordingSessionId(session_id)
+    store.setNewSessionId(session_id)
+  }
+  if (session_id !== localId && sessionOf(localId)) store.clearSessionV2Content(localId)
+}
+
+function appointmentOf(handoff: PendingQueueHandoff | null) {
+  if (!handoff?.appointmentId) return null
+  const { appointmentId: a_id, doctorId: doctor_id, clinicId: clinic_id } = handoff
+  return { a_id, ...(doctor_id && { doctor_id }), ...(clinic_id && { clinic_id }) }
+}
+
+const patientFields = ({ oid, username, age, biologicalSex }: SessionPatient) => ({
+  oid: oid || '',
+  name: username || '',
+  age: age ? String(age) : '',
+  gender: biologicalSex || '',
+})
+
+async function linkToAppointment(
+  appointmentId: string,
+  sessionId: string,
+  handoff: PendingQueueHandoff | null,
+): Promise<void> {
+  const linked = linkSessionToAppointment(appointmentId, sessionId)
+  const { partnerSource, partnerConversationId } = handoff ?? {}
+  if (!partnerConversationId || !isPartnerAgentSource(partnerSource)) return
+  if (!(await seedPartnerContext(sessionId, partnerConversationId))) return
+  await linked
+  await markContextSynced(appointmentId, sessionId)
+}

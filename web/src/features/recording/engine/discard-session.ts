@@ -1,0 +1,73 @@
+import { withAuthRetry } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
+import { recordingSessionId, sessionOf } from './change-session'
+import { releaseRecording } from './live-recordings'
+import { isSessionBusy } from './recording-phase'
+import { scribeService } from './scribe-service'
+import { endSessionMixing } from './session-mixing'
+import { abortSessionPoll } from './session-poll'
+
+/** The doctor's own discard: of the session that is recorded when none is named. `onDone` leads away from it. */
+export function discardSession(sessionId: string | undefined, onDone: () => void, source?: string): void {
+  const id = sessionId || recordingSessionId()
+  telemetry.log({
+    name: 'discard_session_requested',
+    properties: { session_id: id || 'none', source: source ?? 'unknown' },
+  })
+  if (discarding) {
+    logBlocked('discard_session', id, 'in_flight', sessionOf(id)?.phase)
+    return
+  }
+  if (id) discardSessionById(id, onDone, source)
+}
+
+let discarding = false
+
+/** Drops a session here and at the service. A recording of another session goes on untouched. */
+export function discardSessionById(sessionId: string, onDone: () => void, source?: string): void {
+  discarding = true
+  try {
+    telemetry.log({
+      name: 'discard_session',
+      properties: { session_id: sessionId, ...(source && { source }) },
+    })
+    const appointmentId = getAppointmentIdForSession(sessionId)
+    if (appointmentId) void unlinkSessionFromAppointment(appointmentId, sessionId)
+    withAuthRetry(() => scribeService.cancelSession(sessionId), 'cancel session').catch((error: unknown) =>
+      console.error('The session could not be cancelled at the service:', error),
+    )
+    endSessionMixing(sessionId)
+    releaseRecording(sessionId)
+    abortSessionPoll(sessionId)
+
+    useAppStore.getState().clearSessionV2Content(sessionId)
+    leaveSession(sessionId)
+    const { setWarningInfo } = useAppStore.getState()
+    setWarningInfo({ message: 'Session was discarded', type: 'success', screen: 'start_session' })
+    onDone()
+  } finally {
+    discarding = false
+  }
+}
+
+/** Waits no longer for a session's notes. What is not uploaded yet still is, and the notes are found in the history. */
+export function stopProcessing(sessionId: string, onDone: () => void): void {
+  telemetry.log({ name: 'stop_processing', properties: { session_id: sessionId } })
+  abortSessionPoll(sessionId)
+  leaveSession(sessionId)
+  onDone()
+}
+
+/** Makes the page ready for a new session, unless it records or finishes another one. */
+function leaveSession(sessionId: string): void {
+  const store = useAppStore.getState()
+  const current = recordingSessionId()
+  if (current === sessionId || !isSessionBusy(sessionOf(current))) {
+    store.clearRecordingSessionId()
+    store.setQueueRecordingAppointmentId(null)
+    store.clearStore()
+  }
+  store.refreshPastSessionsCallback?.()
+}

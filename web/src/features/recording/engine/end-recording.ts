@@ -1,0 +1,181 @@
+import { AnalyticsEventType } from '@/core/enums'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore, type SessionContent } from '@/core/store'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { markSessionCompleted } from './appointment-scribe-sessions'
+import { playAudioCue } from './audio-cues'
+import { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
+import { finishRecording } from './finish-recording'
+import { releaseRecording } from './live-recordings'
+import { isRecordingEndable } from './recording-phase'
+import { scribeService } from './scribe-service'
+import { endSessionMixing } from './session-mixing'
+import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
+
+/** What is reported of a recording that ends. */
+interface Facts {
+  session_id: string
+  startedAt: number
+  recording_duration_ms: number
+  total_chunks: number
+  uploads: SessionContent['upload_progress']
+}
+
+const ending = new Set<string>()
+
+/**
+ * Ends the recording, and settles when its session is processed or has failed; the outcome is in the store. The next
+ * patient's recording can begin, and end, meanwhile.
+ */
+export async function endRecording(): Promise<void> {
+  const session_id = recordingSessionId()
+  const session = sessionOf(session_id)
+  telemetry.log({
+    name: 'end_recording_requested',
+    properties: { session_id: session_id || 'none', phase: session?.phase ?? 'none' },
+  })
+  const blocked = (reason: string) =>
+    logBlocked('end_recording', session_id, reason, session?.phase, session?.error?.code)
+  if (!session_id) return blocked('no_session')
+  if (ending.has(session_id)) return blocked('in_flight')
+  if (!session || !isRecordingEndable(session)) return blocked('phase_not_endable')
+
+  ending.add(session_id)
+  const facts: Facts = {
+    session_id,
+    startedAt: Date.now(),
+    recording_duration_ms: Math.round(session.session_duration * 1000),
+    total_chunks: session.uploaded_chunks.length,
+    uploads: session.upload_progress,
+  }
+  const appointmentId = takeAppointment(session)
+  try {
+    if (session.phase === 'error') scribeService.forceAllowMoreChunks()
+    endSessionMixing(session_id)
+    playAudioCue('end')
+    changeSession(session_id, { phase: 'processing', error: null })
+    reportSummary(facts)
+    if (await sendAndEnd(facts)) await waitForNotes(facts, appointmentId)
+  } catch (error) {
+    reportFailure(facts, error)
+  } finally {
+    releaseRecording(session_id)
+    ending.delete(session_id)
+  }
+}
+
+function takeAppointment(session: SessionContent): string | null {
+  const { queueRecordingAppointmentId, setQueueRecordingAppointmentId } = useAppStore.getState()
+  setQueueRecordingAppointmentId(null)
+  const own = session.additional_data['a_id']
+  return queueRecordingAppointmentId ?? (typeof own === 'string' && own ? own : null)
+}
+
+async function sendAndEnd({ session_id }: Facts): Promise<boolean> {
+  const answer = await withAuthRetry(() => scribeService.endRecording(), 'end recording')
+  releaseRecording(session_id)
+  const { status_code, error_code, message, failed_files } = answer
+  telemetry.log({
+    name: 'scribeweb_new_session',
+    type: AnalyticsEventType.END_RECORDING,
+    properties: { session_id, status_code, error_code },
+  })
+  // The recorder has stopped before, for instance in a first try with an expired token.
+  if (error_code === 'txn_status_mismatch') return finishRecording(session_id)
+  if (error_code === 'audio_upload_failed') {
+    failSession(session_id, {
+      code: 'upload_failed',
+      message: 'Some audio chunks failed to upload.',
+      ...(failed_files && { failed_files }),
+    })
+    return false
+  }
+  if (error_code || status_code >= 400) {
+    failSession(session_id, {
+      code: error_code ?? 'end_recording_failed',
+      message: message || 'Failed to end recording.',
+    })
+    return false
+  }
+  return true
+}
+
+async function waitForNotes(facts: Facts, appointmentId: string | null): Promise<void> {
+  const { session_id, startedAt, recording_duration_ms, total_chunks } = facts
+  telemetry.log({
+    name: 'processing_started',
+    properties: { session_id, recording_duration_ms, total_chunks },
+  })
+  const additional_data = {
+    ...sessionOf(session_id)?.additional_data,
+    audio_duration: Math.round(recording_duration_ms / 1000),
+  }
+  withAuthRetry(
+    () => scribeService.patchSessionStatus({ additional_data }, session_id),
+    'patch audio duration',
+  ).catch(() => {})
+
+  const outcome = await pollUntilProcessed(session_id, 'output', { transcriptFirst: true })
+  const duration_ms = Date.now() - startedAt
+  if (outcome === 'success') {
+    telemetry.log({
+      name: 'processing_completed',
+      properties: { session_id, duration_ms, recording_duration_ms },
+    })
+    if (!appointmentId) return
+    useAppStore.getState().addCompletedQueueAppointment(appointmentId)
+    void markSessionCompleted(appointmentId, session_id)
+    return
+  }
+  const network_online = navigator.onLine
+  const { message } = PROCESSING_FAILED
+  telemetry.log({
+    name: 'processing_failed',
+    properties: { session_id, message, duration_ms, recording_duration_ms, network_online },
+  })
+  telemetry.error(new Error('Processing failed'), {
+    domain: 'processing',
+    component: 'polling',
+    extra: { session_id, duration_ms, network_online },
+  })
+  failSession(session_id, PROCESSING_FAILED)
+}
+
+const LONG_RECORDING_MS = 1_800_000
+const HIGH_MEMORY_MB = 500
+
+function reportSummary({ session_id, recording_duration_ms, total_chunks, uploads }: Facts): void {
+  const log = (name: string, properties: object) =>
+    telemetry.log({ name, properties: { session_id, recording_duration_ms, ...properties } })
+  const heap_used_mb = usedHeapMb()
+  log('chunk_upload_summary', {
+    total_chunks,
+    successful_uploads: uploads.success,
+    pending_or_failed: uploads.total - uploads.success,
+  })
+  log('memory_snapshot', { heap_used_mb })
+  if (heap_used_mb > HIGH_MEMORY_MB) log('high_memory_usage', { heap_used_mb })
+  if (recording_duration_ms > LONG_RECORDING_MS) log('long_session_ended', { heap_used_mb, total_chunks })
+}
+
+/** 0 where the browser does not say. */
+function usedHeapMb(): number {
+  const { memory } = performance as Performance & { memory?: { usedJSHeapSize: number } }
+  return Math.round((memory?.usedJSHeapSize ?? 0) / 2 ** 20)
+}
+
+function reportFailure({ session_id, total_chunks, recording_duration_ms, uploads }: Facts, error: unknown) {
+  const network_online = navigator.onLine
+  const message = 'Failed to end recording. Please try again.'
+  const facts = { session_id, total_chunks, recording_duration_ms, network_online }
+  const failed_chunks = uploads.total - uploads.success
+  telemetry.log({ name: 'session_end_failed', properties: { ...facts, message, failed_chunks } })
+  telemetry.error(error, {
+    domain: 'recording',
+    component: 'voice_api',
+    tags: { error_code: 'session_end_failed' },
+    extra: facts,
+  })
+  console.error('endRecording failed:', error)
+  failSession(session_id, { code: 'internal_server_error', message })
+}

@@ -1,0 +1,50 @@
+import { singleFlightByKey } from '@common/single-flight.ts'
+import { getBlobStore } from '@/core/platform'
+import { useAppStore } from '@/core/store'
+import { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
+import { finishRecording } from './finish-recording'
+import { whenNotRecorded } from './live-recordings'
+import { isSessionBusy } from './recording-phase'
+import { readSessionDetails } from './session-loader'
+import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
+
+/** The recordings that an earlier page of this window did not see to their end, such as before a reload. */
+export function resumeInterruptedRecordings(): void {
+  for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
+    void resumeInterruptedRecording(sessionId)
+}
+
+/**
+ * Finishes a recording whose page went away: its last audio is sent from the copies on this computer, its session is
+ * ended, and its notes are waited for. Without copies it was recorded elsewhere, and may still be.
+ */
+export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: string): Promise<void> => {
+  const session = sessionOf(sessionId)
+  if (session?.user_status !== 'recording_started' || isSessionBusy(session)) return
+  const hasCopies = await getBlobStore()
+    .has(sessionId)
+    .catch(() => false)
+  if (!hasCopies || isSessionBusy(sessionOf(sessionId))) return
+  changeSession(sessionId, { phase: 'processing', error: null })
+
+  const details = await whenNotRecorded(sessionId, () => readSessionDetails(sessionId).catch(() => null))
+  if (!details) {
+    const message = 'Some audio chunks failed to upload.'
+    failSession(sessionId, { code: 'upload_failed', message })
+    return
+  }
+  if (details.user_status === 'cancelled') {
+    forget(sessionId)
+    return
+  }
+  if (details.user_status === 'recording_started' && !(await finishRecording(sessionId))) return
+  const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
+  if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
+})
+
+/** The doctor had discarded it. */
+function forget(sessionId: string): void {
+  const store = useAppStore.getState()
+  store.clearSessionV2Content(sessionId)
+  if (recordingSessionId() === sessionId) store.clearRecordingSessionId()
+}

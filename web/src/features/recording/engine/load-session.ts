@@ -1,0 +1,29 @@
+import { useAppStore } from '@/core/store'
+import { setTelemetrySession } from '@/core/telemetry'
+import { changeSession, sessionOf } from './change-session'
+import { resumeInterruptedRecording } from './interrupted-recordings'
+import { isRecentlyLoaded, loadSessionDetails } from './session-loader'
+
+/** Brings an existing session into the store. False when the service has none, so that another must be shown. */
+export async function loadSession(sessionId: string): Promise<boolean> {
+  const exists = isRecentlyLoaded(sessionId) || (await load(sessionId))
+  if (exists) void resumeInterruptedRecording(sessionId)
+  return exists
+}
+
+async function load(sessionId: string): Promise<boolean> {
+  const store = useAppStore.getState()
+  const wasKnown = Boolean(sessionOf(sessionId)?.created_at)
+  if (!wasKnown) {
+    store.setSessionV2Content(sessionId, { phase: 'idle' })
+    store.setSessionV2Ui(sessionId, { loading: true })
+  }
+  try {
+    await loadSessionDetails(sessionId)
+    setTelemetrySession(sessionId)
+  } catch (error) {
+    console.error('loadSession error:', error)
+  }
+  changeSession(sessionId, ({ ui }) => ({ ui: { ...ui, loading: false, poll_status: 'idle' } }))
+  return wasKnown || Boolean(sessionOf(sessionId)?.created_at)
+}

@@ -1,0 +1,30 @@
+import { AnalyticsEventType } from '@/core/enums'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { playAudioCue } from './audio-cues'
+import { changeSession, recordingSessionId } from './change-session'
+import { scribeService } from './scribe-service'
+
+/** Acts on the recording session, whatever its phase: whether it can be paused is for the caller to know. */
+export const pauseRecording = () => change('pause', 'paused')
+export const resumeRecording = () => change('resume', 'recording')
+
+function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void {
+  const session_id = recordingSessionId()
+  telemetry.log({
+    name: `${action}_recording_requested`,
+    properties: { session_id: session_id || 'none' },
+  })
+  if (!session_id) {
+    logBlocked(`${action}_recording`, session_id, 'no_session')
+    return
+  }
+  changeSession(session_id, { phase })
+  const type = action === 'pause' ? AnalyticsEventType.PAUSE_RECORDING : AnalyticsEventType.RESUME_RECORDING
+  telemetry.log({ name: 'scribeweb_new_session', type, properties: { session_id } })
+  playAudioCue('pause')
+  const answer = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
+  if (answer.status_code < 400) return
+  console.error(`${action}Recording failed:`, answer.message)
+  // A doctor who reads "recording" must be able to rely on it.
+  if (action === 'resume' && answer.is_paused) changeSession(session_id, { phase: 'paused' })
+}

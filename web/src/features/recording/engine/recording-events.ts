@@ -1,0 +1,108 @@
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import type { CallbackPayloads } from '../sdk'
+import { audioLevel } from './audio-level'
+import { changeSession, recordingSessionId } from './change-session'
+import { scribeService } from './scribe-service'
+import { getSDK } from './sdk-provider'
+
+type AudioEvent = CallbackPayloads['onAudioEvent']
+type UploadEvent = CallbackPayloads['onUploadEvent']
+
+const SHOWN_LEVELS = 35
+const SILENCE_WARNINGS = 30
+const SILENCE_MS = 300_000
+
+let followers = 0
+/** Of the current recording; a pause for silence, or speech, begins it anew. */
+let silence = { warnings: 0, since: 0 }
+
+/**
+ * Keeps the sessions' records in step with their recordings. Every recording holds this from its start until its end
+ * is answered, whatever page is shown; followers share one subscription, so nothing is counted twice.
+ */
+export function followRecordings(): () => void {
+  const sdk = getSDK()
+  silence = { warnings: 0, since: 0 }
+  if (followers++ === 0) {
+    sdk.registerCallback('onAudioEvent', onAudioEvent)
+    sdk.registerCallback('onUploadEvent', onUploadEvent)
+  }
+  let following = true
+  return () => {
+    if (!following) return
+    following = false
+    if (--followers > 0) return
+    sdk.removeCallback('onAudioEvent', onAudioEvent)
+    sdk.removeCallback('onUploadEvent', onUploadEvent)
+  }
+}
+
+/** The last recording may still upload while the next one runs, so an event counts for its own session. */
+const sessionIdOf = (event: { sessionId?: string }) => event.sessionId ?? recordingSessionId()
+
+function onAudioEvent(event: AudioEvent): void {
+  const session_id = sessionIdOf(event)
+  if (!session_id) return
+  switch (event.type) {
+    case 'frame_processed':
+      changeSession(session_id, ({ session_duration, audio_amplitudes }) => ({
+        session_duration: session_duration + event.data.duration,
+        audio_amplitudes: [...audio_amplitudes.slice(1 - SHOWN_LEVELS), audioLevel(event.data.frame)],
+      }))
+      break
+    case 'user_speech':
+      changeSession(session_id, { is_speaking: event.data.isSpeaking })
+      if (event.data.isSpeaking && session_id === recordingSessionId()) endSilence()
+      break
+    case 'silence_warning':
+      if (session_id === recordingSessionId()) warnOfSilence(session_id)
+      break
+    case 'chunk_ready': {
+      const { fileName } = event.data
+      changeSession(session_id, ({ uploaded_chunks: known }) =>
+        known.includes(fileName) ? {} : { uploaded_chunks: [...known, fileName] },
+      )
+      telemetry.log({ name: 'chunk_ready', properties: { fileName, session_id } })
+    }
+  }
+}
+
+function onUploadEvent(event: UploadEvent): void {
+  const session_id = sessionIdOf(event)
+  if (!session_id) return
+  if (event.type === 'progress') {
+    const { successCount: success, totalCount: total } = event.data
+    changeSession(session_id, { upload_progress: { success, total } })
+    return
+  }
+  const { fileName, error } = event.data
+  console.error('Upload failed:', fileName, error)
+  telemetry.log({
+    name: 'chunk_upload_failed',
+    properties: { fileName, session_id, network_online: navigator.onLine, error_message: error },
+  })
+}
+
+function endSilence(): void {
+  silence = { warnings: 0, since: 0 }
+  const { warningScreen, clearWarningInfo } = useAppStore.getState()
+  if (warningScreen === 'recording') clearWarningInfo()
+}
+
+/** A consultation that nobody speaks in any more is paused, so that it does not run into the evening. */
+function warnOfSilence(sessionId: string): void {
+  const { setWarningInfo, clearWarningInfo } = useAppStore.getState()
+  silence = { warnings: silence.warnings + 1, since: silence.since || Date.now() }
+  if (silence.warnings < SILENCE_WARNINGS && Date.now() - silence.since < SILENCE_MS) {
+    setWarningInfo({
+      screen: 'recording',
+      message: "Your voice isn't audible. Please speak a little louder.",
+    })
+    return
+  }
+  silence = { warnings: 0, since: 0 }
+  clearWarningInfo()
+  changeSession(sessionId, { phase: 'paused' })
+  scribeService.pauseRecording()
+}

@@ -1,0 +1,61 @@
+import { getPlatform } from '@/core/platform'
+import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
+
+/** The session whose recording hears the computer's own sound. */
+let mixedSession: string | null = null
+
+export interface SessionMixing {
+  wanted: boolean
+  /** Also after the start: the recorder asks for the microphone when it begins. */
+  failed: boolean
+}
+
+/** From now on the session's microphone carries the computer's sound, too. When that fails, it is recorded alone. */
+export async function startSessionMixing(sessionId: string): Promise<SessionMixing> {
+  endSessionMixing()
+  const mixing = { wanted: await isWanted(), failed: false }
+  if (!mixing.wanted) return mixing
+  const onFailure = (error: unknown) => {
+    mixing.failed = true
+    reportFailure(sessionId, error)
+  }
+  mixedSession = sessionId
+  try {
+    const { audioCapture } = getPlatform()
+    if (SYSTEM_AUDIO_PREFERENCE_ENABLED && (await audioCapture.getSystemAudioPermission()) === 'denied')
+      throw new Error('System audio permission denied')
+    audioCapture.installSessionMixing(useAppStore.getState().selectedMicrophone?.deviceId, onFailure)
+  } catch (error) {
+    endSessionMixing(sessionId)
+    onFailure(error)
+  }
+  return mixing
+}
+
+/** With an id, only when it is that session's: the next patient's recording keeps its sound. */
+export function endSessionMixing(sessionId?: string): void {
+  if (!mixedSession || (sessionId !== undefined && sessionId !== mixedSession)) return
+  mixedSession = null
+  getPlatform().audioCapture.teardownSessionMixing()
+}
+
+async function isWanted(): Promise<boolean> {
+  if (!SYSTEM_AUDIO_PREFERENCE_ENABLED) return true
+  const { sessionSystemAudioOverride, systemAudioDefault } = useAppStore.getState()
+  if (sessionSystemAudioOverride !== null) return sessionSystemAudioOverride
+  const saved = await getPlatform()
+    .desktopSettings.getSystemAudioPrefs()
+    .catch(() => null)
+  return saved?.enabled ?? systemAudioDefault
+}
+
+function reportFailure(session_id: string, error: unknown): void {
+  useAppStore.getState().setSessionSystemAudioOverride(false)
+  console.warn('Could not enable system audio capture, continuing with microphone only', error)
+  toast.warning('System audio unavailable, recording microphone only')
+  const error_message = error instanceof Error ? error.message : String(error)
+  telemetry.log({ name: 'system_audio_mixing_failed', properties: { session_id, error_message } })
+}

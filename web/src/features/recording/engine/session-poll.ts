@@ -1,0 +1,126 @@
+import { Listeners } from '@common/listeners.ts'
+import { retry } from '@common/retry.ts'
+import { sleep } from '@common/sleep.ts'
+import type { SessionPhase } from '@/core/enums'
+import { withAuthRetry } from '@/core/request'
+import { telemetry } from '@/core/telemetry'
+import { changeSession, failSession } from './change-session'
+import { scribeService } from './scribe-service'
+import { readSessionDetails } from './session-loader'
+
+const WAIT_LIMIT_MS = 60_000
+const ASK_EVERY_MS = 2000
+const LONGEST_PAUSE_MS = 10_000
+
+export const PROCESSING_FAILED = {
+  code: 'processing_failed',
+  message: 'Failed to process data. Please try again.',
+}
+
+/** Told when a session's recording has been processed and is shown, so that its notes can be made. */
+export const notesDue = new Listeners<[sessionId: string]>()
+
+/** The waits that run, the newest last. */
+let waits: { sessionId: string; abort: AbortController }[] = []
+
+/**
+ * Waits until a session is processed, and loads it into the store in the given phase; "output" also has its notes
+ * made. "success" always means that the session is loaded.
+ */
+export async function pollUntilProcessed(
+  sessionId: string,
+  phase?: SessionPhase,
+  { transcriptFirst = false }: { transcriptFirst?: boolean } = {},
+): Promise<'success' | 'failed'> {
+  const wait = { sessionId, abort: new AbortController() }
+  const { signal } = wait.abort
+  const startedAt = Date.now()
+  waits.push(wait)
+  try {
+    const status = await waitForStatus(sessionId, signal, transcriptFirst ? 'transcript' : undefined)
+    if (signal.aborted) return 'failed'
+    if (!status) {
+      const properties = {
+        session_id: sessionId,
+        poll_duration_ms: Date.now() - startedAt,
+        network_online: navigator.onLine,
+      }
+      telemetry.log({ name: 'processing_timeout', properties })
+    }
+    const hasFailed = !status || status === 'failed' || status === 'expired'
+    const isLoaded = hasFailed
+      ? await isProcessedAllTheSame(sessionId, phase)
+      : await loadInsistently(sessionId, phase, signal)
+    if (!isLoaded || signal.aborted) return 'failed'
+    if (phase === 'output') notesDue.emit(sessionId)
+    return 'success'
+  } finally {
+    waits = waits.filter((other) => other !== wait)
+  }
+}
+
+/** Ends the wait for one session; without an id, the wait that began last. */
+export function abortSessionPoll(sessionId?: string): void {
+  waits.findLast((wait) => sessionId === undefined || wait.sessionId === sessionId)?.abort.abort()
+}
+
+/** Waits for a recording that was uploaded as a whole file; the outcome is in the store. */
+export function startBackgroundPoll(sessionId: string): void {
+  const fail = () => failSession(sessionId, PROCESSING_FAILED)
+  pollUntilProcessed(sessionId, 'output', { transcriptFirst: true }).then(
+    (outcome) => {
+      if (outcome === 'failed') fail()
+    },
+    (error: unknown) => {
+      console.error('background session poll failed:', error)
+      fail()
+    },
+  )
+}
+
+/** Null when no status came in time, or the wait was ended. */
+async function waitForStatus(
+  sessionId: string,
+  signal: AbortSignal,
+  templateId?: string,
+): Promise<string | null> {
+  const deadline = Date.now() + WAIT_LIMIT_MS
+  let backOffMs = ASK_EVERY_MS
+  while (Date.now() < deadline && !signal.aborted) {
+    let pauseMs = ASK_EVERY_MS
+    try {
+      const answer = await withAuthRetry(
+        () => scribeService.getSessionStatus(sessionId, templateId, 'v2'),
+        'get session status',
+      )
+      backOffMs = ASK_EVERY_MS
+      if (answer.success && (answer.status_code === 200 || answer.status_code === 206))
+        return answer.data.status
+    } catch {
+      pauseMs = backOffMs
+      backOffMs = Math.min(backOffMs * 2, LONGEST_PAUSE_MS)
+    }
+    await sleep(pauseMs, signal).catch(() => {})
+  }
+  return null
+}
+
+/** The status may lag behind the notes. */
+async function isProcessedAllTheSame(sessionId: string, phase?: SessionPhase): Promise<boolean> {
+  const details = await readSessionDetails(sessionId).catch(() => null)
+  if (details?.status !== 'processed') return false
+  if (phase) changeSession(sessionId, { phase })
+  return true
+}
+
+async function loadInsistently(
+  sessionId: string,
+  phase: SessionPhase | undefined,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const load = async () => {
+    if (!(await readSessionDetails(sessionId, phase))) throw new Error('The session could not be loaded')
+    return true
+  }
+  return retry(load, { attempts: 2, delayMs: ASK_EVERY_MS, signal }).catch(() => false)
+}

@@ -1,0 +1,107 @@
+import { AnalyticsEventType } from '@/core/enums'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
+import { playAudioCue } from './audio-cues'
+import { changeSession, sessionOf } from './change-session'
+import { holdRecording, releaseRecording } from './live-recordings'
+import { checkMicrophone } from './microphone-permission'
+import { scribeService } from './scribe-service'
+import { endSessionMixing, startSessionMixing } from './session-mixing'
+
+const START_FAILED = 'Failed to start recording. Please try again.'
+
+let startInFlight = false
+
+/**
+ * Records into a session that the server has. Its outcome is in the store. The last recording may still upload: the
+ * recorder keeps the two apart, and waits by itself until the microphone is free.
+ */
+export async function startRecording(sessionId: string): Promise<void> {
+  telemetry.log({ name: 'start_recording_requested', properties: { session_id: sessionId || 'none' } })
+  const session = sessionOf(sessionId)
+  if (startInFlight || !session) {
+    logBlocked('start_recording', sessionId, startInFlight ? 'in_flight' : 'no_session', session?.phase)
+    return
+  }
+  startInFlight = true
+  try {
+    if (await checkMicrophone('start_session')) await record(sessionId)
+    else telemetry.log({ name: 'mic_permission_denied', properties: { session_id: sessionId } })
+  } catch (error) {
+    console.error('startRecording error:', error)
+    giveUp(sessionId, START_FAILED)
+  } finally {
+    startInFlight = false
+  }
+}
+
+async function record(sessionId: string): Promise<void> {
+  const session = sessionOf(sessionId)
+  if (!session) return
+  const mixing = await startSessionMixing(sessionId)
+  holdRecording(sessionId)
+  const answer = await withAuthRetry(
+    () =>
+      scribeService.startRecordingForExistingSession({
+        txn_id: sessionId,
+        created_at: toEpochSeconds(session.created_at),
+        microphoneID: useAppStore.getState().selectedMicrophone?.deviceId,
+        expires_at: session.expires_at,
+        upload_url: session.upload_url,
+        version: 'v2',
+      }),
+    'start recording for existing session',
+  )
+  if (answer.status_code >= 400) {
+    giveUp(sessionId, answer.message)
+    return
+  }
+  showAsRecording(sessionId, mixing.failed)
+  telemetry.log({
+    name: 'scribeweb_new_session',
+    type: AnalyticsEventType.START_RECORDING,
+    properties: {
+      session_id: sessionId,
+      system_audio_enabled: mixing.wanted,
+      system_audio_mixing_failed: mixing.failed,
+    },
+  })
+  withAuthRetry(
+    () => scribeService.patchSessionStatus({ user_status: 'recording_started' }, sessionId),
+    'patch recording_started',
+  ).catch(() => {})
+  playAudioCue('start')
+}
+
+function showAsRecording(sessionId: string, mixingFailed: boolean): void {
+  const store = useAppStore.getState()
+  store.setRecordingSessionId(sessionId)
+  setTelemetrySession(sessionId)
+  if (!mixingFailed) store.setSessionSystemAudioOverride(null)
+  changeSession(sessionId, {
+    phase: 'recording',
+    session_duration: 0,
+    audio_amplitudes: [],
+    uploaded_chunks: [],
+    upload_progress: { success: 0, total: 0 },
+    error: null,
+    // As the service is told below. It marks a recording that a reload cuts short.
+    user_status: 'recording_started',
+  })
+}
+
+function giveUp(sessionId: string, message: string | undefined): void {
+  endSessionMixing(sessionId)
+  releaseRecording(sessionId)
+  // A session that was discarded during its start has nothing to tell.
+  if (!sessionOf(sessionId)) return
+  const warning = { message: message || START_FAILED, type: 'error', screen: 'recording' } as const
+  useAppStore.getState().setWarningInfo(warning)
+}
+
+/** The service gives epoch seconds or a date; a session without either was created just now. */
+function toEpochSeconds(createdAt: string): number {
+  if (createdAt && !Number.isNaN(Number(createdAt))) return Number(createdAt)
+  return Math.floor((createdAt ? Date.parse(createdAt) : Date.now()) / 1000)
+}

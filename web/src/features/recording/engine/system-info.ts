@@ -1,0 +1,31 @@
+interface ConnectionInfo {
+  effectiveType?: string
+  rtt?: number
+  downlink?: number
+  type?: string
+}
+
+const NOT_AVAILABLE = 'Not available'
+
+/** What the service's support wants to know of the computer that a session is recorded on. */
+export function collectSystemInfo() {
+  const { platform, language, hardwareConcurrency, deviceMemory, connection } = navigator as Navigator & {
+    deviceMemory?: number
+    connection?: ConnectionInfo
+  }
+  return {
+    platform: platform || NOT_AVAILABLE,
+    language: language || NOT_AVAILABLE,
+    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone || '',
+    ...(hardwareConcurrency ? { hardwareConcurrency } : {}),
+    ...(deviceMemory ? { deviceMemory } : {}),
+    ...(connection && {
+      networkInfo: {
+        effectiveType: connection.effectiveType || NOT_AVAILABLE,
+        latency: connection.rtt || 0,
+        downloadSpeed: connection.downlink || 0,
+        connectionType: connection.type || NOT_AVAILABLE,
+      },
+    }),
+  }
+}

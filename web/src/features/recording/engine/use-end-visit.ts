@@ -1,0 +1,30 @@
+import { useMemo } from 'react'
+import { getFirestoreDb } from '@/core/realtime'
+import { useAppStore } from '@/core/store'
+import { recordingSessionId, sessionOf } from './change-session'
+import { endRecording } from './end-recording'
+import { isRecordingEndable } from './recording-phase'
+
+export const useEndVisit = () => useMemo(() => ({ endVisit }), [])
+
+/** Marks an appointment as completed, after its recording has been ended and processed. */
+async function endVisit(appointmentId: string): Promise<boolean> {
+  const store = useAppStore.getState()
+  const session = sessionOf(recordingSessionId())
+  const isRecorded =
+    store.queueRecordingAppointmentId === appointmentId || session?.additional_data['a_id'] === appointmentId
+  if (isRecorded) {
+    if (isRecordingEndable(session)) await endRecording()
+    store.setQueueRecordingAppointmentId(null)
+  }
+  store.addCompletedQueueAppointment(appointmentId)
+  try {
+    const db = await getFirestoreDb()
+    const { doc, updateDoc } = await import('firebase/firestore')
+    await updateDoc(doc(db, 'appointments', appointmentId), { status: 'CMNP' })
+    return true
+  } catch (error) {
+    console.error('Failed to update appointment status:', error)
+    return false
+  }
+}

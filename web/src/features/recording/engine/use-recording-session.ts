@@ -1,0 +1,48 @@
+import { useCallback, useMemo, useState } from 'react'
+import { useNavigate } from 'react-router'
+import { recordingSessionId } from './change-session'
+import { createSession } from './create-session'
+import { discardSession, stopProcessing } from './discard-session'
+import { endRecording } from './end-recording'
+import { loadSession } from './load-session'
+import { pauseRecording, resumeRecording } from './pause-recording'
+import { startRecording } from './start-recording'
+
+/**
+ * Drives a recording session through its life. The functions are the same for every component and never fail; what
+ * comes of them is in the store.
+ */
+export function useRecordingSession() {
+  const navigate = useNavigate()
+  const [starts, setStarts] = useState(0)
+  const isStartSessionLoading = starts > 0
+
+  const start = useCallback(async (sessionId: string) => {
+    setStarts((count) => count + 1)
+    try {
+      await startRecording(sessionId)
+    } finally {
+      setStarts((count) => count - 1)
+    }
+  }, [])
+
+  const leading = useMemo(() => {
+    const toNewSession = () => void navigate('/new-session', { replace: true })
+    return {
+      discardSession: (sessionId?: string, source?: string) =>
+        discardSession(sessionId, toNewSession, source),
+      stopProcessing: (sessionId?: string) => stopProcessing(sessionId || recordingSessionId(), toNewSession),
+    }
+  }, [navigate])
+
+  return {
+    createSession,
+    loadSession,
+    startRecording: start,
+    pauseRecording,
+    resumeRecording,
+    endRecording,
+    ...leading,
+    isStartSessionLoading,
+  }
+}
