@@ -29,11 +29,19 @@ export function makeDraggable(container: HTMLElement, handle: HTMLElement): () =
   return () => removal.abort()
 }
 
+/** After a move the container hangs by its top left corner, so a larger view could reach out of the window. */
+export function keepInWindow(container: HTMLElement): void {
+  if (!('moved' in container.dataset)) return
+  const { left, top } = container.getBoundingClientRect()
+  moveTo(container, left, top)
+}
+
 function moveTo(container: HTMLElement, left: number, top: number): void {
   const { width, height } = container.getBoundingClientRect()
   const within = (value: number, room: number) => Math.max(0, Math.min(value, room))
   container.style.left = `${within(left, window.innerWidth - width)}px`
   container.style.top = `${within(top, window.innerHeight - height)}px`
+  container.dataset['moved'] = ''
   container.style.right = 'auto'
   container.style.bottom = 'auto'
 }

@@ -1,5 +1,5 @@
 import { element } from './dom'
-import { makeDraggable } from './drag'
+import { keepInWindow, makeDraggable } from './drag'
 import type { SessionResults } from './session-notes'
 import type { WidgetState } from './state-machine'
 import { widgetStyles } from './styles'
@@ -65,6 +65,7 @@ export class WidgetRenderer {
   private show(views: HTMLElement[], handle: HTMLElement, takeFocus: boolean): void {
     this.container.append(...views)
     this.container.hidden = false
+    keepInWindow(this.container)
     this.stopDragging = makeDraggable(this.container, handle)
     // Whoever works by keyboard goes on where the last view's button was.
     if (takeFocus) this.container.querySelector('button')?.focus()

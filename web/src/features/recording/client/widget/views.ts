@@ -52,7 +52,9 @@ export function pillView(
       ? button('Pause recording', icon('pause'), 'round', actions.pause)
       : button('Resume recording', icon('play'), 'round', actions.resume)
   const stop = button('Stop recording', icon('stop'), 'round end', actions.stop)
-  return { element: pill(waveform.element, time, toggle, stop), waveform, time }
+  const view = pill(waveform.element, time, toggle, stop)
+  view.classList.add(orientation)
+  return { element: view, waveform, time }
 }
 
 /** What a session gave: the transcript, the notes, or both behind tabs. Null when there is neither. */
