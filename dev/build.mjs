@@ -18,7 +18,7 @@ const at = (path) => join(root, path)
 /** One bundle each: its sources decide whether it is stale, its stamp says when it was last built. */
 const bundles = [
   { name: 'host', sources: ['host', 'common'], build: buildHost },
-  { name: 'login page', sources: ['renderer', 'common', 'host/bridge'], build: buildLoginPage },
+  { name: 'login page', sources: ['renderer', 'common', 'host/bridge'], build: buildOwnPages },
   {
     name: 'web application',
     sources: ['web', 'common', 'host/bridge'],
@@ -63,12 +63,16 @@ async function buildHost() {
     target: 'node20',
     packages: 'external',
   })
-  // The window's preload runs in a sandbox, where a script has nothing but 'electron' to require
+  // The windows' preloads run in a sandbox, where a script has nothing but 'electron' to require
   await esbuild({
     ...common,
     sourcemap: false,
-    entryPoints: ['host/bridge/bridge.ts'],
-    outfile: 'out/host/bridge.cjs',
+    entryPoints: {
+      bridge: 'host/bridge/bridge.ts',
+      'notification-prompt': 'host/notifications/prompt-preload.ts',
+    },
+    outdir: 'out/host',
+    outExtension: { '.js': '.cjs' },
     platform: 'browser',
     format: 'cjs',
     target: 'chrome130',
@@ -76,7 +80,7 @@ async function buildHost() {
   })
 }
 
-async function buildLoginPage() {
+async function buildOwnPages() {
   const { build: esbuild } = await import('esbuild')
   const folder = 'out/renderer/main_window'
   await esbuild({
@@ -89,6 +93,11 @@ async function buildLoginPage() {
     target: 'chrome130',
   })
   copyFileSync(at('renderer/main_window/index.html'), at(`${folder}/index.html`))
+  mkdirSync(at('out/renderer/notification_prompt'), { recursive: true })
+  copyFileSync(
+    at('renderer/notification_prompt/index.html'),
+    at('out/renderer/notification_prompt/index.html'),
+  )
 }
 
 async function buildWeb() {

@@ -32,9 +32,13 @@ export interface HostSettings {
   apiHost: string
   /** Requests to this domain and its subdomains carry the doctor's token. */
   makerDomain: string
+  /** Base URL of the update feed. */
   updatesBaseUrl: string
   /** Where crash reports go; none are sent without it. */
   crashReportDsn: string
+  /** Push messages reach a Windows installation only with these. */
+  firebase: FirebaseSettings | null
+  bundleIdentifier: string
   /** The product's public web site. */
   productSite: string
   /** Where the runtime that the Windows helper needs can be had: its Windows installer, and its general page. */
@@ -44,12 +48,21 @@ export interface HostSettings {
   remoteDebuggingPort: number | null
 }
 
+export interface FirebaseSettings {
+  projectId: string
+  appId: string
+  apiKey: string
+  senderId: string
+}
+
 const packagedSettings: HostSettings = {
   issuer: 'https://auth.nalvoscribe.invalid',
   apiHost: 'https://api.nalvoscribe.invalid',
   makerDomain: 'nalvoscribe.invalid',
-  updatesBaseUrl: '',
+  updatesBaseUrl: 'https://updates.nalvoscribe.invalid/nalvoscribe',
   crashReportDsn: '',
+  firebase: null,
+  bundleIdentifier: 'invalid.nalvoscribe.desktop',
   productSite: 'https://www.nalvoscribe.invalid',
   dotnetInstallerPage:
     'https://dotnet.microsoft.com/download/dotnet/thank-you/runtime-desktop-10.0.5-windows-x64-installer',
@@ -62,6 +75,7 @@ const developmentSettings: HostSettings = {
   issuer: 'http://localhost:4810',
   apiHost: 'http://localhost:4810',
   makerDomain: 'localhost',
+  updatesBaseUrl: 'http://localhost:4810/nalvoscribe',
 }
 
 /** What the file named by NALVOSCRIBE_SETTINGS may hold; a packaged host ignores it. */
@@ -88,8 +102,22 @@ export function readEnvironment(): HostEnvironment {
       resources: process.resourcesPath ?? appFolder,
       userData: app.getPath('userData'),
     },
-    settings: { ...(app.isPackaged ? packagedSettings : developmentSettings), ...settings },
+    settings: {
+      ...(app.isPackaged ? packagedSettings : developmentSettings),
+      firebase: readFirebaseSettings(process.env),
+      ...settings,
+    },
   }
+}
+
+function readFirebaseSettings(variables: NodeJS.ProcessEnv): FirebaseSettings | null {
+  const {
+    PUSH_FIREBASE_PROJECT_ID: projectId,
+    PUSH_FIREBASE_APP_ID: appId,
+    PUSH_FIREBASE_API_KEY: apiKey,
+    PUSH_FIREBASE_SENDER_ID: senderId,
+  } = variables
+  return projectId && appId && apiKey && senderId ? { projectId, appId, apiKey, senderId } : null
 }
 
 export function readSettingsFile(path: string | undefined): SettingsFile {

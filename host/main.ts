@@ -51,7 +51,8 @@ function startHost(): void {
   const modules = createModules(environment, reporting)
   const { auth, autoLaunch, channels, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
   const { nativeHelper, shortcuts, tokens, tray, webServer, writeOverlayLog } = modules
-  const runUpdateCheck = (_reason: string) => {}
+  const { updates, whatsApp } = modules
+  const runUpdateCheck = (reason: string) => updates.runUpdateCheck(reason)
 
   const beforeTheWindow: Steps = {
     'start at login': () => autoLaunch.setAutoLaunchPref(autoLaunch.getAutoLaunchPref()),
@@ -64,6 +65,7 @@ function startHost(): void {
       writeOverlayLog('main app ready', { isPackaged: packaged, resourcesPath, appPath })
     },
     'header proxy': () => modules.headerProxy.install(),
+    updates: () => updates.setupAutoUpdates(),
     'URL scheme': () => deepLinks.registerUrlScheme(),
     'deep link of the command line': () => deepLinks.takeFromArguments(argv),
     'media permissions': () => installMediaPermissions(platform, modules.isOwnPage),
@@ -75,8 +77,12 @@ function startHost(): void {
     'web server channels': () => registerWebServerChannels(channels, webServer),
     'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
     'headers for the maker': () => addMakerHeaders({ environment, tokens }),
+    'WhatsApp channels': () => whatsApp.registerChannels(channels),
     'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
     'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
+    'WhatsApp of a linked phone': () => whatsApp.autoConnectWhatsApp(),
+    'notification channels': () => modules.notifications.registerChannels(channels),
+    'push registration': () => modules.push.start(),
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
     'preference channels': () => {
       helperPreferences.register(channels)
@@ -108,8 +114,10 @@ function startHost(): void {
     'web server': () => webServer.stop(),
     'native helper': () => nativeHelper.shutDown(),
     'command timers': () => commands.dispose(),
+    push: () => modules.push.stop(),
     'helper link': () => nativeHelper.disconnect(),
     shortcuts: () => shortcuts.unregisterAll(),
+    'update checks': () => updates.stopUpdateChecks(),
   }
 
   /** Without its window the program would be of no use, and hold the lock of the next one. */

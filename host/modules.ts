@@ -7,7 +7,7 @@ import { bridgeArguments } from './bridge/arguments.ts'
 import { createHostChannels } from './bridge/channels.ts'
 import { createCommandQueue } from './commands/command-queue.ts'
 import { createDeepLinks } from './commands/deep-links.ts'
-import type { Notifications, Reporting } from './contracts.ts'
+import type { Reporting } from './contracts.ts'
 import type { HostEnvironment } from './environment.ts'
 import { createLogFile } from './log-files.ts'
 import { refreshToggleItem } from './menu/application-menu.ts'
@@ -15,14 +15,19 @@ import { createShortcuts } from './menu/shortcuts.ts'
 import { createTrayKeeper } from './menu/tray.ts'
 import { createNativeHelper } from './native/native-helper.ts'
 import { createHeaderProxy } from './network/header-proxy.ts'
+import { createNotifications } from './notifications/notifications.ts'
 import { createAutoLaunch } from './preferences/auto-launch.ts'
 import { createHelperPreferences } from './preferences/helper-preferences.ts'
 import { createQuitControl } from './process/quit.ts'
 import { createSleepBlocker } from './process/sleep-blocker.ts'
+import { createPush } from './push/push.ts'
 import { createSettingsStore, defaultStoreName } from './settings-store.ts'
 import { createResultNavigation } from './status/result-navigation.ts'
 import { createScribeState } from './status/scribe-state.ts'
+import { createUpdates } from './updates/updates.ts'
 import { createWebServer } from './web-server.ts'
+import { createLinkedDeviceClient } from './whatsapp/baileys-client.ts'
+import { createWhatsApp } from './whatsapp/whatsapp.ts'
 import { createMainWindow } from './window/main-window.ts'
 import { createIsOwnPage } from './window/own-pages.ts'
 import { createPageReadiness } from './window/page-readiness.ts'
@@ -48,8 +53,8 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   const tokens = createTokenStore({ store: settings, reporting })
   const blobs = createBlobStore({ userData: folders.userData, store: settings })
   const webServer = createWebServer({ environment, reporting })
-  const pages = join(import.meta.dirname, '../renderer/main_window')
-  const loginPage = join(pages, 'index.html')
+  const pages = join(import.meta.dirname, '../renderer')
+  const loginPage = join(pages, 'main_window/index.html')
   const isOwnPage = createIsOwnPage({
     ownFolder: pathToFileURL(pages).href,
     webServerUrl: () => webServer.url(),
@@ -57,7 +62,16 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   const channels = createHostChannels(isOwnPage)
   const headerProxy = createHeaderProxy({ environment, reporting, isOwnPage })
   const helper = () => nativeHelper.link
-  const notifications: Notifications = { showNotification() {}, maybeShowNotificationPrompt() {} }
+  const notifications = createNotifications({
+    platform,
+    store: settings,
+    mainWindow: { get: () => mainWindow.get() },
+    clicked: (data) => results.notificationClicked(data),
+    promptPage: join(pages, 'notification_prompt/index.html'),
+    promptPreload: join(import.meta.dirname, 'notification-prompt.cjs'),
+  })
+  const { showNotification } = notifications
+  const push = createPush({ environment, reporting, tokens, store: settings, showNotification })
   const auth = createAuth({
     environment,
     reporting,
@@ -72,7 +86,10 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     webServer,
     notifications,
     loginPage,
-    signInChanged: () => tray.refresh(),
+    signInChanged() {
+      tray.refresh()
+      push.signInChanged()
+    },
   })
 
   // The window and its page, which records
@@ -94,7 +111,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
       backgroundThrottling: false,
     },
     loginPage,
-    isEnding: () => quit.isQuitting(),
+    isEnding: () => quit.isQuitting() || updates.isInstalling(),
   })
   const commands = createCommandQueue({
     mainWindow,
@@ -123,6 +140,24 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     results,
   })
 
+  const updates = createUpdates({
+    environment,
+    reporting,
+    channels,
+    writeUpdaterLog: createLogFile({
+      folder: folders.userData,
+      name: 'updater.log',
+      breadcrumbs: { reporting, category: 'updater' },
+    }),
+    secondLog: writeOverlayLog,
+    mayRestart: () => !quit.isBusy(),
+  })
+  const whatsApp = createWhatsApp({
+    client: createLinkedDeviceClient(folders.userData),
+    reporting,
+    showNotification,
+  })
+
   // What the doctor reaches outside the window, and its settings
   const autoLaunch = createAutoLaunch({ environment, store: storeOf('auto-launch-prefs') })
   const shortcuts = createShortcuts({ platform, scribe, reporting, sendScribeCommand, writeOverlayLog })
@@ -137,6 +172,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     commands.flushCommandQueue(window)
     results.flushPendingNotification(window)
     deepLinks.deliverPending()
+    updates.resendUpdateState(window.webContents)
   })
   mainWindow.applicationLoaded.add(() => {
     setTimeout(() => {
@@ -159,6 +195,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     mainWindow,
     nativeHelper,
     notifications,
+    push,
     quit,
     readiness,
     results,
@@ -168,7 +205,9 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     storeOf,
     tokens,
     tray,
+    updates,
     webServer,
+    whatsApp,
     writeOverlayLog,
   }
 }

@@ -193,6 +193,12 @@ export const powerSaveBlocker = {
   isStarted: (id: number) => desk.blockers.has(id),
 }
 
+/** A test raises "received-apns-notification" on it. */
+export const pushNotifications = Object.assign(new EventEmitter(), {
+  registerForAPNSNotifications: async () => 'token-of-this-machine',
+  unregisterForAPNSNotifications: () => {},
+})
+
 export const systemPreferences = {
   getMediaAccessStatus: (_kind: string) => desk.microphone,
   askForMediaAccess: async (_kind: string) => desk.microphone === 'granted',

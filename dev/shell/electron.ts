@@ -13,6 +13,7 @@ import {
   nativeImage,
   Notification,
   powerSaveBlocker,
+  pushNotifications,
   roles,
   systemPreferences,
   Tray,
@@ -135,6 +136,7 @@ export {
   nativeImage,
   Notification,
   powerSaveBlocker,
+  pushNotifications,
   systemPreferences,
   Tray,
 }
@@ -156,6 +158,7 @@ export default {
   powerMonitor,
   powerSaveBlocker,
   protocol,
+  pushNotifications,
   safeStorage,
   screen,
   session,

@@ -113,6 +113,8 @@ export interface ShownNotification {
 
 export type NotificationData = Record<string, unknown>
 
+export type NotificationPromptAction = 'allow' | 'deny' | 'neverAsk'
+
 export interface OpenedFile {
   name: string
   type: string
@@ -337,6 +339,8 @@ export interface OneWayChannels {
   'connectivity:renderer-online': () => void
   'updater:log': (message: string, data?: unknown) => void
   'login-pip:cancel': () => void
+  /** Only the prompt's own page has this one. */
+  'notification-prompt:action': (action: NotificationPromptAction) => void
 }
 
 /** Read once, blocking, while the bridge script loads. */

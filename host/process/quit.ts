@@ -7,6 +7,8 @@ const helperStopMs = timeLimitMs - 3500
 const quittingMs = 1000
 
 export interface QuitControl {
+  /** True while a recording runs, or its last audio is on its way. */
+  isBusy(): boolean
   /** True while a quit is under way, and windows really close. */
   isQuitting(): boolean
   onBeforeQuit(event: { preventDefault(): void }): void
@@ -74,6 +76,7 @@ export function createQuitControl(options: {
   })
 
   return {
+    isBusy,
     isQuitting: () => isQuitting,
     onBeforeQuit(event) {
       if (isBusy() && !quitDeferred && !forced) {

@@ -1,0 +1,40 @@
+import { BrowserWindow, Notification } from 'electron'
+import type { HostChannels } from '../bridge/channels.ts'
+import type { NotificationData } from '../bridge/contract.ts'
+import type { Notifications } from '../contracts.ts'
+import { createPermissionPrompt, type PermissionPromptOptions } from './permission-prompt.ts'
+
+export interface NotificationsOptions extends Omit<PermissionPromptOptions, 'showNotification'> {
+  /** The doctor chose the notification with this data. */
+  clicked: (data: NotificationData) => void
+}
+
+/** Shows notifications of the operating system, and asks for its permission where it needs one. */
+export function createNotifications(options: NotificationsOptions) {
+  /** The system forgets a notification, and its click, that nothing refers to. */
+  const live = new Set<Notification>()
+
+  const showNotification: Notifications['showNotification'] = (request, { force = false } = {}) => {
+    if (!Notification.isSupported() || (!force && BrowserWindow.getFocusedWindow())) return
+    const { title, body, silent = false, icon, data = {} } = request
+    const notification = new Notification({ title, body, silent, ...(icon && { icon }) })
+    live.add(notification)
+    notification.on('close', () => live.delete(notification))
+    notification.on('click', () => {
+      live.delete(notification)
+      options.clicked(data)
+    })
+    notification.show()
+  }
+
+  const prompt = createPermissionPrompt({ ...options, showNotification })
+
+  return {
+    showNotification,
+    maybeShowNotificationPrompt: prompt.maybeShowNotificationPrompt,
+    registerChannels(channels: HostChannels): void {
+      channels.on('notification-prompt:action', (_page, action) => prompt.answered(action))
+      channels.handle('notification:show', (_page, request) => showNotification(request, { force: true }))
+    },
+  }
+}

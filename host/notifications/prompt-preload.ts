@@ -1,0 +1,7 @@
+/** Lends the prompt's page the one channel that it needs. */
+import { contextBridge, ipcRenderer } from 'electron'
+import type { NotificationPromptAction } from '../bridge/contract.ts'
+
+contextBridge.exposeInMainWorld('notificationPrompt', {
+  answer: (action: NotificationPromptAction) => ipcRenderer.send('notification-prompt:action', action),
+})

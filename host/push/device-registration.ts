@@ -1,0 +1,73 @@
+import { SerialQueue } from '../../common/serial-queue.ts'
+import type { Reporting, SettingsStore, TokenStore } from '../contracts.ts'
+import type { HostEnvironment } from '../environment.ts'
+import { sendDirect } from '../network/direct-request.ts'
+
+export interface Device {
+  token: string
+  platform: 'apns' | 'fcm'
+}
+
+/** Where the token is kept that the back end has taken last. */
+const registeredKeys = { apns: 'push.apnsToken', fcm: 'push.fcmToken' } as const
+
+/** Tells the back end where the doctor's messages go: once for each token and each sign-in. */
+export function createDeviceRegistration(options: {
+  environment: HostEnvironment
+  reporting: Reporting
+  tokens: Pick<TokenStore, 'getAuthToken'>
+  store: SettingsStore
+}) {
+  const { environment, reporting, tokens, store } = options
+  const queue = new SerialQueue()
+  let current: Device | null = null
+
+  async function registerIfNew({ token, platform }: Device): Promise<void> {
+    if (store.get(registeredKeys[platform]) === token) return
+    if (await registerDevice({ token, platform })) store.set(registeredKeys[platform], token)
+  }
+
+  async function registerDevice({ token, platform }: Device): Promise<boolean> {
+    const accessToken = tokens.getAuthToken()
+    if (!accessToken) {
+      console.log('[pushManager] no auth token, skipping device registration')
+      return false
+    }
+    try {
+      const response = await sendDirect({
+        url: `${environment.settings.apiHost}/v1/devices/register`,
+        method: 'POST',
+        headers: {
+          'Content-Type': 'application/json',
+          Authorization: `Bearer ${accessToken}`,
+          'app-version': environment.version,
+        },
+        body: JSON.stringify({ token, platform, appVersion: environment.version }),
+      })
+      if (response.ok) console.log(`[pushManager] device registered with backend (${platform})`)
+      else
+        console.log(`[pushManager] device registration failed: ${response.status} ${await response.text()}`)
+      return response.ok
+    } catch (error) {
+      reporting.reportError(error, {
+        domain: 'infra',
+        component: 'push',
+        extra: { platform, action: 'device_register' },
+      })
+      return false
+    }
+  }
+
+  return {
+    deviceIs(device: Device): Promise<void> {
+      current = device
+      return queue.run(() => registerIfNew(device))
+    },
+    /** Another doctor may use this device now. */
+    async signInChanged(): Promise<void> {
+      const device = current
+      for (const key of Object.values(registeredKeys)) store.delete(key)
+      if (device && tokens.getAuthToken()) await queue.run(() => registerIfNew(device))
+    },
+  }
+}

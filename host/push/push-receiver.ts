@@ -1,0 +1,70 @@
+import { createRequire } from 'node:module'
+import type * as Library from '@eneris/push-receiver'
+import type { FirebaseSettings } from '../environment.ts'
+
+/** Receives push messages on Windows, where the system has no service for it. */
+export interface PushReceiver {
+  /** Settles once messages can arrive. */
+  connect(): Promise<void>
+  destroy(): void
+}
+
+/** Gives this installation its token; the receiver makes and reads the rest. */
+export interface PushCredentials {
+  fcm?: { token?: string }
+}
+
+export interface PushMessage {
+  notification?: { title?: string; body?: string }
+  data?: Record<string, unknown>
+}
+
+export interface PushReceiverOptions {
+  firebase: FirebaseSettings
+  bundleId: string
+  credentials: PushCredentials | null
+  /** The ids of the messages that have arrived, which are not sent again. */
+  persistentIds: string[]
+  credentialsChanged(credentials: PushCredentials): void
+  received(message: PushMessage, persistentId: string): void
+}
+
+export type CreatePushReceiver = (options: PushReceiverOptions) => PushReceiver
+
+type LibraryCredentials = ConstructorParameters<typeof Library.PushReceiver>[0]['credentials'] & {}
+
+const retryMs = 60_000
+
+export const createPushReceiver: CreatePushReceiver = (options) => {
+  const { firebase, credentials, bundleId, persistentIds } = options
+  const library = createRequire(import.meta.url)('@eneris/push-receiver') as typeof Library
+  const { senderId, ...project } = firebase
+  const receiver = new library.PushReceiver({
+    bundleId,
+    persistentIds,
+    firebase: { ...project, messagingSenderId: senderId },
+    ...(credentials && { credentials: credentials as LibraryCredentials }),
+  })
+  receiver.onCredentialsChanged(({ newCredentials }) => options.credentialsChanged(newCredentials))
+  receiver.onNotification(({ message, persistentId }) => options.received(message, persistentId))
+
+  // It connects again by itself, but gives up at the first try without a network
+  const connectOnce = receiver.connect
+  let retryTimer: NodeJS.Timeout | undefined
+  const connect = () => {
+    receiver.whenReady.catch(() => {})
+    return connectOnce()
+  }
+  receiver.connect = () =>
+    connect().catch(() => {
+      retryTimer = setTimeout(() => void receiver.connect(), retryMs)
+    })
+
+  return {
+    connect,
+    destroy() {
+      clearTimeout(retryTimer)
+      receiver.destroy()
+    },
+  }
+}

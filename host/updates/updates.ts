@@ -1,0 +1,195 @@
+import { app, dialog } from 'electron'
+import { push, pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
+import type { Reporting, Updates, WriteLog } from '../contracts.ts'
+import type { HostEnvironment } from '../environment.ts'
+import { updateFeedUrl } from './feed.ts'
+import { createUpdateEngine, type CreateUpdateEngine, type UpdateEngine } from './update-engine.ts'
+
+const checkIntervalMs = 5 * 60 * 60 * 1000
+/** Loading the engine takes a moment, and the window comes first. */
+const firstCheckDelayMs = 2000
+
+export interface UpdatesOptions {
+  environment: HostEnvironment
+  reporting: Reporting
+  channels: HostChannels
+  writeUpdaterLog: WriteLog
+  /** Also hears of the main events. */
+  secondLog: WriteLog
+  /** False while a recording runs, or is still on its way to the server. */
+  mayRestart: () => boolean
+  createEngine?: CreateUpdateEngine
+}
+
+/** Finds new versions by itself; downloading and installing one is the doctor's choice. */
+export function createUpdates(options: UpdatesOptions): Updates {
+  const { environment, reporting, channels, writeUpdaterLog, secondLog, mayRestart } = options
+  const { platform, packaged, version: ownVersion, arch } = environment
+  const state = { available: false, downloading: false, downloaded: false, installing: false, staged: false }
+  let availableVersion: string | null = null
+  let engine: UpdateEngine | null = null
+  let timers: NodeJS.Timeout[] = []
+
+  const isReady = () => state.downloaded && (platform !== 'darwin' || state.staged)
+
+  function writeBothLogs(message: string, data?: unknown): void {
+    writeUpdaterLog(message, data)
+    secondLog(message, data)
+  }
+
+  const report = (error: unknown, extra: Record<string, unknown>) =>
+    reporting.reportError(error, { domain: 'infra', component: 'updater', extra })
+
+  const pushAvailable = () => {
+    if (availableVersion) pushToAllWindows('desktop:update-available', { version: availableVersion })
+  }
+  const pushReady = () =>
+    pushToAllWindows(state.installing ? 'desktop:update-installing' : 'desktop:update-ready')
+
+  const startEngine = () =>
+    (options.createEngine ?? createUpdateEngine)(environment, updateFeedUrl(environment, reporting), {
+      available(version) {
+        if (version === availableVersion && state.downloading) return
+        if (version === availableVersion && state.downloaded) {
+          writeUpdaterLog('update available for already-downloaded version; keeping ready state', { version })
+          if (isReady()) pushReady()
+          return
+        }
+        Object.assign(state, { available: true, downloaded: false, downloading: false, staged: false })
+        availableVersion = version
+        writeBothLogs('update available', { version })
+        pushAvailable()
+      },
+      notAvailable: (version) => writeBothLogs('update not available', { version }),
+      progress(exactPercent) {
+        const percent = Math.round(exactPercent)
+        writeUpdaterLog('download progress', { percent })
+        pushToAllWindows('desktop:update-progress', { percent })
+      },
+      downloaded(version) {
+        // A newer one may have been announced since the download began
+        availableVersion = version
+        Object.assign(state, { downloaded: true, downloading: false })
+        reporting.reportEvent('app_updated', { version })
+        writeBothLogs('update downloaded', { version })
+        if (isReady()) pushToAllWindows('desktop:update-ready')
+        else writeUpdaterLog('update downloaded; waiting for native staging before arming restart')
+      },
+      staged() {
+        state.staged = true
+        writeUpdaterLog('native update staged; restart is now instant')
+        if (state.downloaded) pushReady()
+      },
+      failed(error) {
+        const wasBusy = state.installing || state.downloading || (state.downloaded && !state.staged)
+        Object.assign(state, { downloading: false, installing: false })
+        if (!isReady()) state.downloaded = false
+        if (wasBusy && state.available && isReady()) pushToAllWindows('desktop:update-ready')
+        else if (wasBusy && state.available) pushAvailable()
+        report(error, { version: ownVersion })
+        writeBothLogs('auto updater error', { message: error.message })
+      },
+      log: (message) => writeUpdaterLog(message),
+    })
+
+  async function check(reason: string): Promise<void> {
+    try {
+      engine ??= startEngine()
+      const found = await engine.check()
+      if (reason === 'menu' && !found?.isNewer) await tellUpToDate()
+      writeBothLogs('auto update check completed', { reason, updateInfo: found?.version ?? null })
+    } catch (error) {
+      report(error, { reason })
+      writeBothLogs('auto update check failed', { reason, error: String(error) })
+    }
+  }
+
+  const tellUpToDate = () =>
+    dialog.showMessageBox({
+      type: 'info',
+      title: 'No Updates Available',
+      message: `You're using the latest version of ${app.getName()}.`,
+      detail: `Current version: ${ownVersion}`,
+      buttons: ['OK'],
+    })
+
+  function runUpdateCheck(reason: string): void {
+    // A development build is updated by whoever builds it
+    if (!packaged) writeUpdaterLog('a development build looks for no updates', { reason })
+    else if (reason === 'menu' && state.available) installOrDownloadUpdate()
+    else void check(reason)
+  }
+
+  function installOrDownloadUpdate(): void {
+    if (!state.available || !engine) return
+    if (state.installing) writeUpdaterLog('install already in progress; ignoring repeat trigger')
+    else if (state.downloaded) void install(engine)
+    else if (!state.downloading) void download(engine)
+  }
+
+  async function install(ready: UpdateEngine): Promise<void> {
+    if (!mayRestart()) {
+      writeUpdaterLog('install refused during a recording')
+      await dialog.showMessageBox({
+        type: 'info',
+        title: 'Recording in Progress',
+        message: 'NalvoScribe has to restart to install the update.',
+        detail: 'Finish your recording first, then install the update.',
+        buttons: ['OK'],
+      })
+      return
+    }
+    writeUpdaterLog('quit and install triggered')
+    state.installing = true
+    pushToAllWindows('desktop:update-installing')
+    ready.quitAndInstall()
+  }
+
+  async function download(found: UpdateEngine): Promise<void> {
+    writeUpdaterLog('download triggered by user')
+    state.downloading = true
+    try {
+      await found.download()
+    } catch (error) {
+      state.downloading = false
+      pushAvailable()
+      report(error, { version: ownVersion, action: 'download' })
+      writeBothLogs('auto update download failed', { error: String(error) })
+    }
+  }
+
+  function stopUpdateChecks(): void {
+    for (const timer of timers) clearTimeout(timer)
+    timers = []
+  }
+
+  return {
+    isInstalling: () => state.installing,
+    runUpdateCheck,
+    stopUpdateChecks,
+    setupAutoUpdates() {
+      const feedUrl = updateFeedUrl(environment, reporting)
+      writeUpdaterLog('setupAutoUpdates called', { isPackaged: packaged, version: ownVersion, arch, feedUrl })
+      if (!packaged) return
+      channels.handle('desktop:relaunch-and-install', installOrDownloadUpdate)
+      channels.on('updater:log', (_page, message, data) => writeUpdaterLog(message, data))
+      timers = [
+        setTimeout(() => runUpdateCheck('app-ready'), firstCheckDelayMs),
+        setInterval(() => runUpdateCheck('interval-5h'), checkIntervalMs),
+      ]
+    },
+    resendUpdateState(page) {
+      const url = page.getURL()
+      if (state.installing) {
+        push(page, 'desktop:update-installing')
+        writeUpdaterLog('reflush: sending update-installing to window', { url })
+      } else if (isReady()) {
+        push(page, 'desktop:update-ready')
+        writeUpdaterLog('reflush: sending update-ready to window', { url })
+      } else if (state.available && availableVersion) {
+        push(page, 'desktop:update-available', { version: availableVersion })
+        writeUpdaterLog('reflush: sending update-available to window', { version: availableVersion, url })
+      }
+    },
+  }
+}

@@ -1,0 +1,116 @@
+import { join } from 'node:path'
+import type * as Baileys from 'baileys'
+import type { LinkedDevice, LinkedDeviceClient, LinkedDeviceEvents } from './linked-device.ts'
+import { createSealedFolder, type SealedFolder } from './sealed-folder.ts'
+
+const credentials = 'creds'
+const deviceName = 'NalvoScribe'
+
+/** Its messages name patients' numbers, so they are dropped. */
+const silentLogger = {
+  level: 'silent',
+  child: () => silentLogger,
+  trace() {},
+  debug() {},
+  info() {},
+  warn() {},
+  error() {},
+}
+
+export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
+  const pairing = createSealedFolder(join(userData, 'whatsapp-auth'))
+
+  async function openPairing(library: typeof Baileys) {
+    let folder = await pairing.open()
+    let stored = await folder.read(credentials).catch(() => null)
+    if (!stored && folder.exists(credentials)) {
+      // Encrypted by another user or machine: of no use here, like the keys beside it
+      await pairing.remove()
+      folder = await pairing.open()
+      stored = null
+    }
+    const { initAuthCreds, BufferJSON } = library
+    const creds = stored
+      ? (JSON.parse(stored, BufferJSON.reviver) as Baileys.AuthenticationCreds)
+      : initAuthCreds()
+    return {
+      state: { creds, keys: createKeyStore(library, folder) },
+      save: () => folder.write({ [credentials]: JSON.stringify(creds, BufferJSON.replacer) }),
+    }
+  }
+
+  async function connect(events: LinkedDeviceEvents): Promise<LinkedDevice> {
+    // Loaded late: it is the largest library of the host, and many doctors never link a phone
+    const library = await import('baileys')
+    const { state, save } = await openPairing(library)
+    const version = await latestVersion(library)
+    const socket = library.makeWASocket({
+      auth: state,
+      browser: [deviceName, deviceName, deviceName],
+      ...(version && { version }),
+      logger: silentLogger,
+      syncFullHistory: false,
+      markOnlineOnConnect: false,
+    })
+    socket.ev.on('creds.update', () => void save())
+    socket.ev.on('connection.update', ({ qr, connection, lastDisconnect }) => {
+      if (qr) events.qrCode(qr)
+      if (connection === 'open') events.opened(phoneNumberOf(socket.user?.id))
+      if (connection !== 'close') return
+      const status = (lastDisconnect?.error as { output?: { statusCode?: number } } | undefined)?.output
+        ?.statusCode
+      events.closed(status === library.DisconnectReason.loggedOut)
+    })
+    return {
+      async sendPdf(phoneDigits, { data, fileName, caption }) {
+        const [recipient] = (await socket.onWhatsApp(`${phoneDigits}@s.whatsapp.net`)) ?? []
+        if (!recipient?.exists) throw new Error('Nobody uses WhatsApp with this number')
+        await socket.sendMessage(recipient.jid, {
+          document: Buffer.from(data),
+          mimetype: 'application/pdf',
+          fileName,
+          ...(caption && { caption }),
+        })
+      },
+      logOut: () => socket.logout(),
+      end: () => void socket.end(undefined),
+    }
+  }
+
+  return { pairing: { exists: () => pairing.exists(credentials), forget: () => pairing.remove() }, connect }
+}
+
+function createKeyStore({ BufferJSON, proto }: typeof Baileys, folder: SealedFolder): Baileys.SignalKeyStore {
+  return {
+    async get(type, ids) {
+      const values = await Promise.all(
+        ids.map(async (id) => {
+          const text = await folder.read(`${type}-${id}`)
+          const value: unknown = text && JSON.parse(text, BufferJSON.reviver)
+          if (type !== 'app-state-sync-key' || !value) return [id, value]
+          return [id, proto.Message.AppStateSyncKeyData.fromObject(value)]
+        }),
+      )
+      return Object.fromEntries(values) as Record<string, Baileys.SignalDataTypeMap[typeof type]>
+    },
+    set(data) {
+      const files = Object.entries(data).flatMap(([type, values]) =>
+        Object.entries(values).map(([id, value]) => [
+          `${type}-${id}`,
+          value ? JSON.stringify(value, BufferJSON.replacer) : null,
+        ]),
+      )
+      return folder.write(Object.fromEntries(files) as Record<string, string | null>)
+    },
+  }
+}
+
+/** WhatsApp turns away what is too old; the library's own version may still do. */
+async function latestVersion({ fetchLatestWaWebVersion }: typeof Baileys): Promise<Baileys.WAVersion | null> {
+  const { version, isLatest, ...failed } = await fetchLatestWaWebVersion()
+  if (isLatest) return version
+  console.warn('[whatsappManager] failed to fetch latest version, using default:', failed)
+  return null
+}
+
+const phoneNumberOf = (userId: string | undefined) => (userId ? `+${userId.split(/[:@]/)[0]}` : null)

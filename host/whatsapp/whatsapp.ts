@@ -1,0 +1,161 @@
+import { pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
+import type { WhatsAppDocument, WhatsAppStatus } from '../bridge/contract.ts'
+import type { Notifications, Reporting } from '../contracts.ts'
+import type { LinkedDevice, LinkedDeviceClient } from './linked-device.ts'
+
+const maxReconnects = 5
+const reconnectDelayMs = (attempt: number) => Math.min(3000 * attempt, 15_000)
+
+export interface WhatsApp {
+  registerChannels(channels: HostChannels): void
+  /** Connects when the doctor's phone was linked before. */
+  autoConnectWhatsApp(): Promise<void>
+}
+
+/** Sends prescriptions from the doctor's own WhatsApp account, to which this computer is linked. */
+export function createWhatsApp(options: {
+  client: LinkedDeviceClient
+  reporting: Reporting
+  showNotification: Notifications['showNotification']
+}): WhatsApp {
+  const { client, reporting, showNotification } = options
+  let status: WhatsAppStatus = 'disconnected'
+  let phoneNumber: string | null = null
+  let device: LinkedDevice | null = null
+  let reconnects = 0
+  let reconnectTimer: NodeJS.Timeout | undefined
+  /** Each connection has its own; what an earlier one still reports is of no interest. */
+  let connection = 0
+
+  function setStatus(next: WhatsAppStatus): void {
+    status = next
+    if (next !== 'connected') phoneNumber = null
+    pushToAllWindows('whatsapp:status-change', next)
+  }
+
+  async function connectWhatsApp(): Promise<void> {
+    if (status !== 'disconnected') return
+    clearTimeout(reconnectTimer)
+    const own = ++connection
+    const isCurrent = () => own === connection
+    setStatus('connecting')
+    try {
+      const connected = await client.connect({
+        qrCode: (text) => {
+          if (isCurrent()) pushToAllWindows('whatsapp:qr-update', text)
+        },
+        opened: (number) => {
+          if (!isCurrent()) return
+          reconnects = 0
+          phoneNumber = number
+          setStatus('connected')
+        },
+        closed: (loggedOut) => {
+          if (isCurrent()) closed(loggedOut)
+        },
+      })
+      if (isCurrent()) device = connected
+      else connected.end()
+    } catch (error) {
+      if (!isCurrent()) return
+      setStatus('disconnected')
+      throw error
+    }
+  }
+
+  function closed(loggedOut: boolean): void {
+    connection++
+    const ended = device
+    device = null
+    if (loggedOut) {
+      console.log('[whatsappManager] logged out, clearing stale auth state')
+      ended?.end()
+      void forgetPairing()
+    }
+    setStatus('disconnected')
+    if (!loggedOut) reconnect()
+  }
+
+  function reconnect(): void {
+    if (reconnects >= maxReconnects) {
+      console.log('[whatsappManager] max reconnect attempts reached, giving up')
+      return
+    }
+    reconnects++
+    reconnectTimer = setTimeout(
+      () => void connectWhatsApp().catch((error: unknown) => report(error, { action: 'reconnect' })),
+      reconnectDelayMs(reconnects),
+    )
+  }
+
+  async function disconnectWhatsApp(): Promise<void> {
+    clearTimeout(reconnectTimer)
+    connection++
+    const ended = device
+    device = null
+    try {
+      await ended?.logOut()
+    } catch (error) {
+      console.log('[whatsappManager] logout:', error)
+      ended?.end()
+    }
+    await forgetPairing()
+    setStatus('disconnected')
+  }
+
+  async function forgetPairing(): Promise<void> {
+    try {
+      await client.pairing.forget()
+    } catch (error) {
+      report(error, { action: 'forget_pairing' })
+    }
+  }
+
+  async function sendWhatsAppDocument(
+    document: WhatsAppDocument,
+  ): Promise<{ success: boolean; error?: string }> {
+    const { pdfBuffer: data, fileName, caption } = document
+    if (!device || status !== 'connected') return { success: false, error: 'WhatsApp is not connected' }
+    try {
+      const digits = toWhatsAppDigits(document.phoneNumber)
+      await device.sendPdf(digits, { data, fileName, ...(caption && { caption }) })
+    } catch (error) {
+      report(error, { action: 'send_document', fileName })
+      return { success: false, error: error instanceof Error ? error.message : 'Unknown error' }
+    }
+    showNotification({
+      title: 'Prescription Sent',
+      body: 'The document was delivered via WhatsApp successfully.',
+    })
+    return { success: true }
+  }
+
+  const report = (error: unknown, extra: Record<string, unknown>) =>
+    reporting.reportError(error, { domain: 'infra', component: 'whatsapp', extra })
+
+  return {
+    registerChannels(channels) {
+      channels.handle('whatsapp:connect', () => {
+        reconnects = 0
+        return connectWhatsApp()
+      })
+      channels.handle('whatsapp:disconnect', disconnectWhatsApp)
+      channels.handle('whatsapp:status', () => ({ status, ...(phoneNumber && { phoneNumber }) }))
+      channels.handle('whatsapp:send-document', (_page, document) => sendWhatsAppDocument(document))
+    },
+    async autoConnectWhatsApp() {
+      if (!client.pairing.exists()) return
+      await connectWhatsApp().catch((error: unknown) => report(error, { action: 'auto_connect' }))
+    },
+  }
+}
+
+/**
+ * The number with its country code. Ten digits without a "+" are an Indian number; with one they stay as they are, or
+ * the prescription would go to a stranger.
+ */
+export function toWhatsAppDigits(phoneNumber: string): string {
+  const digits = phoneNumber.replaceAll(/[\s\-+()]/g, '')
+  if (!/^\d+$/.test(digits)) throw new Error('This is not a phone number')
+  return digits.length === 10 && !phoneNumber.trim().startsWith('+') ? `91${digits}` : digits
+}
