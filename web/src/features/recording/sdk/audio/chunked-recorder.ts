@@ -83,6 +83,10 @@ export class ChunkedRecorder implements ChunkRecorder {
     }
   }
 
+  getFileManager(): ChunkFileManager {
+    return this.fileManager
+  }
+
   getFailedFiles(): FailedFile[] {
     return this.fileManager
       .getChunks()

@@ -94,7 +94,8 @@ export class VadClient {
     const turn = ++this.turn
     this.isLoading = true
     closeMicrophone(this.micStream)
-    this.micStream = null
+    void release(this.micVad)
+    this.micStream = this.micVad = null
     let stream: MediaStream | null = null
     try {
       stream = await openMicrophone(deviceId)

@@ -1,0 +1,21 @@
+/**
+ * A benchmark is a file NAME.bench.ts here that exports one of these as its default. `npm run bench` runs each in a
+ * fresh page of the built code, in Chromium, and prints its rows; `npm run bench NAME` runs that one alone.
+ */
+export interface Bench {
+  title: string
+  run: (tools: BenchTools) => Promise<BenchRow[]>
+}
+
+export interface BenchRow {
+  what: string
+  measured: string
+  target?: string
+}
+
+export interface BenchTools {
+  /** Megabytes that the page holds after a garbage collection, its buffers included. */
+  heldMegabytes: () => Promise<number>
+  /** A spoken consultation: a wav file of about 45 s. */
+  speechUrl: string
+}

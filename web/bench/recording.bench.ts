@@ -1,0 +1,145 @@
+import { ChunkedRecorder } from '@/features/recording/sdk/audio/chunked-recorder'
+import { Mp3Encoder } from '@/features/recording/sdk/audio/mp3-encoder'
+import { detectSpeech } from '@/features/recording/sdk/audio/speech-detector'
+import { loadSpeechModel } from '@/features/recording/sdk/audio/speech-model'
+import { VadClient } from '@/features/recording/sdk/audio/vad-client'
+import { CallbackRegistry } from '@/features/recording/sdk/callbacks'
+import type { SessionRecord } from '@/features/recording/sdk'
+import { ProtocolHttpTransport } from '@/features/recording/sdk/protocol/http-transport'
+import type { Bench } from './bench'
+
+const samplingRate = 16_000
+const frameSize = 1024
+const frameMs = (frameSize / samplingRate) * 1000
+const framesPerMinute = 60_000 / frameMs
+
+const bench: Bench = {
+  title: 'Recording an hour, fed faster than real time',
+  async run({ heldMegabytes, speechUrl }) {
+    const speech = await framesOf(speechUrl)
+    const alone = await measureAlone(speech)
+    const recording = await startRecording()
+    const taskMs: number[] = []
+    const cutMs: number[] = []
+    const held: number[] = []
+    for (let frame = 0; frame < 60 * framesPerMinute; frame++) {
+      if (frame === Math.floor(framesPerMinute) || frame === Math.floor(59 * framesPerMinute))
+        held.push((await heldMegabytes()) + recording.filesHeld())
+      const cuts = recording.cuts()
+      const start = performance.now()
+      recording.hear(speech[frame % speech.length]!.slice())
+      await nextTask()
+      const ms = performance.now() - start
+      taskMs.push(ms)
+      if (recording.cuts() > cuts) cutMs.push(ms)
+    }
+    await recording.stop()
+    const path = taskMs.reduce((sum, ms) => sum + ms, 0) / taskMs.length
+    const parts = alone.detector + alone.encoder
+    const grown = held[1]! - held[0]!
+    return [
+      { what: 'growth from minute 1 to 59', measured: `${grown.toFixed(1)} MB`, target: 'under 10 MB' },
+      {
+        what: `longest task of ${cutMs.length} cuts`,
+        measured: `${Math.max(...cutMs).toFixed(1)} ms, against ${alone.wholeChunk.toFixed(0)} ms for encoding 25 s at the cut`,
+        target: 'under 16 ms',
+      },
+      {
+        what: 'speed',
+        measured: `${(frameMs / path).toFixed(0)} times real time`,
+        target: '80 times',
+      },
+      {
+        what: 'detector and encoder alone',
+        measured: `${(frameMs / parts).toFixed(0)} times real time (${alone.detector.toFixed(2)} and ${alone.encoder.toFixed(2)} ms a frame); all of the recorder takes ${((path / parts) * 100).toFixed(0)} % of their time`,
+      },
+    ]
+  },
+}
+export default bench
+
+async function framesOf(url: string): Promise<Float32Array[]> {
+  const file = await (await fetch(url)).arrayBuffer()
+  const samples = (await new OfflineAudioContext(1, 1, samplingRate).decodeAudioData(file)).getChannelData(0)
+  return Array.from({ length: Math.floor(samples.length / frameSize) }, (_, i) =>
+    samples.slice(i * frameSize, (i + 1) * frameSize),
+  )
+}
+
+/** Milliseconds a frame, and for a chunk of 25 s in one go. */
+async function measureAlone(speech: Float32Array[]) {
+  const model = (await loadSpeechModel())()
+  const encoder = await Mp3Encoder.load()
+  const average = async (work: (frame: Float32Array) => unknown) => {
+    for (const frame of speech) await work(frame)
+    const start = performance.now()
+    for (let round = 0; round < 4; round++) for (const frame of speech) await work(frame)
+    return (performance.now() - start) / (4 * speech.length)
+  }
+  const detector = await average(model)
+  const encoding = await average((frame) => encoder.add(frame))
+  encoder.restart()
+  const start = performance.now()
+  for (const frame of speech.slice(0, 391)) encoder.add(frame)
+  encoder.finish()
+  return { detector, encoder: encoding, wholeChunk: performance.now() - start }
+}
+
+/** The real recorder, save for its microphone and the network. */
+async function startRecording() {
+  await loadSpeechModel()
+  navigator.mediaDevices.getUserMedia = async () => new MediaStream()
+  const events = new CallbackRegistry()
+  let cuts = 0
+  events.register('onAudioEvent', ({ type }) => {
+    if (type === 'chunk_ready') cuts++
+  })
+  let hear: (frame: Float32Array) => void = () => {}
+  const vadClient = new VadClient(
+    { prefChunkLength: 10, despChunkLength: 20, maxChunkLength: 25, samplingRate },
+    events,
+    (options) =>
+      detectSpeech(options, async ({ onFrame }) => {
+        hear = onFrame
+        return { start: () => {}, pause: async () => {}, end: async () => {}, connect: () => {} }
+      }),
+  )
+  const transport = new ProtocolHttpTransport({})
+  const recorder = new ChunkedRecorder(
+    { events, transport, workerConfig: { forceMainThread: true } },
+    vadClient,
+  )
+  recorder.initialize({} as SessionRecord, {
+    upload: { uploadData: { url: 'https://storage.invalid', fields: { key: '${filename}' } } },
+    storageProvider: 'aws',
+    uploadHeaders: {},
+    sessionId: 'sc-bench',
+    earlierFiles: 0,
+    refreshUploadUrl: async () => null,
+    keepFile: async () => false,
+    signal: new AbortController().signal,
+  })
+  await recorder.start()
+  window.fetch = async () => new Response(null, { status: 204 })
+  return {
+    hear: (frame: Float32Array) => hear(frame),
+    cuts: () => cuts,
+    stop: () => recorder.stop(),
+    /** Megabytes of encoded files, which the browser keeps outside the page. */
+    filesHeld: () =>
+      recorder
+        .getFileManager()
+        .getChunks()
+        .reduce((sum, { fileBlob }) => sum + (fileBlob?.size ?? 0), 0) / 1e6,
+  }
+}
+
+const channel = new MessageChannel()
+channel.port1.start()
+/** Lets the page do everything that the frame has caused. */
+function nextTask(): Promise<void> {
+  return new Promise((resolve) => {
+    channel.port1.addEventListener('message', () => resolve(), { once: true })
+    channel.port2.postMessage(null)
+  })
+}
