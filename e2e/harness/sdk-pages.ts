@@ -1,4 +1,4 @@
-/** The recording SDK's own page in Chromium, with a spoken consultation as its microphone. */
+/** A page of the recording SDK or its client in Chromium, with a spoken consultation as its microphone. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -13,11 +13,14 @@ export interface SdkPages {
   close(): Promise<void>
 }
 
-export async function openSdkPages(): Promise<SdkPages> {
+export async function openSdkPages(
+  name = 'sdk-page.html',
+  isReady: () => boolean = () => 'sdkPage' in window,
+): Promise<SdkPages> {
   const folder = mkdtempSync(join(tmpdir(), 'nalvoscribe-speech-'))
   const speech = join(folder, 'speech.wav')
   writeSpeech(speech)
-  const served = await servePage('sdk-page.html')
+  const served = await servePage(name)
   const browser = await chromium.launch({
     executablePath: chromiumPath(),
     args: [
@@ -33,7 +36,7 @@ export async function openSdkPages(): Promise<SdkPages> {
       const page = await context.newPage()
       if (process.env['E2E_VERBOSE']) page.on('console', (line) => console.log(line.text()))
       await page.goto(`${served.url}?service=${serviceUrl}&${options}`)
-      await page.waitForFunction(() => 'sdkPage' in window)
+      await page.waitForFunction(isReady)
       return page
     },
     async close() {

@@ -29,10 +29,7 @@ const start = (txn_id = 'a') => widget.startForPatient({ txn_id, patient_details
 beforeEach(() => {
   vi.useFakeTimers()
   // The widget's shadow root is closed to everyone else.
-  const attach = Element.prototype.attachShadow
-  vi.spyOn(Element.prototype, 'attachShadow').mockImplementation(function (this: Element, options) {
-    return (root = attach.call(this, options))
-  })
+  const attach = vi.spyOn(Element.prototype, 'attachShadow')
   recordsFor = null
   client = {
     startRecordingV2: vi.fn(async ({ sessionId }: { sessionId: string }) => {
@@ -66,6 +63,7 @@ beforeEach(() => {
       model_type: 'pro',
     },
   })
+  root = attach.mock.results[0]!.value as ShadowRoot
 })
 afterEach(() => {
   widget.destroy()
