@@ -50,7 +50,7 @@ export interface TokenStore {
   clearTokens(): void
 }
 
-/** Refreshes the token pair at an API host's account service; calls for one host share one refresh. */
+/** Refreshes the token pair at an API host's account service; calls for one host run one after the other. */
 export type ConnectAuthRefresh = (
   host: string,
   clientId: string,

@@ -48,7 +48,7 @@ export const facts: readonly Fact[] = [
   },
   {
     topic: 'Appointments',
-    sentence: 'Today’s appointments stand in the tray menu, each one click away from its recording.',
+    sentence: 'Your next appointments stand in the tray menu, each one click away from its recording.',
     icon: '<rect x="4" y="5" width="16" height="15" rx="2"/><path d="M4 10h16M8 3v4M16 3v4M9 15l2 2 4-4"/>',
   },
 ]
