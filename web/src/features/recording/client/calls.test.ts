@@ -1,11 +1,13 @@
 // @vitest-environment node
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { settings } from '@/core/settings'
-import { services } from '../../../../../dev/services/all.ts'
+import { recordingSessions } from '../../../../../dev/services/recording-sessions.ts'
 import { pastSessions } from '../../../../../dev/services/sample/past-sessions.ts'
 import { sampleDoctor } from '../../../../../dev/services/sample/people.ts'
 import { clinicalNotesId } from '../../../../../dev/services/sample/templates.ts'
 import { startServices, type ServicesServer } from '../../../../../dev/services/server.ts'
+import { SessionStore } from '../../../../../dev/services/session-store.ts'
+import { voiceApi } from '../../../../../dev/services/voice-api.ts'
 import { getInstance, type ScribeClient } from './index'
 
 /** Every call over the client's own transport, made against the running service: it works, fails, takes too long. */
@@ -294,7 +296,9 @@ let setting: Setting
 const hosts = { ...settings.hosts.DEV }
 
 beforeAll(async () => {
-  server = await startServices({ services: services(), port: 0 })
+  const sessions = new SessionStore()
+  const services = [...recordingSessions(sessions), voiceApi(sessions)]
+  server = await startServices({ services, port: 0 })
   Object.assign(settings.hosts.DEV, { api: server.url, doctorProfiles: server.url })
 })
 afterAll(async () => {

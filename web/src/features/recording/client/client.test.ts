@@ -1,9 +1,11 @@
 // @vitest-environment node
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { settings } from '@/core/settings'
-import { services } from '../../../../../dev/services/all.ts'
+import { recordingSessions } from '../../../../../dev/services/recording-sessions.ts'
 import { pastSessions } from '../../../../../dev/services/sample/past-sessions.ts'
 import { startServices, type ServicesServer } from '../../../../../dev/services/server.ts'
+import { SessionStore } from '../../../../../dev/services/session-store.ts'
+import { voiceApi } from '../../../../../dev/services/voice-api.ts'
 import { detectBrowser } from './browser-name'
 import { getInstance, type PollUpdate, type ScribeClient } from './index'
 import { decodeOutputValues } from './output-values'
@@ -29,7 +31,9 @@ const configuration = () => ({
 const sent = (path: string) => server.log.filter((request) => request.path.includes(path))
 
 beforeAll(async () => {
-  server = await startServices({ services: services(), port: 0 })
+  const sessions = new SessionStore()
+  const services = [...recordingSessions(sessions), voiceApi(sessions)]
+  server = await startServices({ services, port: 0 })
   Object.assign(settings.hosts.DEV, { api: server.url, doctorProfiles: server.url })
   settings.connectivityCheck = `${server.url}/voice/ping`
 })

@@ -69,7 +69,7 @@ export class SystemCompatibilityTest {
     } catch (error) {
       console.error('Error in runCompatibilityTest:', error)
     }
-    return summaryOf(results)
+    return summaryOf(results, checks.length)
   }
 
   private async checkSystem(): Promise<Outcome> {
@@ -189,10 +189,11 @@ function messageOf(error: unknown, fallback = 'Unknown error'): string {
   return (error instanceof Error && error.message) || fallback
 }
 
-function summaryOf(results: CompatibilityTestResult[]): CompatibilitySummary {
+/** Checks that did not run have not passed. */
+function summaryOf(results: CompatibilityTestResult[], checkCount: number): CompatibilitySummary {
   const count = (status: TestStatus) => results.filter((result) => result.status === status).length
   return {
-    allPassed: count('success') === results.length,
+    allPassed: count('success') === checkCount,
     results,
     totalTests: results.length,
     passedTests: count('success'),

@@ -1,8 +1,10 @@
 // @vitest-environment node
 import { randomBytes } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { services } from '../../../../../dev/services/all.ts'
+import { recordingSessions } from '../../../../../dev/services/recording-sessions.ts'
 import { startServices, type ServicesServer } from '../../../../../dev/services/server.ts'
+import { SessionStore } from '../../../../../dev/services/session-store.ts'
+import { voiceApi } from '../../../../../dev/services/voice-api.ts'
 import { ZozivoZOV } from '../sdk'
 import { testRecorders, type TestMicrophone } from '../sdk/test-recorder'
 import type { ScribeHosts } from './hosts'
@@ -35,7 +37,9 @@ const held = async (id: string) => {
 }
 
 beforeEach(async () => {
-  server = await startServices({ services: services(), port: 0 })
+  const sessions = new SessionStore()
+  const services = [...recordingSessions(sessions), voiceApi(sessions)]
+  server = await startServices({ services, port: 0 })
   microphones = []
   const accessToken = 'token'
   sdk = new ZozivoZOV(

@@ -1,5 +1,14 @@
-import { ScribeError, UploadError, type RecordingOptions, type SessionRecord, type ZozivoZOV } from '../sdk'
+import { UploadError, type RecordingOptions, type SessionRecord, type ZozivoZOV } from '../sdk'
 import type { ScribeHosts } from './hosts'
+import {
+  answerOfEnd,
+  mismatch,
+  noSessionId,
+  uploadFailure,
+  type EndAnswer,
+  type RetryAnswer,
+  type StartAnswer,
+} from './recording-answers'
 import {
   toCreateSessionRequest,
   toSessionRecord,
@@ -9,7 +18,6 @@ import {
 } from './recording-requests'
 import {
   fromScribeError,
-  SCRIBE_STATUS_CODES,
   statusOfResult,
   statusOfSuccess,
   toErrorResponse,
@@ -18,10 +26,6 @@ import {
 } from './results'
 import type { ScribeTracker } from './tracker'
 import type { ScribeTransport } from './transport/transport'
-
-type StartAnswer = ScribeClientResponse<{ txn_id: string }>
-type EndAnswer = ScribeClientResponse<{ total_audio_files: string[]; failed_files: string[] }>
-type RetryAnswer = ScribeClientResponse<{ failed_files: string[] }>
 
 /** What is remembered of one session. A later session gets a record of its own, so late answers can't mix them up. */
 interface OwnSession {
@@ -175,32 +179,18 @@ export class ScribeRecordingFacade {
         this.tracker.captureEvent('Session end failed', { txn_id, error: result.error.message })
         return fromScribeError(result.error, 'end_recording_failed', 'Failed to end recording.')
       }
-      const { totalFiles, failedUploads, sessionEnded, endSessionResponse } = result.data
+      const { totalFiles, failedUploads, sessionEnded } = result.data
       this.tracker.captureEvent('Session ended', {
         txn_id,
         total_files: totalFiles,
         failed_files: failedUploads.length,
         session_ended: sessionEnded,
       })
-      if (failedUploads.length)
-        return uploadFailure(
-          `Recording ended but ${failedUploads.length} audio file(s) failed to upload.`,
-          failedUploads,
-        )
-      if (!sessionEnded)
-        return {
-          error_code: 'end_recording_failed',
-          status_code: result.httpStatus ?? SCRIBE_STATUS_CODES.INTERNAL_SERVER_ERROR,
-          message: 'Recording stopped but the session could not be finalized.',
-        }
-      const total_audio_files = endSessionResponse?.audio_files ?? []
+      const answer = answerOfEnd(result.data, result.httpStatus)
+      if (answer.error_code) return answer
       own.stored = null
-      own.endedFiles = total_audio_files
-      return {
-        status_code: statusOfSuccess(result),
-        message: 'Recording ended successfully.',
-        total_audio_files,
-      }
+      own.endedFiles = answer.total_audio_files ?? []
+      return answer
     } catch (error) {
       return unexpectedFailure(error, 'Failed to end recording.')
     }
@@ -298,27 +288,3 @@ export class ScribeRecordingFacade {
     }
   }
 }
-
-const mismatch = (message: string) =>
-  ({
-    error_code: 'txn_status_mismatch',
-    status_code: SCRIBE_STATUS_CODES.TXN_ERROR,
-    message,
-  }) as const
-
-const uploadFailure = (message: string, failed_files: string[]) =>
-  ({
-    error_code: 'audio_upload_failed',
-    status_code: SCRIBE_STATUS_CODES.AUDIO_ERROR,
-    message,
-    failed_files,
-  }) as const
-
-const noSessionId = () => ({
-  success: false as const,
-  status_code: SCRIBE_STATUS_CODES.TXN_ERROR,
-  error: new ScribeError(
-    'No session ID available. Call initTransaction() first or pass a sessionId.',
-    'txn_status_mismatch',
-  ),
-})
