@@ -11,6 +11,7 @@ import { fork, type ChildProcess } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { createFakeTools } from '../../dev/fake-tools.ts'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { services as allServices } from '../../dev/services/all.ts'
 import { startServices, type ServicesServer } from '../../dev/services/server.ts'
@@ -69,12 +70,15 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   }
   writeFileSync(settingsFile, JSON.stringify(settings))
 
+  const tools = createFakeTools()
   const child = fork('dev/shell/launch.mjs', ['out/host/main.js', ...(options.args ?? [])], {
     execArgv: ['--import', 'tsx'],
     stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     env: {
       ...process.env,
       SHELL_HEADLESS: '1',
+      // The real ones could end processes of this machine
+      PATH: `${tools.folder}:${process.env['PATH']}`,
       ...(options.microphone ? { SHELL_MICROPHONE: options.microphone } : {}),
       NALVOSCRIBE_SETTINGS: settingsFile,
       SHELL_CHROMIUM_ARGS: JSON.stringify([`--host-resolver-rules=MAP ${servicesHost} 127.0.0.1:${port}`]),
@@ -122,6 +126,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
         clearTimeout(insist)
       }
       await browser?.close().catch(() => {})
+      tools.remove()
       if (!options.services) await services.close()
       if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
     },
