@@ -112,8 +112,8 @@ export class Session {
 
   private async paused(root: DevToolsSession, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId } = event
-    if (event.responseErrorReason)
-      await root.send('Fetch.failRequest', { requestId, errorReason: event.responseErrorReason })
+    // Chromium takes fonts for failed before it has sent for them. Continued, they load, and a real failure stays one
+    if (event.responseErrorReason) await root.send('Fetch.continueRequest', { requestId })
     else if (event.responseStatusCode === undefined) await this.pausedRequest(root, event)
     else await this.pausedResponse(root, event, event.responseStatusCode)
   }

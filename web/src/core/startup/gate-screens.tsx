@@ -1,4 +1,5 @@
 import { CloudAlert, LogIn, UserRoundX } from 'lucide-react'
+import { useState } from 'react'
 import { logout } from '../request'
 import { useAppStore } from '../store'
 import { Button } from '../ui/button'
@@ -9,7 +10,10 @@ import { RetryScreen } from './retry-screen'
 export function UnknownUserScreen({ onRetry }: { onRetry: () => Promise<unknown> }) {
   // An expired session is announced in the store, which no other page can show now.
   const warning = useAppStore((state) => (state.warningType === 'error' ? state.warningMessage : undefined))
-  return warning ? <SignedOutScreen message={warning} /> : <OfflineScreen onRetry={onRetry} />
+  // The sign-out clears the store while this screen still shows.
+  const [shown, setShown] = useState(warning)
+  if (warning && warning !== shown) setShown(warning)
+  return shown ? <SignedOutScreen message={shown} /> : <OfflineScreen onRetry={onRetry} />
 }
 
 export function SignedOutScreen({ message }: { message: string }) {
