@@ -1,0 +1,50 @@
+import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { startProgram, startTestServices } from './harness/program.ts'
+import { signedInFolder } from './harness/signed-in.ts'
+import { until } from './harness/until.ts'
+
+const testPage = `<!doctype html><title>Test page</title><body><script>
+  heard = []
+  desktopSettingsApi.onUpdateAvailable(({ version }) => heard.push(version))
+  desktopSettingsApi.onUpdateReady(() => heard.push('ready'))
+</script>`
+
+declare const heard: string[]
+declare const desktopSettingsApi: BridgeObjects['desktopSettingsApi']
+
+it('finds a new version, downloads and checks it, and replaces itself', async () => {
+  const userData = signedInFolder()
+  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
+  mkdirSync(join(appFolder, 'external/nalvoscribe-web/out'), { recursive: true })
+  writeFileSync(join(appFolder, 'external/nalvoscribe-web/out/index.html'), testPage)
+  writeFileSync(join(appFolder, 'app-update.yml'), 'updaterCacheDirName: nalvoscribe-updater')
+  const services = await startTestServices()
+  const updatesBaseUrl = `${services.url}/nalvoscribe`
+  const settings = { appFolder, platform: 'win32', packaged: true, updatesBaseUrl } as const
+  const env = { XDG_CACHE_HOME: join(appFolder, 'cache') }
+  const program = await startProgram({ userData, services, settings, env })
+  try {
+    const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+    const heardBy = () => page.evaluate(() => heard)
+    await until('the offer', async () => (await heardBy()).includes('99.0.0'))
+    // What was changed on its way is not installed
+    services.fail({ path: '/\\.exe$/', times: 1, status: 200, body: 'something else' })
+    await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
+    await until('the offer again', async () => (await heardBy()).length > 1)
+    expect(await heardBy()).not.toContain('ready')
+
+    await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
+    await until('the download', async () => (await heardBy()).includes('ready'))
+    chmodSync(join(appFolder, 'cache/nalvoscribe-updater/pending/NalvoScribe-99.0.0.exe'), 0o755)
+    await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
+    expect(await program.exited).toBe(0)
+  } finally {
+    await program.stop()
+    await services.close()
+    for (const folder of [userData, appFolder]) rmSync(folder, { recursive: true, force: true })
+  }
+})

@@ -1,0 +1,53 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createSealedFolder } from './sealed-folder.ts'
+
+const system = vi.hoisted(() => ({ available: true }))
+vi.mock('electron', () => ({
+  safeStorage: {
+    isEncryptionAvailable: () => system.available,
+    encryptString: (text: string) => Buffer.from(text).reverse(),
+    decryptString: (sealed: Buffer) => Buffer.from(sealed).reverse().toString(),
+  },
+}))
+
+let parent: string
+const folder = () => join(parent, 'whatsapp-auth')
+beforeEach(() => {
+  system.available = true
+  parent = mkdtempSync(join(tmpdir(), 'sealed-'))
+})
+afterEach(() => rmSync(parent, { recursive: true }))
+
+it('keeps texts encrypted and for the user alone, also those of an earlier version', async () => {
+  mkdirSync(folder())
+  writeFileSync(join(folder(), 'creds.json'), '{"me":1}')
+  const files = await createSealedFolder(folder()).open()
+  expect(await files.read('creds')).toBe('{"me":1}')
+  await files.write({ 'session-1:2/../../x': '{"key":2}' })
+  expect(await files.read('session-1:2/../../x')).toBe('{"key":2}')
+  expect(readdirSync(parent)).toEqual(['whatsapp-auth'])
+  for (const name of readdirSync(folder())) {
+    expect(readFileSync(join(folder(), name), 'utf8')).toMatch(/^[0-9a-f]+$/)
+    expect(statSync(join(folder(), name)).mode & 0o077).toBe(0)
+  }
+  expect(statSync(folder()).mode & 0o077).toBe(0)
+})
+
+it('does not come back once it is removed', async () => {
+  const sealed = createSealedFolder(folder())
+  const files = await sealed.open()
+  const written = files.write({ creds: '{}' })
+  await sealed.remove()
+  await written
+  await files.write({ creds: '{}' })
+  expect(readdirSync(parent)).toEqual([])
+})
+
+it('stores nothing while the system can not encrypt', async () => {
+  system.available = false
+  await expect(createSealedFolder(folder()).open()).rejects.toThrow('encryption is not available')
+  expect(readdirSync(parent)).toEqual([])
+})
