@@ -24,6 +24,15 @@ export const desk = {
   messages: [] as string[],
   microphone: 'granted' as ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>,
   online: true,
+  phone: null as LinkedPhone | null,
+}
+
+/** The phone that the host has linked WhatsApp with, or tries to. */
+export interface LinkedPhone {
+  scan(): void
+  /** Ends the connection, as a lost network (408) or the phone itself (401) does. */
+  hangUp(statusCode: number): void
+  messages: { to: string; fileName: string; text: string }[]
 }
 
 /** Set by electron.ts: what a menu item with a role of its own does. */

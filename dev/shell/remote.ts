@@ -99,6 +99,9 @@ export const remoteCalls = {
       .catch(() => {}),
   evaluate: (code: string, id?: number) => windowOf(id).webContents.executeJavaScript(code, true),
   picture: async (id?: number) => (await windowOf(id).webContents.capturePage()).toPNG().toString('base64'),
+  scanWhatsAppCode: () => desk.phone?.scan(),
+  endWhatsApp: (statusCode: number) => desk.phone?.hangUp(statusCode),
+  whatsAppMessages: () => desk.phone?.messages ?? [],
   debuggingUrl: async () => (await app.browser).debuggingUrl(),
   quit: () => app.quit(),
 } as const

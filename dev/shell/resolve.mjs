@@ -1,7 +1,11 @@
 // Sends an import of 'electron' to the stand-in. Inside Electron this file is never loaded.
 const standIn = new URL('./electron.ts', import.meta.url).href
 
-export const resolve = (name, context, next) =>
-  name === 'electron' || name === 'electron/main'
-    ? { url: standIn, shortCircuit: true, format: 'module' }
-    : next(name, context)
+const whatsApp = process.env.SHELL_WHATSAPP ? new URL('./whatsapp.ts', import.meta.url).href : null
+
+export function resolve(name, context, next) {
+  if (name === 'electron' || name === 'electron/main')
+    return { url: standIn, shortCircuit: true, format: 'module' }
+  if (name === 'baileys' && whatsApp && context.parentURL !== whatsApp) return next(whatsApp, context)
+  return next(name, context)
+}

@@ -1,0 +1,38 @@
+// Takes the place of the host's WhatsApp library when SHELL_WHATSAPP is set: the far side is a phone that the test holds.
+// Keys and credentials are the library's own.
+import { EventEmitter } from 'node:events'
+import type * as Baileys from 'baileys'
+import { desk } from './desk.ts'
+
+export { BufferJSON, DisconnectReason, initAuthCreds, proto } from 'baileys'
+
+const user = { id: '919800000001:7@s.whatsapp.net', name: 'Sample Doctor' }
+/** Numbers that end so are known to nobody. */
+const unknownNumber = /000$/
+
+export const fetchLatestWaWebVersion = async () => ({ version: [2, 3000, 0], isLatest: true })
+
+export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
+  const ev = new EventEmitter()
+  const messages = desk.phone?.messages ?? []
+  const update = (change: object) => ev.emit('connection.update', change)
+  const open = () => {
+    Object.assign(auth.creds, { me: user, registered: true })
+    ev.emit('creds.update', {})
+    update({ connection: 'open' })
+  }
+  const hangUp = (statusCode: number) =>
+    update({ connection: 'close', lastDisconnect: { error: { output: { statusCode } }, date: new Date() } })
+  desk.phone = { scan: open, hangUp, messages }
+  setTimeout(() => (auth.creds.me ? open() : update({ qr: 'A text for the phone to scan' })), 50)
+  return {
+    ev,
+    user,
+    onWhatsApp: async (jid: string) => [{ jid, exists: !unknownNumber.test(jid.split('@')[0]!) }],
+    async sendMessage(to: string, { document, fileName }: { document: Buffer; fileName: string }) {
+      messages.push({ to, fileName, text: document.toString() })
+    },
+    logout: async () => hangUp(401),
+    end: async () => {},
+  }
+}
