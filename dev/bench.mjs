@@ -11,6 +11,7 @@ const { chromium } = await import('playwright-core')
 const { chromiumPath } = await import('./shell/browser.ts')
 const { servePage } = await import('./serve-page.ts')
 const { writeSpeech } = await import('./speech.ts')
+const { firstScreenBench } = await import('./first-screen-bench.mjs')
 
 const folder = mkdtempSync(join(tmpdir(), 'nalvoscribe-bench-'))
 const speech = join(folder, 'speech.wav')
@@ -37,17 +38,22 @@ try {
   const wanted = process.argv.slice(2)
   const names = await first.evaluate(() => window.benchNames)
   await first.close()
-  for (const name of names.filter((name) => wanted.length === 0 || wanted.includes(name))) {
+  const isWanted = (name) => wanted.length === 0 || wanted.includes(name)
+  if (isWanted(firstScreenBench.name)) print(await firstScreenBench.run(browser))
+  for (const name of names.filter(isWanted)) {
     const page = await openPage()
-    const { title, rows } = await page.evaluate((name) => window.runBench(name), name)
-    console.log(`\n${title}`)
-    const width = Math.max(...rows.map((row) => row.what.length))
-    for (const { what, measured, target } of rows)
-      console.log(`  ${what.padEnd(width)}  ${measured}${target ? `  (target: ${target})` : ''}`)
+    print(await page.evaluate((name) => window.runBench(name), name))
     await page.close()
   }
 } finally {
   await browser.close()
   await served.close()
   rmSync(folder, { recursive: true, force: true })
+}
+
+function print({ title, rows }) {
+  console.log(`\n${title}`)
+  const width = Math.max(...rows.map((row) => row.what.length))
+  for (const { what, measured, target } of rows)
+    console.log(`  ${what.padEnd(width)}  ${measured}${target ? `  (target: ${target})` : ''}`)
 }

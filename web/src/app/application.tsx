@@ -15,7 +15,7 @@ import {
 import { ThemeProvider } from '@/core/ui'
 import { configureSDK, getLatestSessionId, loadSessionDetails } from '@/features/recording/engine'
 import { NotFoundPage } from './not-found-page'
-import { pageRoutes, preloadPage } from './pages'
+import { PageAt, pagePaths, preloadPage } from './pages'
 
 // Before the start-up installs the host's transport, which this would replace.
 configureSDK()
@@ -31,8 +31,8 @@ export function Application() {
           <Routes>
             {/* The start-up leads from here to the right page. */}
             <Route path="/" element={<FullScreenLoader />} />
-            {pageRoutes.map(({ path, Page }) => (
-              <Route key={path} path={path} element={<Page />} />
+            {pagePaths.map((path) => (
+              <Route key={path} path={path} element={<PageAt key={path} path={path} />} />
             ))}
             <Route path="*" element={<NotFoundPage />} />
           </Routes>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { pageFiles } from '../../page-files'
-import { pageRoutes } from './pages'
+import { pagePaths } from './pages'
 
 test('every page has a file, so that it can be reloaded', () => {
-  expect(pageFiles).toEqual(expect.arrayContaining(pageRoutes.map(({ path }) => path.slice(1))))
+  expect(pageFiles).toEqual(expect.arrayContaining(pagePaths.map((path) => path.slice(1))))
 })

@@ -1,21 +1,34 @@
-import { lazy, type ComponentType } from 'react'
-
-type Page = () => Promise<{ default: ComponentType }>
+import { lazy, useState, type ComponentType } from 'react'
 
 /** Every page by its path. Each is loaded when it is first needed; `page-files.ts` names them too. */
-const pages: Record<string, Page> = {
-  '/new-session': async () => ({
-    default: (await import('@/features/recording/routes/new-session-page')).NewSessionPage,
-  }),
-  '/session': async () => ({ default: (await import('@/features/session')).SessionRoutePage }),
-  '/onboarding': async () => ({ default: (await import('@/features/onboarding')).OnboardingPage }),
+const pages: Record<string, () => Promise<ComponentType>> = {
+  '/new-session': async () => (await import('@/features/recording/routes/new-session-page')).NewSessionPage,
+  '/session': async () => (await import('@/features/session')).SessionRoutePage,
+  '/onboarding': async () => (await import('@/features/onboarding')).OnboardingPage,
 }
 
-export const pageRoutes = Object.entries(pages).map(([path, load]) => ({ path, Page: lazy(load) }))
+export const pagePaths = Object.keys(pages)
+
+const loaded = new Map<string, ComponentType>()
+
+async function loadPage(path: string): Promise<{ default: ComponentType }> {
+  const Page = await pages[path]!()
+  loaded.set(path, Page)
+  return { default: Page }
+}
+
+const loadedLater = new Map(pagePaths.map((path) => [path, lazy(() => loadPage(path))]))
 
 /** Starts loading the page of a path while the start-up still checks the user. */
 export function preloadPage(path: string): void {
-  pages[path]?.().catch(() => {
+  if (!pages[path]) return
+  loadPage(path).catch(() => {
     // It is loaded again, and its failure shown, when the page is due.
   })
+}
+
+/** React holds back what it had to wait for, by up to 300 ms; a page that is loaded already shows at once. */
+export function PageAt({ path }: { path: string }) {
+  const [Page] = useState<ComponentType>(() => loaded.get(path) ?? loadedLater.get(path)!)
+  return <Page />
 }

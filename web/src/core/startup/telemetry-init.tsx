@@ -1,13 +1,18 @@
 import { useEffect, type ReactNode } from 'react'
 import { initTelemetry } from '../telemetry'
 
+const START_WITHIN_MS = 3000
+
 let started = false
 
+/** Starts the reporting once the page has a moment to spare; until then the hub keeps what it is told. */
 export function TelemetryInit({ children }: { children?: ReactNode }) {
   useEffect(() => {
     if (started) return
     started = true
-    initTelemetry().catch((error: unknown) => console.error('Analytics init failed:', error))
+    const start = () =>
+      void initTelemetry().catch((error: unknown) => console.error('Analytics init failed:', error))
+    requestIdleCallback(start, { timeout: START_WITHIN_MS })
   }, [])
   return children
 }

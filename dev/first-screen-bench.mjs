@@ -1,0 +1,84 @@
+// How long a doctor waits for the first screen. The host and the services answer at once here, so that what is
+// measured is the application itself; a bare React page in the same run says what this machine can do.
+import { servePage } from './serve-page.ts'
+
+const runs = 15
+
+export const firstScreenBench = {
+  name: 'first-screen',
+  async run(browser) {
+    const bare = await measure(browser, 'bench/bare-react.html', (url) => url)
+    const application = await measure(browser, 'index.html', (url) => new URL('/session?id=1', url).href)
+    const times = (value) => `${value.toFixed(1)} times the bare page`
+    return {
+      title: 'First screen of a session, opened afresh',
+      rows: [
+        {
+          what: 'a bare React page',
+          measured: `${bare.ms.toFixed(0)} ms, ${bare.kilobytes.toFixed(0)} kB of scripts`,
+        },
+        {
+          what: 'the application',
+          measured: `${application.ms.toFixed(0)} ms, ${application.kilobytes.toFixed(0)} kB of scripts`,
+        },
+        { what: 'time', measured: times(application.ms / bare.ms), target: 'below 4' },
+        { what: 'scripts', measured: times(application.kilobytes / bare.kilobytes), target: 'below 4' },
+      ],
+    }
+  },
+}
+
+/** The median time until the page has a heading, and the size of the scripts that it loaded until then. */
+async function measure(browser, name, addressOf) {
+  const served = await servePage(name)
+  const results = []
+  try {
+    for (let run = 0; run < runs; run++) {
+      const context = await browser.newContext()
+      const page = await context.newPage()
+      await page.addInitScript(answerAtOnce)
+      await page.addInitScript(watchFirstHeading)
+      await page.goto(addressOf(served.url))
+      results.push(await page.evaluate(() => window.firstHeading))
+      await context.close()
+    }
+  } finally {
+    await served.close()
+  }
+  return results.sort((a, b) => a.ms - b.ms)[Math.floor(runs / 2)]
+}
+
+function watchFirstHeading() {
+  window.firstHeading = new Promise((found) => {
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector('h1')) return
+      observer.disconnect()
+      const scripts = performance.getEntriesByType('resource').filter(({ name }) => name.endsWith('.js'))
+      found({
+        ms: performance.now(),
+        kilobytes: scripts.reduce((sum, script) => sum + script.decodedBodySize, 0) / 1024,
+      })
+    })
+    observer.observe(document, { subtree: true, childList: true })
+  })
+}
+
+function answerAtOnce() {
+  const user = { uuid: 'doctor' }
+  const config = { data: { onboarding_step: 'onboarding_completed' } }
+  window.authApi = { initialTokens: { authToken: 'access', refreshToken: 'refresh' } }
+  window.networkApi = {
+    request: async ({ url }) => ({
+      ok: true,
+      status: 200,
+      statusText: 'OK',
+      headers: {},
+      body: JSON.stringify(url.endsWith('/whoami') ? user : config),
+    }),
+  }
+  const load = window.fetch.bind(window)
+  window.fetch = async (url, init) =>
+    new URL(url, window.location.href).origin === window.location.origin
+      ? load(url, init)
+      : Response.json(config)
+}
