@@ -9,6 +9,9 @@ export function signedInFolder(tokens = { authToken: 'access', refreshToken: 're
   const userData = mkdtempSync(join(tmpdir(), 'nalvoscribe-e2e-'))
   const safeStorage = createSafeStorage(() => userData)
   const store = createSettingsStore(userData, defaultStoreName)
-  for (const [key, text] of Object.entries(tokens)) store.set(key, safeStorage.encryptString(text).toString('hex'))
+  for (const [key, text] of Object.entries(tokens))
+    store.set(key, safeStorage.encryptString(text).toString('hex'))
+  // Its prompt would be a second window
+  store.set('notification.neverAsk', true)
   return userData
 }
