@@ -130,3 +130,13 @@ it('goes on without its helper, and tells the next one where it is', async () =>
     payload: { processingStatus: 'output', hasPendingStartCommand: false },
   })
 })
+
+it('only ends the helper when the Windows installer starts the program', async () => {
+  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
+  folders.push(appFolder)
+  helper = await installScriptedHelper(appFolder, 'win32')
+  program = await startProgram({ args: ['--squirrel-uninstall'], settings: { appFolder, platform: 'win32' } })
+  expect(await program.exited).toBe(0)
+  expect(program.output.join('')).toContain('killed all overlay helper processes')
+  expect(helper.starts).toEqual([])
+})

@@ -10,12 +10,52 @@ export type SpawnHelper = (executable: string, args: readonly string[]) => Child
 export const spawnHelper: SpawnHelper = (executable, args) =>
   spawn(executable, args, { cwd: dirname(executable), stdio: 'pipe', windowsHide: true })
 
-/** These two block for a moment: at the program's end nothing else would run any more. */
-export function listWindowsHelperPids(writeOverlayLog: WriteLog): number[] {
-  const filter = ['/FI', `IMAGENAME eq ${windowsImage}`, '/FO', 'CSV', '/NH']
-  const { stdout, error } = spawnSync('tasklist', filter, toolOptions)
-  if (error) writeOverlayLog('failed to list overlay processes', { error: error.message })
-  return error ? [] : readPids(stdout)
+const listArguments = ['/FI', `IMAGENAME eq ${windowsImage}`, '/FO', 'CSV', '/NH']
+const killArguments = (pid: number) => ['/PID', String(pid), '/F']
+
+/** Ends every helper on Windows that an earlier run has left. */
+export async function endWindowsHelpers(writeOverlayLog: WriteLog): Promise<void> {
+  const pids = readPids(await run('tasklist', listArguments, listFailed(writeOverlayLog)))
+  if (!pids.length) return
+  writeOverlayLog('killing orphan overlay helpers before spawn', { pids })
+  await Promise.all(
+    pids.map((pid) => run('taskkill', killArguments(pid), terminateFailed(writeOverlayLog, pid))),
+  )
+}
+
+/** The same, blocking: for moments when nothing may go on before they have ended, such as the program's end. */
+export function endWindowsHelpersNow(writeOverlayLog: WriteLog): number[] {
+  const pids = readPids(runNow('tasklist', listArguments, listFailed(writeOverlayLog)))
+  for (const pid of pids) runNow('taskkill', killArguments(pid), terminateFailed(writeOverlayLog, pid))
+  return pids
+}
+
+type Failed = (error: string) => void
+
+const listFailed =
+  (writeOverlayLog: WriteLog): Failed =>
+  (error) =>
+    writeOverlayLog('failed to list overlay processes', { error })
+
+const terminateFailed =
+  (writeOverlayLog: WriteLog, pid: number): Failed =>
+  (error) =>
+    writeOverlayLog('failed to terminate stale overlay process', { pid, error })
+
+/** A tool that can't be run has failed; one that ends with a code of its own has only found nothing to do. */
+function runNow(tool: string, args: string[], failed: Failed): string {
+  const { stdout, error } = spawnSync(tool, args, toolOptions)
+  if (error) failed(error.message)
+  return error ? '' : stdout
+}
+
+function run(tool: string, args: string[], failed: Failed): Promise<string> {
+  return new Promise((done) =>
+    execFile(tool, args, toolOptions, (error, stdout) => {
+      if (error && typeof error.code !== 'number') failed(error.message)
+      done(stdout)
+    }),
+  )
 }
 
 function readPids(list: string): number[] {
@@ -26,13 +66,6 @@ function readPids(list: string): number[] {
     .map((line) => Array.from(line.matchAll(/"([^"]*)"/g), ([, field]) => field!))
     .map(([, pid]) => Number(pid?.replaceAll(',', '')))
     .filter((pid) => Number.isFinite(pid) && pid > 0)
-}
-
-export function terminateProcesses(pids: readonly number[], writeOverlayLog: WriteLog): void {
-  for (const pid of pids) {
-    const { error } = spawnSync('taskkill', ['/PID', String(pid), '/F'], toolOptions)
-    if (error) writeOverlayLog('failed to terminate stale overlay process', { pid, error: error.message })
-  }
 }
 
 /** Ends what runs from this executable on macOS; whether there was anything is of no interest. */

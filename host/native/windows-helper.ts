@@ -1,7 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { resolveWindowsHelperPath } from './helper-files.ts'
-import { listWindowsHelperPids, spawnHelper, terminateProcesses } from './helper-processes.ts'
+import { endWindowsHelpers, endWindowsHelpersNow, spawnHelper } from './helper-processes.ts'
 import type { HelperOptions } from './mac-helper.ts'
 import { verifyWindowsHelperSigner } from './signer.ts'
 
@@ -29,11 +29,7 @@ export function createWindowsHelper(options: HelperOptions) {
     writeOverlayLog('launching Windows overlay')
     if (helper && !helper.killed) return
     const ownTurn = ++turn
-    const pids = listWindowsHelperPids(writeOverlayLog)
-    if (pids.length) {
-      writeOverlayLog('killing orphan overlay helpers before spawn', { pids })
-      terminateProcesses(pids, writeOverlayLog)
-    }
+    await endWindowsHelpers(writeOverlayLog)
     const exePath = resolveWindowsHelperPath(environment)
     if (!existsSync(exePath)) {
       writeOverlayLog('overlay exe missing', { exePath })
@@ -90,19 +86,22 @@ export function createWindowsHelper(options: HelperOptions) {
 
   function killWindowsHelpers(): void {
     if (!isWindows) return
+    endOwnHelper()
+    writeOverlayLog('killed all overlay helper processes', { pids: endWindowsHelpersNow(writeOverlayLog) })
+  }
+
+  /** Also one that is only about to start. */
+  function endOwnHelper(): void {
     turn++
     clearTimeout(restartTimer)
-    const pids = listWindowsHelperPids(writeOverlayLog)
-    terminateProcesses(pids, writeOverlayLog)
     if (helper && !helper.killed) helper.kill()
     helper = null
-    writeOverlayLog('killed all overlay helper processes', { pids })
   }
 
   function restartWindowsHelper(args: readonly string[]): void {
     if (isWindows) {
       writeOverlayLog('restarting overlay helper', { args })
-      killWindowsHelpers()
+      endOwnHelper() // the launch ends all others
       restartCount = 0
     }
     void launchWindowsHelper(args)
