@@ -80,7 +80,6 @@ function startHost(): void {
     'WhatsApp channels': () => whatsApp.registerChannels(channels),
     'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
     'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
-    'WhatsApp of a linked phone': () => whatsApp.autoConnectWhatsApp(),
     'notification channels': () => modules.notifications.registerChannels(channels),
     'push registration': () => modules.push.start(),
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
@@ -104,6 +103,8 @@ function startHost(): void {
     },
     'event-loop monitor': () => startEventLoopMonitor(reporting),
     'native helper': () => nativeHelper.launch(),
+    // Its library takes a quarter of a second to load
+    'WhatsApp of a linked phone': () => whatsApp.autoConnectWhatsApp(),
   }
 
   const atTheEnd: Steps = {
