@@ -14,6 +14,7 @@ import {
 } from '@/core/startup'
 import { ThemeProvider } from '@/core/ui'
 import { configureSDK, getLatestSessionId, loadSessionDetails } from '@/features/recording/engine'
+import { AppShell } from '@/features/shell'
 import { NotFoundPage } from './not-found-page'
 import { PageAt, pagePaths, preloadPage } from './pages'
 
@@ -54,7 +55,7 @@ function RootLayout({ children }: { children: ReactNode }) {
                 <AuthGate latestSession={latestSession}>
                   <OfflineToast />
                   <SupportChatIdentity />
-                  {children}
+                  <AppShell>{children}</AppShell>
                 </AuthGate>
               </BrowserRouter>
             </DesktopAuthBootstrap>

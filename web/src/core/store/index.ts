@@ -46,6 +46,9 @@ export const useAppStore = create<AppStore>()(
 /** From now on nothing of this page's state is stored any more: what a sign-out clears must not come back. */
 export const stopPersistingStore = () => storage.stop()
 
+/** Stores the state at once, in place of within a second: for changes of a page that is about to go. */
+export const storeNow = () => storage.flush()
+
 export { PERSISTED_STORE_KEYS } from './restore'
 export { defaultMaxSelection, defaultPreferences, defaultSessionContent } from './defaults'
 export type { AppStore, SidebarTab } from './state'

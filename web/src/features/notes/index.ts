@@ -5,3 +5,5 @@ export {
   fetchFreshGetUrl,
   saveDocumentMarkdown,
 } from './document-markdown'
+export { effectiveOutputTemplates } from './output-templates'
+export { fetchDocumentMarkdown, loadDocumentContent } from './read-document'

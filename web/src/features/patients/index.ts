@@ -1,1 +1,2 @@
 export { toSessionPatient } from './session-patient'
+export { PatientPicker, type PatientPickerProps } from './patient-picker'

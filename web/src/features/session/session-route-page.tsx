@@ -1,7 +1,32 @@
+import { useEffect } from 'react'
 import { useSearchParams } from 'react-router'
+import { ErrorBoundary, ErrorFallback } from '@/core/startup'
+import { telemetry } from '@/core/telemetry'
 import { SessionScreen } from './session-screen'
 
+/** One session of the history, named in the address. */
 export function SessionRoutePage() {
   const [search] = useSearchParams()
-  return <SessionScreen sessionId={search.get('id') ?? undefined} />
+  const sessionId = search.get('id')
+  if (!sessionId) return <SessionWithoutId />
+  return (
+    <ErrorBoundary>
+      <SessionScreen key={sessionId} sessionId={sessionId} />
+    </ErrorBoundary>
+  )
+}
+
+function SessionWithoutId() {
+  useEffect(() => {
+    telemetry.error(new Error('Session route opened without an id'), {
+      domain: 'infra',
+      component: 'session_route',
+    })
+  }, [])
+  return (
+    <ErrorFallback
+      errorMessage="This session could not be opened."
+      onReload={() => window.location.reload()}
+    />
+  )
 }

@@ -1,19 +1,33 @@
+import { useEffect } from 'react'
+import { AnalyticsEvent } from '@/core/enums'
 import { useAppStore } from '@/core/store'
-import { PageHeader } from '@/core/ui'
+import { telemetry } from '@/core/telemetry'
+import { MicrophoneSelector, SessionHeader } from '@/features/recording/ui'
+import { SessionMessage } from './session-message'
+import { SessionView } from './session-view'
+import { useArrival } from './use-arrival'
 
-/** Lists a session's notes. Without an id it is the session that is about to be recorded. */
+/** A session with its recording and its results. Without an id it is the one that is about to be recorded. */
 export function SessionScreen({ sessionId }: { sessionId?: string | undefined }) {
-  const session = useAppStore((state) => state.sessionV2ContentById[sessionId ?? state.newSessionId])
+  useEffect(() => telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_HOME }), [])
+  useArrival(sessionId)
+  const recordingId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
+  const isRecording = useAppStore((state) => {
+    const phase = state.sessionV2ContentById[recordingId]?.phase
+    return phase === 'recording' || phase === 'paused'
+  })
+  const shownId = sessionId ?? recordingId
+
   return (
-    <>
-      <PageHeader title={session?.patient_details?.username ?? (sessionId ? 'Session' : 'New session')} />
-      <ul className="mx-auto flex max-w-3xl flex-col gap-3 p-5">
-        {session?.documents.map((document) => (
-          <li key={document.document_id} className="rounded-lg border bg-surface px-4 py-3 shadow-card">
-            {document.document_name}
-          </li>
-        ))}
-      </ul>
-    </>
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <SessionHeader
+        sessionId={shownId}
+        isPastSession={Boolean(sessionId)}
+        isAnotherSessionActive={isRecording && shownId !== recordingId}
+        microphoneSelector={<MicrophoneSelector isMicrophoneSelectorEnabled />}
+      />
+      {shownId && <SessionView key={shownId} sessionId={shownId} />}
+      <SessionMessage />
+    </div>
   )
 }

@@ -4,7 +4,9 @@ import { useAppStore, type PendingQueueHandoff, type SessionConfig, type Session
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
 import { failSession, recordingSessionId, sessionOf } from './change-session'
+import { endRecording } from './end-recording'
 import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
+import { isRecordingEndable } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { collectSystemInfo } from './system-info'
 
@@ -48,10 +50,17 @@ export async function createSession(request: NewSession = {}): Promise<string | 
   return creation
 }
 
+/** The id of a session once the server has it: a doctor may start before that. Null when it can't be created. */
+export async function whenCreated(sessionId: string): Promise<string | null> {
+  return pending && !sessionOf(sessionId)?.created_at ? pending : sessionId
+}
+
 /** Names a session until the server answers, and is offered to it as the session's id. */
 const localSessionId = () => `sc-${crypto.randomUUID().replaceAll('-', '').slice(0, 28)}`
 
 async function create(request: NewSession): Promise<string | null> {
+  // Otherwise nobody could end a recording that still runs in the session before.
+  if (isRecordingEndable(sessionOf(recordingSessionId()))) void endRecording()
   const localId = localSessionId()
   const startedAt = Date.now()
   const store = useAppStore.getState()

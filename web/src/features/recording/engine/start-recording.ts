@@ -4,6 +4,7 @@ import { useAppStore } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
 import { playAudioCue } from './audio-cues'
 import { changeSession, sessionOf } from './change-session'
+import { whenCreated } from './create-session'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
 import { scribeService } from './scribe-service'
@@ -25,12 +26,15 @@ export async function startRecording(sessionId: string): Promise<void> {
     return
   }
   startInFlight = true
+  let session_id: string | null = null
   try {
-    if (await checkMicrophone('start_session')) await record(sessionId)
-    else telemetry.log({ name: 'mic_permission_denied', properties: { session_id: sessionId } })
+    session_id = await whenCreated(sessionId)
+    if (!session_id) return
+    if (await checkMicrophone('start_session')) await record(session_id)
+    else telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
   } catch (error) {
     console.error('startRecording error:', error)
-    giveUp(sessionId, START_FAILED)
+    giveUp(session_id ?? sessionId, START_FAILED)
   } finally {
     startInFlight = false
   }

@@ -1,0 +1,62 @@
+import { Clock } from 'lucide-react'
+import { useCallback } from 'react'
+import { useAppStore } from '@/core/store'
+import { cn } from '@/core/ui'
+import { formatDuration } from './format-duration'
+import { WaveformBars, type WaveformBarsProps } from './waveform-bars'
+
+const NO_LEVELS: readonly number[] = []
+const levelsOf = (sessionId: string) =>
+  useAppStore.getState().sessionV2ContentById[sessionId]?.audio_amplitudes ?? NO_LEVELS
+
+/** How loud the session is heard just now. */
+export function LiveWaveform({ sessionId }: { sessionId: string }) {
+  const subscribe = useCallback<WaveformBarsProps['subscribe']>(
+    (listener) => {
+      let last = levelsOf(sessionId)
+      listener(last)
+      return useAppStore.subscribe(() => {
+        const levels = levelsOf(sessionId)
+        if (levels === last) return
+        last = levels
+        listener(levels)
+      })
+    },
+    [sessionId],
+  )
+  return (
+    <div className="h-8 w-full">
+      <WaveformBars subscribe={subscribe} fillWidth idleDots />
+    </div>
+  )
+}
+
+export function SessionDurationText({ sessionId }: { sessionId: string }) {
+  const duration = useAppStore((state) =>
+    formatDuration(state.sessionV2ContentById[sessionId]?.session_duration ?? 0),
+  )
+  return (
+    <span className="inline-flex items-center gap-1.5 font-medium tabular-nums">
+      <Clock aria-hidden className="size-4 text-ink-faint" />
+      <span className="sr-only">Recorded: </span>
+      {duration}
+    </span>
+  )
+}
+
+export function LiveRecordingMeter({ sessionId }: { sessionId: string }) {
+  const paused = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase === 'paused')
+  return (
+    <div className="flex items-center gap-3">
+      <div
+        className={cn(
+          'w-44 rounded-md border bg-surface px-2 py-0.5 transition-colors',
+          paused ? 'text-ink-faint' : 'text-recording',
+        )}
+      >
+        <LiveWaveform sessionId={sessionId} />
+      </div>
+      <SessionDurationText sessionId={sessionId} />
+    </div>
+  )
+}

@@ -1,0 +1,83 @@
+import { ChevronDown, Mic, MicOff } from 'lucide-react'
+import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import {
+  Button,
+  cn,
+  DropdownMenu,
+  DropdownMenuCheckboxItem,
+  DropdownMenuContent,
+  DropdownMenuTrigger,
+} from '@/core/ui'
+import { useMicrophonePermission } from '../engine'
+import { SystemAudioChoice, SystemAudioStatus } from './system-audio-choice'
+import { useMicrophones } from './use-microphones'
+
+interface MicrophoneSelectorProps {
+  isMicrophoneSelectorEnabled: boolean
+  className?: string
+}
+
+export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: MicrophoneSelectorProps) {
+  const { inputs, readable, update } = useMicrophones()
+  const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'start_session' })
+  const selected = useAppStore((state) => state.selectedMicrophone)
+  const select = useAppStore((state) => state.setSelectedMicrophone)
+
+  if (readable === null) return null
+  if (!readable) {
+    const askAgain = async () => {
+      if (await checkMicrophonePermission()) await update()
+    }
+    return (
+      <Button
+        variant="quiet"
+        size="sm"
+        className={cn('text-warning', className)}
+        onClick={() => void askAgain()}
+      >
+        <MicOff />
+        No microphone access
+      </Button>
+    )
+  }
+
+  const noteOpening = (open: boolean) => {
+    if (!open) return
+    const { SCRIBEWEB_HOME_CLICKS: name } = AnalyticsEvent
+    telemetry.track({ name, type: AnalyticsEventType.MICROPHONE_CLICKS })
+  }
+  return (
+    <DropdownMenu onOpenChange={noteOpening}>
+      <DropdownMenuTrigger asChild disabled={!isMicrophoneSelectorEnabled || inputs.length === 0}>
+        <Button
+          variant="quiet"
+          size="sm"
+          className={cn('max-w-72', className)}
+          aria-label={`Microphone: ${selected?.label ?? 'none'}`}
+        >
+          <Mic />
+          <span className="min-w-0 text-left">
+            <span className="block truncate">{selected?.label || 'Select Microphone'}</span>
+            {SYSTEM_AUDIO_PREFERENCE_ENABLED && <SystemAudioStatus />}
+          </span>
+          {inputs.length > 0 && <ChevronDown className="size-3.5" />}
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="start">
+        {inputs.map((input) => (
+          <DropdownMenuCheckboxItem
+            key={input.deviceId}
+            checked={input.deviceId === selected?.deviceId}
+            onCheckedChange={() => select(input)}
+          >
+            {input.label}
+          </DropdownMenuCheckboxItem>
+        ))}
+        {SYSTEM_AUDIO_PREFERENCE_ENABLED && <SystemAudioChoice />}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  )
+}

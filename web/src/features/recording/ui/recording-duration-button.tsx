@@ -1,0 +1,84 @@
+import { Clock, Download } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { getBlobStore } from '@/core/platform'
+import { useAppStore } from '@/core/store'
+import { Button, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
+import { formatDuration } from './format-duration'
+import { hasLocalAudio, useLocalAudio } from './use-local-audio'
+
+/** How long the session was recorded, with the recording itself while this computer keeps it. */
+export function RecordingDurationButton({ sessionID }: { sessionID: string }) {
+  const liveDuration = useAppStore((state) => state.sessionV2ContentById[sessionID]?.session_duration ?? 0)
+  const storedDuration = useAppStore((state) =>
+    Number(state.sessionV2ContentById[sessionID]?.additional_data['audio_duration']),
+  )
+  const { hasAudio, measured } = useStoredRecording(sessionID, liveDuration)
+  const { isDownloading, downloadAudio } = useLocalAudio(sessionID, false)
+  const duration = liveDuration || measured || storedDuration || 0
+  const text = duration > 0 && formatDuration(duration)
+
+  if (hasAudio)
+    return (
+      <TooltipRoot>
+        <TooltipTrigger>
+          <Button
+            variant="quiet"
+            size="sm"
+            className="text-sm tabular-nums"
+            aria-label={text ? `Download recording, ${text}` : 'Download recording'}
+            disabled={isDownloading}
+            onClick={() => void downloadAudio()}
+          >
+            {text}
+            {isDownloading ? <Spinner /> : <Download />}
+          </Button>
+        </TooltipTrigger>
+        <TooltipContent sideOffset={6}>Download recording</TooltipContent>
+      </TooltipRoot>
+    )
+  if (!text) return null
+  return (
+    <span className="inline-flex items-center gap-1.5 text-ink-soft tabular-nums">
+      <Clock aria-hidden className="size-4" />
+      {text}
+    </span>
+  )
+}
+
+/** The length is read from the audio itself when this page did not see the recording. */
+function useStoredRecording(sessionId: string, liveDuration: number) {
+  const [stored, setStored] = useState({ sessionId: '', hasAudio: false, measured: 0 })
+  const isLive = liveDuration > 0
+
+  useEffect(() => {
+    if (!sessionId) return undefined
+    let wanted = true
+    const look = async () => {
+      const hasAudio = await hasLocalAudio(sessionId)
+      if (wanted) setStored({ sessionId, hasAudio, measured: 0 })
+      if (!hasAudio || isLive) return
+      const audio = await getBlobStore().get(sessionId, '')
+      const measured = audio ? await lengthOf(audio) : 0
+      if (wanted) setStored({ sessionId, hasAudio, measured })
+    }
+    look().catch((error: unknown) => console.error('Failed to check audio availability', error))
+    return () => {
+      wanted = false
+    }
+  }, [sessionId, isLive])
+
+  return stored.sessionId === sessionId ? stored : { hasAudio: false, measured: 0 }
+}
+
+/** In whole seconds; 0 when it can't be told. */
+function lengthOf(audio: Blob): Promise<number> {
+  const url = URL.createObjectURL(audio)
+  const player = new Audio()
+  return new Promise<number>((resolve) => {
+    const answer = () => resolve(Number.isFinite(player.duration) ? Math.round(player.duration) : 0)
+    player.addEventListener('loadedmetadata', answer, { once: true })
+    player.addEventListener('error', answer, { once: true })
+    player.preload = 'metadata'
+    player.src = url
+  }).finally(() => URL.revokeObjectURL(url))
+}

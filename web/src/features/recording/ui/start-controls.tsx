@@ -1,0 +1,115 @@
+import { ChevronDown, FileText, Video } from 'lucide-react'
+import { useHost, useSystem } from '@/core/platform'
+import { useAppStore } from '@/core/store'
+import {
+  Button,
+  ButtonWrapper,
+  cn,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+  TooltipContent,
+  TooltipRoot,
+  TooltipTrigger,
+} from '@/core/ui'
+import { StartRecordingIcon } from './start-recording-icon'
+
+export interface StartControlsProps {
+  sessionId: string
+  isPastSession: boolean
+  isAnotherSessionActive: boolean
+  isStarting: boolean
+  onStart: () => void
+  onAddTranscript?: (() => void) | undefined
+}
+
+export function StartControls(props: StartControlsProps) {
+  const { sessionId, isPastSession, isAnotherSessionActive, isStarting, onStart, onAddTranscript } = props
+  const teleLink = useAppStore((state) => state.sessionV2ContentById[sessionId]?.tele_link)
+  const userStatus = useAppStore((state) => state.sessionV2ContentById[sessionId]?.user_status)
+  const hasMenu = onAddTranscript && (!isPastSession || userStatus === 'init')
+  return (
+    <div className="flex items-center gap-2">
+      {teleLink && !isPastSession && (
+        <TeleconsultationButton
+          link={teleLink}
+          disabled={isStarting || isAnotherSessionActive}
+          onStart={onStart}
+        />
+      )}
+      <div className="flex">
+        <ButtonWrapper
+          size="lg"
+          isLoading={isStarting}
+          className={cn('text-sm', isAnotherSessionActive && 'opacity-50', hasMenu && 'rounded-r-none')}
+          onClick={onStart}
+        >
+          <StartRecordingIcon width={24} height={18} />
+          Start transcribing
+        </ButtonWrapper>
+        {hasMenu && (
+          <DropdownMenu>
+            <DropdownMenuTrigger asChild disabled={isAnotherSessionActive}>
+              <Button
+                size="lg"
+                aria-label="More ways to start"
+                className="rounded-l-none border-l-primary-foreground/25 px-2.5"
+              >
+                <ChevronDown />
+              </Button>
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="end">
+              <DropdownMenuItem onSelect={onAddTranscript}>
+                <FileText />
+                Generate from transcript
+              </DropdownMenuItem>
+            </DropdownMenuContent>
+          </DropdownMenu>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** Records the video call, which opens in the doctor's browser. */
+function TeleconsultationButton({
+  link,
+  disabled,
+  onStart,
+}: {
+  link: string
+  disabled: boolean
+  onStart: () => void
+}) {
+  const isDesktop = useHost() === 'desktop'
+  const system = useSystem()
+  const begin = () => {
+    onStart()
+    void system.openExternal(link)
+  }
+  return (
+    <TooltipRoot>
+      <TooltipTrigger>
+        {/* A disabled button has no tooltip of its own. */}
+        <span>
+          <Button
+            variant="outline"
+            size="lg"
+            className="w-11 px-0"
+            aria-label="Start teleconsultation"
+            disabled={!isDesktop || disabled}
+            onClick={begin}
+          >
+            <Video />
+          </Button>
+        </span>
+      </TooltipTrigger>
+      <TooltipContent sideOffset={6}>
+        {isDesktop
+          ? 'Start teleconsultation'
+          : 'Teleconsultation is available on the nalvo.scribe desktop app'}
+      </TooltipContent>
+    </TooltipRoot>
+  )
+}

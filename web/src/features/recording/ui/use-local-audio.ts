@@ -1,0 +1,57 @@
+import { useCallback, useEffect, useState } from 'react'
+import { getBlobStore } from '@/core/platform'
+
+/** Whether this computer keeps the session's recording, and its download. */
+export function useLocalAudio(sessionId: string, enabled = true) {
+  /** The session that has audio here; an answer for another one says nothing. */
+  const [found, setFound] = useState('')
+  const [isDownloading, setIsDownloading] = useState(false)
+
+  useEffect(() => {
+    if (!enabled || !sessionId) return undefined
+    let wanted = true
+    hasLocalAudio(sessionId).then(
+      (has) => {
+        if (wanted) setFound(has ? sessionId : '')
+      },
+      () => {},
+    )
+    return () => {
+      wanted = false
+    }
+  }, [sessionId, enabled])
+
+  const downloadAudio = useCallback(async () => {
+    if (!sessionId) return
+    setIsDownloading(true)
+    try {
+      const audio = await getBlobStore().get(sessionId, '')
+      if (audio) offerDownload(audio, `session-${sessionId}.mp3`)
+      else console.warn('No audio chunks found')
+    } catch (error) {
+      console.error('failed to get audio', error)
+    } finally {
+      setIsDownloading(false)
+    }
+  }, [sessionId])
+
+  return { hasAudio: enabled && found !== '' && found === sessionId, isDownloading, downloadAudio }
+}
+
+export async function hasLocalAudio(sessionId: string): Promise<boolean> {
+  try {
+    return await getBlobStore().has(sessionId)
+  } catch (error) {
+    console.error('Failed to check audio availability', error)
+    return false
+  }
+}
+
+function offerDownload(audio: Blob, fileName: string): void {
+  const url = URL.createObjectURL(audio)
+  const link = document.createElement('a')
+  link.href = url
+  link.download = fileName
+  link.click()
+  URL.revokeObjectURL(url)
+}

@@ -1,0 +1,38 @@
+import { useCallback, useEffect, useState } from 'react'
+import { usePlatform, type AudioInput } from '@/core/platform'
+import { useAppStore } from '@/core/store'
+
+/**
+ * The microphones to choose from, kept current. They have no names until the microphone is allowed; then `readable`
+ * is false. One of them is always selected: a chosen microphone that is unplugged gives way to the first.
+ */
+export function useMicrophones() {
+  const { audioCapture } = usePlatform()
+  const [inputs, setInputs] = useState<AudioInput[]>([])
+  const [readable, setReadable] = useState<boolean | null>(null)
+
+  const update = useCallback(async () => {
+    try {
+      const found = await audioCapture.enumerateInputs()
+      const isReadable = found.some(({ label }) => label !== '')
+      setReadable(isReadable)
+      if (!isReadable) return
+      const choices = found.filter(({ deviceId }) => deviceId !== '' && deviceId !== 'default')
+      setInputs(choices)
+      const { selectedMicrophone, setSelectedMicrophone } = useAppStore.getState()
+      const isThere = choices.some(({ deviceId }) => deviceId === selectedMicrophone?.deviceId)
+      if (!isThere && choices[0]) setSelectedMicrophone(choices[0])
+    } catch (error) {
+      console.error('Error enumerating devices:', error)
+    }
+  }, [audioCapture])
+
+  useEffect(() => {
+    const changed = () => void update()
+    changed()
+    const stops = [audioCapture.onDevicesChanged(changed), audioCapture.onPermissionChange(changed)]
+    return () => stops.forEach((stop) => stop())
+  }, [audioCapture, update])
+
+  return { inputs, readable, update }
+}

@@ -1,0 +1,66 @@
+import { useCallback } from 'react'
+import { useAppStore, type SessionContent } from '@/core/store'
+
+export type FooterMode =
+  | 'error'
+  | 'chunk-limit'
+  | 'context'
+  | 'none'
+  | 'stream'
+  | 'transcript'
+  | 'transcript-error'
+  | 'doc-error'
+  | 'document'
+
+/** What the open tab of a session shows. */
+export interface ShownTab {
+  /** "context", "records", "transcript", a running generation's key that begins "stream:", or a document's id. */
+  activeTab: string
+  activeDocStatus: string | null | undefined
+  isActiveDocEmpty: boolean
+  transcriptHasDiagnostics: boolean
+}
+
+/** What the session's phase allows, for its header and its footer. */
+export function useSessionPhaseFlags(sessionId: string) {
+  const phase = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase ?? 'idle')
+  const error = useAppStore((state) => state.sessionV2ContentById[sessionId]?.error ?? null)
+  const uiLoading = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.loading ?? false)
+  const userStatus = useAppStore((state) => state.sessionV2ContentById[sessionId]?.user_status ?? '')
+  const isWaiting = phase === 'idle' && !uiLoading
+  return {
+    phase,
+    error,
+    uiLoading,
+    canStartRecording: isWaiting,
+    showEditPreferences: isWaiting,
+    showMicSelector: isWaiting,
+    showAddButton: phase !== 'processing' && phase !== 'error',
+    showConvertOption: userStatus === 'commit',
+    getFooterMode: useCallback(
+      (tab: ShownTab) => footerMode({ phase, error, user_status: userStatus }, tab),
+      [phase, error, userStatus],
+    ),
+  }
+}
+
+export function footerMode(
+  { phase, error, user_status }: Pick<SessionContent, 'phase' | 'error' | 'user_status'>,
+  { activeTab, activeDocStatus, isActiveDocEmpty, transcriptHasDiagnostics }: ShownTab,
+): FooterMode {
+  if (phase === 'error' && activeTab !== 'context' && activeTab !== 'records')
+    return error?.code === 'chunk_limit_reached' ? 'chunk-limit' : 'error'
+  if (activeTab === 'context') return 'context'
+  if (activeTab === 'records') return 'none'
+  if (activeTab.startsWith('stream:')) return 'stream'
+  const isUnfinished = !activeDocStatus || activeDocStatus === 'in-progress'
+  if (activeTab === 'transcript') {
+    const hasFailed = activeDocStatus === 'failure' && !transcriptHasDiagnostics
+    const wasCutShort = isUnfinished && user_status === 'recording_started'
+    if (phase === 'output' && (hasFailed || wasCutShort)) return 'transcript-error'
+    return activeDocStatus ? 'transcript' : 'none'
+  }
+  if (!activeDocStatus) return 'none'
+  const hasFailed = activeDocStatus === 'failure' || (activeDocStatus === 'in-progress' && isActiveDocEmpty)
+  return hasFailed ? 'doc-error' : 'document'
+}

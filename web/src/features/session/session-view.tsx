@@ -1,0 +1,68 @@
+import { useAppStore, type SessionDocument } from '@/core/store'
+import { Skeleton, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
+import { DocumentText } from './document-text'
+import { SessionState } from './session-state'
+
+const NONE: SessionDocument[] = []
+const TRANSCRIPT = 'transcript'
+
+/** A session's results: its transcript, and each document in a tab of its own. */
+export function SessionView({ sessionId }: { sessionId: string }) {
+  const phase = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase)
+  const isLoading = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.loading)
+  const notes = useAppStore((state) => state.sessionV2ContentById[sessionId]?.documents ?? NONE)
+  const transcripts = useAppStore((state) => state.sessionV2ContentById[sessionId]?.transcript ?? NONE)
+  const selected = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.selected_tab)
+  const selectTab = (selected_tab: string) =>
+    useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab })
+
+  if (isLoading) return <LoadingText />
+  const transcript = transcripts.find(({ lang }) => !lang || lang === 'raw') ?? transcripts[0]
+  const hasResults = phase === 'output' && (transcript !== undefined || notes.length > 0)
+  if (!hasResults)
+    return (
+      <main className="flex flex-1 overflow-auto">
+        <SessionState sessionId={sessionId} />
+      </main>
+    )
+
+  const tabs = [...notes.map((note) => note.document_id), TRANSCRIPT]
+  const activeTab = tabs.find((tab) => tab === selected) ?? tabs[0]!
+  return (
+    <Tabs value={activeTab} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">
+      <TabsList className="shrink-0 overflow-x-auto bg-surface px-4">
+        {notes.map((note) => (
+          <TabsTrigger key={note.document_id} value={note.document_id} className="shrink-0">
+            {note.document_name || 'Notes'}
+          </TabsTrigger>
+        ))}
+        <TabsTrigger value={TRANSCRIPT}>Transcript</TabsTrigger>
+      </TabsList>
+      <main className="flex min-h-0 flex-1 overflow-auto p-5">
+        {notes.map((note) => (
+          <TabsContent key={note.document_id} value={note.document_id} className={paper}>
+            <DocumentText sessionId={sessionId} document={note} />
+          </TabsContent>
+        ))}
+        <TabsContent value={TRANSCRIPT} className={transcript ? paper : 'flex flex-1'}>
+          {transcript ? (
+            <DocumentText sessionId={sessionId} document={transcript} />
+          ) : (
+            <SessionState sessionId={sessionId} />
+          )}
+        </TabsContent>
+      </main>
+    </Tabs>
+  )
+}
+
+const paper =
+  'mx-auto h-fit w-full max-w-3xl rounded-lg border bg-surface px-8 py-7 shadow-card data-[state=inactive]:hidden'
+
+export const LoadingText = () => (
+  <div role="status" aria-label="Loading" className="mx-auto flex w-full max-w-3xl flex-col gap-3 p-5">
+    {['w-1/3', 'w-full', 'w-5/6', 'w-3/4', 'w-2/3', 'w-11/12'].map((width) => (
+      <Skeleton key={width} className={`h-4 ${width}`} />
+    ))}
+  </div>
+)

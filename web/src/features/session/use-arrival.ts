@@ -1,0 +1,69 @@
+import { useEffect, useRef } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import { useAppStore } from '@/core/store'
+import {
+  isSessionBusy,
+  recordingSessionId,
+  sessionOf,
+  useRecordingSession,
+} from '@/features/recording/engine'
+
+type Recording = ReturnType<typeof useRecordingSession>
+
+/**
+ * Once for each page: brings the session of the address into the store, or gets the new session ready. That waits
+ * for the doctor's preferences, which say how it will be recorded.
+ */
+export function useArrival(sessionId: string | undefined): void {
+  const recording = useRecordingSession()
+  const navigate = useNavigate()
+  const [search, setSearch] = useSearchParams()
+  const preferencesKnown = useAppStore((state) => state.userLevelPreferences.input_languages.length > 0)
+  const arrived = useRef(false)
+
+  useEffect(() => {
+    if (arrived.current || !(sessionId || preferencesKnown)) return
+    arrived.current = true
+    if (sessionId) {
+      void openSession(sessionId, recording).then((exists) => {
+        if (!exists) void navigate('/new-session', { replace: true })
+      })
+      return
+    }
+    if (search.get('autostart') === '1') {
+      useAppStore.getState().setAutoStartRecording(true)
+      // A reload must not start another recording.
+      search.delete('autostart')
+      setSearch(search, { replace: true })
+    }
+    void openNewSession(recording)
+  }, [sessionId, preferencesKnown, recording, navigate, search, setSearch])
+}
+
+/** False when there is no such session. */
+async function openSession(sessionId: string, { loadSession }: Recording): Promise<boolean> {
+  const current = recordingSessionId()
+  if (current !== sessionId && wasNeverCreated(current)) {
+    const store = useAppStore.getState()
+    store.clearSessionV2Content(current)
+    store.clearRecordingSessionId()
+  }
+  return isSessionBusy(sessionOf(sessionId)) || loadSession(sessionId)
+}
+
+async function openNewSession({ createSession, loadSession, startRecording }: Recording): Promise<void> {
+  const current = recordingSessionId()
+  if (!current) {
+    // Whoever asks for the start later also has a page of their own made.
+    const isToStart = useAppStore.getState().autoStartRecording
+    const created = await createSession()
+    const { autoStartRecording, setAutoStartRecording } = useAppStore.getState()
+    if (!created || !isToStart || !autoStartRecording) return
+    setAutoStartRecording(false)
+    await startRecording(created)
+  } else if (!isSessionBusy(sessionOf(current)) && !wasNeverCreated(current)) {
+    if (!(await loadSession(current))) await createSession({ force: true })
+  }
+}
+
+const wasNeverCreated = (sessionId: string) => sessionOf(sessionId)?.error?.code === 'create_session_failed'

@@ -1,0 +1,59 @@
+import { useEffect, useSyncExternalStore, type ReactNode } from 'react'
+import { useLocation } from 'react-router'
+import { AnalyticsEvent } from '@/core/enums'
+import { getHost, getStorage } from '@/core/platform'
+import { FullScreenLoader } from '@/core/startup'
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { useAppConfigFetch } from '@/core/user-config'
+import { resumeInterruptedRecordings } from '@/features/recording/engine'
+import { useHostCommands } from './use-host-commands'
+import { useHostReports } from './use-host-reports'
+import { usePendingUnlinkReplay } from './use-pending-unlink-replay'
+import { useRecordingShortcuts } from './use-recording-shortcuts'
+import { useUnloadGuard } from './use-unload-guard'
+
+/** The frame around every page, and the one place where the host and the page speak about the recording. */
+export function AppShell({ children }: { children: ReactNode }) {
+  const hydrated = useSyncExternalStore(
+    useAppStore.persist.onFinishHydration,
+    useAppStore.persist.hasHydrated,
+  )
+  // No session can be created without the doctor's preferences, whatever page is shown.
+  useAppConfigFetch()
+  useHostCommands()
+  useHostReports()
+  useRecordingShortcuts()
+  useUnloadGuard()
+  usePendingUnlinkReplay()
+  useEffect(trackInstall, [])
+  useKeptModal()
+  useEffect(() => {
+    if (hydrated) resumeInterruptedRecordings()
+  }, [hydrated])
+
+  if (!hydrated) return <FullScreenLoader />
+  return <div className="flex h-dvh flex-col overflow-auto">{children}</div>
+}
+
+/** Once for each installation. */
+function trackInstall(): void {
+  const key = 'nalvo_install_tracked'
+  const { local } = getStorage()
+  if (getHost() !== 'desktop' || local.get(key)) return
+  telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_DESKTOP_INSTALL })
+  try {
+    local.set(key, '1')
+  } catch {
+    // It is counted again at the next start.
+  }
+}
+
+/** The page that shows the dialog which an address asks for may come later. */
+function useKeptModal(): void {
+  const { search } = useLocation()
+  useEffect(() => {
+    const modal = new URLSearchParams(search).get('modal')
+    if (modal !== null) getStorage().session.set('nalvoscribe:pending-modal', modal)
+  }, [search])
+}

@@ -1,0 +1,23 @@
+import { useAppStore, type AppStore, type SessionContent } from '@/core/store'
+import { endRecording, isRecordingEndable } from '@/features/recording/engine'
+
+type Sessions = Pick<AppStore, 'sessionV2Ongoing' | 'sessionV2ContentById'>
+
+/** The session that is recorded, or is about to be. */
+export const recordingSession = (state: Sessions): SessionContent | undefined =>
+  state.sessionV2ContentById[state.sessionV2Ongoing.recording_session_id]
+
+/** Opens a new session and records it at once. One that is recorded now ends first, and is finished meanwhile. */
+export function beginNewSession(openPage: () => void): void {
+  endLiveRecording()
+  const store = useAppStore.getState()
+  store.clearRecordingSessionId()
+  store.setAutoStartRecording(true)
+  openPage()
+}
+
+export function endLiveRecording(): boolean {
+  const isLive = isRecordingEndable(recordingSession(useAppStore.getState()))
+  if (isLive) void endRecording()
+  return isLive
+}

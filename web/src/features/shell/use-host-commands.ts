@@ -1,0 +1,75 @@
+import { useEffect } from 'react'
+import { useNavigate } from 'react-router'
+import type { StartAppointment } from '@bridge/contract.ts'
+import { useHostBridge } from '@/core/platform'
+import { sessionRoute } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import {
+  endRecording,
+  pauseRecording,
+  recordingSessionId,
+  resumeRecording,
+} from '@/features/recording/engine'
+import { beginNewSession, endLiveRecording, recordingSession } from './recording-session'
+import { useLatest } from './use-latest'
+
+/** Carries out what the host asks of the page: from its tray, menu, shortcuts and links, and when it quits. */
+export function useHostCommands(): void {
+  const bridge = useHostBridge()
+  const navigate = useLatest(useNavigate())
+
+  useEffect(() => {
+    const openNewSession = () => {
+      void navigate.current('/new-session')
+      window.dispatchEvent(new Event('scribe:start-new-session'))
+    }
+    // Ready first: the host holds its commands back until then, and they wait for their handlers.
+    bridge.notifyRendererReady()
+    const stops = [
+      bridge.onStart(() => beginNewSession(openNewSession)),
+      bridge.onStop(() => void endRecording()),
+      bridge.onSetup(({ accessToken, refreshToken }) =>
+        console.log('[host-bridge] setup:', {
+          hasAccess: Boolean(accessToken),
+          hasRefresh: Boolean(refreshToken),
+        }),
+      ),
+      bridge.onPause(pauseRecording),
+      bridge.onResume(resumeRecording),
+      bridge.onViewTransaction((id) => void navigate.current(sessionRoute(id))),
+      bridge.onStartWithAppointment((appointment) => {
+        prepareFor(appointment)
+        openNewSession()
+      }),
+      bridge.onGetStatusRequest(() => ({
+        processingStatus: recordingSession(useAppStore.getState())?.phase ?? 'idle',
+        sessionId: recordingSessionId(),
+      })),
+    ]
+    return () => stops.forEach((stop) => stop())
+  }, [bridge, navigate])
+}
+
+/** The new session's page takes the patient from here, and starts recording. */
+function prepareFor({ appointmentId, oid, name, age, gender, mobile }: StartAppointment): void {
+  endLiveRecording()
+  const store = useAppStore.getState()
+  store.setPendingQueueHandoff({
+    appointmentId: appointmentId || null,
+    doctorId: null,
+    clinicId: null,
+    patient: {
+      oid,
+      username: name,
+      age: Number(age) || 0,
+      biologicalSex: gender || 'O',
+      ...(mobile && { mobile }),
+    },
+    teleLink: null,
+    partnerSource: null,
+    partnerConversationId: null,
+  })
+  store.setQueueRecordingAppointmentId(appointmentId || null)
+  store.setAutoStartRecording(true)
+  store.clearStore()
+}

@@ -1,0 +1,43 @@
+import { useEffect, useRef } from 'react'
+import { SessionPhase } from '@/core/enums'
+import { useHostBridge, type HostBridgeAdapter } from '@/core/platform'
+import { useAppStore } from '@/core/store'
+import { recordingSession } from './recording-session'
+
+const { IDLE, RECORDING, PAUSED, PROCESSING, OUTPUT, ERROR } = SessionPhase
+
+interface Report {
+  phase: SessionPhase | undefined
+  previous: SessionPhase | undefined
+  sessionId: string
+  errorCode: string | undefined
+  errorMessage: string | undefined
+}
+
+/** Tells the host how the recording session stands. Its tray, menu, overlay and deferred quit follow that. */
+export function useHostReports(): void {
+  const bridge = useHostBridge()
+  const sessionId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
+  const phase = useAppStore((state) => recordingSession(state)?.phase)
+  const errorCode = useAppStore((state) => recordingSession(state)?.error?.code)
+  const errorMessage = useAppStore((state) => recordingSession(state)?.error?.message)
+  const previous = useRef<SessionPhase>(undefined)
+  const isFirst = useRef(true)
+
+  useEffect(() => {
+    // A session that was complete before a reload is no news.
+    const isNews = !isFirst.current || phase !== OUTPUT
+    isFirst.current = false
+    if (isNews) report(bridge, { phase, previous: previous.current, sessionId, errorCode, errorMessage })
+    previous.current = phase
+  }, [bridge, phase, sessionId, errorCode, errorMessage])
+}
+
+function report(bridge: HostBridgeAdapter, current: Report): void {
+  const { phase, previous, sessionId, errorCode, errorMessage } = current
+  if (phase === RECORDING || phase === PAUSED || phase === PROCESSING) bridge.updateStatus(phase, sessionId)
+  else if (phase === OUTPUT) bridge.notifyProcessingCompleted(sessionId, 'completed')
+  else if (phase === ERROR)
+    bridge.notifyError(errorCode ?? 'unknown_error', errorMessage ?? 'An error occurred.')
+  else if (previous && previous !== IDLE && previous !== OUTPUT) bridge.notifySessionDiscarded()
+}

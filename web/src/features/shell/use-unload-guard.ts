@@ -1,0 +1,44 @@
+import { useEffect } from 'react'
+import { withAuthRetry } from '@/core/request'
+import { storeNow, useAppStore } from '@/core/store'
+import { getAppointmentIdForSession, scribeService } from '@/features/recording/engine'
+import { addPendingUnlink } from './pending-unlinks'
+import { recordingSession } from './recording-session'
+
+/** A recording ends with its page. While one runs, the page asks to be kept; if it goes all the same, it is cancelled. */
+export function useUnloadGuard(): void {
+  const sessionId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
+  const phase = useAppStore((state) => recordingSession(state)?.phase)
+  const isLive = phase === 'recording' || phase === 'paused'
+
+  useEffect(() => {
+    if (!isLive) return undefined
+    const askToStay = (event: BeforeUnloadEvent) => event.preventDefault()
+    const cancel = (event: PageTransitionEvent) => {
+      // The page is kept, and comes back as it is.
+      if (!event.persisted) cancelSession(sessionId)
+    }
+    window.addEventListener('beforeunload', askToStay)
+    window.addEventListener('pagehide', cancel)
+    return () => {
+      window.removeEventListener('beforeunload', askToStay)
+      window.removeEventListener('pagehide', cancel)
+    }
+  }, [isLive, sessionId])
+}
+
+/** Everything here has to happen before the page is gone; only the request outlives it. */
+function cancelSession(sessionId: string): void {
+  withAuthRetry(
+    () => scribeService.cancelSession(sessionId, { keepAlive: true }),
+    'cancel session on unload',
+  ).catch((error: unknown) => console.error('cancelSession failed during unload:', error))
+  const store = useAppStore.getState()
+  const appointmentId = getAppointmentIdForSession(sessionId) ?? ''
+  addPendingUnlink({ appointmentId, sessionId, oid: store.loggedInUserDetails?.oid ?? '' })
+  store.clearSessionV2Content(sessionId)
+  store.setQueueRecordingAppointmentId(null)
+  store.clearRecordingSessionId()
+  store.clearStore()
+  storeNow()
+}
