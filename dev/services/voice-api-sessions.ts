@@ -181,7 +181,7 @@ function details(
     request_templates: { visual: templates.map((template_id) => ({ template_id })) },
     consultation_mode: fields['session_mode'] ?? 'consultation',
     model_type: fields['model'] ?? 'pro',
-    audio_matrix: session.files.size ? { quality: 4.2 } : null,
+    audio_matrix: session.files.size ? { quality: 0.84 } : null,
     documents: documents.ofSession(session).map((document) => ({
       document_id: document.id,
       template_id: document.templateId,

@@ -21,7 +21,7 @@ import type { SettingsFile } from '../../host/environment.ts'
 import { until } from './until.ts'
 
 /** Where the development build of the application looks for its services; each test's own port stands behind it. */
-const servicesHost = 'localhost:4810'
+const servicesHosts = ['localhost:4810', '127.0.0.1:4810']
 
 export interface ProgramOptions {
   settings?: SettingsFile
@@ -81,7 +81,9 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       PATH: `${tools.folder}:${process.env['PATH']}`,
       ...(options.microphone ? { SHELL_MICROPHONE: options.microphone } : {}),
       NALVOSCRIBE_SETTINGS: settingsFile,
-      SHELL_CHROMIUM_ARGS: JSON.stringify([`--host-resolver-rules=MAP ${servicesHost} 127.0.0.1:${port}`]),
+      SHELL_CHROMIUM_ARGS: JSON.stringify([
+        `--host-resolver-rules=${servicesHosts.map((host) => `MAP ${host} 127.0.0.1:${port}`).join()}`,
+      ]),
       ...options.env,
     },
   })

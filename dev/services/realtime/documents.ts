@@ -10,6 +10,8 @@ export interface StoredDocument {
 }
 
 export interface Write {
+  /** Changes nothing: a transaction that only read the document wants to know that it is still as it was. */
+  verify?: string
   delete?: string
   update?: { name: string; fields?: Fields }
   /** The fields that an update touches; all of them when it is left out. */
@@ -69,6 +71,7 @@ export class Documents {
   }
 
   private apply(write: Write, time: string): void {
+    if (write.verify) return
     const name = nameOf(write)
     if (write.delete) {
       this.all.delete(name)
@@ -85,7 +88,7 @@ export class Documents {
 }
 
 export function nameOf(write: Write): string {
-  const name = write.delete ?? write.update?.name
+  const name = write.verify ?? write.delete ?? write.update?.name
   if (!name) throw new DatabaseError(400, 'INVALID_ARGUMENT', 'The write names no document')
   return name
 }

@@ -16,6 +16,7 @@ const detailsOf = ({ age, biologicalSex }: SessionPatient) =>
 /** The patient of a session. */
 export function PatientPicker({ sessionId }: PatientPickerProps) {
   const patient = useAppStore((state) => state.sessionV2ContentById[sessionId]?.patient_details)
+  const isNew = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase ?? 'idle') === 'idle'
   const details = patient && detailsOf(patient)
   return (
     <div className="flex min-w-0 items-center gap-2.5">
@@ -26,7 +27,9 @@ export function PatientPicker({ sessionId }: PatientPickerProps) {
         <UserRound className="size-4" />
       </span>
       <h1 className="flex min-w-0 items-baseline gap-2">
-        <span className="truncate text-base font-semibold">{patient?.username ?? 'New consultation'}</span>
+        <span className="truncate text-base font-semibold">
+          {patient?.username ?? (isNew ? 'New consultation' : 'Consultation')}
+        </span>
         {details && <span className="shrink-0 text-ink-soft">{details}</span>}
       </h1>
     </div>

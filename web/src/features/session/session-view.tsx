@@ -30,13 +30,15 @@ export function SessionView({ sessionId }: { sessionId: string }) {
   const activeTab = tabs.find((tab) => tab === selected) ?? tabs[0]!
   return (
     <Tabs value={activeTab} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">
-      <TabsList className="shrink-0 overflow-x-auto bg-surface px-4">
+      <TabsList className="shrink-0 overflow-x-auto overflow-y-hidden bg-surface px-4">
         {notes.map((note) => (
-          <TabsTrigger key={note.document_id} value={note.document_id} className="shrink-0">
+          <TabsTrigger key={note.document_id} value={note.document_id} className="mb-0 shrink-0">
             {note.document_name || 'Notes'}
           </TabsTrigger>
         ))}
-        <TabsTrigger value={TRANSCRIPT}>Transcript</TabsTrigger>
+        <TabsTrigger value={TRANSCRIPT} className="mb-0 shrink-0">
+          Transcript
+        </TabsTrigger>
       </TabsList>
       <main className="flex min-h-0 flex-1 overflow-auto p-5">
         {notes.map((note) => (

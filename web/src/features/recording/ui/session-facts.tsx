@@ -34,7 +34,7 @@ export function SessionSettings({
       {settings.map((setting, index) => (
         <Fragment key={setting}>
           {index > 0 && <span aria-hidden>·</span>}
-          <span className="capitalize">{setting}</span>
+          <span className="whitespace-nowrap capitalize">{setting}</span>
         </Fragment>
       ))}
       {onEdit && (

@@ -42,8 +42,8 @@ export function SessionHeader(props: SessionHeaderProps) {
   }
 
   return (
-    <header className="flex min-h-24 shrink-0 items-start justify-between gap-6 border-b bg-surface px-5 py-3">
-      <div className="flex min-w-0 flex-col gap-1.5">
+    <header className="flex min-h-27 shrink-0 items-start justify-between gap-6 border-b bg-surface px-5 py-3">
+      <div className="flex min-w-0 flex-1 flex-col gap-1.5">
         <PatientPicker
           sessionId={sessionId}
           disabled={phase === 'processing'}

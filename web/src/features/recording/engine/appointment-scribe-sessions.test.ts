@@ -1,0 +1,58 @@
+import { terminate } from 'firebase/firestore'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { getFirestoreDb } from '@/core/realtime'
+import { settings } from '@/core/settings'
+import { useAppStore } from '@/core/store'
+import { realtimeDatabase } from '../../../../../dev/services/realtime-database.ts'
+import { startServices, type ServicesServer } from '../../../../../dev/services/server.ts'
+import {
+  linkSessionToAppointment,
+  markSessionCompleted,
+  readScribeSessions,
+  unlinkSessionFromAppointment,
+} from './appointment-scribe-sessions'
+
+// The packages give Node builds of their own; a page runs these.
+const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
+vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
+vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
+
+const database = realtimeDatabase()
+let services: ServicesServer
+beforeAll(async () => {
+  services = await startServices({ services: [database], port: 0 })
+  settings.realtimeDatabase.standIn = services.url
+  useAppStore.getState().setLoggedInUserDetails({ oid: 'doctor' })
+})
+afterAll(async () => {
+  await terminate(await getFirestoreDb())
+  // Its stream says goodbye in the background.
+  await vi.waitFor(() => expect(services.log.some(({ path }) => path.includes('TYPE=terminate'))).toBe(true))
+  await services.close()
+})
+
+it("keeps an appointment's sessions, each doctor's for themselves", async () => {
+  const others = [{ txn_id: 'x', created_at: 1 }]
+  const links = [{ txn_id: 'old', created_at: 5, completed: 'yes' }, { created_at: 9 }, 'nothing']
+  database.put('appointments/a1', {
+    status: 'BK',
+    meta_data: { scribe_sessions: { doctor: links, 'another.doctor': others } },
+  })
+  const stored = async () => {
+    const { doc, getDoc } = await import('firebase/firestore')
+    return (await getDoc(doc(await getFirestoreDb(), 'appointments', 'a1'))).data()
+  }
+  expect(await linkSessionToAppointment('a1', 'new')).toBe(true)
+  expect(await markSessionCompleted('a1', 'new')).toBe(true)
+  expect(readScribeSessions(await stored(), 'doctor')).toEqual([
+    { txn_id: 'new', context_synced: false, completed: true, created_at: expect.any(Number) as number },
+    { txn_id: 'old', context_synced: false, completed: false, created_at: 5 },
+  ])
+  expect(await unlinkSessionFromAppointment('a1', 'new')).toBe(true)
+  expect(await stored()).toMatchObject({
+    status: 'BK',
+    meta_data: { scribe_sessions: { doctor: [{ txn_id: 'old' }], 'another.doctor': others } },
+  })
+  expect(await linkSessionToAppointment('no such appointment', 'new')).toBe(true)
+  expect(readScribeSessions(undefined, 'doctor')).toEqual([])
+})

@@ -1,0 +1,251 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { getPlatform } from '@/core/platform'
+import { useAppStore, type PendingQueueHandoff } from '@/core/store'
+import {
+  discardSessionById,
+  endRecording,
+  finishRecording,
+  pauseRecording,
+  recordingSessionId,
+  resumeInterruptedRecordings,
+  sessionOf,
+  startRecording,
+} from '.'
+import { createSession } from './create-session'
+import { later, standInSdk } from './sdk.testing'
+
+let sdk: ReturnType<typeof standInSdk>
+vi.mock('./sdk-provider', () => ({ getSDK: () => sdk }))
+
+const { audioCapture, blobStore } = getPlatform()
+const store = useAppStore.getState
+const stopMixing = vi.spyOn(audioCapture, 'teardownSessionMixing')
+const hasCopies = vi.spyOn(blobStore, 'has')
+const chunk = (sessionId: string, fileName: string) =>
+  sdk.audio(sessionId, { type: 'chunk_ready', data: { chunkIndex: 0, fileName, chunkData: [] } })
+
+beforeEach(() => {
+  sdk = standInSdk()
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  vi.spyOn(audioCapture, 'requestPermission').mockResolvedValue('granted')
+  vi.spyOn(audioCapture, 'installSessionMixing').mockReturnValue(undefined)
+  stopMixing.mockReset()
+  hasCopies.mockReset().mockResolvedValue(true)
+})
+afterEach(() => {
+  for (const id of Object.keys(store().sessionV2ContentById)) discardSessionById(id, () => {})
+})
+
+async function record(): Promise<string> {
+  const id = await createSession({ force: true })
+  await startRecording(id!)
+  expect(sessionOf(id!)?.phase).toBe('recording')
+  return id!
+}
+
+it('takes a consultation from its creation to its results', async () => {
+  const id = await record()
+  expect(id).toMatch(/^sc-[0-9a-f]{28}$/)
+  const frame = new Float32Array([0, -0.25, 0.1])
+  sdk.audio(id, { type: 'frame_processed', data: { isSpeech: 1, notSpeech: 0, frame, duration: 61.4 } })
+  chunk(id, '1.mp3')
+  expect(sessionOf(id)).toMatchObject({ session_duration: 61.4, audio_amplitudes: [0.75] })
+
+  const answer = later<object>()
+  sdk.endRecording.mockReturnValue(answer.promise)
+  const ending = endRecording()
+  expect(sessionOf(id)?.phase).toBe('processing')
+  // The last file comes while the recording ends, and the first one is told again.
+  chunk(id, '1.mp3')
+  chunk(id, '2.mp3')
+  sdk.upload(id, { type: 'progress', data: { successCount: 2, totalCount: 2 } })
+  expect(sessionOf(id)).toMatchObject({
+    uploaded_chunks: ['1.mp3', '2.mp3'],
+    upload_progress: { success: 2, total: 2 },
+  })
+  answer.settle({ status_code: 200, message: '' })
+  await ending
+  expect(sessionOf(id)).toMatchObject({ phase: 'output', user_status: 'commit', session_duration: 61.4 })
+  expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledWith(
+    { additional_data: { audio_duration: 61 } },
+    id,
+  )
+  expect(sdk.isFollowed()).toBe(false)
+})
+
+describe('createSession', () => {
+  const handoff = (username: string): PendingQueueHandoff => ({
+    appointmentId: null,
+    doctorId: null,
+    clinicId: null,
+    patient: { oid: username, username, age: 40, biologicalSex: 'F' },
+    teleLink: null,
+    partnerSource: null,
+    partnerConversationId: null,
+  })
+
+  it('makes one session for all who ask at once', async () => {
+    const [first, second] = await Promise.all([createSession(), createSession({ force: true })])
+    expect(first).toBe(second)
+    expect(await createSession()).toBe(first)
+    expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
+  })
+
+  it('gives a patient from the queue a session of their own, although one is just being created', async () => {
+    const early = createSession()
+    store().setPendingQueueHandoff(handoff('Meera'))
+    store().clearStore()
+    const [own, same] = await Promise.all([createSession(), createSession()])
+    expect(own).toBe(same)
+    expect(own).not.toBe(await early)
+    expect(sessionOf(own!)?.patient_details?.username).toBe('Meera')
+    expect(sessionOf((await early)!)?.patient_details).toBeNull()
+    expect(recordingSessionId()).toBe(own)
+  })
+
+  it('keeps the reason of a failure', async () => {
+    const error = { code: 'bad_request', message: 'No such template' }
+    sdk.sessions.createSession.mockResolvedValue({ success: false, error } as never)
+    expect(await createSession()).toBeNull()
+    expect(sessionOf(recordingSessionId())).toMatchObject({
+      phase: 'error',
+      error: { code: 'create_session_failed', api_code: 'bad_request' },
+    })
+  })
+})
+
+it('starts as soon as the session is there, when the doctor was quicker', async () => {
+  const created = createSession()
+  await startRecording(recordingSessionId())
+  expect(sdk.startRecordingForExistingSession.mock.lastCall?.[0]).toMatchObject({
+    txn_id: await created,
+    upload_url: { url: 'form' },
+  })
+})
+
+it('leaves a session as it was when its recording can not start', async () => {
+  sdk.startRecordingForExistingSession.mockResolvedValue({ status_code: 1005, message: 'No microphone' })
+  const id = await createSession()
+  await startRecording(id!)
+  expect(sessionOf(id!)?.phase).toBe('idle')
+  expect(store().warningMessage).toBe('No microphone')
+  expect(stopMixing).toHaveBeenCalledOnce()
+  expect(sdk.isFollowed()).toBe(false)
+})
+
+describe('With the last patient still uploading', () => {
+  it('records and ends the next one', async () => {
+    const first = await record()
+    const answer = later<object>()
+    sdk.endRecording.mockReturnValueOnce(answer.promise)
+    const ending = endRecording()
+    const second = await record()
+    chunk(first, '2.mp3')
+    chunk(second, '1.mp3')
+    await endRecording()
+    expect(sessionOf(second)).toMatchObject({ phase: 'output', uploaded_chunks: ['1.mp3'] })
+    expect(sessionOf(first)).toMatchObject({ phase: 'processing', uploaded_chunks: ['2.mp3'] })
+    answer.settle({ status_code: 200, message: '' })
+    await ending
+    expect(sessionOf(first)?.phase).toBe('output')
+    expect(recordingSessionId()).toBe(second)
+  })
+
+  it('discards it without touching the next one', async () => {
+    const first = await record()
+    const answer = later<object>()
+    sdk.endRecording.mockReturnValueOnce(answer.promise)
+    const ending = endRecording()
+    const second = await record()
+    stopMixing.mockClear()
+    discardSessionById(first, () => {})
+    answer.settle({ status_code: 1005, error_code: 'internal_server_error', message: 'Discarded' })
+    await ending
+    expect(sdk.cancelSession.mock.calls).toEqual([[first]])
+    expect(sessionOf(first)).toBeUndefined()
+    expect([recordingSessionId(), sessionOf(second)?.phase]).toEqual([second, 'recording'])
+    expect(stopMixing).not.toHaveBeenCalled()
+    expect(sdk.isFollowed()).toBe(true)
+  })
+})
+
+it('a new session ends the recording that nobody could reach any more', async () => {
+  const first = await record()
+  await record()
+  expect(sdk.endRecording).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(sessionOf(first)?.phase).toBe('output'))
+})
+
+it('keeps a recording whose upload failed, and finishes it later', async () => {
+  const id = await record()
+  chunk(id, '1.mp3')
+  sdk.endRecording.mockResolvedValue({
+    status_code: 1001,
+    error_code: 'audio_upload_failed',
+    message: '',
+    failed_files: ['1.mp3'],
+  })
+  await endRecording()
+  const failed = { code: 'upload_failed', failed_files: ['1.mp3'] }
+  expect(sessionOf(id)).toMatchObject({ phase: 'error', error: failed })
+
+  sdk.retryUploadRecording.mockResolvedValueOnce({ status_code: 1001, message: '', failed_files: ['1.mp3'] })
+  expect(await finishRecording(id)).toBe(false)
+  expect(sdk.sessions.endSession).not.toHaveBeenCalled()
+  expect(await finishRecording(id)).toBe(true)
+  expect(sdk.sessions.endSession.mock.calls).toEqual([[{ audio_files_sent: 1, audio_files_uploaded: 1 }, id]])
+})
+
+describe('After a reload', () => {
+  const cutShort = { phase: 'idle', user_status: 'recording_started' } as const
+  const details = (user_status: string) => ({ status_code: 200, data: { user_status, status: 'processed' } })
+
+  it.each([
+    ['recording_started', ['s1'], 'output'],
+    ['commit', [], 'output'],
+    ['cancelled', [], undefined],
+  ])('a session that the service has as %s is finished as needed', async (userStatus, sent, phase) => {
+    store().setSessionV2Content('s1', cutShort)
+    store().setSessionV2Content('other', { phase: 'output', user_status: 'commit' })
+    store().setRecordingSessionId('s1')
+    sdk.sessions.getSessionDetails.mockResolvedValueOnce(details(userStatus))
+    resumeInterruptedRecordings()
+    await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe(phase))
+    expect(sdk.retryUploadRecording.mock.calls.flat()).toEqual(sent)
+    expect(sdk.sessions.endSession.mock.calls.map(([, id]) => id)).toEqual(sent)
+    expect(recordingSessionId()).toBe(phase ? 's1' : '')
+  })
+
+  it('a recording of another computer is left alone', async () => {
+    hasCopies.mockResolvedValue(false)
+    store().setSessionV2Content('s1', cutShort)
+    resumeInterruptedRecordings()
+    await vi.waitFor(() => expect(hasCopies).toHaveBeenCalled())
+    expect(sessionOf('s1')?.phase).toBe('idle')
+    expect(sdk.retryUploadRecording).not.toHaveBeenCalled()
+  })
+})
+
+it('pauses after five minutes in which nobody spoke', async () => {
+  const id = await record()
+  const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
+  for (let warning = 1; warning < 30; warning++) silence()
+  expect(store().warningMessage).toBe("Your voice isn't audible. Please speak a little louder.")
+  sdk.audio(id, { type: 'user_speech', data: { isSpeaking: true } })
+  expect(store().warningMessage).toBeUndefined()
+  for (let warning = 1; warning < 30; warning++) silence()
+  expect(sessionOf(id)?.phase).toBe('recording')
+  silence()
+  expect(sessionOf(id)?.phase).toBe('paused')
+  expect(sdk.pauseRecording).toHaveBeenCalledOnce()
+})
+
+it('refuses to end or pause what is not there', async () => {
+  pauseRecording()
+  await endRecording()
+  store().setSessionV2Content('s1', { phase: 'error', error: { code: 'upload_failed', message: '' } })
+  store().setRecordingSessionId('s1')
+  await endRecording()
+  expect(sdk.pauseRecording).not.toHaveBeenCalled()
+  expect(sdk.endRecording).not.toHaveBeenCalled()
+})

@@ -1,0 +1,55 @@
+import { vi } from 'vitest'
+import type { CallbackPayloads } from '../sdk'
+
+type Handler = (event: unknown) => void
+type EventOf<Name extends 'onAudioEvent' | 'onUploadEvent'> = Pick<CallbackPayloads[Name], 'type' | 'data'>
+
+/** A promise with its outcome in the test's hand. */
+export function later<T>() {
+  let settle: (value: T) => void = () => {}
+  const promise = new Promise<T>((resolve) => (settle = resolve))
+  return { promise, settle }
+}
+
+/** A client of the voice service whose calls succeed at once, until a test says otherwise. */
+export function standInSdk() {
+  const handlers = new Map<string, Set<Handler>>()
+  const ok = { status_code: 200, message: '' }
+  const send = (name: string, event: object) => handlers.get(name)?.forEach((handler) => handler(event))
+  return {
+    sessions: {
+      createSession: vi.fn(async ({ session_id }: { session_id: string }) => ({
+        success: true,
+        data: { session_id, created_at: '2026-03-05T10:00:00Z', expires_at: '', upload_url: { url: 'form' } },
+      })),
+      getSessionDetails: vi.fn(async (_request: { session_id: string }): Promise<object> => ({
+        ...ok,
+        data: { user_status: 'commit', status: 'processed', created_at: 1_770_000_000 },
+      })),
+      patchSessionStatus: vi.fn(async (_patch: object, _sessionId: string) => ({ success: true })),
+      endSession: vi.fn(async (_counts: object, _sessionId: string): Promise<object> => ({ success: true })),
+    },
+    startRecordingForExistingSession: vi.fn(async (_request: { txn_id: string }): Promise<object> => ok),
+    pauseRecording: vi.fn(() => ({ ...ok, is_paused: true })),
+    resumeRecording: vi.fn(() => ({ ...ok, is_paused: false })),
+    endRecording: vi.fn(async (): Promise<object> => ok),
+    retryUploadRecording: vi.fn(async (_sessionId: string): Promise<object> => ok),
+    cancelSession: vi.fn(async (_sessionId: string): Promise<object> => ok),
+    getSessionStatus: vi.fn(async (): Promise<object> => ({
+      success: true,
+      status_code: 200,
+      data: { status: 'completed' },
+    })),
+    forceAllowMoreChunks: vi.fn(),
+
+    registerCallback(name: string, handler: Handler) {
+      handlers.set(name, (handlers.get(name) ?? new Set()).add(handler))
+    },
+    removeCallback: (name: string, handler: Handler) => void handlers.get(name)?.delete(handler),
+    isFollowed: () => (handlers.get('onAudioEvent')?.size ?? 0) > 0,
+    audio: (sessionId: string, event: EventOf<'onAudioEvent'>) =>
+      send('onAudioEvent', { ...event, sessionId }),
+    upload: (sessionId: string, event: EventOf<'onUploadEvent'>) =>
+      send('onUploadEvent', { ...event, sessionId }),
+  }
+}
