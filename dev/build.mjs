@@ -27,6 +27,9 @@ const bundles = [
   },
 ]
 
+// A test's environment would otherwise put React's slow development version into the program
+process.env.NODE_ENV = 'production'
+
 export async function build({ force = false } = {}) {
   for (const bundle of bundles) {
     const stamp = at(`out/.built/${bundle.name.replaceAll(' ', '-')}`)
