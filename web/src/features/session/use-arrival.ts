@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { useAppStore } from '@/core/store'
 import {
+  isBeingCreated,
   isSessionBusy,
   recordingSessionId,
   sessionOf,
@@ -31,7 +32,11 @@ export function useArrival(sessionId: string | undefined): void {
       return
     }
     if (search.get('autostart') === '1') {
-      useAppStore.getState().setAutoStartRecording(true)
+      if (!isSessionBusy(sessionOf(recordingSessionId()))) {
+        const store = useAppStore.getState()
+        store.setAutoStartRecording(true)
+        store.clearRecordingSessionId()
+      }
       // A reload must not start another recording.
       search.delete('autostart')
       setSearch(search, { replace: true })
@@ -61,9 +66,10 @@ async function openNewSession({ createSession, loadSession, startRecording }: Re
     if (!created || !isToStart || !autoStartRecording) return
     setAutoStartRecording(false)
     await startRecording(created)
-  } else if (!isSessionBusy(sessionOf(current)) && !wasNeverCreated(current)) {
-    if (!(await loadSession(current))) await createSession({ force: true })
+    return
   }
+  if (isBeingCreated(current) || isSessionBusy(sessionOf(current)) || wasNeverCreated(current)) return
+  if (!(await loadSession(current))) await createSession({ force: true })
 }
 
 const wasNeverCreated = (sessionId: string) => sessionOf(sessionId)?.error?.code === 'create_session_failed'

@@ -7,6 +7,7 @@ import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { useAppConfigFetch } from '@/core/user-config'
 import { resumeInterruptedRecordings } from '@/features/recording/engine'
+import { TopBar } from './top-bar'
 import { useHostCommands } from './use-host-commands'
 import { useHostReports } from './use-host-reports'
 import { usePendingUnlinkReplay } from './use-pending-unlink-replay'
@@ -15,6 +16,7 @@ import { useUnloadGuard } from './use-unload-guard'
 
 /** The frame around every page, and the one place where the host and the page speak about the recording. */
 export function AppShell({ children }: { children: ReactNode }) {
+  const { pathname } = useLocation()
   const hydrated = useSyncExternalStore(
     useAppStore.persist.onFinishHydration,
     useAppStore.persist.hasHydrated,
@@ -33,8 +35,18 @@ export function AppShell({ children }: { children: ReactNode }) {
   }, [hydrated])
 
   if (!hydrated) return <FullScreenLoader />
-  return <div className="flex h-dvh flex-col overflow-auto">{children}</div>
+  return (
+    <div className="flex h-dvh flex-col">
+      {!isWithoutFrame(pathname) && <TopBar />}
+      <div className="flex min-h-0 flex-1 flex-col overflow-auto">{children}</div>
+    </div>
+  )
 }
+
+/** Pages that need the whole window. */
+const WITHOUT_FRAME = ['/nalvoscribe', '/onboarding', '/mic-permission', '/settings/print']
+const isWithoutFrame = (path: string) =>
+  WITHOUT_FRAME.some((page) => path === page || path.startsWith(`${page}/`))
 
 /** Once for each installation. */
 function trackInstall(): void {

@@ -50,9 +50,11 @@ export async function createSession(request: NewSession = {}): Promise<string | 
   return creation
 }
 
+export const isBeingCreated = (sessionId: string) => pending !== null && !sessionOf(sessionId)?.created_at
+
 /** The id of a session once the server has it: a doctor may start before that. Null when it can't be created. */
 export async function whenCreated(sessionId: string): Promise<string | null> {
-  return pending && !sessionOf(sessionId)?.created_at ? pending : sessionId
+  return isBeingCreated(sessionId) ? pending : sessionId
 }
 
 /** Names a session until the server answers, and is offered to it as the session's id. */

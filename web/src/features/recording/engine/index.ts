@@ -27,7 +27,7 @@ export {
 } from './appointment-scribe-sessions'
 export { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
 export { ensureContextDocument, findContextDocument } from './context-document'
-export type { NewSession } from './create-session'
+export { isBeingCreated, type NewSession } from './create-session'
 export { discardSessionById } from './discard-session'
 export { endRecording } from './end-recording'
 export { finishRecording } from './finish-recording'

@@ -36,9 +36,12 @@ export function SessionDurationText({ sessionId }: { sessionId: string }) {
     formatDuration(state.sessionV2ContentById[sessionId]?.session_duration ?? 0),
   )
   return (
-    <span className="inline-flex items-center gap-1.5 font-medium tabular-nums">
+    <span
+      role="timer"
+      aria-label="Recorded time"
+      className="inline-flex items-center gap-1.5 font-medium tabular-nums"
+    >
       <Clock aria-hidden className="size-4 text-ink-faint" />
-      <span className="sr-only">Recorded: </span>
       {duration}
     </span>
   )

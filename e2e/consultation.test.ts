@@ -1,0 +1,55 @@
+import { expect, it } from 'vitest'
+import { applicationPage, heldSessions, recordSpeech, signIn } from './harness/consultation.ts'
+import { startProgram } from './harness/program.ts'
+import { until } from './harness/until.ts'
+
+it('a doctor signs in and records a consultation, and its transcript and notes are there', async () => {
+  const speech = recordSpeech()
+  const program = await startProgram({ microphone: speech.microphone })
+  const { url } = program.services
+  const held = async () => (await heldSessions(url))[0]!
+  try {
+    await signIn(program)
+    const page = await applicationPage(program)
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+    await press('New session')
+    await press('Start transcribing')
+    await page.getByText('Recording in progress').waitFor()
+
+    const duration = page.getByRole('timer')
+    const bars = page.locator('header span[style*="height"]')
+    const tallest = () =>
+      bars.evaluateAll((spans) => Math.max(...spans.map((span) => span.getBoundingClientRect().height)))
+    await until('the level of the voice', async () => (await tallest()) > 8)
+    await until(
+      'the first file, while the doctor still speaks',
+      async () => (await held()).files['1.mp3'],
+      40_000,
+    )
+
+    await press('Pause')
+    await page.getByText('Recording paused').waitFor()
+    const paused = await duration.textContent()
+    await page.waitForTimeout(1500)
+    expect(await duration.textContent()).toBe(paused)
+    await press('Resume')
+    await until('the duration to go on', async () => (await duration.textContent()) !== paused)
+    await page.waitForTimeout(2000)
+    await press('End session')
+
+    await page.getByText('Session complete').waitFor()
+    await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
+    await page.getByRole('tab', { name: 'Transcript' }).click()
+    await page.getByText('What brings you in today?').waitFor()
+    const { files, received, end } = await held()
+    expect(received.map(({ fileName }) => fileName)).toEqual(['1.mp3', '2.mp3'])
+    expect(Object.values(files).every((bytes) => bytes > 5000)).toBe(true)
+    expect(end).toMatchObject({ sent: 2, uploaded: 2, calls: 1 })
+    expect((await program.call('desk')).notifications).toEqual([
+      { title: 'Analysis Complete', body: 'Your session notes are ready to review.' },
+    ])
+  } finally {
+    await program.stop()
+    speech.remove()
+  }
+})

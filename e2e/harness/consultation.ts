@@ -1,0 +1,57 @@
+/** A doctor at work: signs in, speaks into the microphone, and reads what the recording service holds. */
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright-core'
+import { chromiumPath } from '../../dev/shell/browser.ts'
+import { writeSpeech } from '../../dev/speech.ts'
+import type { Program } from './program.ts'
+import { until } from './until.ts'
+
+/** What the recording service shows of a session. */
+export interface HeldSession {
+  id: string
+  userStatus: string
+  cancelled: boolean
+  files: Record<string, number>
+  received: { fileName: string }[]
+  end: { sent: number; uploaded: number; calls: number } | null
+}
+
+/** The newest first. */
+export async function heldSessions(servicesUrl: string): Promise<HeldSession[]> {
+  return (await (await fetch(`${servicesUrl}/recording-sessions/held`)).json()) as HeldSession[]
+}
+
+/** A wav file with a spoken consultation, for `startProgram({ microphone })`. */
+export function recordSpeech(): { microphone: string; remove: () => void } {
+  const folder = mkdtempSync(join(tmpdir(), 'nalvoscribe-speech-'))
+  const microphone = join(folder, 'speech.wav')
+  writeSpeech(microphone)
+  return { microphone, remove: () => rmSync(folder, { recursive: true, force: true }) }
+}
+
+export const applicationPage = (program: Program): Promise<Page> =>
+  program.page((url) => url.startsWith('http://127.0.0.1'))
+
+/** With the doctor's own browser, beside the program. */
+export async function signIn(program: Program): Promise<void> {
+  const loginPage = await program.page((url) => url.startsWith('file:'))
+  await loginPage.getByRole('button', { name: 'Login with Nalvo' }).click()
+  const url = await until('the browser', async () => (await program.call('desk')).opened[0])
+  const browser = await chromium.launch({
+    executablePath: chromiumPath(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
+  try {
+    const page = await browser.newPage()
+    await page.goto(url)
+    await page.getByLabel('Password').fill('any')
+    const returned = page.waitForRequest((request) => request.url().includes('/auth-success?'))
+    await page.getByRole('button', { name: 'Sign in' }).click()
+    await returned
+    await applicationPage(program)
+  } finally {
+    await browser.close()
+  }
+}
