@@ -201,7 +201,7 @@ it('refuses a plain URL as its upload target', async () => {
 it('encodes on the page what the worker never answered for', async () => {
   const posted: { type: string; fileName?: string }[] = []
   let toPage: (event: { data: unknown }) => void = () => {}
-  class FakeSharedWorker {
+  class FakeSharedWorker extends EventTarget {
     port = {
       addEventListener: (_: string, listener: typeof toPage) => (toPage = listener),
       start: () => {},
@@ -230,4 +230,27 @@ it('encodes on the page what the worker never answered for', async () => {
     'terminate',
   ])
   expect(await bytesOf(recorder.getFailedFiles()[0]?.blob)).toEqual(await encodeAtOnce(4, 8))
+})
+
+it('goes on without a worker whose script does not run', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const made: EventTarget[] = []
+  class FakeSharedWorker extends EventTarget {
+    port = { addEventListener: () => {}, start: () => {}, close: () => {}, postMessage: () => {} }
+    constructor() {
+      super()
+      made.push(this)
+    }
+  }
+  vi.stubGlobal('SharedWorker', FakeSharedWorker)
+  const { recorder, say, cut } = await record({}, 'blob:worker')
+  say(4)
+  cut()
+  const load = vi.spyOn(Mp3Encoder, 'load')
+  made[0]?.dispatchEvent(new Event('error'))
+  await load.mock.results[0]?.value
+  say(4)
+  expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3'], totalFiles: 2 })
+  expect(sentNames()).toEqual(['2.mp3'])
+  expect(await bytesOf(recorder.getFailedFiles()[0]?.blob)).toEqual(await encodeAtOnce(0, 4))
 })

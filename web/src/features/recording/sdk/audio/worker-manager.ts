@@ -1,12 +1,13 @@
 import { singleFlight } from '@common/single-flight.ts'
 import { TimeLimitError, withTimeLimit } from '@common/time-limit.ts'
-import { sendError, sendEvent } from '../callbacks'
+import { sendError } from '../callbacks'
 import type { RecorderConfig, RecorderParts } from '../contracts'
 import type { UploadTarget } from '../protocol/records'
 import type { ProtocolResponse } from '../protocol/transport'
 import { messageOf } from '../results'
 import { lookupStorageProvider, uploadChunkFile } from '../storage'
 import type { ChunkFileManager } from './chunk-file-manager'
+import { ChunkOutcomes } from './chunk-outcomes'
 import { FrameEncoder } from './frame-encoder'
 import type { MessageFromWorker, MessageToWorker } from './worker-messages'
 
@@ -29,6 +30,7 @@ export class WorkerManager {
   private readonly encoder = new FrameEncoder()
   private port: MessagePort | null
   private config!: UploadConfig
+  private outcomes!: ChunkOutcomes
   private readonly pendingUploads = new Set<Promise<void>>()
   private allUploadsResolver: (() => void) | null = null
 
@@ -41,6 +43,7 @@ export class WorkerManager {
   setUploadConfig(config: UploadConfig): void {
     lookupStorageProvider(config.storageProvider)
     this.config = { ...config, uploadHeaders: { ...config.uploadHeaders } }
+    this.outcomes = new ChunkOutcomes(this.parts.events, this.fileManager, config)
   }
 
   /** To be awaited before the first frame. */
@@ -90,7 +93,7 @@ export class WorkerManager {
       if (!audioFrames || audioFrames.length / samplingRate > longestEncodedSeconds) continue
       await encoder.load()
       const file = encoder.finish(audioFrames)
-      if (file) this.chunkEncoded(index, fileName, [file], 'audio/mpeg')
+      if (file) this.outcomes.encoded(index, fileName, [file], 'audio/mpeg')
     }
   }
 
@@ -116,7 +119,9 @@ export class WorkerManager {
     const { forceMainThread, workerScriptUrl } = this.parts.workerConfig
     if (forceMainThread || !workerScriptUrl || typeof SharedWorker === 'undefined') return null
     try {
-      const { port } = new SharedWorker(workerScriptUrl, 'scribe-sdk-worker')
+      const worker = new SharedWorker(workerScriptUrl, 'scribe-sdk-worker')
+      worker.addEventListener('error', () => this.leaveWorker())
+      const { port } = worker
       port.addEventListener('message', ({ data }: MessageEvent<MessageFromWorker>) =>
         this.handleWorkerMessage(data),
       )
@@ -128,18 +133,25 @@ export class WorkerManager {
     }
   }
 
+  /** The worker's script does not run: the page does the work. What the worker was given is encoded at the stop. */
+  private leaveWorker(): void {
+    if (!this.port) return
+    console.warn('[ZozivoZOV] The encoding worker failed, going on without it')
+    this.port = null
+    this.allUploadsResolver?.()
+    this.prepare().catch((error: unknown) => console.error('[ZozivoZOV] No MP3 encoder:', error))
+  }
+
   private doMainThreadUpload(samples: Float32Array, fileName: string, index: number): void {
     const file = this.encoder.finish(samples)
     if (!file) {
-      // The chunk keeps its samples, which are encoded at the stop.
-      this.fileManager.markFailure(index, 'MP3 encoding failed')
-      sendEvent(this.parts.events, 'onUploadEvent', 'failed', { fileName, error: 'MP3 encoding failed' })
+      this.outcomes.notEncoded(index, fileName)
       return
     }
-    const blob = this.chunkEncoded(index, fileName, [file], 'audio/mpeg')
+    const blob = this.outcomes.encoded(index, fileName, [file], 'audio/mpeg')
     const upload = this.upload(fileName, blob).then(
-      (response) => this.chunkUploaded(index, response.data),
-      (error: unknown) => this.chunkFailed(index, fileName, messageOf(error, 'Upload failed')),
+      (response) => this.outcomes.uploaded(index, response.data),
+      (error: unknown) => this.outcomes.failed(index, fileName, messageOf(error, 'Upload failed')),
     )
     this.pendingUploads.add(upload)
     void upload.then(() => this.pendingUploads.delete(upload))
@@ -171,19 +183,19 @@ export class WorkerManager {
   })
 
   private handleWorkerMessage(message: MessageFromWorker): void {
+    const index = 'fileName' in message ? this.outcomes.indexOf(message.fileName) : -1
     switch (message.type) {
       case 'chunk_encoded':
-        this.chunkEncoded(this.indexOf(message.fileName), message.fileName, message.chunkData, 'audio/mp3')
+        this.outcomes.encoded(index, message.fileName, message.chunkData, 'audio/mp3')
         break
       case 'upload_success':
-        this.chunkUploaded(this.indexOf(message.fileName))
+        this.outcomes.uploaded(index)
         break
       case 'upload_failed': {
         const { fileName, error, chunkData = [] } = message
-        const index = this.indexOf(fileName)
         if (chunkData.length > 0)
           this.fileManager.storeEncodedBlob(index, new Blob(chunkData, { type: 'audio/mp3' }))
-        this.chunkFailed(index, fileName, error)
+        this.outcomes.failed(index, fileName, error)
         break
       }
       case 'all_uploads_complete':
@@ -209,46 +221,5 @@ export class WorkerManager {
       const text = `Failed to send message to worker: ${messageOf(error, 'Unknown')}`
       sendError(this.parts.events, 'worker_error', 'worker_post_failed', text)
     }
-  }
-
-  private indexOf(fileName: string): number {
-    return this.fileManager.getChunks().findIndex((chunk) => chunk.fileName === fileName)
-  }
-
-  private chunkEncoded(
-    index: number,
-    fileName: string,
-    chunkData: Uint8Array<ArrayBuffer>[],
-    type: string,
-  ): Blob {
-    const blob = new Blob(chunkData, { type })
-    if (blob.size > 0) {
-      this.fileManager.storeEncodedBlob(index, blob)
-      void this.config.keepFile(fileName, blob).then((isSafe) => {
-        if (isSafe) this.fileManager.releaseStoredBlob(index)
-      })
-    }
-    sendEvent(this.parts.events, 'onAudioEvent', 'chunk_ready', { chunkIndex: index, fileName, chunkData })
-    return blob
-  }
-
-  private chunkUploaded(index: number, response?: unknown): void {
-    this.fileManager.markSuccess(index, response)
-    this.reportProgress()
-  }
-
-  private chunkFailed(index: number, fileName: string, error: string): void {
-    if (this.config.signal.aborted) return
-    this.fileManager.markFailure(index, error)
-    sendEvent(this.parts.events, 'onUploadEvent', 'failed', { fileName, error })
-    this.reportProgress()
-  }
-
-  private reportProgress(): void {
-    const successCount = this.fileManager.getSuccessfulUploads().length
-    sendEvent(this.parts.events, 'onUploadEvent', 'progress', {
-      successCount,
-      totalCount: this.fileManager.getChunkCount(),
-    })
   }
 }
