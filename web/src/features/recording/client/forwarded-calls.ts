@@ -20,7 +20,7 @@ export abstract class ForwardedCalls {
   pauseRecording = () => this.recording.pauseRecording()
   resumeRecording = () => this.recording.resumeRecording()
   forceAllowMoreChunks = () => this.recording.forceAllowMoreChunks()
-  endRecording = () => this.recording.endRecording()
+  endRecording = (...args: Recording<'endRecording'>) => this.recording.endRecording(...args)
   getSessionStatus = (...args: Recording<'getSessionStatus'>) => this.recording.getSessionStatus(...args)
   retryUploadRecording = (...args: Recording<'retryUploadRecording'>) =>
     this.recording.retryUploadRecording(...args)

@@ -120,6 +120,26 @@ it('ends the last recording when the next patient begins, each with its own file
   expect(await recording.endRecording()).toMatchObject({ total_audio_files: ['1.mp3'] })
 })
 
+it('leaves the next recording alone when the last one is ended again', async () => {
+  const first = (await start()).txn_id!
+  const second = newId()
+  const request = {
+    txn_id: second,
+    output_format_template: [],
+    model_type: 'pro',
+    input_language: [],
+    mode: 'm',
+  }
+  microphones[0]!.speak()
+  await recording.initTransaction(request)
+  await recording.startRecording()
+  expect(await recording.endRecording(first)).toMatchObject({ error_code: 'txn_status_mismatch' })
+  await expect.poll(async () => (await held(first))?.end).toMatchObject({ sent: 1 })
+  expect(recording.currentSession?.session_id).toBe(second)
+  expect(microphones[1]!.isOpen).toBe(true)
+  expect(await recording.endRecording(second)).toMatchObject({ status_code: 200, total_audio_files: [] })
+})
+
 it('refuses a second start on the session that records, which goes on', async () => {
   const id = (await start()).txn_id!
   expect(await recording.startRecording()).toMatchObject({

@@ -164,13 +164,16 @@ export class ScribeRecordingFacade {
     this.client.forceAllowMoreChunks()
   }
 
-  async endRecording(): Promise<EndAnswer> {
+  /** With an id, it ends that session's recording only: the next patient's may run by now. */
+  async endRecording(sessionId?: string): Promise<EndAnswer> {
     const { own } = this
     const txn_id = own.id
+    const nothingToEnd = mismatch('No active recording to end. Call startRecording() first.')
+    if (sessionId && sessionId !== txn_id) return nothingToEnd
     try {
       this.tracker.addBreadcrumb('recording', 'endRecording', { txn_id })
       if (!this.client.isRecording()) {
-        if (!own.endedFiles) return mismatch('No active recording to end. Call startRecording() first.')
+        if (!own.endedFiles) return nothingToEnd
         const total_audio_files = own.endedFiles
         return { status_code: 200, message: 'Recording already ended.', total_audio_files }
       }
@@ -187,7 +190,8 @@ export class ScribeRecordingFacade {
         session_ended: sessionEnded,
       })
       const answer = answerOfEnd(result.data, result.httpStatus)
-      if (answer.error_code) return answer
+      // The recording before this session's may have been the one that still ran.
+      if (answer.error_code || result.data.endSessionResponse?.session_id !== own.id) return answer
       own.stored = null
       own.endedFiles = answer.total_audio_files ?? []
       return answer

@@ -25,7 +25,8 @@ export const scribeService = {
   pauseRecording: () => getSDK().pauseRecording(),
   resumeRecording: () => getSDK().resumeRecording(),
   /** Uploads what is left, so an expired session must not sign the doctor out meanwhile. */
-  endRecording: () => keepSignedInDuring(async () => getSDK().endRecording()),
+  endRecording: (...args: Client<'endRecording'>) =>
+    keepSignedInDuring(async () => getSDK().endRecording(...args)),
   cancelSession: async (...args: Client<'cancelSession'>) => getSDK().cancelSession(...args),
   forceAllowMoreChunks: () => getSDK().forceAllowMoreChunks?.(),
   retryUploadRecording: async (...args: Client<'retryUploadRecording'>) =>

@@ -119,7 +119,7 @@ export class WidgetManager {
     this.show('processing')
     this.tell('onRecordingStop', { txn_id, duration })
     try {
-      const ended = await this.client.endRecording()
+      const ended = await this.client.endRecording(txn_id)
       if (this.destroyed) return
       if (ended.error_code) {
         this.showError(ended.error_code, ended.message ?? '')
