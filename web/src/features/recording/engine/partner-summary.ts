@@ -1,9 +1,10 @@
 /** Brings what the partner's agent knows of a patient into the session's Context document. */
-import { apiFetch, getTransport } from '@/core/request'
+import { apiFetch, getTransport, withAuthRetry } from '@/core/request'
 import { settings } from '@/core/settings'
 import { useAppStore, type SessionDocument } from '@/core/store'
-import { decodeMarkdown, fetchFreshGetUrl, saveDocumentMarkdown } from '@/features/notes'
+import { decodeMarkdown, saveDocumentMarkdown } from '@/features/notes'
 import { ensureContextDocument, findContextDocument } from './context-document'
+import { scribeService } from './scribe-service'
 
 const PARTNER_SOURCE = 'rodadaruzur'
 const HEADING = '## Patient information — for reference only, not used in output generation'
@@ -47,7 +48,7 @@ async function writeSummary(sessionId: string, summary: string): Promise<boolean
   const documentId = await ensureContextDocument(sessionId)
   const document = findContextDocument(sessionId)
   if (!documentId || !document) return false
-  const existing = await readExisting(sessionId, document)
+  const existing = await readExisting(document)
   if (existing === null) return false
   if (existing.includes(summary)) return true
   const content = [`${HEADING}\n\n${summary}`, existing.trim()].filter(Boolean).join('\n\n')
@@ -57,11 +58,18 @@ async function writeSummary(sessionId: string, summary: string): Promise<boolean
 }
 
 /** The document's text, empty when nothing was written yet; null when that can't be told. */
-async function readExisting(sessionId: string, document: SessionDocument): Promise<string | null> {
-  const createdHere = !document.get_url && document.content === null
+async function readExisting({ document_id, get_url, content }: SessionDocument): Promise<string | null> {
+  // What stands in the page may be newer than what is stored.
+  if (content?.trim()) return content
+  const createdHere = !get_url && content === null
   if (createdHere) return ''
-  const url = await fetchFreshGetUrl(sessionId, document.document_id)
-  if (!url) return null
+  const answer = await withAuthRetry(
+    () => scribeService.getDocument({ documentId: document_id }),
+    'read context document',
+  )
+  if (answer.error_code || !answer.data) return null
+  const url = answer.data.presigned_url
+  if (!url) return ''
   const response = await getTransport().request(url)
   if (response.status === 404) return ''
   return response.ok ? decodeMarkdown(await response.text()) : null
