@@ -4,15 +4,23 @@ import { DesktopAudioCapture } from './audio-capture'
 /** Every stream that was opened, so that a test sees what stays open. */
 let streams: FakeStream[]
 let contexts: { close: ReturnType<typeof vi.fn> }[]
+/** What was connected to the mix, in order. */
+let heard: unknown[]
 
 class FakeStream {
   readonly kind: string
   live = true
-  readonly tracks: { stop: () => void }[]
+  readonly tracks: { stop: () => void; addEventListener: (type: string, listener: () => void) => void }[]
+  /** As when its device is unplugged. */
+  end = () => {}
 
   constructor(kind: string, hasAudio = true) {
     this.kind = kind
-    this.tracks = hasAudio ? [{ stop: () => (this.live = false) }] : []
+    const track = {
+      stop: () => (this.live = false),
+      addEventListener: (_type: string, listener: () => void) => (this.end = listener),
+    }
+    this.tracks = hasAudio ? [track] : []
     streams.push(this)
   }
   getTracks = () => this.tracks
@@ -32,12 +40,16 @@ const getDisplayMedia = vi.fn(async () => new FakeStream('system') as never)
 beforeEach(() => {
   streams = []
   contexts = []
+  heard = []
   vi.clearAllMocks()
   vi.stubGlobal('AudioContext', function FakeContext() {
     const context = {
       close: vi.fn(async () => {}),
       createMediaStreamDestination: () => ({ stream: new FakeStream('mixed') }),
-      createMediaStreamSource: () => node,
+      createMediaStreamSource(stream: unknown) {
+        heard.push(stream)
+        return node
+      },
       createGain: () => node,
     }
     contexts.push(context)
@@ -110,4 +122,22 @@ it.each(['microphone', 'system audio'])('closes the %s that opens after the tear
   await expect(answer).rejects.toMatchObject({ name: 'AbortError' })
   expect(openKinds()).toEqual([])
   expect(onError).not.toHaveBeenCalled()
+})
+
+it('takes the default microphone when its own is unplugged, at the latest when one is plugged in', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const devices = Object.assign(new EventTarget(), { getUserMedia, getDisplayMedia })
+  Object.defineProperty(navigator, 'mediaDevices', { configurable: true, value: devices })
+  capture.installSessionMixing('usb')
+  await request()
+  getUserMedia.mockRejectedValueOnce(new Error('No microphone'))
+  streams[0]?.end()
+  await vi.waitFor(() => expect(console.error).toHaveBeenCalled())
+  devices.dispatchEvent(new Event('devicechange'))
+  await vi.waitFor(() => expect(heard).toHaveLength(3))
+  expect(heard[2]).toBe(streams.at(-1))
+  expect(getUserMedia.mock.lastCall).toEqual([{ audio: true }])
+
+  capture.teardownSessionMixing()
+  expect(openKinds()).toEqual([])
 })

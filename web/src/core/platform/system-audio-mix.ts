@@ -49,7 +49,7 @@ export function installSystemAudioMix(
         }),
         stopTracks,
       )
-      return await mixWithSystemAudio(devices, microphone, things)
+      return await mixWithSystemAudio(devices, microphone, things, () => requestPlainly({ audio: true }))
     } catch (error) {
       things.closeAll()
       if (!tornDown) onError?.(error)
@@ -79,6 +79,7 @@ async function mixWithSystemAudio(
   devices: MediaDevices,
   microphone: MediaStream,
   things: OpenThings,
+  openDefaultMicrophone: () => Promise<MediaStream>,
 ): Promise<MediaStream> {
   const display = things.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
   const [systemTrack] = display.getAudioTracks()
@@ -90,7 +91,25 @@ async function mixWithSystemAudio(
     gain.gain.value = volume
     context.createMediaStreamSource(stream).connect(gain).connect(mixed)
   }
-  connect(microphone, 1)
+
+  /** The mix goes on in silence when its microphone is unplugged, so no caller would notice and take another. */
+  const connectMicrophone = (stream: MediaStream) => {
+    connect(stream, 1)
+    stream.getAudioTracks()[0]?.addEventListener('ended', () => void replaceMicrophone())
+  }
+  const replaceMicrophone = async () => {
+    try {
+      connectMicrophone(things.keep(await openDefaultMicrophone(), stopTracks))
+    } catch (error) {
+      if (things.ended) return
+      console.error('The microphone was lost, and no other could be opened:', error)
+      devices.addEventListener('devicechange', () => !things.ended && void replaceMicrophone(), {
+        once: true,
+      })
+    }
+  }
+
+  connectMicrophone(microphone)
   connect(new MediaStream([systemTrack]), 0.9)
   return things.keep(mixed.stream, stopTracks)
 }
