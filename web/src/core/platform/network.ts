@@ -1,3 +1,4 @@
+import { plainHeaders, toResponse, type TransportResponse } from '../http-message'
 import { hostMember } from './bridge'
 
 export interface HostRequestInit {
@@ -7,17 +8,9 @@ export interface HostRequestInit {
   body?: BodyInit | null
 }
 
-/** Status 0 means that no answer came; `json` then rejects, since there is nothing to read. */
-export interface HostResponse {
-  ok: boolean
-  status: number
-  json(): Promise<unknown>
-  text(): Promise<string>
-}
-
 export interface NetworkAdapter {
   /** Sends through the host. There is no fallback: a page without a host uses its own HTTP client. */
-  request(url: string, init?: HostRequestInit): Promise<HostResponse>
+  request(url: string, init?: HostRequestInit): Promise<TransportResponse>
 }
 
 export const network: NetworkAdapter = {
@@ -35,20 +28,8 @@ export const network: NetworkAdapter = {
       retry: false,
       nalvoHost: '',
     })
-    // Other embedding hosts may answer a body that is parsed already.
-    const body: unknown = answer.body
-    return {
-      ok: answer.ok,
-      status: answer.status,
-      json: async () => (typeof body === 'string' ? (JSON.parse(body) as unknown) : body),
-      text: async () => (typeof body === 'string' ? body : JSON.stringify(body)),
-    }
+    return toResponse(answer.status, answer.body)
   },
-}
-
-function plainHeaders(headers: HeadersInit = {}): Record<string, string> {
-  if (headers instanceof Headers || Array.isArray(headers)) return Object.fromEntries(headers)
-  return { ...headers }
 }
 
 /** The bridge carries texts only; a file would arrive as the words "[object Blob]". */

@@ -1,12 +1,12 @@
 import { currentAccessToken, getClientId } from '@/core/hosts'
+import { lowerCaseHeaders, type TransportResponse } from '@/core/http-message'
 import { getHost } from '@/core/platform'
 import { isAbortError, untilAborted } from './abort'
 import { handleAuthDead } from './auth-dead'
 import { startCallReport } from './call-report'
-import { lowerCaseHeaders } from './headers'
 import { takesAccessToken } from './origins'
 import { refreshUserToken } from './token-refresh'
-import { getTransport, type TransportResponse } from './transport'
+import { getTransport } from './transport'
 
 /**
  * Calls one of the maker's services in the doctor's name. Every HTTP status is returned; callers test `ok`. A 401

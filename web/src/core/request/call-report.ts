@@ -12,13 +12,13 @@ const SERVICES_BY_PATH: [service: string, parts: string[]][] = [
 ]
 
 /** The group under which a call is reported. */
-export function serviceOf(url: string): string {
+function serviceOf(url: string): string {
   if (isObjectStorage(url)) return 's3'
   return SERVICES_BY_PATH.find(([, parts]) => parts.some((part) => url.includes(part)))?.[0] ?? 'unknown'
 }
 
 /** The path without its query, which may name a patient. */
-export const endpointOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url)
+const endpointOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url)
 
 /** Measures one call, and reports it when it fails or takes long. */
 export function startCallReport(url: string, method: string, isRetry: boolean) {

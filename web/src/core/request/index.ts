@@ -1,10 +1,11 @@
 export * from './app-constants'
+export type { TransportResponse } from '@/core/http-message'
 export { isAbortError } from './abort'
 export { apiFetch } from './api-fetch'
 export { handleAuthDead } from './auth-dead'
 export { withAuthRetry } from './auth-retry'
 export type { MessageBridge } from './ipc-transport'
-export { isRecordingLive, keepSignedInDuring } from './live-recording'
+export { keepSignedInDuring } from './live-recording'
 export { clearLocalUserData, localDataCleared, setUnsentAudioCheck } from './local-data'
 export { logout } from './sign-out'
 export { accessTokenRefreshed, refreshUserToken, storeRefreshedTokens } from './token-refresh'
@@ -14,5 +15,4 @@ export {
   getTransport,
   setTransport,
   type RequestTransport,
-  type TransportResponse,
 } from './transport'

@@ -1,5 +1,5 @@
-import { plainHeaders } from './headers'
-import type { RequestTransport, TransportResponse } from './transport'
+import { plainHeaders, toResponse, type TransportResponse } from '@/core/http-message'
+import type { RequestTransport } from './transport'
 
 export interface IpcRequest {
   correlationId: string
@@ -40,7 +40,7 @@ export class IpcTransport implements RequestTransport {
     bridge.onResponse((answer) => {
       const waiting = this.pending.get(answer.correlationId)
       if (answer.error) waiting?.reject(new Error(answer.error))
-      else waiting?.resolve(toResponse(answer))
+      else waiting?.resolve(toResponse(answer.status, answer.body))
     })
   }
 
@@ -83,14 +83,5 @@ export class IpcTransport implements RequestTransport {
 
   destroy(): void {
     for (const entry of Array.from(this.pending.values())) entry.reject(new Error('IPC transport destroyed'))
-  }
-}
-
-function toResponse({ status, body }: IpcAnswer): TransportResponse {
-  return {
-    status,
-    ok: status >= 200 && status <= 299,
-    json: async () => (typeof body === 'string' ? (JSON.parse(body) as unknown) : body),
-    text: async () => (typeof body === 'string' ? body : (JSON.stringify(body) ?? '')),
   }
 }

@@ -1,13 +1,5 @@
+import type { TransportResponse } from '@/core/http-message'
 import { IpcTransport, type MessageBridge } from './ipc-transport'
-
-/** What callers use of an answer. Status 0 means that none came. */
-export interface TransportResponse {
-  status: number
-  /** True from 200 to 299. */
-  ok: boolean
-  json(): Promise<unknown>
-  text(): Promise<string>
-}
 
 /** The way on which requests leave the page: its own HTTP client, a message bridge, or the desktop host. */
 export interface RequestTransport {
