@@ -248,7 +248,7 @@ it('goes on without a worker whose script does not run', async () => {
   cut()
   const load = vi.spyOn(Mp3Encoder, 'load')
   made[0]?.dispatchEvent(new Event('error'))
-  await load.mock.results[0]?.value
+  await vi.waitFor(() => expect(load).toHaveResolved())
   say(4)
   expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3'], totalFiles: 2 })
   expect(sentNames()).toEqual(['2.mp3'])

@@ -1,10 +1,11 @@
-import { Mp3Encoder } from './mp3-encoder'
+import type { Mp3Encoder } from './mp3-encoder'
 
 /** Encodes a chunk while it is gathered, and makes up for what went wrong there from the chunk's samples. */
 export class FrameEncoder {
   private encoder: Mp3Encoder | null = null
 
   async load(): Promise<void> {
+    const { Mp3Encoder } = await import('./mp3-encoder')
     this.encoder = await Mp3Encoder.load()
   }
 

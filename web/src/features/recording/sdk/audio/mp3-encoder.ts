@@ -1,4 +1,4 @@
-import type { WasmMediaEncoder } from 'wasm-media-encoders'
+import { createMp3Encoder, type WasmMediaEncoder } from 'wasm-media-encoders'
 
 const format = { channels: 1, sampleRate: 16_000, bitrate: 128 } as const
 const bytesPerSecond = (format.bitrate * 1000) / 8
@@ -15,7 +15,6 @@ export class Mp3Encoder {
   private scaled = new Float32Array(1024)
 
   static async load(): Promise<Mp3Encoder> {
-    const { createMp3Encoder } = await import('wasm-media-encoders')
     return new Mp3Encoder(await createMp3Encoder())
   }
 
