@@ -7,8 +7,9 @@ import { desk } from './desk.ts'
 export { BufferJSON, DisconnectReason, initAuthCreds, proto } from 'baileys'
 
 const user = { id: '919800000001:7@s.whatsapp.net', name: 'Sample Doctor' }
-/** Numbers that end so are known to nobody. */
+/** Numbers that end so are known to nobody, or get no answer in time. */
 const unknownNumber = /000$/
+const unansweredNumber = /999$/
 
 export const fetchLatestWaWebVersion = async () => ({ version: [2, 3000, 0], isLatest: true })
 
@@ -28,7 +29,10 @@ export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
   return {
     ev,
     user,
-    onWhatsApp: async (jid: string) => [{ jid, exists: !unknownNumber.test(jid.split('@')[0]!) }],
+    async onWhatsApp(jid: string) {
+      const [number = ''] = jid.split('@')
+      return unansweredNumber.test(number) ? undefined : [{ jid, exists: !unknownNumber.test(number) }]
+    },
     async sendMessage(to: string, { document, fileName }: { document: Buffer; fileName: string }) {
       messages.push({ to, fileName, text: document.toString() })
     },

@@ -63,7 +63,9 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
     })
     return {
       async sendPdf(phoneDigits, { data, fileName, caption }) {
-        const [recipient] = (await socket.onWhatsApp(`${phoneDigits}@s.whatsapp.net`)) ?? []
+        const found = await socket.onWhatsApp(`${phoneDigits}@s.whatsapp.net`)
+        if (!found) throw new Error('WhatsApp did not answer. Check the connection and send it again.')
+        const [recipient] = found
         if (!recipient?.exists) throw new Error('Nobody uses WhatsApp with this number')
         await socket.sendMessage(recipient.jid, {
           document: Buffer.from(data),
