@@ -64,10 +64,11 @@ export function createDeviceRegistration(options: {
       return queue.run(() => registerIfNew(device))
     },
     /** Another doctor may use this device now. */
-    async signInChanged(): Promise<void> {
-      const device = current
-      for (const key of Object.values(registeredKeys)) store.delete(key)
-      if (device && tokens.getAuthToken()) await queue.run(() => registerIfNew(device))
-    },
+    signInChanged: (): Promise<void> =>
+      queue.run(async () => {
+        // In its turn: a registration that is under way still notes its token, for the earlier doctor
+        for (const key of Object.values(registeredKeys)) store.delete(key)
+        if (current && tokens.getAuthToken()) await registerIfNew(current)
+      }),
   }
 }

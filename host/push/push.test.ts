@@ -82,6 +82,18 @@ it('registers a device until the back end has taken it, and again for the next d
   })
 })
 
+it('registers for the next doctor although the registration for the last one is still under way', async () => {
+  const { push } = await start('darwin')
+  let answer!: (response: Response) => void
+  sendDirect.mockImplementationOnce(() => new Promise((done) => (answer = done)))
+  push.signInChanged()
+  await settled()
+  push.signInChanged()
+  answer(new Response('{}'))
+  await settled()
+  expect(registered()).toHaveLength(3)
+})
+
 it('stores what the receiver needs encrypted, and reads what an earlier version left in clear', async () => {
   const { receiver } = await start('win32')
   receiver.credentialsChanged({ fcm: { token: 'windows-1' } })
