@@ -48,22 +48,27 @@ export const createPushReceiver: CreatePushReceiver = (options) => {
   receiver.onCredentialsChanged(({ newCredentials }) => options.credentialsChanged(newCredentials))
   receiver.onNotification(({ message, persistentId }) => options.received(message, persistentId))
 
-  // It connects again by itself, but gives up at the first try without a network
+  // It waits for the network and connects again by itself, but gives up when it hears nonsense, as from the sign-in page
+  // of a guest network
   const connectOnce = receiver.connect
   let retryTimer: NodeJS.Timeout | undefined
-  const connect = () => {
-    receiver.whenReady.catch(() => {})
-    return connectOnce()
-  }
-  receiver.connect = () =>
-    connect().catch(() => {
+  const ignoreItsEnd = () => void receiver.whenReady.catch(() => {})
+  async function connect(): Promise<void> {
+    ignoreItsEnd()
+    try {
+      await connectOnce()
+    } catch (error) {
       retryTimer = setTimeout(() => void receiver.connect(), retryMs)
-    })
+      throw error
+    }
+  }
+  receiver.connect = () => connect().catch(() => {})
 
   return {
     connect,
     destroy() {
       clearTimeout(retryTimer)
+      ignoreItsEnd()
       receiver.destroy()
     },
   }
