@@ -28,6 +28,7 @@ export function createUpdates(options: UpdatesOptions): Updates {
   const state = { available: false, downloading: false, downloaded: false, installing: false, staged: false }
   let availableVersion: string | null = null
   let engine: UpdateEngine | null = null
+  let feedUrl: string | null = null
   let timers: NodeJS.Timeout[] = []
 
   const isReady = () => state.downloaded && (platform !== 'darwin' || state.staged)
@@ -46,8 +47,11 @@ export function createUpdates(options: UpdatesOptions): Updates {
   const pushReady = () =>
     pushToAllWindows(state.installing ? 'desktop:update-installing' : 'desktop:update-ready')
 
+  /** Read once, since a wrong address is reported. */
+  const getFeedUrl = () => (feedUrl ??= updateFeedUrl(environment, reporting))
+
   const startEngine = () =>
-    (options.createEngine ?? createUpdateEngine)(environment, updateFeedUrl(environment, reporting), {
+    (options.createEngine ?? createUpdateEngine)(environment, getFeedUrl(), {
       available(version) {
         if (version === availableVersion && state.downloading) return
         if (version === availableVersion && state.downloaded) {
@@ -168,8 +172,8 @@ export function createUpdates(options: UpdatesOptions): Updates {
     runUpdateCheck,
     stopUpdateChecks,
     setupAutoUpdates() {
-      const feedUrl = updateFeedUrl(environment, reporting)
-      writeUpdaterLog('setupAutoUpdates called', { isPackaged: packaged, version: ownVersion, arch, feedUrl })
+      const about = { isPackaged: packaged, version: ownVersion, arch, feedUrl: getFeedUrl() }
+      writeUpdaterLog('setupAutoUpdates called', about)
       if (!packaged) return
       channels.handle('desktop:relaunch-and-install', installOrDownloadUpdate)
       channels.on('updater:log', (_page, message, data) => writeUpdaterLog(message, data))
