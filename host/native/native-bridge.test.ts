@@ -163,4 +163,9 @@ it('speaks over TCP too, and connects again when the other side is gone', async 
   await again
   expect(heard).toEqual(['replaced-by-new-client', 'socket-closed'])
   expect(await client.request('who', null)).toBe('who?')
+
+  const starting = replacing.start()
+  await replacing.stop()
+  await starting
+  expect(replacing.isConnected()).toBe(false)
 })

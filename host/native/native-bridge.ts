@@ -120,7 +120,6 @@ export class NativeBridge implements HelperLink {
   /** The bridge is never used again. */
   dispose(): void {
     this.disposed = true
-    this.sockets?.dispose()
     void this.stop()
     this.emitter.removeAllListeners()
     this.pending.failAll('Bridge disposed while awaiting response')

@@ -29,7 +29,7 @@ export interface SocketEvents {
 export class SocketTransport {
   private socket: Socket | null = null
   private server: Server | null = null
-  private disposed = false
+  private stopped = false
   private reconnectAttempt = 0
   private reconnectTimer: NodeJS.Timeout | undefined
   private restartAttempt = 0
@@ -54,20 +54,19 @@ export class SocketTransport {
 
   /** A failure of this first try is the caller's to handle. */
   start(): Promise<void> {
+    this.stopped = false
     return this.opts.role === 'client' ? this.connectClient() : this.listenServer()
   }
 
+  /** Also ends what is only about to connect or to listen. */
   async stop(): Promise<void> {
+    this.stopped = true
     clearTimeout(this.reconnectTimer)
     clearTimeout(this.restartTimer)
     this.reconnectAttempt = 0
     this.restartAttempt = 0
     this.closeSocket('stop')
     await this.closeServer()
-  }
-
-  dispose(): void {
-    this.disposed = true
   }
 
   closeSocket(reason: string): void {
@@ -86,7 +85,7 @@ export class SocketTransport {
       socket.once('error', reject)
       socket.once('connect', () => {
         socket.off('error', reject)
-        if (this.disposed) socket.destroy()
+        if (this.stopped) socket.destroy()
         else this.attachSocket(socket)
         resolve()
       })
@@ -99,19 +98,23 @@ export class SocketTransport {
       server.once('error', reject)
       server.listen(this.opts.port, this.opts.host, () => {
         server.off('error', reject)
+        resolve()
+        if (this.stopped) {
+          server.close()
+          return
+        }
         server.on('error', (error) => {
           this.events.error(error)
           this.restartServer()
         })
         this.server = server
         this.restartAttempt = 0
-        resolve()
       })
     })
   }
 
   private accept(socket: Socket): void {
-    if (this.disposed) {
+    if (this.stopped) {
       socket.destroy()
       return
     }
@@ -139,12 +142,12 @@ export class SocketTransport {
   }
 
   private scheduleReconnect(): void {
-    if (this.opts.role !== 'client' || !this.opts.autoReconnect || this.disposed) return
+    if (this.opts.role !== 'client' || !this.opts.autoReconnect || this.stopped) return
     const { reconnectBaseDelayMs = 250, reconnectMaxDelayMs = 5000 } = this.opts
     const delay = Math.min(reconnectMaxDelayMs, reconnectBaseDelayMs * 2 ** this.reconnectAttempt++)
     clearTimeout(this.reconnectTimer)
     this.reconnectTimer = setTimeout(() => {
-      if (this.disposed) return
+      if (this.stopped) return
       this.connectClient().catch((error: unknown) => {
         this.events.error(asError(error, 'Reconnect failed'))
         this.scheduleReconnect()
@@ -153,11 +156,11 @@ export class SocketTransport {
   }
 
   private restartServer(): void {
-    if (this.opts.autoRestart === false || this.disposed) return
+    if (this.opts.autoRestart === false || this.stopped) return
     const { restartBaseDelayMs = 250, restartMaxDelayMs = 5000 } = this.opts
     const delay = Math.min(restartMaxDelayMs, restartBaseDelayMs * 2 ** this.restartAttempt++)
     const listenAgain = () => {
-      if (this.disposed) return
+      if (this.stopped) return
       this.listenServer().catch((error: unknown) => {
         this.events.error(asError(error, 'Server restart failed'))
         this.restartServer()
