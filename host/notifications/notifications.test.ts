@@ -3,7 +3,7 @@ import type { BrowserWindow } from 'electron'
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { NotificationPromptAction } from '../bridge/contract.ts'
-import type { SettingsStore } from '../contracts.ts'
+import { memoryStore } from '../testing.ts'
 import { createNotifications } from './notifications.ts'
 
 const system = vi.hoisted(() => ({
@@ -47,15 +47,6 @@ vi.mock('electron', async () => {
 beforeEach(() => {
   Object.assign(system, { focused: null, shown: [], prompts: [], opened: [] })
 })
-
-function memoryStore(): SettingsStore {
-  const values = new Map<string, unknown>()
-  return {
-    get: (key) => values.get(key),
-    set: (key, value) => void values.set(key, value),
-    delete: (key) => void values.delete(key),
-  }
-}
 
 /** One start of the program; the store outlives it. */
 function start(store = memoryStore(), permission = 'default') {
