@@ -130,6 +130,7 @@ it.each([
   ['+65 6123 4567', '6561234567'],
   ['+45 12 34 56 78', '4512345678'],
   ['(91) 98765 43210', '919876543210'],
+  ['(+65) 6123 4567', '6561234567'],
 ])('writes to %s as %s', (given, digits) => expect(toWhatsAppDigits(given)).toBe(digits))
 
 it('sends nothing to what is no number', () => expect(() => toWhatsAppDigits('see file')).toThrow())

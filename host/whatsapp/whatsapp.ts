@@ -157,5 +157,5 @@ export function createWhatsApp(options: {
 export function toWhatsAppDigits(phoneNumber: string): string {
   const digits = phoneNumber.replaceAll(/[\s\-+()]/g, '')
   if (!/^\d+$/.test(digits)) throw new Error('This is not a phone number')
-  return digits.length === 10 && !phoneNumber.trim().startsWith('+') ? `91${digits}` : digits
+  return digits.length === 10 && !phoneNumber.includes('+') ? `91${digits}` : digits
 }
