@@ -41,7 +41,7 @@ const end = (sent: number, uploaded = sent) =>
   call('POST', `/${id}/end`, { audio_files_sent: sent, audio_files_uploaded: uploaded })
 
 beforeEach(async () => {
-  sessions = new SessionStore({ processingMs: 20 })
+  sessions = new SessionStore({ processingMs: Infinity })
   server = await startServices({ services: recordingSessions(sessions), port: 0 })
   const fields = { session_id: id, templates: [], upload_type: 'chunked', communication_protocol: 'http' }
   form = (await call('POST', '?version=v2', fields)).body.upload_url.uploadData
@@ -54,7 +54,8 @@ it('takes a session from its first file to its transcript', async () => {
   expect((await end(0)).status).toBe(200)
   expect(sessions.get(id)?.end).toMatchObject({ sent: 2, calls: 2 })
   expect((await call('GET', `/${id}?template_id=transcript&version=v2`)).status).toBe(202)
-  await expect.poll(async () => (await call('GET', `/${id}`)).body.transcript).toBeTruthy()
+  sessions.processingMs = 0
+  expect((await call('GET', `/${id}`)).body.transcript).toBeTruthy()
   const held = await fetch(`${server.url}/recording-sessions/held`)
   expect(await held.json()).toMatchObject([{ id, phase: 'completed', files: { '1.mp3': 400, '2.mp3': 400 } }])
 })

@@ -26,7 +26,7 @@ const call = async <T>(path: string, options: { body?: unknown; method?: string;
 const detailsOf = async (id: string) => (await call<Details>(`/v1/sessions/${id}?presigned=true`)).data
 
 beforeEach(async () => {
-  sessions = new SessionStore({ processingMs: 20 })
+  sessions = new SessionStore({ processingMs: Infinity })
   server = await startServices({ services: [voiceApi(sessions)], port: 0 })
 })
 afterEach(() => server.close())
@@ -39,7 +39,8 @@ it('gives a recorded session its transcript and a note of each template, which c
   expect(await detailsOf('recorded')).toMatchObject({ status: 'init', documents: [] })
   session.end = { sent: 1, uploaded: 1, calls: 1, at: Date.now() }
   expect((await detailsOf('recorded')).status).toBe('in-progress')
-  await expect.poll(async () => (await detailsOf('recorded')).status).toBe('processed')
+  sessions.processingMs = 0
+  expect((await detailsOf('recorded')).status).toBe('processed')
 
   const { documents } = await detailsOf('recorded')
   expect(documents.map((one) => one.template_id)).toEqual(['transcript', clinicalNotesId, 'sample-soap'])

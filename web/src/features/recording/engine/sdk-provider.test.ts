@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { ConnectRefreshResult } from '@bridge/contract.ts'
 import type { ScribeClientConfig } from '../client'
 
@@ -49,6 +49,8 @@ async function openPage() {
   }
 }
 
+// The first load of all modules can take longer than a test may.
+beforeAll(openPage, 30_000)
 beforeEach(() => sessionStorage.clear())
 afterEach(() => {
   vi.doUnmock('../client')
