@@ -1,8 +1,9 @@
 import { existsSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { dirname, extname, join, relative, resolve, sep } from 'node:path'
+import { dirname, extname, join, resolve, sep } from 'node:path'
 import type { Reporting } from '../contracts.ts'
+import { resolveInside } from '../inside-folder.ts'
 
 const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -30,7 +31,8 @@ const assetExtensions = new Set(
 )
 
 /** Answers requests with the files of the web application's build, and its routes with their pages. */
-export function createStaticFiles(root: string, reporting: Reporting) {
+export function createStaticFiles(folder: string, reporting: Reporting) {
+  const root = resolve(folder)
   const notFound = async (response: ServerResponse, asPage: boolean) => {
     const page = join(root, '404.html')
     const body = asPage && isFile(page) ? await readFile(page) : 'Not Found'
@@ -41,8 +43,8 @@ export function createStaticFiles(root: string, reporting: Reporting) {
   return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
     const url = request.url ?? '/'
     const path = url.split('?')[0] || '/'
-    const wanted = resolve(root, decodeURIComponent(path).replace(/^\/+/, '') || 'index.html')
-    if (!isInside(root, wanted)) {
+    const wanted = resolveInside(root, decodeURIComponent(path).replace(/^\/+/, '') || 'index.html')
+    if (!wanted) {
       response.writeHead(403).end('Forbidden')
       return
     }
@@ -90,14 +92,9 @@ function nearestIndex(root: string, wanted: string): string | null {
 
 /** The first file that is there, from the path's own folder up to the root, without it. */
 function climb(root: string, from: string, fileIn: (folder: string) => string): string | null {
-  for (let folder = dirname(from); folder !== root && isInside(root, folder); folder = dirname(folder))
+  for (let folder = dirname(from); folder.startsWith(root + sep); folder = dirname(folder))
     if (isFile(fileIn(folder))) return fileIn(folder)
   return null
-}
-
-function isInside(root: string, path: string): boolean {
-  const way = relative(root, path)
-  return way !== '..' && !way.startsWith(`..${sep}`) && resolve(root, way) === path
 }
 
 function isFile(path: string): boolean {
