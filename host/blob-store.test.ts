@@ -78,3 +78,12 @@ it('gives a doctor only what is theirs, and loses nothing of the others', async 
   expect(text(await blobs.fetchStoredAudio('s1', ''))).toBe('of Asha')
   expect(await blobs.list('s2')).toEqual([])
 })
+
+it('removes only audio that the service has', async () => {
+  const blobs = openStore()
+  for (const session of ['sent', 'unsent', 'continued']) await blobs.save(session, '1.mp3', bytes(session))
+  for (const session of ['sent', 'continued', 'never recorded here']) await blobs.markSent(session)
+  await blobs.save('continued', '2.mp3', bytes(' later'))
+  await openStore().deleteSent()
+  expect((await blobs.list('')).sort()).toEqual(['continued', 'unsent'])
+})

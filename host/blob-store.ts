@@ -1,9 +1,11 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
-import { mkdir, open, readdir, readFile, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { existsSync } from 'node:fs'
+import { mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import { SerialQueue } from '../common/serial-queue.ts'
 import type { HostChannels } from './bridge/channels.ts'
 import type { SettingsStore } from './contracts.ts'
+import { resolveInside } from './inside-folder.ts'
 import { sealedText } from './sealed-text.ts'
 
 /** Encrypted copies of recorded audio, one folder a recording session. */
@@ -13,6 +15,9 @@ export interface BlobStore {
   fetchStoredAudio(folder: string, fileName: string): Promise<Uint8Array | null>
   list(folder: string): Promise<string[]>
   deleteAll(): Promise<void>
+  /** Notes that the service has all audio of a session. Its copies stay for the doctor until `deleteSent`. */
+  markSent(folder: string): Promise<void>
+  deleteSent(): Promise<void>
   /**
    * Makes the store this doctor's. What another doctor left is put aside for them, since it may hold audio that was
    * not uploaded yet; what this doctor left earlier comes back.
@@ -28,6 +33,8 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
   const { userData, store } = options
   const root = join(userData, 'file-storage')
   const partFile = join(userData, 'file-storage.part')
+  /** An empty file for each session whose audio the service has. */
+  const sentMarks = join(userData, 'file-storage.sent')
   const leftBy = (owner: string) => join(userData, `file-storage-${owner}`)
   const changes = new SerialQueue()
   let key: Buffer | null = null
@@ -38,18 +45,19 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
       throw new Error(
         "[storageManager] The system's encryption is not available, so audio can't be stored now",
       )
-    key = openStoredKey(store.get(keyEntry))
-    if (!key) {
-      key = randomBytes(32)
-      store.set(keyEntry, sealedText.seal(key.toString('hex')))
-    }
+    key = openStoredKey(store.get(keyEntry)) ?? createKey()
     return key
   }
 
+  function createKey(): Buffer {
+    const created = randomBytes(32)
+    store.set(keyEntry, sealedText.seal(created.toString('hex')))
+    return created
+  }
+
   function folderPath(folder: string): string {
-    const path = resolve(root, folder)
-    if (path !== root && !path.startsWith(root + sep))
-      throw new Error(`[storageManager] Invalid folder name: ${folder}`)
+    const path = resolveInside(root, folder)
+    if (!path) throw new Error(`[storageManager] Invalid folder name: ${folder}`)
     return path
   }
 
@@ -70,6 +78,7 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
       const content = encrypt(data, getKey())
       await changes.run(async () => {
         await mkdir(dirname(path), { recursive: true })
+        await rm(join(sentMarks, basename(dirname(path))), { force: true })
         const file = await open(partFile, 'w', 0o600)
         try {
           await file.writeFile(content)
@@ -86,6 +95,19 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
       return name ? readOne(join(path, name)) : readWholeFolder(path)
     },
     list: async (folder) => readdir(folderPath(folder)).catch(emptyWhenMissing),
+    markSent: (folder) =>
+      changes.run(async () => {
+        const path = folderPath(folder)
+        if (dirname(path) !== root || !existsSync(path)) return
+        await mkdir(sentMarks, { recursive: true })
+        await writeFile(join(sentMarks, basename(path)), '')
+      }),
+    deleteSent: () =>
+      changes.run(async () => {
+        for (const folder of await readdir(sentMarks).catch(emptyWhenMissing))
+          await rm(join(root, folder), { recursive: true, force: true })
+        await rm(sentMarks, { recursive: true, force: true })
+      }),
     deleteAll: () => changes.run(() => rm(root, { recursive: true, force: true })),
     assignTo: (doctorId) =>
       changes.run(async () => {

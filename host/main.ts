@@ -92,7 +92,11 @@ function startHost(): void {
     'command channels': () => registerCommandChannels(modules),
     'status channels': () => registerStatusChannels({ ...modules, reporting }),
     'helper link': () => nativeHelper.connect(),
-    'ends of sessions': () => watchSessionEnds((sessionId) => quit.sessionEnded(sessionId)),
+    'ends of sessions': () =>
+      watchSessionEnds((sessionId) => {
+        quit.sessionEnded(sessionId)
+        void modules.blobs.markSent(sessionId)
+      }),
   }
 
   const afterTheWindow: Steps = {

@@ -10,7 +10,7 @@ import { startServices, type ServicesServer } from '../../dev/services/server.ts
 import { signIn } from '../../dev/services/sign-in.ts'
 import type { ConnectRefreshResult, OidcTokens } from '../bridge/contract.ts'
 import { createSettingsStore } from '../settings-store.ts'
-import { silentReporting, testChannels, testEnvironment } from '../testing.ts'
+import { memoryStore, silentReporting, testChannels, testEnvironment } from '../testing.ts'
 import { createAuth } from './auth.ts'
 import { signInByRequests } from './browser.testing.ts'
 import { readClaims } from './jwt.ts'
@@ -114,6 +114,7 @@ beforeEach(async () => {
     blobs: {
       assignTo: async (id) => void audio.push(id),
       deleteAll: async () => void audio.push('deleted'),
+      deleteSent: async () => {},
     },
     webServer: { start: async () => 'http://127.0.0.1:3876/' },
     notifications: { maybeShowNotificationPrompt() {} },
@@ -153,6 +154,32 @@ describe('signing in', () => {
       expect(written.includes(secret)).toBe(false)
     const renewed = (await call('auth:refreshOidcToken')) as OidcTokens
     expect(tokens.getRefreshToken()).toBe(renewed.refreshToken)
+  })
+
+  it('keeps the doctor’s audio at a sign-out, also at a second one, and takes no late tokens', async () => {
+    const { accessToken, refreshToken } = (await call('auth:startOidcLogin')) as OidcTokens
+    tokens.persistTokens(accessToken, refreshToken)
+    await Promise.all([call('auth:logout'), call('auth:logout')])
+    expect(audio).toEqual([sampleDoctors[0].uuid])
+    await call('auth:persistTokens', accessToken, refreshToken)
+    expect(tokens.getTokens()).toEqual({ authToken: null, refreshToken: null })
+  })
+
+  it('does not leave the application in the panel of an attempt begun while it loaded', async () => {
+    system.openBrowser = async () => {}
+    window.page.loadURL = async () => void call('auth:startOidcLogin').catch(() => {})
+    await call('auth:onAuthSuccess', 'r1', 'a1')
+    await vi.waitFor(() => expect(window.pushed).toContainEqual(['login-pip:exit', '/main/']))
+    expect(window.state.onTop).toBe(false)
+  })
+
+  it('holds tokens that the disk has no room for', () => {
+    const full = () => {
+      throw new Error('ENOSPC: no space left on device')
+    }
+    const store = createTokenStore({ store: { ...memoryStore(), set: full }, reporting: silentReporting })
+    store.persistTokens('a1', 'r1')
+    expect(store.getTokens()).toEqual({ authToken: 'a1', refreshToken: 'r1' })
   })
 
   it('shows the panel while the browser is open, and shares one attempt', async () => {

@@ -4,6 +4,7 @@ import type { BlobStore } from '../blob-store.ts'
 import { push, pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
 import type { ConnectAuthRefresh, Notifications, Reporting, WebServer, WriteLog } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
+import { wasAborted } from '../window/load.ts'
 import { createConnectAuthRefresh } from './connect-auth.ts'
 import { readClaims } from './jwt.ts'
 import { createLoginPanel } from './login-panel.ts'
@@ -19,7 +20,7 @@ export interface AuthOptions {
   reporting: Reporting
   writeLoginLog: WriteLog
   tokens: SignInStore
-  blobs: Pick<BlobStore, 'assignTo' | 'deleteAll'>
+  blobs: Pick<BlobStore, 'assignTo' | 'deleteAll' | 'deleteSent'>
   webServer: Pick<WebServer, 'start'>
   notifications: Pick<Notifications, 'maybeShowNotificationPrompt'>
   /** Path of the login page. */
@@ -85,11 +86,15 @@ export function createAuth(options: AuthOptions): Auth {
     pushToAllWindows('scribe:setup', { accessToken: authToken, ...(refreshToken && { refreshToken }) })
   }
 
-  /** Audio that was not uploaded yet waits for its doctor; what belongs to nobody known is removed. */
-  async function keepAudioFor(accessToken: string | null): Promise<void> {
-    const doctorId = accessToken && readClaims(accessToken)?.['sub']
+  /**
+   * Audio that the service does not have yet waits for its doctor. What it has, or what belongs to nobody known, is
+   * removed.
+   */
+  async function keepAudioFor(accessToken: string): Promise<void> {
+    const doctorId = readClaims(accessToken)?.['sub']
     try {
       await (typeof doctorId === 'string' ? blobs.assignTo(doctorId) : blobs.deleteAll())
+      await blobs.deleteSent()
     } catch (error) {
       reporting.reportError(error, { domain: 'auth', component: 'blob_store' })
     }
@@ -109,7 +114,6 @@ export function createAuth(options: AuthOptions): Auth {
     try {
       await openApplication(page, refreshToken, accessToken)
     } catch (error) {
-      if (String(error).includes('ERR_ABORTED')) return
       reporting.reportError(error, { domain: 'auth', component: 'nalvoscribe_web_start' })
       // There the doctor sees why, and can try again.
       push(page, 'login-pip:exit', '/home/')
@@ -124,7 +128,12 @@ export function createAuth(options: AuthOptions): Auth {
     const url = await options.webServer.start()
     if (page.isDestroyed()) return
     page.once('did-finish-load', () => push(page, 'scribe:setup', { accessToken, refreshToken }))
-    await page.loadURL(url)
+    await page.loadURL(url).catch((error: unknown) => {
+      if (!wasAborted(error)) throw error
+    })
+    if (page.isDestroyed()) return
+    // So would one that was begun during the load.
+    signInInPanel.cancel()
     const window = BrowserWindow.fromWebContents(page)
     window?.blur()
     window?.focus()
@@ -141,7 +150,8 @@ export function createAuth(options: AuthOptions): Auth {
     tokens.clearTokens()
     signInChanged()
     tokens.clearClientCredentials()
-    await keepAudioFor(accessToken)
+    // A second sign-out finds no token; what the first one kept stays.
+    if (accessToken) await keepAudioFor(accessToken)
     await loadLoginPage(page)
   }
 
@@ -154,7 +164,8 @@ export function createAuth(options: AuthOptions): Auth {
       channels.handle('auth:getTokens', () => tokens.getTokens())
       channels.answerSync('auth:getTokensSync', () => tokens.getTokens())
       channels.handle('auth:persistTokens', (_page, accessToken, refreshToken) => {
-        if (!accessToken || !refreshToken) return
+        // A page that was refreshing as its doctor signed out must not sign them in again.
+        if (!accessToken || !refreshToken || signOut.active) return
         tokens.persistTokens(accessToken, refreshToken)
         broadcastTokens()
       })

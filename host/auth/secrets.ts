@@ -8,8 +8,8 @@ export interface Secrets {
 }
 
 /**
- * Texts that are stored encrypted, never in clear. Where the system offers no encryption they are held in memory
- * only, so that the doctor works on and signs in again at the next start.
+ * Texts that are stored encrypted, never in clear. Where the system offers no encryption, or the disk is full, they are
+ * held in memory only, so that the doctor works on and signs in again at the next start.
  */
 export function createSecrets({ store, reporting }: { store: SettingsStore; reporting: Reporting }): Secrets {
   const unsaved = new Map<string, string>()
@@ -39,18 +39,20 @@ export function createSecrets({ store, reporting }: { store: SettingsStore; repo
       return typeof sealed === 'string' && sealed ? open(key, sealed) : null
     },
     set(key, text) {
-      if (sealedText.available()) {
-        store.set(key, sealedText.seal(text))
-        unsaved.delete(key)
-      } else {
-        store.delete(key)
-        unsaved.set(key, text)
+      unsaved.set(key, text)
+      try {
+        if (sealedText.available()) {
+          store.set(key, sealedText.seal(text))
+          unsaved.delete(key)
+        } else store.delete(key)
+      } catch (error) {
+        reporting.reportError(error, { domain: 'auth', component: 'safe_storage', extra: { key } })
       }
     },
     delete(key) {
-      store.delete(key)
       unsaved.delete(key)
       opened.delete(key)
+      store.delete(key)
     },
   }
 }

@@ -97,7 +97,8 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
   return { loadFirstPage, scheduleLoadRetry, loaded: () => void (attempt = 0) }
 }
 
-function wasAborted(error: unknown): boolean {
+/** A page that goes elsewhere during its load ends that load. */
+export function wasAborted(error: unknown): boolean {
   return (
     error instanceof Error &&
     ((error as NodeJS.ErrnoException).code === 'ERR_ABORTED' || /ERR_ABORTED/.test(error.message))
