@@ -120,6 +120,21 @@ it('is ready on macOS once the system has staged the download', () => {
   expect(sent).toEqual(['desktop:update-available', 'desktop:update-ready'])
 })
 
+it.each([false, true])('restarts on macOS once the download is staged, while recording: %s', (running) => {
+  const { updates, engine, events, press, told, recording } = setUp('darwin')
+  events.available('2.0.0')
+  press()
+  events.downloaded('2.0.0')
+  press()
+  expect(engine.quitAndInstall).not.toHaveBeenCalled()
+  recording.running = running
+  told()
+  events.staged()
+  expect(engine.quitAndInstall).toHaveBeenCalledTimes(running ? 0 : 1)
+  expect(told()).toEqual([running ? 'ready' : 'installing'])
+  expect(updates.isInstalling()).toBe(!running)
+})
+
 it('tells who asks from the menu that there is nothing new', async () => {
   const { updates, engine } = setUp()
   engine.check.mockResolvedValue({ version: '1.2.3', isNewer: false })

@@ -82,7 +82,11 @@ export function createUpdates(options: UpdatesOptions): Updates {
       staged() {
         state.staged = true
         writeUpdaterLog('native update staged; restart is now instant')
+        // A recording may have begun since the doctor asked for the restart
+        const restartsNow = state.installing && mayRestart()
+        state.installing = restartsNow
         if (state.downloaded) pushReady()
+        if (restartsNow) engine?.quitAndInstall()
       },
       failed(error) {
         const wasBusy = state.installing || state.downloading || (state.downloaded && !state.staged)
@@ -131,7 +135,7 @@ export function createUpdates(options: UpdatesOptions): Updates {
     else if (!state.downloading) void download(engine)
   }
 
-  async function install(ready: UpdateEngine): Promise<void> {
+  async function install(found: UpdateEngine): Promise<void> {
     if (!mayRestart()) {
       writeUpdaterLog('install refused during a recording')
       await dialog.showMessageBox({
@@ -146,7 +150,8 @@ export function createUpdates(options: UpdatesOptions): Updates {
     writeUpdaterLog('quit and install triggered')
     state.installing = true
     pushToAllWindows('desktop:update-installing')
-    ready.quitAndInstall()
+    // Until it is staged the engine would wait, and then restart whatever the doctor does by then
+    if (isReady()) found.quitAndInstall()
   }
 
   async function download(found: UpdateEngine): Promise<void> {
