@@ -42,6 +42,8 @@ export interface ServicesServer {
   tlsUrl: string | null
   log: readonly LoggedRequest[]
   fail(fault: Fault): void
+  /** Forgets the faults. */
+  mend(): void
   /** Forgets faults and log, and puts every service back to its start. */
   reset(): void
   close(): Promise<void>
@@ -58,9 +60,10 @@ export async function startServices(options: {
   const log: LoggedRequest[] = []
   let faults: (Fault & { seen: number })[] = []
   const fail = (fault: Fault) => void faults.push({ ...fault, seen: 0 })
+  const mend = () => void (faults = [])
   const reset = () => {
     log.length = 0
-    faults = []
+    mend()
     for (const service of options.services) service.reset?.()
   }
 
@@ -149,6 +152,7 @@ export async function startServices(options: {
     tlsUrl: tlsPort === null ? null : `https://localhost:${tlsPort}`,
     log,
     fail,
+    mend,
     reset,
     close: async () => {
       await Promise.all([close(plain), secure && close(secure)])

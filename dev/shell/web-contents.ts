@@ -206,7 +206,9 @@ export class WebContents extends EventEmitter {
     }
     if (this.leavingFor) {
       // The page asks to be kept against a navigation; Electron keeps it unless the host says otherwise
-      await this.session.send('Page.handleJavaScriptDialog', { accept: this.mayUnload() })
+      const leaves = this.mayUnload()
+      if (!leaves) this.leavingFor = ''
+      await this.session.send('Page.handleJavaScriptDialog', { accept: leaves })
       return
     }
     await this.session.send('Page.handleJavaScriptDialog', { accept: false })
@@ -300,6 +302,8 @@ export class WebContents extends EventEmitter {
     let allowed = true
     const preventDefault = () => (allowed = false)
     this.emit('will-navigate', { preventDefault, url: message.channel, isMainFrame: true }, message.channel)
+    // A navigation that the page itself begins raises beforeunload before it starts
+    if (allowed) this.leavingFor ||= 'the page asked'
     return allowed
   }
 
