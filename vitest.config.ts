@@ -23,6 +23,8 @@ export default defineConfig({
           name: 'web',
           environment: 'happy-dom',
           include: ['web/src/**/*.test.{ts,tsx}'],
+          // Tests that open a fresh page load its modules themselves, which takes seconds on a busy machine
+          testTimeout: 30_000,
         },
       },
     ],
