@@ -1,0 +1,83 @@
+import { cleanup, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getPlatform } from '@/core/platform'
+import { PlatformProvider } from '@/core/platform/react'
+import { useAppStore, type SessionError } from '@/core/store'
+import { formatDuration, MicrophoneSelector } from '.'
+import { gradeOf } from './audio-quality-badge'
+import { completionLabel } from './session-facts'
+import { footerMode } from './use-session-phase-flags'
+
+beforeEach(() => useAppStore.setState(useAppStore.getInitialState(), true))
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+it.each([
+  [0, '00:00'],
+  [65.4, '01:05'],
+  [59.6, '01:00'],
+  [3725, '01:02:05'],
+])('writes %s s as %s', (seconds, text) => expect(formatDuration(seconds)).toBe(text))
+
+it.each([
+  ['0.8', 'Good'],
+  [0.79, 'Average'],
+  [0.59, 'Poor'],
+  ['0', 'Poor'],
+  [0, undefined],
+  ['1.2', undefined],
+  ['n/a', undefined],
+])('grades the quality %j as %s', (quality, grade) =>
+  expect(gradeOf(quality)?.label.split(' ')[0]).toBe(grade),
+)
+
+it('says when a session was complete', () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 6, 9) })
+  const label = (day: number) => completionLabel(String(new Date(2026, 2, day, 21, 40).getTime() / 1000))
+  expect([label(5), label(1), completionLabel('')]).toEqual(['Yesterday, 9:40 PM', '01 Mar, 9:40 PM', ''])
+})
+
+const upload: SessionError = { code: 'upload_failed', message: '' }
+const limit: SessionError = { code: 'chunk_limit_reached', message: '' }
+it.each([
+  ['error', upload, '', 'records', 'success', 'none'],
+  ['error', upload, '', 'note', 'success', 'error'],
+  ['error', limit, '', 'transcript', undefined, 'chunk-limit'],
+  ['output', null, 'recording_started', 'transcript', undefined, 'transcript-error'],
+  ['output', null, 'commit', 'transcript', 'failure', 'transcript-error'],
+  ['output', null, 'commit', 'transcript', 'success', 'transcript'],
+  ['output', null, 'commit', 'stream:t1', undefined, 'stream'],
+  ['output', null, 'commit', 'note', 'in-progress', 'doc-error'],
+  ['output', null, 'commit', 'note', 'success', 'document'],
+] as const)('in phase %s (%j, %s), %s with status %s has the footer %s', (...row) => {
+  const [phase, error, user_status, activeTab, activeDocStatus, mode] = row
+  const tab = { activeTab, activeDocStatus, isActiveDocEmpty: true, transcriptHasDiagnostics: false }
+  expect(footerMode({ phase, error, user_status }, tab)).toBe(mode)
+})
+
+it('chooses another microphone when the chosen one is gone', async () => {
+  const { audioCapture } = getPlatform()
+  const inputs = vi.spyOn(audioCapture, 'enumerateInputs').mockResolvedValue([{ deviceId: '', label: '' }])
+  let changed = () => {}
+  vi.spyOn(audioCapture, 'onDevicesChanged').mockImplementation((handler) => {
+    changed = handler
+    return () => {}
+  })
+  useAppStore.getState().setSelectedMicrophone({ deviceId: 'headset', label: 'Headset' })
+  render(
+    <PlatformProvider>
+      <MicrophoneSelector isMicrophoneSelectorEnabled />
+    </PlatformProvider>,
+  )
+  await screen.findByText('No microphone access')
+  inputs.mockResolvedValue([
+    { deviceId: 'default', label: 'Default' },
+    { deviceId: 'desk', label: 'Desk microphone' },
+  ])
+  changed()
+  await screen.findByText('Desk microphone')
+  expect(useAppStore.getState().selectedMicrophone?.deviceId).toBe('desk')
+})

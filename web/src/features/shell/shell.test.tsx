@@ -1,0 +1,196 @@
+import { act, cleanup, render } from '@testing-library/react'
+import { useEffect } from 'react'
+import { MemoryRouter, useLocation } from 'react-router'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { StartAppointment } from '@bridge/contract.ts'
+import type { SessionPhase } from '@/core/enums'
+import { getPlatform } from '@/core/platform'
+import { PlatformProvider } from '@/core/platform/react'
+import { useAppStore } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
+import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-unlinks'
+import { useHostCommands } from './use-host-commands'
+import { useHostReports } from './use-host-reports'
+import { useRecordingShortcuts } from './use-recording-shortcuts'
+import { useUnloadGuard } from './use-unload-guard'
+
+const bridge = getPlatform().hostBridge
+const store = useAppStore.getState
+const never = new Promise<never>(() => {})
+
+let path = ''
+function Shell() {
+  const { pathname } = useLocation()
+  useEffect(() => {
+    path = pathname
+  })
+  useHostCommands()
+  useHostReports()
+  useRecordingShortcuts()
+  useUnloadGuard()
+  return null
+}
+
+/** What the host is told, and its commands in the test's hand. */
+function openShell() {
+  const told: unknown[][] = []
+  const commands: Record<string, (argument?: unknown) => void> = {}
+  for (const name of Object.keys(bridge) as (keyof typeof bridge)[])
+    vi.spyOn(bridge, name).mockImplementation((...args: unknown[]) => {
+      if (!name.startsWith('on')) told.push([name, ...args])
+      else commands[name] = args[0] as () => void
+      return () => {}
+    })
+  render(
+    <PlatformProvider>
+      <MemoryRouter initialEntries={['/session?id=old']}>
+        <Shell />
+      </MemoryRouter>
+    </PlatformProvider>,
+  )
+  const command = (name: string, argument?: unknown) => act(() => commands[name]!(argument))
+  const press = (key: string, altKey = true) => {
+    const event = new KeyboardEvent('keydown', { key, altKey, cancelable: true })
+    act(() => void window.dispatchEvent(event))
+    return event.defaultPrevented
+  }
+  return { told, command, press }
+}
+
+const session = (phase: SessionPhase | null, error = { code: 'x', message: 'Why' }) =>
+  act(() => {
+    if (!phase) {
+      store().clearRecordingSessionId()
+      return
+    }
+    store().setSessionV2Content('now', { phase, error: phase === 'error' ? error : null })
+    store().setRecordingSessionId('now')
+  })
+
+beforeEach(() => {
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  const failure = { status_code: 1005, error_code: 'internal_server_error', message: '' } as const
+  vi.spyOn(scribeService, 'endRecording').mockResolvedValue(failure)
+  vi.spyOn(scribeService, 'pauseRecording').mockReturnValue({
+    status_code: 200,
+    message: '',
+    is_paused: true,
+  })
+})
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+  localStorage.clear()
+})
+
+it('tells the host how the recording stands', () => {
+  const { told } = openShell()
+  session('idle')
+  session('recording')
+  session('paused')
+  session('processing')
+  session('output')
+  session(null)
+  session('error')
+  session(null)
+  expect(told).toEqual([
+    ['notifyRendererReady'],
+    ['updateStatus', 'recording', 'now'],
+    ['updateStatus', 'paused', 'now'],
+    ['updateStatus', 'processing', 'now'],
+    ['notifyProcessingCompleted', 'now', 'completed'],
+    ['notifyError', 'x', 'Why'],
+    ['notifySessionDiscarded'],
+  ])
+})
+
+it('does not announce results from before a reload again', () => {
+  session('output')
+  expect(openShell().told).toEqual([['notifyRendererReady']])
+})
+
+describe('A start of the host', () => {
+  const appointment: StartAppointment = {
+    appointmentId: 'a1',
+    oid: 'p1',
+    name: 'Meera',
+    age: '34',
+    gender: null,
+    mobile: null,
+  }
+
+  it.each([
+    ['onStart', undefined],
+    ['onStartWithAppointment', appointment],
+  ])('(%s) ends the recording that runs, and begins the next', (name, argument) => {
+    const { command } = openShell()
+    session('recording')
+    command(name, argument)
+    expect(scribeService.endRecording).toHaveBeenCalledOnce()
+    expect(store().sessionV2ContentById.now?.phase).toBe('processing')
+    expect(path).toBe('/new-session')
+    expect(store()).toMatchObject({
+      autoStartRecording: true,
+      sessionV2Ongoing: { recording_session_id: '' },
+      queueRecordingAppointmentId: argument ? 'a1' : null,
+    })
+    expect(store().pendingQueueHandoff?.patient).toEqual(
+      argument && { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'O' },
+    )
+  })
+})
+
+it('obeys the keys', () => {
+  const { press } = openShell()
+  session('recording')
+  expect(press('p', false)).toBe(false)
+  expect(press('P')).toBe(true)
+  expect(store().sessionV2ContentById.now?.phase).toBe('paused')
+  press('s')
+  expect(store().sessionV2ContentById.now?.phase).toBe('processing')
+  press('p')
+  expect(store().sessionV2ContentById.now?.phase).toBe('processing')
+  press('n')
+  expect([path, store().autoStartRecording]).toEqual(['/new-session', true])
+})
+
+describe('A page that goes away', () => {
+  const leave = (type: string, persisted = false) => {
+    const event = Object.assign(new Event(type, { cancelable: true }), { persisted })
+    act(() => void window.dispatchEvent(event))
+    return event.defaultPrevented
+  }
+
+  it('in mid-recording asks to be kept, and cancels the session with its link', () => {
+    const cancel = vi.spyOn(scribeService, 'cancelSession').mockReturnValue(never)
+    openShell()
+    store().setLoggedInUserDetails({ oid: 'doctor' })
+    session('recording')
+    act(() => store().setSessionV2Content('now', { additional_data: { a_id: 'a1' } }))
+    expect(leave('beforeunload')).toBe(true)
+    leave('pagehide', true)
+    expect(cancel).not.toHaveBeenCalled()
+    leave('pagehide')
+    expect(cancel).toHaveBeenCalledExactlyOnceWith('now', { keepAlive: true })
+    expect(store().sessionV2ContentById).toEqual({})
+    expect(pendingUnlinksForUser('doctor')).toEqual([
+      { appointmentId: 'a1', sessionId: 'now', oid: 'doctor' },
+    ])
+  })
+
+  it('while its recording is processed may go', () => {
+    openShell()
+    session('processing')
+    expect(leave('beforeunload')).toBe(false)
+  })
+})
+
+it('keeps one pending unlink for each session, and reads nothing else', () => {
+  const unlink = (appointmentId: string, sessionId: string) => ({ appointmentId, sessionId, oid: 'd' })
+  for (const one of [unlink('a', '1'), unlink('b', '2'), unlink('c', '1'), unlink('', '3')])
+    addPendingUnlink(one)
+  expect(readPendingUnlinks()).toEqual([unlink('b', '2'), unlink('c', '1')])
+  const [key] = Object.keys(localStorage)
+  localStorage.setItem(key!, '{"not": "a list"}')
+  expect(readPendingUnlinks()).toEqual([])
+})
