@@ -71,19 +71,12 @@ describe("a partner's summary", () => {
     expect(written).toHaveLength(1)
   })
 
-  it('goes above what the doctor has typed and not saved yet', async () => {
-    const { written } = openSession({ status: 200, text: 'Saved' })
-    useAppStore.getState().setSessionV2Document('s1', 'c1', { content: 'Saved, and typed on' })
-    expect(await seedPartnerContext('s1', 'c')).toBe(true)
-    expect(written[0]).toMatch(/पेनिसिलिन\n\nSaved, and typed on$/)
-  })
-
-  it('becomes the text of a document that was opened and is still empty', async () => {
+  it.each(['', 'Typed'])('goes above "%s" in a document that was never saved', async (content) => {
     const { written } = openSession({ status: 404 })
-    useAppStore.getState().setSessionV2Document('s1', 'c1', { content: '', get_url: null })
+    useAppStore.getState().setSessionV2Document('s1', 'c1', { content })
     vi.spyOn(scribeService, 'getDocument').mockResolvedValue({ status_code: 200, data: {} })
     expect(await seedPartnerContext('s1', 'c')).toBe(true)
-    expect(written).toHaveLength(1)
+    expect(written).toEqual([[`${HEADING}\n\nAllergic to पेनिसिलिन`, content].filter(Boolean).join('\n\n')])
   })
 
   it.each([

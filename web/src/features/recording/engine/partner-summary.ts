@@ -59,18 +59,17 @@ async function writeSummary(sessionId: string, summary: string): Promise<boolean
 
 /** The document's text, empty when nothing was written yet; null when that can't be told. */
 async function readExisting({ document_id, get_url, content }: SessionDocument): Promise<string | null> {
-  // What stands in the page may be newer than what is stored.
-  if (content?.trim()) return content
   const createdHere = !get_url && content === null
   if (createdHere) return ''
+  // What was typed may not be saved yet.
+  const typed = content ?? ''
   const answer = await withAuthRetry(
     () => scribeService.getDocument({ documentId: document_id }),
     'read context document',
   )
   if (answer.error_code || !answer.data) return null
-  const url = answer.data.presigned_url
-  if (!url) return ''
-  const response = await getTransport().request(url)
-  if (response.status === 404) return ''
+  if (!answer.data.presigned_url) return typed
+  const response = await getTransport().request(answer.data.presigned_url)
+  if (response.status === 404) return typed
   return response.ok ? decodeMarkdown(await response.text()) : null
 }
