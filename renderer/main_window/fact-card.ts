@@ -29,6 +29,7 @@ export function factCard(): { element: HTMLElement; stop: () => void } {
   }
 
   function showDots(): void {
+    const hadFocus = dots.contains(document.activeElement)
     dots.replaceChildren(
       ...dotsAround(selected, facts.length).map((index) =>
         h('button', {
@@ -40,6 +41,7 @@ export function factCard(): { element: HTMLElement; stop: () => void } {
         }),
       ),
     )
+    if (hadFocus) dots.querySelector<HTMLElement>('[aria-current]')?.focus()
   }
 
   const arrow = (label: string, path: string, step: number) =>

@@ -21,16 +21,24 @@ export function homeView(goTo: (route: string) => void): View {
       const url = await nalvoscribeWebApi.start()
       if (shown) location.replace(url)
     } catch (error) {
-      message.className = 'problem'
-      message.setAttribute('role', 'alert')
-      message.textContent = (error instanceof Error && error.message) || 'Failed to start nalvoscribe-web'
-      again.hidden = false
+      showProblem(error, 'Failed to start nalvoscribe-web')
     }
   }
 
   async function logout(): Promise<void> {
-    await authApi.logout()
-    goTo('/')
+    try {
+      await authApi.logout()
+      goTo('/')
+    } catch (error) {
+      showProblem(error, 'Logout failed')
+    }
+  }
+
+  function showProblem(error: unknown, unexplained: string): void {
+    message.className = 'problem'
+    message.setAttribute('role', 'alert')
+    message.textContent = (error instanceof Error && error.message) || unexplained
+    again.hidden = false
   }
 
   void launch()
