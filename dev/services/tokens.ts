@@ -8,7 +8,8 @@ export function tokenOf({ headers }: Pick<ServiceRequest, 'headers'>): string {
   return headers['auth'] ?? /^Bearer (\S+)$/.exec(headers['authorization'] ?? '')?.[1] ?? ''
 }
 
-function claimsOf(token: string): Record<string, unknown> {
+/** Nobody checks who issued a token: whoever holds one may say who they are. */
+export function claimsOf(token: string): Record<string, unknown> {
   try {
     return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()) as Record<
       string,
@@ -28,10 +29,14 @@ export function isExpired(token: string): boolean {
   return typeof exp === 'number' && exp * 1000 < Date.now()
 }
 
-/** In the form of the provider's own access tokens; nobody checks its signature. */
+/** In the form of the provider's own access tokens. */
 export function createToken(sub: string): string {
   const now = Math.floor(Date.now() / 1000)
-  const parts = [{ alg: 'none' }, { sub, iat: now, exp: now + hour, jti: randomUUID() }]
+  return unsignedToken({ sub, iat: now, exp: now + hour, jti: randomUUID() })
+}
+
+export function unsignedToken(claims: object): string {
+  const parts = [{ alg: 'none', typ: 'JWT' }, claims]
   return [...parts.map((part) => Buffer.from(JSON.stringify(part)).toString('base64url')), 'unsigned'].join(
     '.',
   )

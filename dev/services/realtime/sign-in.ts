@@ -1,27 +1,12 @@
 import { json, type Route } from '../service.ts'
-
-/** Tokens that no one checks: who holds one may say who they are. */
-const unsigned = (claims: object) =>
-  [{ alg: 'none', typ: 'JWT' }, claims].map((part) => encode(part)).join('.') + '.'
-const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
+import { claimsOf, unsignedToken } from '../tokens.ts'
 
 /** Signs its holder in to the database as this user. */
-export const customToken = (uid: string) => unsigned({ uid })
-
-function claimsOf(token: string): Record<string, unknown> {
-  try {
-    return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()) as Record<
-      string,
-      unknown
-    >
-  } catch {
-    return {}
-  }
-}
+export const customToken = (uid: string) => unsignedToken({ uid })
 
 function idToken(uid: string): string {
   const now = Math.floor(Date.now() / 1000)
-  return unsigned({
+  return unsignedToken({
     sub: uid,
     user_id: uid,
     iat: now,
