@@ -1,4 +1,4 @@
-import { useAppStore } from '@/core/store'
+import { isRecordingEndable, useAppStore } from '@/core/store'
 
 let ending = 0
 
@@ -14,10 +14,6 @@ export async function keepSignedInDuring<T>(work: () => Promise<T>): Promise<T> 
 
 /** A sign-out now would lose audio: something is being recorded, is paused, or is just being ended. */
 export function isRecordingLive(): boolean {
-  if (ending > 0) return true
   const { sessionV2Ongoing, sessionV2ContentById } = useAppStore.getState()
-  const session = sessionV2ContentById[sessionV2Ongoing.recording_session_id]
-  if (!session) return false
-  const atChunkLimit = session.phase === 'error' && session.error?.code === 'chunk_limit_reached'
-  return session.phase === 'recording' || session.phase === 'paused' || atChunkLimit
+  return ending > 0 || isRecordingEndable(sessionV2ContentById[sessionV2Ongoing.recording_session_id])
 }

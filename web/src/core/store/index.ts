@@ -50,6 +50,7 @@ export const stopPersistingStore = () => storage.stop()
 export const storeNow = () => storage.flush()
 
 export { PERSISTED_STORE_KEYS } from './restore'
+export { isRecordingEndable } from './recording-phase'
 export { defaultMaxSelection, defaultPreferences, defaultSessionContent } from './defaults'
 export type { AppStore, SidebarTab } from './state'
 export type * from './session-types'

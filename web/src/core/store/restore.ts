@@ -1,4 +1,5 @@
 import { defaultSessionContent, defaultSessionUi, NO_RECORDING, noRecordingYet } from './defaults'
+import { isRecordingEndable } from './recording-phase'
 import type { SessionContent } from './session-types'
 import type { AppStoreState } from './state'
 
@@ -65,10 +66,12 @@ const wasNeverCreated = (content: SessionContent) =>
 function afterReload(stored: SessionContent): SessionContent {
   const content = { ...defaultSessionContent(), ...stored }
   const { selected_tab, selected_transcript_lang } = { ...defaultSessionUi(), ...content.ui }
-  const wasLive = ['recording', 'paused', 'processing'].includes(content.phase)
+  const wasRecording = isRecordingEndable(content)
   return {
     ...content,
-    ...(wasLive ? { phase: 'idle' as const, ...noRecordingYet() } : {}),
+    ...(wasRecording || content.phase === 'processing' ? { phase: 'idle', ...noRecordingYet() } : {}),
+    // The question whether it goes on is void: nothing is recorded any more.
+    error: wasRecording && content.phase === 'error' ? null : content.error,
     ui: { ...defaultSessionUi(), selected_tab, selected_transcript_lang },
   }
 }

@@ -130,6 +130,19 @@ describe('a reload of the tab', () => {
     })
   })
 
+  it('asks nothing about a recording that was at its limit and is gone', async () => {
+    const first = await openPage()
+    const error = { code: 'chunk_limit_reached', message: '' }
+    first.state().setSessionV2Content('s1', { phase: 'error', error, user_status: 'recording_started' })
+    window.dispatchEvent(new Event('pagehide'))
+    const { state } = await openPage()
+    expect(state().sessionV2ContentById.s1).toMatchObject({
+      phase: 'idle',
+      error: null,
+      user_status: 'recording_started',
+    })
+  })
+
   it('drops a session that the server never created', async () => {
     const error = { code: 'create_session_failed', message: 'No' }
     const first = await openPage()
