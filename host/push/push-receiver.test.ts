@@ -21,7 +21,8 @@ it('tries again after a guest network has answered in place of the service', asy
   await expect(receiver.connect()).rejects.toThrow()
   expect(fetched).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(fetched).toHaveBeenCalledTimes(2)
+  // The library makes its keys outside the timers before it asks
+  await vi.waitFor(() => expect(fetched).toHaveBeenCalledTimes(2), { timeout: 4000 })
   receiver.destroy()
   await vi.advanceTimersByTimeAsync(120_000)
   expect(fetched).toHaveBeenCalledTimes(2)
