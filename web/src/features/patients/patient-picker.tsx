@@ -16,7 +16,7 @@ const detailsOf = ({ age, biologicalSex }: SessionPatient) =>
 /** The patient of a session. */
 export function PatientPicker({ sessionId }: PatientPickerProps) {
   const patient = useAppStore((state) => state.sessionV2ContentById[sessionId]?.patient_details)
-  const isNew = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase ?? 'idle') === 'idle'
+  const isOver = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase === 'output')
   const details = patient && detailsOf(patient)
   return (
     <div className="flex min-w-0 items-center gap-2.5">
@@ -28,7 +28,7 @@ export function PatientPicker({ sessionId }: PatientPickerProps) {
       </span>
       <h1 className="flex min-w-0 items-baseline gap-2">
         <span className="truncate text-base font-semibold">
-          {patient?.username ?? (isNew ? 'New consultation' : 'Consultation')}
+          {patient?.username ?? (isOver ? 'Consultation' : 'New consultation')}
         </span>
         {details && <span className="shrink-0 text-ink-soft">{details}</span>}
       </h1>

@@ -21,7 +21,7 @@ interface MicrophoneSelectorProps {
 }
 
 export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: MicrophoneSelectorProps) {
-  const { inputs, readable, update } = useMicrophones()
+  const { inputs, readable, reveal } = useMicrophones()
   const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'start_session' })
   const selected = useAppStore((state) => state.selectedMicrophone)
   const select = useAppStore((state) => state.setSelectedMicrophone)
@@ -29,7 +29,7 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
   if (readable === null) return null
   if (!readable) {
     const askAgain = async () => {
-      if (await checkMicrophonePermission()) await update()
+      if (await checkMicrophonePermission()) await reveal()
     }
     return (
       <Button

@@ -25,7 +25,9 @@ export interface SessionHeaderProps {
 /** The bar above a session: whose it is, how it is recorded, and what can be done with the recording now. */
 export function SessionHeader(props: SessionHeaderProps) {
   const { sessionId, isPastSession, isAnotherSessionActive, microphoneSelector } = props
-  const { phase, canStartRecording, showEditPreferences, showMicSelector } = useSessionPhaseFlags(sessionId)
+  const { phase, error, canStartRecording, showEditPreferences, showMicSelector } =
+    useSessionPhaseFlags(sessionId)
+  const isRecorded = error?.code !== 'create_session_failed'
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
@@ -80,7 +82,7 @@ export function SessionHeader(props: SessionHeaderProps) {
           />
         )}
         {phase === 'processing' && <ProcessingControls onStop={() => recording.stopProcessing(sessionId)} />}
-        {phase === 'error' && (
+        {phase === 'error' && isRecorded && (
           <div className="flex items-center gap-3">
             <SessionFailure sessionId={sessionId} />
             <SessionDurationText sessionId={sessionId} />

@@ -34,5 +34,15 @@ export function useMicrophones() {
     return () => stops.forEach((stop) => stop())
   }, [audioCapture, update])
 
-  return { inputs, readable, update }
+  /** Once the microphone is allowed. Some systems tell the names only after one was open. */
+  const reveal = useCallback(async () => {
+    try {
+      audioCapture.stop(await audioCapture.start())
+    } catch (error) {
+      console.error('Error opening the microphone:', error)
+    }
+    await update()
+  }, [audioCapture, update])
+
+  return { inputs, readable, reveal }
 }
