@@ -31,7 +31,7 @@ afterAll(async () => {
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 const latest = async () => (await heldSessions(services.url))[0]!
 
-const askToReload = () => page.evaluate(() => void setTimeout(() => window.location.reload()))
+const askToReload = () => program.call('evaluate', 'void setTimeout(() => location.reload())')
 const reload = () => Promise.all([page.waitForEvent('load'), askToReload()])
 
 async function speak(): Promise<void> {
@@ -87,7 +87,9 @@ it('a reload that the doctor confirms in mid-recording discards the session', as
   const [leave, stay] = [0, 1]
   await program.call('pressButton', stay)
   await askToReload()
-  await page.getByRole('timer').filter({ hasText: '00:05' }).waitFor()
+  // Playwright still waits for the reload, so the host looks
+  const timer = `document.querySelector('[role=timer]').textContent`
+  await until('the recording to go on', async () => (await program.call('evaluate', timer)) === '00:05')
   await program.call('pressButton', leave)
   await reload()
   await page.getByText('Ready to transcribe').waitFor()

@@ -1,6 +1,6 @@
 import { singleFlightByKey } from '@common/single-flight.ts'
 import { getBlobStore } from '@/core/platform'
-import { useAppStore } from '@/core/store'
+import { useAppStore, type SessionContent } from '@/core/store'
 import { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
@@ -15,32 +15,41 @@ export function resumeInterruptedRecordings(): void {
 }
 
 /**
- * Finishes a recording whose page went away: its last audio is sent from the copies on this computer, its session is
+ * Takes a session up where an earlier page left it: its last audio is sent from the copies on this computer, it is
  * ended, and its notes are waited for. Without copies it was recorded elsewhere, and may still be.
  */
 export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: string): Promise<void> => {
   const session = sessionOf(sessionId)
-  if (session?.user_status !== 'recording_started' || isSessionBusy(session)) return
-  const hasCopies = await getBlobStore()
-    .has(sessionId)
-    .catch(() => false)
-  if (!hasCopies || isSessionBusy(sessionOf(sessionId))) return
-  changeSession(sessionId, { phase: 'processing', error: null })
+  if (!session || isSessionBusy(session)) return
+  if (session.user_status === 'recording_started') {
+    const hasCopies = await getBlobStore()
+      .has(sessionId)
+      .catch(() => false)
+    if (!hasCopies || isSessionBusy(sessionOf(sessionId))) return
+  } else if (!isWithoutResults(session)) return
 
-  const details = await whenNotRecorded(sessionId, () => readSessionDetails(sessionId).catch(() => null))
-  if (!details) {
-    const message = 'Some audio chunks failed to upload.'
-    failSession(sessionId, { code: 'upload_failed', message })
-    return
-  }
-  if (details.user_status === 'cancelled') {
-    forget(sessionId)
-    return
-  }
-  if (details.user_status === 'recording_started' && !(await finishRecording(sessionId))) return
+  changeSession(sessionId, { phase: 'processing', error: null })
+  if (session.user_status === 'recording_started' && !(await endIfNeeded(sessionId))) return
   const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
   if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
 })
+
+/** The service has its audio, and may still be working on it. */
+const isWithoutResults = ({ phase, user_status, transcript, documents }: SessionContent) =>
+  phase === 'output' && user_status === 'commit' && transcript.length + documents.length === 0
+
+async function endIfNeeded(sessionId: string): Promise<boolean> {
+  const details = await whenNotRecorded(sessionId, () => readSessionDetails(sessionId).catch(() => null))
+  if (!details) {
+    failSession(sessionId, { code: 'upload_failed', message: 'Some audio chunks failed to upload.' })
+    return false
+  }
+  if (details.user_status === 'cancelled') {
+    forget(sessionId)
+    return false
+  }
+  return details.user_status !== 'recording_started' || finishRecording(sessionId)
+}
 
 /** The doctor had discarded it. */
 function forget(sessionId: string): void {

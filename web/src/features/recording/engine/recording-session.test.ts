@@ -206,7 +206,7 @@ describe('After a reload', () => {
     ['cancelled', [], undefined],
   ])('a session that the service has as %s is finished as needed', async (userStatus, sent, phase) => {
     store().setSessionV2Content('s1', cutShort)
-    store().setSessionV2Content('other', { phase: 'output', user_status: 'commit' })
+    store().setSessionV2Content('other', { phase: 'idle', user_status: 'init' })
     store().setRecordingSessionId('s1')
     sdk.sessions.getSessionDetails.mockResolvedValueOnce(details(userStatus))
     resumeInterruptedRecordings()
@@ -214,6 +214,17 @@ describe('After a reload', () => {
     expect(sdk.retryUploadRecording.mock.calls.flat()).toEqual(sent)
     expect(sdk.sessions.endSession.mock.calls.map(([, id]) => id)).toEqual(sent)
     expect(recordingSessionId()).toBe(phase ? 's1' : '')
+  })
+
+  it('a session that the service still works on is waited for', async () => {
+    store().setSessionV2Content('s1', { phase: 'output', user_status: 'commit' })
+    const status = later<object>()
+    sdk.getSessionStatus.mockReturnValue(status.promise)
+    resumeInterruptedRecordings()
+    expect(sessionOf('s1')?.phase).toBe('processing')
+    status.settle({ success: true, status_code: 200, data: { status: 'completed' } })
+    await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
+    expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   })
 
   it('a recording of another computer is left alone', async () => {
