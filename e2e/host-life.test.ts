@@ -87,16 +87,36 @@ it('hands the links of later starts over, and lets none of them disturb a record
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
 })
 
+it('takes commands from the menu, the shortcuts and the tray', async () => {
+  const program = await start({ platform: 'win32' })
+  const page = await readyPage(program)
+  await program.call('pressMenu', 'Start Recording')
+  await report(page, 'recording')
+  await until('the tray', async () => (await trayLabels(program)).includes('Pause'))
+  await program.call('pressShortcut', 'Alt+P')
+  await report(page, 'paused')
+  await until('the tray', async () => (await trayLabels(program)).includes('Resume'))
+  await program.call('pressTray', 'Resume')
+  await program.call('pressShortcut', 'Alt+S')
+  await until('the stop', async () => (await heardBy(page)).includes('stop'))
+  await sleep(1500)
+  // Each was acknowledged, or it would have been sent again
+  expect(await heardBy(page)).toEqual(['start', 'pause', 'resume', 'stop'])
+  await page.evaluate(() => scribeApi.notifySessionDiscarded())
+})
+
 it('loads a crashed page again, whose recording then no longer counts', async () => {
   const program = await start()
-  const page = await readyPage(program)
-  await report(page, 'recording')
+  // Not through Playwright, which stops what a crashed page loads next
+  const inPage = (code: string) => program.call('evaluate', code)
+  await until('the test page', () => inPage('typeof heard === "object"'))
+  await inPage('scribeApi.updateStatus("recording", "s 1")')
   await until('the tray', async () => (await trayLabels(program)).includes('Stop Recording'))
   await program.call('crashPage')
   await until('the tray', async () => (await trayLabels(program)).includes('Start New Session'))
-  await until('the page', async () => await program.call('evaluate', 'heard.length === 0'))
+  await until('the page', () => inPage('heard.length === 0'))
   await program.call('pressTray', 'Start New Session')
-  await until('the start', async () => await program.call('evaluate', 'heard.includes("start")'))
+  await until('the start', () => inPage('heard.includes("start")'))
 })
 
 it('starts its server again when the page could not be loaded', async () => {

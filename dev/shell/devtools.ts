@@ -21,6 +21,7 @@ interface Message {
 
 interface Waiting {
   method: string
+  sessionId: string | undefined
   done: (result: unknown) => void
   fail: (error: Error) => void
 }
@@ -39,6 +40,11 @@ export class DevToolsSession extends EventEmitter {
 
   send<M extends keyof Commands>(method: M, params?: Params<M>): Promise<Result<M>> {
     return this.pipe.send(method, params, this.id) as Promise<Result<M>>
+  }
+
+  /** A crashed page answers only once it is loaded again: what still waits for it would keep that from happening. */
+  failWaiting(reason: string): void {
+    this.pipe.failWaiting(reason, this.id)
   }
 
   when<E extends keyof Events>(event: E, listener: (payload: Events[E][0]) => void): () => void {
@@ -67,8 +73,7 @@ export class DevToolsPipe {
     this.input.on('error', () => {})
     this.exited = new Promise((resolve) => {
       const ended = (code: number | null) => {
-        for (const w of this.waiting.values()) w.fail(new Error(`${w.method}: the browser has ended`))
-        this.waiting.clear()
+        this.failWaiting('the browser has ended')
         resolve(code)
       }
       this.child.once('exit', ended)
@@ -88,9 +93,18 @@ export class DevToolsPipe {
   send(method: string, params: unknown, sessionId?: string): Promise<unknown> {
     const id = this.nextId++
     return new Promise((done, fail) => {
-      this.waiting.set(id, { method, done, fail })
+      this.waiting.set(id, { method, sessionId, done, fail })
       this.input.write(JSON.stringify({ id, method, params, sessionId }) + '\0')
     })
+  }
+
+  /** Of one session, or of all. */
+  failWaiting(reason: string, sessionId?: string): void {
+    for (const [id, waiting] of this.waiting) {
+      if (sessionId !== undefined && waiting.sessionId !== sessionId) continue
+      this.waiting.delete(id)
+      waiting.fail(new Error(`${waiting.method}: ${reason}`))
+    }
   }
 
   private get input(): Writable {

@@ -192,6 +192,8 @@ export class WebContents extends EventEmitter {
     session.when('Inspector.targetCrashed', () => {
       this.crashed = true
       this.world = 0
+      session.failWaiting('the page has crashed')
+      this.navigation?.fail(new Error('The page crashed during its load'))
       this.emit('render-process-gone', {}, { reason: 'crashed', exitCode: 1 })
     })
     session.when('Page.javascriptDialogOpening', (e) => {
@@ -343,8 +345,10 @@ export class WebContents extends EventEmitter {
   private async go(url: string): Promise<void> {
     if (this.crashed) {
       // A new renderer starts before its debugger does, and the preload's synchronous calls need that
+      const stopped = new Promise((done) => this.session.once('Page.frameStoppedLoading', done))
       await this.session.send('Page.navigate', { url: 'about:blank' })
-      await sleep(100)
+      await Promise.race([stopped, sleep(5000)])
+      await this.session.send('Debugger.enable')
       this.crashed = false
     }
     if (this.world) await this.evaluateIsolated('__leave()').catch(() => {})
