@@ -1,5 +1,4 @@
 import { ChunkedRecorder } from '@/features/recording/sdk/audio/chunked-recorder'
-import { Mp3Encoder } from '@/features/recording/sdk/audio/mp3-encoder'
 import { detectSpeech } from '@/features/recording/sdk/audio/speech-detector'
 import { loadSpeechModel } from '@/features/recording/sdk/audio/speech-model'
 import { VadClient } from '@/features/recording/sdk/audio/vad-client'
@@ -41,7 +40,7 @@ const bench: Bench = {
       { what: 'growth from minute 1 to 59', measured: `${grown.toFixed(1)} MB`, target: 'under 10 MB' },
       {
         what: `longest task of ${cutMs.length} cuts`,
-        measured: `${Math.max(...cutMs).toFixed(1)} ms, against ${alone.wholeChunk.toFixed(0)} ms for encoding 25 s at the cut`,
+        measured: `${Math.max(...cutMs).toFixed(1)} ms, half of them under ${median(cutMs).toFixed(1)} ms; encoding 25 s at the cut takes ${alone.wholeChunk.toFixed(0)} ms`,
         target: 'under 16 ms',
       },
       {
@@ -58,6 +57,8 @@ const bench: Bench = {
 }
 export default bench
 
+const median = (numbers: number[]) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1] ?? 0
+
 async function framesOf(url: string): Promise<Float32Array[]> {
   const file = await (await fetch(url)).arrayBuffer()
   const samples = (await new OfflineAudioContext(1, 1, samplingRate).decodeAudioData(file)).getChannelData(0)
@@ -69,6 +70,7 @@ async function framesOf(url: string): Promise<Float32Array[]> {
 /** Milliseconds a frame, and for a chunk of 25 s in one go. */
 async function measureAlone(speech: Float32Array[]) {
   const model = (await loadSpeechModel())()
+  const { Mp3Encoder } = await import('@/features/recording/sdk/audio/mp3-encoder')
   const encoder = await Mp3Encoder.load()
   const average = async (work: (frame: Float32Array) => unknown) => {
     for (const frame of speech) await work(frame)

@@ -12,6 +12,7 @@ export class Mp3Encoder {
   private file = new Uint8Array(30 * bytesPerSecond)
   private fileLength = 0
   private samples = 0
+  private isConfigured = false
   private scaled = new Float32Array(1024)
 
   static async load(): Promise<Mp3Encoder> {
@@ -20,7 +21,6 @@ export class Mp3Encoder {
 
   private constructor(encoder: WasmMediaEncoder<'audio/mpeg'>) {
     this.encoder = encoder
-    this.restart()
   }
 
   /** How many samples the file that is being made has. */
@@ -29,6 +29,9 @@ export class Mp3Encoder {
   }
 
   add(samples: Float32Array): void {
+    // Takes some milliseconds: left to the next file's first frame, it does not add to the work of the cut.
+    if (!this.isConfigured) this.encoder.configure(format)
+    this.isConfigured = true
     this.write(this.encoder.encode([this.toSixteenBits(samples)]))
     this.samples += samples.length
   }
@@ -43,7 +46,7 @@ export class Mp3Encoder {
 
   /** Drops what was added. */
   restart(): void {
-    this.encoder.configure(format)
+    this.isConfigured = false
     this.fileLength = 0
     this.samples = 0
   }
