@@ -1,12 +1,9 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { applicationPage, heldSessions, recordSpeech, signIn } from './harness/consultation.ts'
 import { startProgram } from './harness/program.ts'
 import { until } from './harness/until.ts'
-
-declare const authApi: BridgeObjects['authApi']
 
 it('a doctor signs in and records a consultation, and its transcript and notes are there', async () => {
   const speech = recordSpeech()
@@ -56,7 +53,7 @@ it('a doctor signs in and records a consultation, and its transcript and notes a
 
     const localCopies = () => readdirSync(join(program.userData, 'file-storage'))
     expect(localCopies()).toHaveLength(1)
-    await page.evaluate(() => void authApi.logout())
+    await program.call('pressMenu', 'Logout')
     await until('the copies of sent audio to go with the doctor', () => localCopies().length === 0)
   } finally {
     await program.stop()

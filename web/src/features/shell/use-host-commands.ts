@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import type { StartAppointment } from '@bridge/contract.ts'
-import { useHostBridge } from '@/core/platform'
-import { sessionRoute } from '@/core/request'
+import { useHostBridge, useSystem } from '@/core/platform'
+import { logout, sessionRoute } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import {
   endRecording,
@@ -16,6 +16,7 @@ import { useLatest } from './use-latest'
 /** Carries out what the host asks of the page: from its tray, menu, shortcuts and links, and when it quits. */
 export function useHostCommands(): void {
   const bridge = useHostBridge()
+  const system = useSystem()
   const navigate = useLatest(useNavigate())
 
   useEffect(() => {
@@ -45,9 +46,10 @@ export function useHostCommands(): void {
         processingStatus: recordingSession(useAppStore.getState())?.phase ?? 'idle',
         sessionId: recordingSessionId(),
       })),
+      system.onLogout(() => void logout()),
     ]
     return () => stops.forEach((stop) => stop())
-  }, [bridge, navigate])
+  }, [bridge, system, navigate])
 }
 
 /** The new session's page takes the patient from here, and starts recording. */

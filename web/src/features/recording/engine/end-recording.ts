@@ -72,7 +72,7 @@ function takeAppointment(session: SessionContent): string | null {
 }
 
 async function sendAndEnd({ session_id }: Facts): Promise<boolean> {
-  const answer = await withAuthRetry(() => scribeService.endRecording(), 'end recording')
+  const answer = await withAuthRetry(() => scribeService.endRecording(session_id), 'end recording')
   releaseRecording(session_id)
   const { status_code, error_code, message, failed_files } = answer
   telemetry.log({
