@@ -6,7 +6,7 @@ import { FullScreenLoader } from '@/core/startup'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { useAppConfigFetch } from '@/core/user-config'
-import { resumeInterruptedRecordings } from '@/features/recording/engine'
+import { prepareRecorders, resumeInterruptedRecordings } from '@/features/recording/engine'
 import { TopBar } from './top-bar'
 import { useHostCommands } from './use-host-commands'
 import { useHostReports } from './use-host-reports'
@@ -29,6 +29,8 @@ export function AppShell({ children }: { children: ReactNode }) {
   useUnloadGuard()
   usePendingUnlinkReplay()
   useEffect(trackInstall, [])
+  // Detecting speech takes seconds to load; the doctor's first recording must not wait for it.
+  useEffect(() => void requestIdleCallback(prepareRecorders, { timeout: 3000 }), [])
   useKeptModal()
   useEffect(() => {
     if (hydrated) resumeInterruptedRecordings()

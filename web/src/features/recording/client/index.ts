@@ -4,7 +4,7 @@ import { ScribeClient, type ScribeClientConfig } from './scribe-client'
 export const getInstance = (config: ScribeClientConfig): ScribeClient => ScribeClient.getInstance(config)
 
 export type { ScribeClient, ScribeClientConfig }
-export { loadWorkerScript } from '../sdk'
+export { loadWorkerScript, prepareRecorders } from '../sdk'
 export { SCRIBE_STATUS_CODES, ScribeClientErrorCode, type ScribeClientResponse } from './results'
 export { TemplateType } from './template-type'
 export type {

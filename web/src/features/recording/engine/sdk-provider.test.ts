@@ -11,6 +11,7 @@ async function openPage() {
   const clients: { config: ScribeClientConfig; tokens: string[] }[] = []
   vi.doMock('../client', () => ({
     loadWorkerScript: async () => 'blob:worker',
+    prepareRecorders() {},
     getInstance: (config: ScribeClientConfig) => {
       const client = {
         config: { ...config },
