@@ -41,6 +41,8 @@ export class App extends EventEmitter {
     mkdirSync(userData, { recursive: true })
     const port = this.switches.get('remote-debugging-port')
     const browser = await Browser.start(userData, port === undefined ? null : Number(port))
+    // Electron tells a page that it may use what nobody has refused yet
+    await browser.root.send('Browser.setPermission', { permission: { name: 'microphone' }, setting: 'granted' })
     this.browserStarted(browser)
     void browser.exited.then(() => {
       if (!this.ending) this.exit(1)
