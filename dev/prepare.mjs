@@ -9,17 +9,20 @@ const root = fileURLToPath(new URL('..', import.meta.url))
 
 const onPath = (program) =>
   (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)))
+const isLinux = process.platform === 'linux'
 const hasFont = (name) =>
-  existsSync('/usr/share/fonts/truetype/noto') &&
-  readdirSync('/usr/share/fonts/truetype/noto').some((file) => file.startsWith(name))
+  !isLinux ||
+  (existsSync('/usr/share/fonts/truetype/noto') &&
+    readdirSync('/usr/share/fonts/truetype/noto').some((file) => file.startsWith(name)))
 
 /** Debian's packages by name, each with the sign that it's there. */
 const systemPackages = [
   { name: 'chromium', there: () => !!process.env.CHROMIUM || onPath('chromium') },
   { name: 'fonts-noto-core', there: () => hasFont('NotoSansDevanagari') },
 ]
+const speechPackages = [{ name: 'espeak-ng', there: () => onPath('espeak-ng') }]
 const testPackages = [
-  { name: 'espeak-ng', there: () => onPath('espeak-ng') },
+  ...speechPackages,
   { name: 'ffmpeg', there: () => onPath('ffmpeg') },
   { name: 'poppler-utils', there: () => onPath('pdftotext') },
 ]
@@ -55,7 +58,11 @@ function installSystemPackages(packages) {
   run('apt-get', ['install', '-y', '-q', ...missing], { env, stdio: ['ignore', 'ignore', 'inherit'] })
 }
 
+/** A machine without any sound device, such as a virtual one, can't hear its user. */
+export const hasMicrophone = () => !isLinux || existsSync('/dev/snd')
+
 export function prepare({ forTests = false } = {}) {
-  installSystemPackages(forTests ? [...systemPackages, ...testPackages] : systemPackages)
+  const others = forTests ? testPackages : hasMicrophone() ? [] : speechPackages
+  installSystemPackages([...systemPackages, ...others])
   installDependencies()
 }

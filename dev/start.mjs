@@ -1,7 +1,7 @@
 // npm start: sets up what is missing, builds what is stale, starts the stand-in services and the program.
 import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
-import { prepare } from './prepare.mjs'
+import { hasMicrophone, prepare } from './prepare.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 prepare()
@@ -25,8 +25,16 @@ await new Promise((ready, failed) => {
 
 if (!process.env.DISPLAY && process.platform === 'linux')
   console.log('There is no display, so the window is not shown. Start this where DISPLAY is set to see it.')
+const env = { ...process.env, NODE_EXTRA_CA_CERTS: 'out/services/certificate.pem' }
+if (!hasMicrophone() && !env.SHELL_MICROPHONE) {
+  console.log('There is no sound device: a spoken sample consultation stands in for the microphone.')
+  const { tsImport } = await import('tsx/esm/api')
+  const { writeSpeech } = await tsImport('./speech.ts', import.meta.url)
+  env.SHELL_MICROPHONE = `${root}/out/speech.wav`
+  writeSpeech(env.SHELL_MICROPHONE)
+}
 const host = start(['dev/shell/launch.mjs', 'out/host/main.js', ...process.argv.slice(2)], {
-  env: { ...process.env, NODE_EXTRA_CA_CERTS: 'out/services/certificate.pem' },
+  env,
 })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.on(signal, () => {

@@ -24,7 +24,7 @@ export function openOutside(url: string): void {
   const browser = spawn(
     chromiumPath(),
     [
-      ...(isRoot ? ['--no-sandbox'] : []),
+      ...(isRoot ? ['--no-sandbox', '--test-type'] : []), // without the second, a bar warns of the first
       `--user-data-dir=${profile}`,
       '--no-first-run',
       '--no-default-browser-check',
