@@ -12,7 +12,6 @@ import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
 import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
 import { startEventLoopMonitor } from './process/event-loop-monitor.ts'
 import { servesInstallerEvent } from './process/installer-event.ts'
-import { watchSessionEnds } from './process/session-end.ts'
 import { runSteps, type Steps } from './process/steps.ts'
 import { registerPrintChannel } from './printing.ts'
 import { createReporting } from './reporting.ts'
@@ -92,11 +91,7 @@ function startHost(): void {
     'command channels': () => registerCommandChannels(modules),
     'status channels': () => registerStatusChannels({ ...modules, reporting }),
     'helper link': () => nativeHelper.connect(),
-    'ends of sessions': () =>
-      watchSessionEnds((sessionId) => {
-        quit.sessionEnded(sessionId)
-        void modules.blobs.markSent(sessionId)
-      }),
+    'ends of sessions': () => modules.sessionEnds.watch(),
   }
 
   const afterTheWindow: Steps = {

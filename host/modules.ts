@@ -19,6 +19,7 @@ import { createNotifications } from './notifications/notifications.ts'
 import { createAutoLaunch } from './preferences/auto-launch.ts'
 import { createHelperPreferences } from './preferences/helper-preferences.ts'
 import { createQuitControl } from './process/quit.ts'
+import { createSessionEnds } from './process/session-end.ts'
 import { createSleepBlocker } from './process/sleep-blocker.ts'
 import { createPush } from './push/push.ts'
 import { createSettingsStore, defaultStoreName } from './settings-store.ts'
@@ -60,7 +61,13 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     webServerUrl: () => webServer.url(),
   })
   const channels = createHostChannels(isOwnPage)
-  const headerProxy = createHeaderProxy({ environment, reporting, isOwnPage })
+  const sessionEnds = createSessionEnds()
+  const headerProxy = createHeaderProxy({
+    environment,
+    reporting,
+    isOwnPage,
+    answered: sessionEnds.requestAnswered,
+  })
   const helper = () => nativeHelper.link
   const notifications = createNotifications({
     platform,
@@ -180,6 +187,10 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     }, notificationPromptDelayMs)
   })
   mainWindow.pageLost.add(() => quit.pageLost())
+  sessionEnds.ended.add((sessionId) => {
+    quit.sessionEnded(sessionId)
+    void blobs.markSent(sessionId)
+  })
 
   return {
     auth,
@@ -200,6 +211,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     readiness,
     results,
     scribe,
+    sessionEnds,
     shortcuts,
     sleepBlocker,
     storeOf,

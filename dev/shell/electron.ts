@@ -28,7 +28,15 @@ export const app = new App()
 roles.quit = () => app.quit()
 
 const defaultSession = new Session(() => app.browser)
-export const session = { defaultSession, fromPartition: (_name: string, _options?: object) => defaultSession }
+export const session = {
+  get defaultSession() {
+    // A unit test has no program that could get ready
+    if (process.versions['electron'] && !app.isReady())
+      throw new TypeError('Session can only be received when app is ready')
+    return defaultSession
+  },
+  fromPartition: (_name: string, _options?: object) => session.defaultSession,
+}
 export const protocol = defaultSession.protocol
 
 /** Node's fetch never passes through Chromium, so a handler's own forwarding is not intercepted again. */

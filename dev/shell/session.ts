@@ -163,7 +163,9 @@ export class Session {
         ? { responseCode: statusCode, responseHeaders: asList(changed.responseHeaders as HeadersMany) }
         : {}),
     })
-    if (completed && matches(completed.urls, url)) completed.tell({ url, method, statusCode })
+    // What a scheme's own handler answers is no request of the session's
+    if (completed && !this.schemes.has(schemeOf(url)) && matches(completed.urls, url))
+      completed.tell({ url, method, statusCode })
   }
 
   private relayUrl = ''

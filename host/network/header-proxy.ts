@@ -2,6 +2,7 @@ import { session } from 'electron'
 import { belongsToDomain } from '../../common/maker-url.ts'
 import type { Reporting, TokenStore } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
+import type { AnsweredRequest } from '../process/session-end.ts'
 import { sendDirect, withoutQuery } from './direct-request.ts'
 
 export interface HeaderProxyOptions {
@@ -9,6 +10,7 @@ export interface HeaderProxyOptions {
   reporting: Reporting
   /** Only the application's own pages may read what other hosts answer. */
   isOwnPage: (url: string) => boolean
+  answered: (request: AnsweredRequest) => void
 }
 
 const allowedMethods = 'GET, POST, PUT, DELETE, PATCH, OPTIONS, HEAD'
@@ -17,8 +19,7 @@ const allowedHeaders =
   'Range, Cache-Control, Pragma, flavour, app-version'
 
 /** Forwards every HTTPS request of the windows, so that the application's pages can read every host's answers. */
-export function createHeaderProxy({ environment, reporting, isOwnPage }: HeaderProxyOptions) {
-  const { protocol } = session.defaultSession
+export function createHeaderProxy({ environment, reporting, isOwnPage, answered }: HeaderProxyOptions) {
   const { version, settings } = environment
   let totalFailures = 0
 
@@ -46,6 +47,7 @@ export function createHeaderProxy({ environment, reporting, isOwnPage }: HeaderP
       throw error
     }
     console.log(`[proxy] ${method} ${shownUrl} -> ${answer.status}`)
+    answered({ method, url, statusCode: answer.status })
     if (!readable) return answer
     const { status, statusText } = answer
     return new Response(answer.body, {
@@ -68,12 +70,12 @@ export function createHeaderProxy({ environment, reporting, isOwnPage }: HeaderP
 
   return {
     install(): void {
-      protocol.handle('https', forward)
+      session.defaultSession.protocol.handle('https', forward)
       console.log('[proxy] HTTPS protocol handler registered')
     },
     remove(): void {
       try {
-        protocol.unhandle('https')
+        session.defaultSession.protocol.unhandle('https')
       } catch {
         // It was never installed.
       }

@@ -2,6 +2,7 @@ import { createServer, type IncomingHttpHeaders, type RequestListener, type Serv
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { NetworkRequest } from '../bridge/contract.ts'
+import { createSessionEnds } from '../process/session-end.ts'
 import { silentReporting, testEnvironment } from '../testing.ts'
 import { addMakerHeaders, createHeaderProxy } from './header-proxy.ts'
 import { createNetworkRequestHandler } from './request-channel.ts'
@@ -131,12 +132,14 @@ describe('a request of a window', () => {
   const page = 'http://127.0.0.1:3876'
   const reportError = vi.fn<() => void>()
   const forward = (url: string, init: RequestInit = {}) => windows.forward!(new Request(url, init))
+  const sessionEnds = createSessionEnds()
   beforeEach(() => {
     reportError.mockClear()
     createHeaderProxy({
       environment,
       reporting: { ...silentReporting, reportError },
       isOwnPage: (url) => url.startsWith(`${page}/`),
+      answered: sessionEnds.requestAnswered,
     }).install()
   })
 
@@ -175,6 +178,21 @@ describe('a request of a window', () => {
     for (let i = 0; i < 20; i++) await expect(forward(`${maker}/?secret`)).rejects.toThrow()
     expect(reportError).toHaveBeenCalledTimes(2)
     expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret')
+  })
+
+  it('tells when the server has confirmed the end of a recording session', async () => {
+    const ended: string[] = []
+    const stop = sessionEnds.ended.add((id) => void ended.push(id))
+    const end = `${outside}/v1/sessions/s%201/end`
+    answer = (_request, response) => response.writeHead(503).end()
+    await forward(end, { method: 'POST' })
+    answer = (_request, response) => response.end()
+    await forward(end, { method: 'GET' })
+    await forward(`${outside}/v1/sessions/s2`, { method: 'POST' })
+    expect(ended).toEqual([])
+    await forward(end, { method: 'POST' })
+    expect(ended).toEqual(['s 1'])
+    stop()
   })
 
   it('gets the doctor’s token unless it has one', () => {

@@ -1,14 +1,32 @@
 import { session } from 'electron'
+import { Listeners } from '../../common/listeners.ts'
+
+export interface AnsweredRequest {
+  method: string
+  url: string
+  statusCode: number
+}
 
 /**
  * Sees among the windows' requests when the server has confirmed the end of a recording session. A refused call
  * doesn't count, since the page may well repeat it.
  */
-export function watchSessionEnds(ended: (sessionId: string) => void): void {
-  const filter = { urls: ['http://*/*', 'https://*/*'] }
-  session.defaultSession.webRequest.onCompleted(filter, ({ method, statusCode, url }) => {
+export function createSessionEnds() {
+  const ended = new Listeners<[sessionId: string]>()
+
+  function requestAnswered({ method, url, statusCode }: AnsweredRequest): void {
     if (method !== 'POST' || statusCode < 200 || statusCode > 299) return
     const [, id] = /\/sessions\/([^/]+)\/end$/.exec(new URL(url).pathname) ?? []
-    if (id) ended(decodeURIComponent(id))
-  })
+    if (id) ended.emit(decodeURIComponent(id))
+  }
+
+  return {
+    ended,
+    /** Also told of the requests that the host forwards for its windows: the session may not show those. */
+    requestAnswered,
+    watch(): void {
+      const filter = { urls: ['http://*/*', 'https://*/*'] }
+      session.defaultSession.webRequest.onCompleted(filter, requestAnswered)
+    },
+  }
 }
