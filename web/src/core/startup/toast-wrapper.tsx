@@ -31,7 +31,8 @@ export function ToastWrapper() {
       closeButton
       expand
       style={colours}
-      toastOptions={{ className: 'font-sans! shadow-overlay!' }}
+      // A modal dialog takes the pointer from everything but itself.
+      toastOptions={{ className: 'pointer-events-auto font-sans! shadow-overlay!' }}
     />
   )
 }

@@ -21,6 +21,10 @@ export interface DialogContentProps extends Omit<ComponentProps<typeof Primitive
   hideTitle?: boolean
 }
 
+/** A toast that is dismissed must not take the dialog, and what was typed into it, along. */
+const isToast = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('[data-sonner-toaster]') !== null
+
 export function DialogContent({
   title,
   description,
@@ -29,6 +33,7 @@ export function DialogContent({
   hideTitle = false,
   className,
   children,
+  onInteractOutside,
   ...props
 }: DialogContentProps) {
   return (
@@ -37,6 +42,10 @@ export function DialogContent({
       <Primitive.Content
         className={cn(modalPanel, widths[size])}
         {...(!description && { 'aria-describedby': undefined })}
+        onInteractOutside={(event) => {
+          if (isToast(event.target)) event.preventDefault()
+          onInteractOutside?.(event)
+        }}
         {...props}
       >
         <header className={hideTitle ? 'sr-only' : 'px-5 pt-4 pr-14 pb-3'}>

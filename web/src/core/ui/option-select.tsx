@@ -69,7 +69,7 @@ export function OptionSelect({
             'max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) overflow-hidden',
           )}
         >
-          <Select.Viewport className="max-h-80 max-w-96 p-1">
+          <Select.Viewport className="max-h-80 max-w-[max(24rem,var(--radix-select-trigger-width))] p-1">
             {options.map((option) => (
               <Select.Item
                 key={option.id}
