@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-libra
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getAuthTokens, getStorage } from '../platform'
-import { setTransport, type TransportResponse } from '../request'
+import { clearLocalUserData, setTransport, type TransportResponse } from '../request'
 import { useAppStore } from '../store'
 import { provideUserConfigSources, type UserConfig } from '../user-config'
 import { AuthGate } from './auth-gate'
@@ -128,6 +128,29 @@ test('another user gets an emptied page that starts anew', async () => {
   expect(getStorage().local.get('note')).toBeNull()
   expect(getStorage().session.get('nalvoscribe-user-uuid')).toBe('doctor-2')
   expect(place()).not.toBe('/session?id=1')
+})
+
+test('a sign-out takes the application away for good', async () => {
+  start('/new-session')
+  await arrivesAt('/new-session')
+  const seen = new Set<unknown>()
+  const watcher = new MutationObserver(() => seen.add(place()))
+  watcher.observe(document.body, { subtree: true, childList: true })
+  await act(async () => clearLocalUserData())
+  expect(Array.from(seen)).toEqual([undefined])
+})
+
+test('an answer that names nobody ends no recording', async () => {
+  start('/new-session')
+  await arrivesAt('/new-session')
+  useAppStore.getState().setSessionV2Content('live', { phase: 'recording' })
+  useAppStore.getState().setRecordingSessionId('live')
+  whoAmI.mockReturnValue(answer(200, {}))
+  await act(async () => void document.dispatchEvent(new Event('visibilitychange')))
+  await waitFor(() => expect(whoAmI).toHaveBeenCalledTimes(2))
+  await act(async () => {})
+  expect(place()).toBe('/new-session')
+  expect(useAppStore.getState().sessionV2Ongoing.recording_session_id).toBe('live')
 })
 
 test('an unreadable configuration offers another try and takes nobody for a new user', async () => {

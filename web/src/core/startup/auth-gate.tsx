@@ -3,7 +3,7 @@ import { useLocation } from 'react-router'
 import { useOnlineStatus } from '../ui/use-online-status'
 import { useScribeConfig } from '../user-config'
 import { FullScreenLoader } from './full-screen-loader'
-import { ConfigFailedScreen, UnknownUserScreen } from './gate-screens'
+import { ConfigFailedScreen, LeavingScreen, UnknownUserScreen } from './gate-screens'
 import { useOnboardingCheck } from './use-onboarding-check'
 import { useStartRoute, type LatestSession } from './use-start-route'
 import { useWhoAmI } from './who-am-i'
@@ -28,7 +28,7 @@ export function AuthGate({ children, latestSession }: AuthGateProps) {
   const whoAmI = useWhoAmI(enabled)
   const config = useScribeConfig({ enabled })
   const onboarding = useOnboardingCheck(config, pathname)
-  const known = enabled && whoAmI.checked && !onboarding.loading && !onboarding.unknown
+  const known = enabled && whoAmI.checked && !onboarding.loading && !onboarding.unknown && !onboarding.emptied
   useStartRoute(known, onboarding.onboarded, latestSession)
 
   // A screen that retries stays until its retry has ended, whatever the queries say meanwhile.
@@ -46,6 +46,7 @@ export function AuthGate({ children, latestSession }: AuthGateProps) {
   const userUnknown = !whoAmI.loading && !whoAmI.uuid && (whoAmI.failed || !online)
   if (userUnknown || retrying === 'user') return <UnknownUserScreen onRetry={() => retry('user')} />
   if (whoAmI.loading || !whoAmI.checked) return <FullScreenLoader />
+  if (onboarding.emptied) return <LeavingScreen />
   if (onboarding.unknown || retrying) return <ConfigFailedScreen onRetry={() => retry('config')} />
   // Pages act as soon as they are shown, so a user on the way to the onboarding must not see another one.
   return onboarding.loading || !onboarding.onboarded ? <FullScreenLoader /> : children

@@ -27,6 +27,13 @@ export function SignedOutScreen({ message }: { message: string }) {
   )
 }
 
+/** Between the sign-out and the login page, which is there before this says anything unless something is slow. */
+export const LeavingScreen = () => (
+  <div className="animate-fade-in [animation-delay:1s] [animation-fill-mode:backwards]">
+    <SignedOutScreen message="You are signed out" />
+  </div>
+)
+
 export function ConfigFailedScreen({ onRetry }: { onRetry: () => Promise<unknown> }) {
   return (
     <RetryScreen

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import { useAppStore } from '../store'
 import type { useScribeConfig } from '../user-config'
 
@@ -10,11 +10,17 @@ export function useOnboardingCheck(
   const state = useAppStore((store) => store.onboarding_state)
   const step = data?.onboarding_step
 
+  const [wasKnown, setWasKnown] = useState(false)
+  if (state && !wasKnown) setWasKnown(true)
+  const emptied = wasKnown && !state
+
   useEffect(() => {
-    if (step && !state) useAppStore.getState().setOnboardingState(step)
-  }, [step, state])
+    if (step && !state && !emptied) useAppStore.getState().setOnboardingState(step)
+  }, [step, state, emptied])
 
   return {
+    /** Only a sign-out takes the state away again. The page has lost its data and is about to be left. */
+    emptied,
     loading: isLoading || (!!step && !state),
     /** The server could not tell. To take that for a new user would send a busy doctor through the onboarding. */
     unknown: !isLoading && !data && !state,

@@ -1,7 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { getApiHost } from '../hosts'
-import { apiFetch, logout, withAuthRetry } from '../request'
+import { apiFetch, isRecordingLive, logout, withAuthRetry } from '../request'
 import { identifyTelemetryUser } from '../telemetry'
 import { isUserOfThisPage } from './user-check'
 
@@ -41,6 +41,8 @@ async function askWhoAmI(): Promise<SignedInUser> {
   if (reply.status_code !== 200) throw new Error(reply.error ?? `WhoAmI answered ${reply.status_code}`)
   const { uuid, primary_oid, workspace_id } = reply
   if (!uuid) {
+    // A sign-out would cut the recording off. The next answer decides.
+    if (isRecordingLive()) throw new Error('WhoAmI named no user')
     void logout()
     return { uuid, isSame: false }
   }
