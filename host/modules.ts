@@ -94,7 +94,8 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     notifications,
     loginPage,
     signInChanged() {
-      tray.refresh()
+      // The next doctor must not find the patients of the last one there.
+      tray.setAppointments([])
       push.signInChanged()
     },
   })
