@@ -42,7 +42,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
 
   const loadedWindow = () => {
     const window = mainWindow.getOrFirst()
-    return window && !window.webContents.isLoading() ? window : null
+    return window && !window.webContents.isLoadingMainFrame() ? window : null
   }
 
   /** A page that records would drop its recording for a new one. */
@@ -66,7 +66,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
         queueSize: commandQueue.length,
         rendererReady: readiness.rendererReady,
         hasWindow: !!target,
-        isLoading: target?.webContents.isLoading() ?? false,
+        isLoading: target?.webContents.isLoadingMainFrame() ?? false,
         requiresRendererReady,
       })
       return

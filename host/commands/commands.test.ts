@@ -14,7 +14,7 @@ function setUp({ loading = false } = {}) {
   const startedAt = Date.now()
   const page = {
     loading,
-    isLoading: () => page.loading,
+    isLoadingMainFrame: () => page.loading,
     isDestroyed: () => false,
     send: (channel: string) => sent.push(`${channel} ${Date.now() - startedAt}`),
   }
