@@ -9,7 +9,6 @@ import { BrowserWindow } from './browser-window.ts'
 import { desk } from './desk.ts'
 
 export class App extends EventEmitter {
-  name = 'NalvoScribe'
   isPackaged = false
   readonly commandLine = {
     appendSwitch: (name: string, value?: string) => void this.switches.set(name, value),
@@ -42,7 +41,10 @@ export class App extends EventEmitter {
     const port = this.switches.get('remote-debugging-port')
     const browser = await Browser.start(userData, port === undefined ? null : Number(port))
     // Electron tells a page that it may use what nobody has refused yet
-    await browser.root.send('Browser.setPermission', { permission: { name: 'microphone' }, setting: 'granted' })
+    await browser.root.send('Browser.setPermission', {
+      permission: { name: 'microphone' },
+      setting: 'granted',
+    })
     this.browserStarted(browser)
     void browser.exited.then(() => {
       if (!this.ending) this.exit(1)
@@ -58,15 +60,20 @@ export class App extends EventEmitter {
   isReady(): boolean {
     return this.ready
   }
+  private about(): { name: string; productName?: string; version: string } {
+    return JSON.parse(readFileSync(join(this.getAppPath(), 'package.json'), 'utf8')) as ReturnType<
+      App['about']
+    >
+  }
+  get name(): string {
+    const { name, productName = name } = this.about()
+    return productName
+  }
   getName(): string {
     return this.name
   }
-  setName(name: string): void {
-    this.name = name
-  }
   getVersion(): string {
-    const text = readFileSync(join(this.getAppPath(), 'package.json'), 'utf8')
-    return (JSON.parse(text) as { version: string }).version
+    return this.about().version
   }
   getAppPath(): string {
     return process.cwd()
