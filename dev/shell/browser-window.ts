@@ -47,7 +47,9 @@ export class BrowserWindow extends EventEmitter {
     const page = (this.webContents = new WebContents(host, prefs, opened))
     page.onUserClose = () => this.asksToStay()
     void page.inTurn(() => this.follow(unseen)).catch(() => {})
-    page.once('did-finish-load', () => this.emit('ready-to-show'))
+    page.once('did-finish-load', () => {
+      if (!this.visible) this.emit('ready-to-show')
+    })
     page.on('shell-window', (what: string) => {
       if (what === 'focus' || what === 'blur') this.emit(what)
       else void this.look()
@@ -167,7 +169,10 @@ export class BrowserWindow extends EventEmitter {
     this.change('normal')
   }
   maximize(): void {
+    const was = this.visible
+    this.visible = true
     this.change('maximized')
+    if (!was) this.emit('show')
   }
   unmaximize(): void {
     this.change('normal')

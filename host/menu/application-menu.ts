@@ -1,7 +1,8 @@
-import { Menu, shell, type MenuItemConstructorOptions } from 'electron'
+import { Menu, type MenuItemConstructorOptions } from 'electron'
 import { push } from '../bridge/channels.ts'
 import type { MainWindow, ScribeState, SendScribeCommand } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
+import { openInBrowser } from '../window/own-pages.ts'
 
 const toggleItemId = 'recording-toggle'
 const separator = { type: 'separator' as const }
@@ -97,7 +98,7 @@ function buildApplicationMenu(options: ApplicationMenuOptions): Menu {
     {
       role: 'help',
       submenu: [
-        { label: 'Learn More', click: () => void shell.openExternal(environment.settings.productSite) },
+        { label: 'Learn More', click: () => openInBrowser(environment.settings.productSite) },
         { label: 'Logout', click: toPage('app:logout') },
       ],
     },

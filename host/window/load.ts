@@ -13,8 +13,8 @@ export interface PageLoader {
   /** Loads the web application for a signed-in doctor, else the login page. True when it is the application. */
   loadFirstPage(): Promise<boolean>
   scheduleLoadRetry(trigger: string): void
-  /** A page has finished loading, so the retries start over. */
-  loaded(): void
+  /** A page has finished loading, so the retries start over; one that waits is no longer needed by the application. */
+  loaded(isApplication: boolean): void
 }
 
 const retryDelaysMs = [1000, 3000, 8000]
@@ -23,6 +23,7 @@ const retryDelaysMs = [1000, 3000, 8000]
 export function createPageLoader(window: BrowserWindow, options: PageLoaderOptions): PageLoader {
   const { reporting, writeOverlayLog, tokens, webServer, loginPage } = options
   let attempt = 0
+  let retry: NodeJS.Timeout | undefined
 
   async function loadFirstPage(): Promise<boolean> {
     const isAuthenticated = tokens.isSignedIn()
@@ -43,8 +44,13 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
         reporting.reportError(error, { domain: 'crash', component: 'webserver' })
       }
     } else console.log('[main] no auth/refresh token — showing login screen')
-    await window.loadFile(loginPage)
-    completed('renderer', loginPage)
+    try {
+      await window.loadFile(loginPage)
+      completed('renderer', loginPage)
+    } catch (error) {
+      // A retry may already bring the application in its place.
+      if (!wasAborted(error)) throw error
+    }
     return false
   }
 
@@ -75,7 +81,8 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
     }
     attempt++
     writeOverlayLog('scheduling main window load retry', { trigger, attempt, delayMs })
-    setTimeout(() => void loadAgain(trigger), delayMs)
+    clearTimeout(retry)
+    retry = setTimeout(() => void loadAgain(trigger), delayMs)
   }
 
   async function loadAgain(trigger: string): Promise<void> {
@@ -94,7 +101,13 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
     }
   }
 
-  return { loadFirstPage, scheduleLoadRetry, loaded: () => void (attempt = 0) }
+  function loaded(isApplication: boolean): void {
+    attempt = 0
+    // The login page may only stand in for an application that could not be loaded.
+    if (isApplication || !tokens.isSignedIn()) clearTimeout(retry)
+  }
+
+  return { loadFirstPage, scheduleLoadRetry, loaded }
 }
 
 /** A page that goes elsewhere during its load ends that load. */

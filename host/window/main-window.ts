@@ -34,7 +34,6 @@ export interface MainWindowKeeper extends MainWindow {
   readonly applicationLoaded: Listeners
   /** What the window showed is gone: it crashed, another page took its place, or the window closed. */
   readonly pageLost: Listeners<[reason: string]>
-  readonly closed: Listeners
 }
 
 const title = 'NalvoScribe'
@@ -47,7 +46,6 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
     loadFinished: new Listeners<[BrowserWindow]>(),
     applicationLoaded: new Listeners(),
     pageLost: new Listeners<[string]>(),
-    closed: new Listeners(),
   }
   let current: BrowserWindow | null = null
 
@@ -70,7 +68,11 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
     current = window
     readiness.reset()
     showWhenReady(window, atLogin)
-    if (!atLogin) window.maximize()
+    if (!atLogin) {
+      // This shows the window without its focus, and a window that is seen no longer gets ready to be shown.
+      window.maximize()
+      window.focus()
+    }
     window.on('page-title-updated', (event) => {
       event.preventDefault()
       window.setTitle(title)
@@ -122,10 +124,11 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
       // The browser's own error page finishes loading too.
       if (failed) return
       const url = page.getURL()
-      loader.loaded()
-      writeOverlayLog('main window did-finish-load', { url })
       const served = options.webServer.url()
-      if (served && url.startsWith(served)) readiness.armRendererReadyWatchdog(url)
+      const isApplication = !!served && url.startsWith(served)
+      loader.loaded(isApplication)
+      writeOverlayLog('main window did-finish-load', { url })
+      if (isApplication) readiness.armRendererReadyWatchdog(url)
       events.loadFinished.emit(window)
     })
     page.on('ipc-message', (_event, channel, ...args: unknown[]) =>
@@ -148,7 +151,6 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
       if (current === window) current = null
       readiness.reset()
       events.pageLost.emit('closed')
-      events.closed.emit()
     })
   }
 

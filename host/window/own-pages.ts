@@ -44,7 +44,10 @@ export function keepOnOwnPages(
     openInBrowser(url)
   }
   page.on('will-navigate', guard)
-  page.on('will-redirect', guard)
+  // What a page embeds may come from anywhere; it gets no bridge.
+  page.on('will-redirect', (event, url) => {
+    if (event.isMainFrame) guard(event, url)
+  })
   page.setWindowOpenHandler(({ url }) => {
     if (!isOwnPage(url)) openInBrowser(url)
     else if (isPrintSettings(url)) return { action: 'allow', overrideBrowserWindowOptions: ownWindow() }
