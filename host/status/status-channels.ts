@@ -1,7 +1,6 @@
-import type { WebContents } from 'electron'
 import type { Listeners } from '../../common/listeners.ts'
 import type { HostChannels } from '../bridge/channels.ts'
-import type { HelperLink, MainWindow, Notifications, Reporting, WriteLog } from '../contracts.ts'
+import type { HelperLink, Notifications, Reporting, WriteLog } from '../contracts.ts'
 import type { ScribeStateKeeper } from './scribe-state.ts'
 
 export interface StatusChannelsOptions {
@@ -12,7 +11,7 @@ export interface StatusChannelsOptions {
   /** The link to the native helper, while there is one. */
   helper: () => HelperLink | null
   notifications: Pick<Notifications, 'showNotification'>
-  mainWindow: Pick<MainWindow, 'page'> & { pageLost: Listeners<[reason: string]> }
+  mainWindow: { pageLost: Listeners<[reason: string]> }
   tray: { setAppointments(appointments: unknown): void }
 }
 
@@ -28,7 +27,7 @@ const overlayStatuses = new Set([
 
 /** Takes the page's reports on its recording session, and passes them on to whoever follows them. */
 export function registerStatusChannels(options: StatusChannelsOptions): void {
-  const { channels, scribe, reporting, writeOverlayLog, helper, notifications, mainWindow } = options
+  const { channels, scribe, reporting, writeOverlayLog, helper, notifications } = options
   const received = (channel: string, data?: object) => writeOverlayLog(`renderer->main ipc ${channel}`, data)
   const sessionId = () => scribe.hostScribeStatus.sessionId
 
@@ -51,11 +50,7 @@ export function registerStatusChannels(options: StatusChannelsOptions): void {
     writeOverlayLog('main->native event sent', { eventName, ...payload })
   }
 
-  /** The print settings have a window of their own, whose page knows nothing of the recording. */
-  const mayReport = (page: WebContents) => (mainWindow.page() ?? page) === page
-
-  channels.on('scribe:statusUpdate', (page, givenStatus, givenId) => {
-    if (!mayReport(page)) return
+  channels.on('scribe:statusUpdate', (_page, givenStatus, givenId) => {
     const status = { processingStatus: givenStatus, sessionId: givenId || '' }
     received('scribe:statusUpdate', status)
     if (status.sessionId) reporting.setReportSessionId(status.sessionId)
@@ -67,8 +62,7 @@ export function registerStatusChannels(options: StatusChannelsOptions): void {
       tellHelper('scribe.status', { ...status }, `overlay_${phase}`, { session_id: status.sessionId })
   })
 
-  channels.on('scribe:processingCompleted', (page, transactionId, status) => {
-    if (!mayReport(page)) return
+  channels.on('scribe:processingCompleted', (_page, transactionId, status) => {
     received('scribe:processingCompleted', { transactionId, status })
     scribe.set({ processingStatus: 'output', sessionId: sessionId() }, 'completed')
     tellHelper('scribe.processing.completed', { transactionId, status }, 'overlay_processed', {
@@ -81,8 +75,7 @@ export function registerStatusChannels(options: StatusChannelsOptions): void {
     })
   })
 
-  channels.on('scribe:error', (page, errorCode, errorMessage) => {
-    if (!mayReport(page)) return
+  channels.on('scribe:error', (_page, errorCode, errorMessage) => {
     received('scribe:error', { errorCode, errorMessage })
     scribe.set({ processingStatus: 'error', sessionId: sessionId() }, 'error')
     tellHelper('scribe.error', { errorCode, errorMessage }, 'overlay_error', {
@@ -96,19 +89,16 @@ export function registerStatusChannels(options: StatusChannelsOptions): void {
     tellHelper('scribe.session.discarded', null, 'overlay_discarded')
   }
 
-  channels.on('scribe:session-discarded', (page) => {
-    if (!mayReport(page)) return
+  channels.on('scribe:session-discarded', () => {
     received('scribe:session-discarded')
     discard()
   })
 
-  mainWindow.pageLost.add((reason) => {
+  options.mainWindow.pageLost.add((reason) => {
     if (!scribe.recordingRunning) return
     writeOverlayLog('the recording page is gone; its session counts as discarded', { reason })
     discard()
   })
 
-  channels.on('scribe:appointments-update', (page, list) => {
-    if (mayReport(page)) options.tray.setAppointments(list)
-  })
+  channels.on('scribe:appointments-update', (_page, list) => options.tray.setAppointments(list))
 }

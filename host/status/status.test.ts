@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { app, type WebContents } from 'electron'
+import { app } from 'electron'
 import { expect, it, vi } from 'vitest'
 import { Listeners } from '../../common/listeners.ts'
 import { desk } from '../../dev/shell/desk.ts'
@@ -15,9 +15,7 @@ import { registerStatusChannels } from './status-channels.ts'
 import { registerSystemChannels } from './system-channels.ts'
 
 function setUp() {
-  const page = {} as WebContents
-  const { channels, say } = testChannels(page)
-  const main = { page }
+  const { channels, say } = testChannels()
   const scribe = createScribeState()
   const toHelper: [string, unknown][] = []
   const helper: HelperLink = {
@@ -35,10 +33,10 @@ function setUp() {
     writeOverlayLog: () => {},
     helper: () => helper,
     notifications: { showNotification },
-    mainWindow: { pageLost, page: () => main.page },
+    mainWindow: { pageLost },
     tray: { setAppointments: () => {} },
   })
-  return { main, say, scribe, toHelper, showNotification, pageLost }
+  return { say, scribe, toHelper, showNotification, pageLost }
 }
 
 it("follows the page's session, and lets the helper and the system's sleep follow it too", () => {
@@ -60,16 +58,6 @@ it("follows the page's session, and lets the helper and the system's sleep follo
     ['scribe.processing.completed', { transactionId: 's1', status: 'completed' }],
   ])
   expect(showNotification.mock.calls[0]?.[0]).toMatchObject({ title: 'Analysis Complete' })
-})
-
-it('hears of the recording from the main window only', () => {
-  const { main, say, scribe, toHelper } = setUp()
-  say('scribe:statusUpdate', 'recording', 's1')
-  main.page = {} as WebContents
-  say('scribe:statusUpdate', 'processing', 's1')
-  say('scribe:error', 'upload_failed', '')
-  say('scribe:session-discarded')
-  expect([scribe.recordingRunning, toHelper.length]).toEqual([true, 1])
 })
 
 it('a page that is lost while it records has discarded its session', () => {

@@ -37,6 +37,7 @@ export interface MainWindowKeeper extends MainWindow {
 }
 
 const title = 'NalvoScribe'
+const size = { width: 1024, height: 660, minWidth: 1024, minHeight: 660 }
 
 export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
   const { environment, writeOverlayLog, scribe, readiness, bridge, isEnding } = options
@@ -56,10 +57,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
   async function create(): Promise<void> {
     const atLogin = launchedAtLogin(environment)
     const window = new BrowserWindow({
-      width: 1024,
-      height: 660,
-      minWidth: 1024,
-      minHeight: 660,
+      ...size,
       title,
       show: false,
       backgroundColor: '#fcfcfc',
@@ -90,6 +88,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
   /** Also for the windows that its page opens. */
   function keepToApplication(window: BrowserWindow): void {
     keepOnOwnPages(window, options.isOwnPage, () => ({
+      ...size,
       title,
       autoHideMenuBar: true,
       webPreferences: bridge,
