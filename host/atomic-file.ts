@@ -14,9 +14,25 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
     } finally {
       closeSync(file)
     }
-    renameSync(temporary, path)
+    renamePatiently(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
+  }
+}
+
+const attempts = 10
+const passingErrors = new Set<string | undefined>(['EPERM', 'EACCES', 'EBUSY'])
+
+/** On Windows a virus scanner or a backup may hold either file for a moment. */
+function renamePatiently(from: string, to: string): void {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      renameSync(from, to)
+      return
+    } catch (error) {
+      if (attempt === attempts || !passingErrors.has((error as NodeJS.ErrnoException).code)) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10 * attempt)
+    }
   }
 }

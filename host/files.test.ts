@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -6,6 +6,11 @@ import type { Reporting } from './contracts.ts'
 import { createLogFile } from './log-files.ts'
 import { createSettingsStore } from './settings-store.ts'
 import { silentReporting } from './testing.ts'
+
+vi.mock('node:fs', async (original) => {
+  const fs = await original<typeof import('node:fs')>()
+  return { ...fs, renameSync: vi.fn(fs.renameSync) }
+})
 
 let folder: string
 beforeEach(() => {
@@ -26,6 +31,18 @@ it('settings are kept for the user alone, and one key never disturbs another', (
   ])
   expect(readdirSync(folder)).toEqual(['prefs.json'])
   expect(statSync(join(folder, 'prefs.json')).mode & 0o777).toBe(0o600)
+})
+
+it('settings are stored although another program holds their file for a moment', () => {
+  const store = createSettingsStore(folder, 'prefs')
+  const held = (code: string) => () => {
+    throw Object.assign(new Error(code), { code })
+  }
+  vi.mocked(renameSync).mockImplementationOnce(held('EPERM')).mockImplementationOnce(held('EBUSY'))
+  store.set('a', 1)
+  vi.mocked(renameSync).mockImplementationOnce(held('ENOSPC'))
+  expect(() => store.set('a', 2)).toThrow('ENOSPC')
+  expect([store.get('a'), readdirSync(folder)]).toEqual([1, ['prefs.json']])
 })
 
 it('a damaged settings file is put aside, not overwritten', () => {
