@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { useAppStore, type SessionContent } from '@/core/store'
+import { useAppStore, type SessionContent, type SessionPatient } from '@/core/store'
 import {
   getLatestSessionId,
   loadSessionDetails,
@@ -7,6 +7,7 @@ import {
   setLastSavedAt,
   splitSessionDocuments,
 } from '.'
+import { later } from './sdk.testing'
 
 const server = (document_id: string, document_type: string, more = {}) => ({
   document_id,
@@ -109,6 +110,27 @@ describe('loadSessionDetails', () => {
       expect(session()).toMatchObject({ phase: after, session_duration: 9 })
     },
   )
+
+  it('keeps what was changed here while the answer was under way', async () => {
+    const lists = splitSessionDocuments(details.documents)
+    const [context] = lists.context
+    known({ ...lists, context: [] })
+    const { promise, settle } = later<object>()
+    vi.spyOn(scribeService, 'getSessionDetails').mockReturnValue(promise as never)
+    const loading = loadSessionDetails('s1')
+    const store = useAppStore.getState()
+    store.addSessionV2Document('s1', { ...context!, document_id: 'own' })
+    store.removeSessionV2Document('s1', 'a')
+    store.setSessionV2Content('s1', { patient_details: { oid: 'p2', username: 'Ravi' } as SessionPatient })
+    settle({ status_code: 200, data: { ...details, documents: details.documents.slice(1) } })
+    await loading
+    expect(session()).toMatchObject({
+      context: [{ document_id: 'own' }],
+      documents: [{ document_id: 'b' }],
+      patient_details: { username: 'Ravi' },
+      user_status: 'commit',
+    })
+  })
 
   it('changes nothing without an answer', async () => {
     known({ phase: 'output', user_status: 'commit' })

@@ -5,6 +5,7 @@ import { INPUT_LANGUAGES } from '@/core/user-config'
 import { toSessionPatient } from '@/features/patients'
 import { sessionOf } from './change-session'
 import { withLastSavedAt } from './last-saved'
+import { withLaterChanges } from './later-changes'
 import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { splitSessionDocuments, type ServerDocument } from './session-documents'
@@ -46,17 +47,17 @@ export async function readSessionDetails(
   sessionId: string,
   phase?: SessionPhase,
 ): Promise<SessionDetails | null> {
-  const wasKnown = sessionOf(sessionId) !== undefined
+  const asked = sessionOf(sessionId)
   const answer = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, true, 'v2'),
     'get session details',
   )
   const details = answer.data as SessionDetails | undefined
-  const wasDiscarded = wasKnown && !sessionOf(sessionId)
+  const wasDiscarded = asked !== undefined && !sessionOf(sessionId)
   if (!details || wasDiscarded) return null
   useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
     ...known,
-    ...contentOf(details, known),
+    ...withLaterChanges(contentOf(details, known), asked, known),
     phase: phase ?? phaseAfterLoad(details, known),
   }))
   loadedAt.set(sessionId, Date.now())
@@ -69,7 +70,7 @@ function phaseAfterLoad(details: SessionDetails, known: SessionContent): Session
   return details.user_status === 'init' ? 'idle' : 'output'
 }
 
-function contentOf(details: SessionDetails, known: SessionContent): Partial<SessionContent> {
+function contentOf(details: SessionDetails, known: SessionContent) {
   const serverDocuments = details.documents ?? []
   const { context, transcript, documents } = splitSessionDocuments(serverDocuments)
   const keepKnown = keepWhatIsKnown(known)
