@@ -26,6 +26,8 @@ export function ToastWrapper() {
   return (
     <Toaster
       position="top-right"
+      // Below the bars at the top: "You're offline" stays on screen, and must not cover the recording's buttons.
+      offset={{ top: 168 }}
       theme={theme.includes('dark') ? 'dark' : 'light'}
       richColors
       closeButton
