@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 import { getApiHost } from '../hosts'
 import { apiFetch, isRecordingLive, logout, withAuthRetry } from '../request'
 import { identifyTelemetryUser } from '../telemetry'
+import { readOnce } from '../user-config'
 import { isUserOfThisPage } from './user-check'
 
 export interface WhoAmIReply {
@@ -57,16 +58,10 @@ async function askWhoAmI(): Promise<SignedInUser> {
 /** Who is signed in, asked at the start and whenever the page comes back into view. */
 export function useWhoAmI(enabled: boolean) {
   const { data, isFetched, refetch } = useQuery({
+    ...readOnce,
     queryKey: ['get-who-am-i'],
     queryFn: askWhoAmI,
     enabled,
-    staleTime: Infinity,
-    gcTime: Infinity,
-    retry: false,
-    refetchOnWindowFocus: false,
-    refetchOnReconnect: false,
-    // Offline the call fails at once, and the page says so, in place of waiting without a word.
-    networkMode: 'always',
   })
 
   useEffect(() => {
