@@ -38,6 +38,7 @@ export interface HostSettings {
   crashReportDsn: string
   /** Push messages reach a Windows installation only with these. */
   firebase: FirebaseSettings | null
+  /** The packaging gives the program the same one. */
   bundleIdentifier: string
   /** The product's public web site. */
   productSite: string

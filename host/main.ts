@@ -46,6 +46,8 @@ function startHost(): void {
   const { platform, packaged, version, arch, argv, folders, settings } = environment
   if (settings.remoteDebuggingPort !== null)
     app.commandLine.appendSwitch('remote-debugging-port', String(settings.remoteDebuggingPort))
+  // Windows shows no notifications of a program that it can't match with the installer's shortcut.
+  if (platform === 'win32') app.setAppUserModelId(settings.bundleIdentifier)
 
   const modules = createModules(environment, reporting)
   const { auth, autoLaunch, channels, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
