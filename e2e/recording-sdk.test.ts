@@ -121,6 +121,26 @@ describe.concurrent('A spoken consultation', () => {
       expect(received(held).sort()).toEqual(['1.mp3', '2.mp3'])
     }))
 
+  it('is recorded on after a sound device failed', ({ expect }) =>
+    withPage(async (page) => {
+      const framesAfterwards = await page.evaluate(async () => {
+        const PageContext = AudioContext
+        let suspend = () => Promise.resolve()
+        window.AudioContext = class extends PageContext {
+          constructor(options?: AudioContextOptions) {
+            super(options)
+            suspend = () => this.suspend()
+          }
+        }
+        await sdkPage.start()
+        await suspend() // what the browser does then
+        const before = sdkPage.heard.length
+        await new Promise((resolve) => setTimeout(resolve, 2000))
+        return sdkPage.heard.length - before
+      })
+      expect(framesAfterwards).toBeGreaterThan(10)
+    }))
+
   it('can be encoded and uploaded by a shared worker', ({ expect }) =>
     withPage(async (page, _services, sessions) => {
       const answers = await page.evaluate(async () => {
