@@ -8,7 +8,7 @@ import type { ProtocolRequest, ProtocolResponse } from '../protocol/transport'
 import type { CallbackPayloads } from '../types'
 import { ChunkedRecorder } from './chunked-recorder'
 import { Mp3Encoder } from './mp3-encoder'
-import type { VadClient } from './vad-client'
+import { VadClient } from './vad-client'
 
 const session = {} as SessionRecord
 const form = (name: string) => ({ uploadData: { url: `https://storage.invalid/${name}`, fields: {} } })
@@ -179,6 +179,34 @@ it('refuses the 501st chunk, says so once, and goes on when the limit is lifted'
   expect(await bytesOf(uploads.at(-1)?.uploadBlob)).toEqual(await encodeAtOnce(4, 5))
 })
 
+it('reports no limit at the stop when nothing is left to refuse', async () => {
+  const { recorder, say, cut } = await record({ earlierFiles: 499 })
+  say(1)
+  cut()
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 1 })
+  expect(happened).not.toContain('chunk_limit_reached')
+})
+
+it('cuts no chunk too long to be encoded, whatever the service allows', () => {
+  const vadClient = new VadClient(
+    { prefChunkLength: 10, despChunkLength: 20, maxChunkLength: 25, samplingRate: 16_000 },
+    events,
+  )
+  const transport = {
+    request: () => answer({} as ProtocolRequest),
+    setAuthToken: () => {},
+    destroy: () => {},
+  }
+  const recorder = new ChunkedRecorder(
+    { events, transport, workerConfig: { forceMainThread: true } },
+    vadClient,
+  )
+  recorder.updateChunkLengths({ maxChunkLength: 30 })
+  let frames = 1
+  while (!vadClient.processVadFrame(1)) frames++
+  expect((frames * 1024) / 16_000).toBe(26.944)
+})
+
 it('reports nothing more of a recording that was discarded', async () => {
   answer = ({ signal }) =>
     new Promise((_, reject) => signal?.addEventListener('abort', () => reject(new Error())))
@@ -190,6 +218,26 @@ it('reports nothing more of a recording that was discarded', async () => {
   await vi.waitFor(() => expect(uploads[0]?.signal?.aborted).toBe(true))
   expect(happened).toEqual([])
   expect(refreshUploadUrl).not.toHaveBeenCalled()
+})
+
+it('keeps no file of a recording that is discarded while its leftovers are encoded', async () => {
+  const { recorder, say, cut } = await record()
+  say(1)
+  vi.spyOn(Mp3Encoder.prototype, 'finish').mockImplementationOnce(() => {
+    throw new Error('out of memory')
+  })
+  const makeEncoder = Mp3Encoder.load.bind(Mp3Encoder)
+  const load = vi.spyOn(Mp3Encoder, 'load')
+  cut()
+  await vi.waitFor(() => expect(load).toHaveResolved())
+  load.mockImplementationOnce(() => {
+    discarded.abort()
+    recorder.reset()
+    return makeEncoder()
+  })
+  await recorder.stop()
+  expect(load).toHaveBeenCalledTimes(2)
+  expect(keepFile).not.toHaveBeenCalled()
 })
 
 it('refuses a plain URL as its upload target', async () => {

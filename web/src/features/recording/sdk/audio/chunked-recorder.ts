@@ -72,7 +72,9 @@ export class ChunkedRecorder implements ChunkRecorder {
   async stop(): Promise<{ failedUploads: string[]; totalFiles: number }> {
     this._isPaused = false
     await attempt('Error destroying VAD during stop', () => this.vadClient.destroy())
-    await attempt('Error flushing remaining audio', () => this.handleClipPoint())
+    await attempt('Error flushing remaining audio', () => {
+      if (this.bufferManager.getCurrentSampleLength() > 0) this.handleClipPoint()
+    })
     await attempt('Error waiting for uploads', () => this.workerManager.waitForAllUploads())
     await attempt('Error encoding remaining audio', () => this.workerManager.encodeLeftovers())
     this.workerManager.destroy()

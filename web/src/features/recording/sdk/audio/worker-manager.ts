@@ -92,6 +92,7 @@ export class WorkerManager {
     for (const [index, { audioFrames, fileName }] of this.fileManager.getChunks().entries()) {
       if (!audioFrames || audioFrames.length / samplingRate > longestEncodedSeconds) continue
       await encoder.load()
+      if (this.config.signal.aborted) return
       const file = encoder.finish(audioFrames)
       if (file) this.outcomes.encoded(index, fileName, [file], 'audio/mpeg')
     }
