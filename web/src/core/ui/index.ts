@@ -30,6 +30,7 @@ export { PageHeader, type Breadcrumb, type PageHeaderProps } from './page-header
 export { Popover, PopoverAnchor, PopoverClose, PopoverContent, PopoverTrigger } from './popover'
 export { Progress } from './progress'
 export { RadioGroup, RadioItem } from './radio-group'
+export { singleClick } from './single-click'
 export { Skeleton } from './skeleton'
 export { Spinner } from './spinner'
 export { Switch } from './switch'

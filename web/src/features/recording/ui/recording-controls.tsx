@@ -1,6 +1,6 @@
 import { CircleStop, Pause, Play, Square, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { Button, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
+import { Button, singleClick, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { LiveRecordingMeter } from './live-recording-meter'
 
 export interface RecordingControlsProps {
@@ -17,11 +17,11 @@ export function RecordingControls(props: RecordingControlsProps) {
   return (
     <>
       <div className="flex items-center gap-2">
-        <Button variant="outline" className="w-26" onClick={isPaused ? onResume : onPause}>
+        <Button variant="outline" className="w-26" onClick={singleClick(isPaused ? onResume : onPause)}>
           {isPaused ? <Play /> : <Pause />}
           {isPaused ? 'Resume' : 'Pause'}
         </Button>
-        <Button onClick={onEnd}>
+        <Button onClick={singleClick(onEnd)}>
           <Square className="size-3.5 fill-current" />
           End session
         </Button>
@@ -35,7 +35,10 @@ export function RecordingControls(props: RecordingControlsProps) {
 export function ProcessingControls({ onStop }: { onStop: () => void }) {
   return (
     <div className="flex items-center gap-2">
-      <span role="status" className="inline-flex h-9 items-center gap-2 font-medium text-ink-soft">
+      <span
+        role="status"
+        className="inline-flex h-9 items-center gap-2 font-medium text-ink-soft select-none"
+      >
         <Spinner className="text-primary" />
         Generating notes
       </span>

@@ -1,10 +1,11 @@
-import { cleanup, render, screen } from '@testing-library/react'
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { useAppStore, type SessionError } from '@/core/store'
 import { formatDuration, MicrophoneSelector } from '.'
 import { gradeOf } from './audio-quality-badge'
+import { RecordingControls } from './recording-controls'
 import { completionLabel } from './session-facts'
 import { footerMode } from './use-session-phase-flags'
 
@@ -56,6 +57,16 @@ it.each([
   const [phase, error, user_status, activeTab, activeDocStatus, mode] = row
   const tab = { activeTab, activeDocStatus, isActiveDocEmpty: true, transcriptHasDiagnostics: false }
   expect(footerMode({ phase, error, user_status }, tab)).toBe(mode)
+})
+
+it('does not end or pause a recording with the second click of a double click', () => {
+  const [onEnd, onPause, other] = [vi.fn(), vi.fn(), vi.fn()]
+  const actions = { onEnd, onPause, onResume: other, onDiscard: other }
+  render(<RecordingControls sessionId="s1" isPaused={false} {...actions} />)
+  for (const detail of [1, 2])
+    for (const name of ['End session', 'Pause'])
+      fireEvent.click(screen.getByRole('button', { name }), { detail })
+  expect([onEnd, onPause].map((action) => action.mock.calls.length)).toEqual([1, 1])
 })
 
 it('chooses another microphone when the chosen one is gone', async () => {
