@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { AnalyticsEvent } from '@/core/enums'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { isRecordingEndable } from '@/features/recording/engine'
 import { MicrophoneSelector, SessionHeader } from '@/features/recording/ui'
 import { SessionMessage } from './session-message'
 import { SessionView } from './session-view'
@@ -12,10 +13,7 @@ export function SessionScreen({ sessionId }: { sessionId?: string | undefined })
   useEffect(() => telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_HOME }), [])
   useArrival(sessionId)
   const recordingId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
-  const isRecording = useAppStore((state) => {
-    const phase = state.sessionV2ContentById[recordingId]?.phase
-    return phase === 'recording' || phase === 'paused'
-  })
+  const isRecording = useAppStore((state) => isRecordingEndable(state.sessionV2ContentById[recordingId]))
   const shownId = sessionId ?? recordingId
 
   return (

@@ -113,7 +113,7 @@ function StillThere({ sessionId }: { sessionId: string }) {
   const { title, description } = describeSessionError(error)
   return (
     <StatePanel icon={<Mic />} tone="warning" title={title} description={description}>
-      <Button onClick={() => void endRecording()}>
+      <Button onClick={() => void endRecording(sessionId)}>
         <Square className="size-3.5 fill-current" />
         End session
       </Button>

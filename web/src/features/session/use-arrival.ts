@@ -47,6 +47,8 @@ export function useArrival(sessionId: string | undefined): void {
 
 /** False when there is no such session. */
 async function openSession(sessionId: string, { loadSession }: Recording): Promise<boolean> {
+  // A start that could not be carried out is forgotten with its page.
+  useAppStore.getState().setAutoStartRecording(false)
   const current = recordingSessionId()
   if (current !== sessionId && wasNeverCreated(current)) {
     const store = useAppStore.getState()
@@ -59,13 +61,11 @@ async function openSession(sessionId: string, { loadSession }: Recording): Promi
 async function openNewSession({ createSession, loadSession, startRecording }: Recording): Promise<void> {
   const current = recordingSessionId()
   if (!current) {
-    // Whoever asks for the start later also has a page of their own made.
+    // Whoever asks for the start later also has a page of their own made, maybe for another patient.
     const isToStart = useAppStore.getState().autoStartRecording
     const created = await createSession()
-    const { autoStartRecording, setAutoStartRecording } = useAppStore.getState()
-    if (!created || !isToStart || !autoStartRecording) return
-    setAutoStartRecording(false)
-    await startRecording(created)
+    const isForThisOne = isToStart && created === recordingSessionId()
+    if (created && isForThisOne && useAppStore.getState().autoStartRecording) await startRecording(created)
     return
   }
   if (isBeingCreated(current) || isSessionBusy(sessionOf(current)) || wasNeverCreated(current)) return

@@ -70,7 +70,10 @@ it('waits for the doctor, unless the address asks for a start', async () => {
   expect([window.location.search, store().autoStartRecording]).toEqual(['', false])
 })
 
-it('records the patient from the tray, and not into the session that was just being created', async () => {
+it.each([
+  ['', 'that was just being created'],
+  ['?autostart=1', 'that was about to be recorded'],
+])('%s records the patient from the tray, and not into the session %s', async (query) => {
   const created = later<void>()
   sdk.sessions.createSession.mockImplementationOnce(async ({ session_id }) => {
     await created.promise
@@ -79,7 +82,7 @@ it('records the patient from the tray, and not into the session that was just be
       data: { session_id, created_at: '2026-03-05T10:00:00Z', expires_at: '', upload_url: { url: 'form' } },
     }
   })
-  const { startWithMeera } = openPage('/new-session')
+  const { startWithMeera } = openPage(`/new-session${query}`)
   await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
   startWithMeera()
   await act(async () => created.settle())

@@ -1,12 +1,17 @@
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
-import { useAppStore, type PendingQueueHandoff, type SessionConfig, type SessionPatient } from '@/core/store'
+import {
+  useAppStore,
+  type PendingQueueHandoff,
+  type SessionConfig,
+  type SessionError,
+  type SessionPatient,
+} from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
 import { failSession, recordingSessionId, sessionOf } from './change-session'
-import { endRecording } from './end-recording'
+import { endOtherRecordings } from './end-recording'
 import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
-import { isRecordingEndable } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { collectSystemInfo } from './system-info'
 
@@ -61,8 +66,7 @@ export async function whenCreated(sessionId: string): Promise<string | null> {
 const localSessionId = () => `sc-${crypto.randomUUID().replaceAll('-', '').slice(0, 28)}`
 
 async function create(request: NewSession): Promise<string | null> {
-  // Otherwise nobody could end a recording that still runs in the session before.
-  if (isRecordingEndable(sessionOf(recordingSessionId()))) void endRecording()
+  endOtherRecordings()
   const localId = localSessionId()
   const startedAt = Date.now()
   const store = useAppStore.getState()
@@ -129,7 +133,7 @@ async function create(request: NewSession): Promise<string | null> {
       tags: { error_code: 'create_session_failed' },
       extra: { session_id: localId, network_online: navigator.onLine },
     })
-    failSession(localId, { code: 'create_session_failed', message: SOMETHING_WRONG })
+    showFailure(localId, { code: 'create_session_failed', message: SOMETHING_WRONG })
     return null
   }
 }
@@ -141,7 +145,18 @@ function reportRefusal(session_id: string, api_code: string | undefined, duratio
   const message = network_online ? SOMETHING_WRONG : 'No Internet. Please check your connection.'
   const properties = { session_id, message, api_code, duration_ms, network_online }
   telemetry.log({ name: 'create_session_failed', properties })
-  failSession(session_id, { code: 'create_session_failed', message, ...(api_code && { api_code }) })
+  showFailure(session_id, { code: 'create_session_failed', message, ...(api_code && { api_code }) })
+}
+
+function showFailure(localId: string, error: SessionError): void {
+  failSession(localId, error)
+  if (isStillWanted(localId)) useAppStore.getState().setRecordingSessionId(localId)
+}
+
+/** The doctor may have gone on to another patient meanwhile, or ask anew for what is being created. */
+function isStillWanted(localId: string): boolean {
+  const current = recordingSessionId()
+  return current === localId || (!current && !useAppStore.getState().pendingQueueHandoff)
 }
 
 /** The server's session takes the place of the local one. */
@@ -152,9 +167,7 @@ function takeOver(
 ): void {
   const store = useAppStore.getState()
   const { session_id, upload_url, expires_at, created_at } = created
-  // The doctor may have gone on to another patient meanwhile.
-  const { pendingQueueHandoff } = store
-  const isWanted = recordingSessionId() === localId || (!recordingSessionId() && !pendingQueueHandoff)
+  const isWanted = isStillWanted(localId)
   store.setSessionV2Content(session_id, {
     phase: 'idle',
     patient_details: own.patient,

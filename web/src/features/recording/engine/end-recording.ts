@@ -2,7 +2,7 @@ import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type SessionContent } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { markSessionCompleted } from './appointment-scribe-sessions'
+import { getAppointmentIdForSession, markSessionCompleted } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
 import { finishRecording } from './finish-recording'
@@ -27,8 +27,7 @@ const ending = new Set<string>()
  * Ends the recording, and settles when its session is processed or has failed; the outcome is in the store. The next
  * patient's recording can begin, and end, meanwhile.
  */
-export async function endRecording(): Promise<void> {
-  const session_id = recordingSessionId()
+export async function endRecording(session_id = recordingSessionId()): Promise<void> {
   const session = sessionOf(session_id)
   telemetry.log({
     name: 'end_recording_requested',
@@ -48,7 +47,7 @@ export async function endRecording(): Promise<void> {
     total_chunks: session.uploaded_chunks.length,
     uploads: session.upload_progress,
   }
-  const appointmentId = takeAppointment(session)
+  const appointmentId = takeAppointment(session_id, session)
   try {
     if (session.phase === 'error') scribeService.forceAllowMoreChunks()
     endSessionMixing(session_id)
@@ -64,11 +63,19 @@ export async function endRecording(): Promise<void> {
   }
 }
 
-function takeAppointment(session: SessionContent): string | null {
+/** Before the next one starts: nobody could reach a recording any more that still ran in another session. */
+export function endOtherRecordings(sessionId?: string): void {
+  for (const [id, session] of Object.entries(useAppStore.getState().sessionV2ContentById))
+    if (id !== sessionId && isRecordingEndable(session)) void endRecording(id)
+}
+
+function takeAppointment(sessionId: string, session: SessionContent): string | null {
+  const own = getAppointmentIdForSession(sessionId, session)
+  // The store's appointment may be the next patient's by now.
+  if (sessionId !== recordingSessionId()) return own
   const { queueRecordingAppointmentId, setQueueRecordingAppointmentId } = useAppStore.getState()
   setQueueRecordingAppointmentId(null)
-  const own = session.additional_data['a_id']
-  return queueRecordingAppointmentId ?? (typeof own === 'string' && own ? own : null)
+  return queueRecordingAppointmentId ?? own
 }
 
 async function sendAndEnd({ session_id }: Facts): Promise<boolean> {

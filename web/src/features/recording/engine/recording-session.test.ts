@@ -112,6 +112,14 @@ describe('createSession', () => {
       error: { code: 'create_session_failed', api_code: 'bad_request' },
     })
   })
+
+  it('shows a failure also to a page that asked while it was being created', async () => {
+    sdk.sessions.createSession.mockRejectedValue(new Error('Offline'))
+    void createSession()
+    store().clearRecordingSessionId()
+    await createSession()
+    expect(sessionOf(recordingSessionId())?.error?.code).toBe('create_session_failed')
+  })
 })
 
 it('starts as soon as the session is there, when the doctor was quicker', async () => {
@@ -123,12 +131,16 @@ it('starts as soon as the session is there, when the doctor was quicker', async 
   })
 })
 
-it('leaves a session as it was when its recording can not start', async () => {
-  sdk.startRecordingForExistingSession.mockResolvedValue({ status_code: 1005, message: 'No microphone' })
+it.each([
+  ['NotFoundError', 'No microphone was found. Connect one and try again.'],
+  ['AnotherError', 'Why'],
+])('leaves a session as it was when its recording can not start (%s)', async (name, message) => {
+  vi.spyOn(audioCapture, 'start').mockRejectedValue(new DOMException('', name))
+  sdk.startRecordingForExistingSession.mockResolvedValue({ status_code: 1005, message: 'Why' })
   const id = await createSession()
   await startRecording(id!)
   expect(sessionOf(id!)?.phase).toBe('idle')
-  expect(store().warningMessage).toBe('No microphone')
+  expect(store().warningMessage).toBe(message)
   expect(stopMixing).toHaveBeenCalledOnce()
   expect(sdk.isFollowed()).toBe(false)
 })
@@ -174,6 +186,24 @@ it('a new session ends the recording that nobody could reach any more', async ()
   await record()
   expect(sdk.endRecording).toHaveBeenCalledOnce()
   await vi.waitFor(() => expect(sessionOf(first)?.phase).toBe('output'))
+})
+
+it('ends a recording that waits at its limit when the next patient comes, each with their own appointment', async () => {
+  const first = await record()
+  const error = { code: 'chunk_limit_reached', message: '' }
+  store().setSessionV2Content(first, { phase: 'error', error, additional_data: { a_id: 'a1' } })
+  store().setQueueRecordingAppointmentId('a2')
+  store().clearStore()
+  await createSession()
+  await vi.waitFor(() => expect(store().completedQueueAppointments).toEqual(['a1']))
+  expect(store().queueRecordingAppointmentId).toBe('a2')
+})
+
+it('refuses a second start, and goes on recording', async () => {
+  const id = await record()
+  await startRecording(id)
+  expect(sdk.startRecordingForExistingSession).toHaveBeenCalledOnce()
+  expect(sdk.isFollowed()).toBe(true)
 })
 
 it('keeps a recording whose upload failed, and finishes it later', async () => {

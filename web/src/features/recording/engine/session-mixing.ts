@@ -2,7 +2,6 @@ import { getPlatform } from '@/core/platform'
 import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 
 /** The session whose recording hears the computer's own sound. */
 let mixedSession: string | null = null
@@ -55,7 +54,6 @@ async function isWanted(): Promise<boolean> {
 function reportFailure(session_id: string, error: unknown): void {
   useAppStore.getState().setSessionSystemAudioOverride(false)
   console.warn('Could not enable system audio capture, continuing with microphone only', error)
-  toast.warning('System audio unavailable, recording microphone only')
   const error_message = error instanceof Error ? error.message : String(error)
   telemetry.log({ name: 'system_audio_mixing_failed', properties: { session_id, error_message } })
 }

@@ -2,11 +2,15 @@ import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import { playAudioCue } from './audio-cues'
 import { changeSession, sessionOf } from './change-session'
 import { whenCreated } from './create-session'
+import { endOtherRecordings } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
+import { microphoneProblem } from './microphone-problem'
+import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { endSessionMixing, startSessionMixing } from './session-mixing'
 
@@ -21,8 +25,11 @@ let startInFlight = false
 export async function startRecording(sessionId: string): Promise<void> {
   telemetry.log({ name: 'start_recording_requested', properties: { session_id: sessionId || 'none' } })
   const session = sessionOf(sessionId)
-  if (startInFlight || !session) {
-    logBlocked('start_recording', sessionId, startInFlight ? 'in_flight' : 'no_session', session?.phase)
+  // Whoever asked for a start has it now; a later page must not begin to record by itself.
+  useAppStore.getState().setAutoStartRecording(false)
+  const isRunning = startInFlight || isSessionBusy(session)
+  if (isRunning || !session) {
+    logBlocked('start_recording', sessionId, isRunning ? 'in_flight' : 'no_session', session?.phase)
     return
   }
   startInFlight = true
@@ -43,6 +50,7 @@ export async function startRecording(sessionId: string): Promise<void> {
 async function record(sessionId: string): Promise<void> {
   const session = sessionOf(sessionId)
   if (!session) return
+  endOtherRecordings(sessionId)
   const mixing = await startSessionMixing(sessionId)
   holdRecording(sessionId)
   const answer = await withAuthRetry(
@@ -58,10 +66,12 @@ async function record(sessionId: string): Promise<void> {
     'start recording for existing session',
   )
   if (answer.status_code >= 400) {
-    giveUp(sessionId, answer.message)
+    endSessionMixing(sessionId)
+    giveUp(sessionId, (await microphoneProblem()) ?? answer.message)
     return
   }
   showAsRecording(sessionId, mixing.failed)
+  if (mixing.failed) toast.warning('System audio unavailable, recording microphone only')
   telemetry.log({
     name: 'scribeweb_new_session',
     type: AnalyticsEventType.START_RECORDING,
@@ -100,8 +110,13 @@ function giveUp(sessionId: string, message: string | undefined): void {
   releaseRecording(sessionId)
   // A session that was discarded during its start has nothing to tell.
   if (!sessionOf(sessionId)) return
-  const warning = { message: message || START_FAILED, type: 'error', screen: 'recording' } as const
-  useAppStore.getState().setWarningInfo(warning)
+  useAppStore.getState().setWarningInfo({
+    message: message || START_FAILED,
+    type: 'error',
+    screen: 'recording',
+    // The doctor may already look at the patient again, and believe that it records.
+    autoCloseMs: 10_000,
+  })
 }
 
 /** The service gives epoch seconds or a date; a session without either was created just now. */

@@ -31,12 +31,14 @@ export function SessionHeader(props: SessionHeaderProps) {
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
+  const startsOnceCreated = useAppStore((state) => !sessionId && state.autoStartRecording)
 
   const start = () => {
     if (isAnotherSessionActive) {
       const message = 'Another recording session is active. Please end it before starting a new one.'
       useAppStore.getState().setWarningInfo({ screen: 'recording', message })
-    } else void recording.startRecording(sessionId)
+    } else if (sessionId) void recording.startRecording(sessionId)
+    else useAppStore.getState().setAutoStartRecording(true)
   }
   const discard = () => {
     if (phase === 'processing') recording.stopProcessing(sessionId)
@@ -64,7 +66,7 @@ export function SessionHeader(props: SessionHeaderProps) {
               sessionId={sessionId}
               isPastSession={isPastSession}
               isAnotherSessionActive={isAnotherSessionActive}
-              isStarting={recording.isStartSessionLoading}
+              isStarting={recording.isStartSessionLoading || startsOnceCreated}
               onStart={start}
               onAddTranscript={props.onAddTranscript}
             />

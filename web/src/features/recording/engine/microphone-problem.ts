@@ -1,0 +1,21 @@
+import { getPlatform } from '@/core/platform'
+import { useAppStore } from '@/core/store'
+
+const problems: Record<string, string> = {
+  NotFoundError: 'No microphone was found. Connect one and try again.',
+  OverconstrainedError: 'The chosen microphone was not found. Connect it, or choose another one.',
+  NotReadableError: 'The microphone could not be opened. Close other programs that use it and try again.',
+  NotAllowedError: 'Microphone access blocked. Allow it in system settings to record.',
+}
+
+/** Why the chosen microphone can't be opened, in words that help; null when it can, or nobody knows. */
+export async function microphoneProblem(): Promise<string | null> {
+  const { audioCapture } = getPlatform()
+  try {
+    const { selectedMicrophone } = useAppStore.getState()
+    audioCapture.stop(await audioCapture.start({ deviceId: selectedMicrophone?.deviceId }))
+    return null
+  } catch (error) {
+    return problems[(error as Error).name] ?? null
+  }
+}
