@@ -46,7 +46,7 @@ export function AppShell({ children }: { children: ReactNode }) {
 }
 
 /** Pages that need the whole window. */
-const WITHOUT_FRAME = ['/nalvoscribe', '/onboarding', '/mic-permission', '/settings/print']
+const WITHOUT_FRAME = ['/', '/nalvoscribe', '/onboarding', '/mic-permission', '/settings/print']
 const isWithoutFrame = (path: string) =>
   WITHOUT_FRAME.some((page) => path === page || path.startsWith(`${page}/`))
 

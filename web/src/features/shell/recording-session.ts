@@ -1,5 +1,10 @@
 import { useAppStore, type AppStore, type SessionContent } from '@/core/store'
-import { endRecording, isRecordingEndable } from '@/features/recording/engine'
+import {
+  endRecording,
+  isRecordingEndable,
+  pauseRecording,
+  resumeRecording,
+} from '@/features/recording/engine'
 
 type Sessions = Pick<AppStore, 'sessionV2Ongoing' | 'sessionV2ContentById'>
 
@@ -14,6 +19,17 @@ export function beginNewSession(openPage: () => void): void {
   store.clearRecordingSessionId()
   store.setAutoStartRecording(true)
   openPage()
+}
+
+/** A command that comes late must not change a session that is processed by now. */
+export function pauseLiveRecording(): boolean {
+  const isRecording = recordingSession(useAppStore.getState())?.phase === 'recording'
+  if (isRecording) pauseRecording()
+  return isRecording
+}
+
+export function resumePausedRecording(): void {
+  if (recordingSession(useAppStore.getState())?.phase === 'paused') resumeRecording()
 }
 
 export function endLiveRecording(): boolean {

@@ -140,6 +140,17 @@ describe('A start of the host', () => {
   })
 })
 
+it('pauses and resumes for the host, unless the recording has ended meanwhile', () => {
+  const { command } = openShell()
+  session('recording')
+  command('onPause')
+  expect(store().sessionV2ContentById.now?.phase).toBe('paused')
+  session('processing')
+  command('onPause')
+  command('onResume')
+  expect(store().sessionV2ContentById.now?.phase).toBe('processing')
+})
+
 it('obeys the keys', () => {
   const { press } = openShell()
   session('recording')

@@ -4,13 +4,14 @@ import type { StartAppointment } from '@bridge/contract.ts'
 import { useHostBridge, useSystem } from '@/core/platform'
 import { logout, sessionRoute } from '@/core/request'
 import { useAppStore } from '@/core/store'
+import { endRecording, recordingSessionId } from '@/features/recording/engine'
 import {
-  endRecording,
-  pauseRecording,
-  recordingSessionId,
-  resumeRecording,
-} from '@/features/recording/engine'
-import { beginNewSession, endLiveRecording, recordingSession } from './recording-session'
+  beginNewSession,
+  endLiveRecording,
+  pauseLiveRecording,
+  recordingSession,
+  resumePausedRecording,
+} from './recording-session'
 import { useLatest } from './use-latest'
 
 /** Carries out what the host asks of the page: from its tray, menu, shortcuts and links, and when it quits. */
@@ -35,8 +36,8 @@ export function useHostCommands(): void {
           hasRefresh: Boolean(refreshToken),
         }),
       ),
-      bridge.onPause(pauseRecording),
-      bridge.onResume(resumeRecording),
+      bridge.onPause(pauseLiveRecording),
+      bridge.onResume(resumePausedRecording),
       bridge.onViewTransaction((id) => void navigate.current(sessionRoute(id))),
       bridge.onStartWithAppointment((appointment) => {
         prepareFor(appointment)

@@ -1,14 +1,13 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { useAppStore } from '@/core/store'
+import { recordingSessionId, sessionOf, startRecording } from '@/features/recording/engine'
 import {
-  pauseRecording,
-  recordingSessionId,
-  resumeRecording,
-  sessionOf,
-  startRecording,
-} from '@/features/recording/engine'
-import { beginNewSession, endLiveRecording, recordingSession } from './recording-session'
+  beginNewSession,
+  endLiveRecording,
+  pauseLiveRecording,
+  resumePausedRecording,
+} from './recording-session'
 import { useLatest } from './use-latest'
 
 /** With Alt, or Ctrl on a Mac: S starts or ends the recording, P pauses or resumes it, N begins the next session. */
@@ -18,7 +17,9 @@ export function useRecordingShortcuts(): void {
   useEffect(() => {
     const actions: Record<string, () => void> = {
       s: startOrEnd,
-      p: pauseOrResume,
+      p: () => {
+        if (!pauseLiveRecording()) resumePausedRecording()
+      },
       n: () =>
         beginNewSession(() => {
           useAppStore.getState().refreshPastSessionsCallback?.()
@@ -44,10 +45,4 @@ function startOrEnd(): void {
     window.location.pathname === '/session' && new URLSearchParams(window.location.search).get('id')
   const idle = [recordingSessionId(), shown || ''].find((id) => sessionOf(id)?.phase === 'idle')
   if (idle) void startRecording(idle)
-}
-
-function pauseOrResume(): void {
-  const phase = recordingSession(useAppStore.getState())?.phase
-  if (phase === 'recording') pauseRecording()
-  else if (phase === 'paused') resumeRecording()
 }
