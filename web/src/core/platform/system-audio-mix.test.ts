@@ -3,7 +3,7 @@ import { DesktopAudioCapture } from './audio-capture'
 
 /** Every stream that was opened, so that a test sees what stays open. */
 let streams: FakeStream[]
-let contexts: { close: ReturnType<typeof vi.fn> }[]
+let contexts: (EventTarget & Record<'close' | 'resume', ReturnType<typeof vi.fn>> & { state: string })[]
 /** What was connected to the mix, in order. */
 let heard: unknown[]
 
@@ -43,15 +43,17 @@ beforeEach(() => {
   heard = []
   vi.clearAllMocks()
   vi.stubGlobal('AudioContext', function FakeContext() {
-    const context = {
+    const context = Object.assign(new EventTarget(), {
+      state: 'running',
       close: vi.fn(async () => {}),
+      resume: vi.fn(async () => {}),
       createMediaStreamDestination: () => ({ stream: new FakeStream('mixed') }),
       createMediaStreamSource(stream: unknown) {
         heard.push(stream)
         return node
       },
       createGain: () => node,
-    }
+    })
     contexts.push(context)
     return context
   })
@@ -140,4 +142,20 @@ it('takes the default microphone when its own is unplugged, at the latest when o
 
   capture.teardownSessionMixing()
   expect(openKinds()).toEqual([])
+})
+
+it('goes on after a sound device failed', async () => {
+  vi.useFakeTimers()
+  capture.installSessionMixing()
+  await request()
+  const [context] = contexts
+  context!.state = 'suspended' // by the browser
+  context!.dispatchEvent(new Event('statechange'))
+  await vi.advanceTimersByTimeAsync(600)
+  expect(context!.resume).toHaveBeenCalledTimes(2)
+  context!.state = 'running'
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(context!.resume).toHaveBeenCalledTimes(2)
+  vi.useRealTimers()
+  capture.teardownSessionMixing()
 })

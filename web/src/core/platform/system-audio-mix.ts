@@ -1,3 +1,5 @@
+import { keepAudioRunning } from '../keep-audio-running'
+
 /**
  * While it is installed, every request of the page for a microphone alone is answered with one stream in which the
  * microphone and the computer's own sound are mixed. Each caller gets tracks of its own, so stopping them leaves
@@ -85,6 +87,7 @@ async function mixWithSystemAudio(
   const [systemTrack] = display.getAudioTracks()
   if (!systemTrack) throw new Error('System audio capture was not granted')
   const context = things.keep(new AudioContext(), (open) => void open.close())
+  keepAudioRunning(context)
   const mixed = context.createMediaStreamDestination()
   const connect = (stream: MediaStream, volume: number) => {
     const gain = context.createGain()

@@ -1,6 +1,5 @@
-import { singleFlight } from '@common/single-flight.ts'
-import { sleep } from '@common/sleep.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
+import { keepAudioRunning } from '@/core/keep-audio-running'
 // oxlint-disable-next-line import/default -- the bundler makes it
 import captureUrl from './frame-capture.worklet?worker&url'
 
@@ -35,7 +34,7 @@ export const captureFrames: OpenFrameSource = async ({ stream, samplingRate, fra
     await context.close()
     throw error
   }
-  keepRunning(context)
+  keepAudioRunning(context)
   const node = new AudioWorkletNode(context, 'frame-capture', {
     numberOfOutputs: 0,
     channelCount: 1,
@@ -75,15 +74,4 @@ export const captureFrames: OpenFrameSource = async ({ stream, samplingRate, fra
       source.connect(node)
     },
   }
-}
-
-/** The browser suspends a context whose sound device fails: the rest of the consultation would go unrecorded. */
-function keepRunning(context: AudioContext): void {
-  const resume = singleFlight(async () => {
-    while (context.state === 'suspended') {
-      context.resume().catch(() => {})
-      await sleep(500)
-    }
-  })
-  context.addEventListener('statechange', () => void resume())
 }
