@@ -97,6 +97,23 @@ it('a reload that the doctor confirms in mid-recording discards the session', as
   expect(cancelled).toHaveLength(1)
 })
 
+it('audio that a quit leaves unsent is sent at the next start, also with another session after it', async () => {
+  services.fail({ method: 'POST', path: '/storage/', status: 503 })
+  await speak()
+  await press('End session')
+  await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
+  const { id } = await latest()
+  await press('New session')
+  await page.getByText('Ready to transcribe').waitFor()
+  await program.call('quit')
+  await program.exited
+  services.mend()
+  await openProgram()
+  const left = async () => (await heldSessions(services.url)).find((session) => session.id === id)
+  await until('the end of the session', async () => (await left())?.end)
+  expect(await left()).toMatchObject({ end: { sent: 1, uploaded: 1 } })
+})
+
 it('a quit ends the recording first, and its notes are there at the next start', async () => {
   await speak()
   await program.call('quit')

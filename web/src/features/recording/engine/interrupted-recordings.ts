@@ -1,18 +1,42 @@
 import { singleFlightByKey } from '@common/single-flight.ts'
 import { getBlobStore } from '@/core/platform'
+import { withAuthRetry } from '@/core/request'
 import { useAppStore, type SessionContent } from '@/core/store'
 import { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
 import { isSessionBusy } from './recording-phase'
+import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
 import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 
-/** The recordings that an earlier page of this window did not see to their end, such as before a reload. */
+/** The recordings that an earlier page did not see to their end, such as before a reload or a quit. */
 export function resumeInterruptedRecordings(): void {
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
+  resumeFromHistory().catch((error: unknown) =>
+    console.error('Unfinished recordings could not be looked for:', error),
+  )
 }
+
+const RECENT_SESSIONS = 30
+
+/** A new start of the program knows only from the service what was left unfinished. */
+async function resumeFromHistory(): Promise<void> {
+  const { data = [] } = await withAuthRetry(
+    () => scribeService.getSessionHistory({ txn_count: RECENT_SESSIONS }),
+    'get unfinished sessions',
+  )
+  for (const { txn_id, user_status } of data) {
+    if (user_status !== 'recording_started' || sessionOf(txn_id) || !(await hasCopies(txn_id))) continue
+    if (await readSessionDetails(txn_id)) void resumeInterruptedRecording(txn_id)
+  }
+}
+
+const hasCopies = (sessionId: string) =>
+  getBlobStore()
+    .has(sessionId)
+    .catch(() => false)
 
 /**
  * Takes a session up where an earlier page left it: its last audio is sent from the copies on this computer, it is
@@ -22,10 +46,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
   const session = sessionOf(sessionId)
   if (!session || isSessionBusy(session)) return
   if (session.user_status === 'recording_started') {
-    const hasCopies = await getBlobStore()
-      .has(sessionId)
-      .catch(() => false)
-    if (!hasCopies || isSessionBusy(sessionOf(sessionId))) return
+    if (!(await hasCopies(sessionId)) || isSessionBusy(sessionOf(sessionId))) return
   } else if (!isWithoutResults(session)) return
 
   changeSession(sessionId, { phase: 'processing', error: null })

@@ -257,6 +257,15 @@ describe('After a reload', () => {
     expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   })
 
+  it('a recording that only the service remembers is finished, too', async () => {
+    const past = ['recording_started', 'commit'].map((user_status, i) => ({ txn_id: `s${i}`, user_status }))
+    sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: 200, data: past })
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('recording_started'))
+    resumeInterruptedRecordings()
+    await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalledOnce())
+    expect(sdk.retryUploadRecording.mock.calls).toEqual([['s0']])
+  })
+
   it('a recording of another computer is left alone', async () => {
     hasCopies.mockResolvedValue(false)
     store().setSessionV2Content('s1', cutShort)

@@ -26,6 +26,7 @@ export function standInSdk() {
         ...ok,
         data: { user_status: 'commit', status: 'processed', created_at: 1_770_000_000 },
       })),
+      getSessionHistory: vi.fn(async (): Promise<object> => ({ ...ok, data: [] })),
       patchSessionStatus: vi.fn(async (_patch: object, _sessionId: string) => ({ success: true })),
       endSession: vi.fn(async (_counts: object, _sessionId: string): Promise<object> => ({ success: true })),
     },
