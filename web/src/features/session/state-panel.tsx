@@ -26,7 +26,7 @@ export function StatePanel({ icon, tone = 'neutral', title, description, steps, 
   return (
     <section
       role="status"
-      className="m-auto flex max-w-md flex-col items-center px-6 py-10 text-center"
+      className="m-auto flex max-w-md flex-col items-center px-6 py-10 text-center select-none"
       aria-live="polite"
     >
       <span
