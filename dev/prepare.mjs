@@ -20,12 +20,8 @@ const systemPackages = [
   { name: 'chromium', there: () => !!process.env.CHROMIUM || onPath('chromium') },
   { name: 'fonts-noto-core', there: () => hasFont('NotoSansDevanagari') },
 ]
+/** Speaks where no one can: in tests, and on a machine without a sound device. */
 const speechPackages = [{ name: 'espeak-ng', there: () => onPath('espeak-ng') }]
-const testPackages = [
-  ...speechPackages,
-  { name: 'ffmpeg', there: () => onPath('ffmpeg') },
-  { name: 'poppler-utils', there: () => onPath('pdftotext') },
-]
 
 function run(program, args, options = {}) {
   const { status, error } = spawnSync(program, args, { cwd: root, stdio: 'inherit', ...options })
@@ -62,7 +58,7 @@ function installSystemPackages(packages) {
 export const hasMicrophone = () => !isLinux || existsSync('/dev/snd')
 
 export function prepare({ forTests = false } = {}) {
-  const others = forTests ? testPackages : hasMicrophone() ? [] : speechPackages
-  installSystemPackages([...systemPackages, ...others])
+  const needsSpeech = forTests || !hasMicrophone()
+  installSystemPackages(needsSpeech ? [...systemPackages, ...speechPackages] : systemPackages)
   installDependencies()
 }
