@@ -11,6 +11,7 @@ export interface SessionPlace {
   baseUrl: string
   version?: string | undefined
   upload: UploadTarget | null
+  isNew?: boolean
 }
 
 interface Parts {
@@ -25,7 +26,8 @@ interface Parts {
 export class KnownSessions {
   private readonly parts: Parts
   private readonly sessions = new Map<string, SessionFiles>()
-  private readonly discarded = new Set<string>()
+  /** They take no more audio. */
+  private readonly closed = new Map<string, 'ended' | 'discarded'>()
 
   constructor(parts: Parts) {
     this.parts = parts
@@ -35,11 +37,12 @@ export class KnownSessions {
     return this.sessions.get(sessionId)
   }
 
-  add({ sessionId, baseUrl, version, upload }: SessionPlace): SessionFiles {
+  add({ sessionId, baseUrl, version, upload, isNew = false }: SessionPlace): SessionFiles {
     const { callbackRegistry, sessionManager, transport, audioStore, log } = this.parts
     const files = new SessionFiles({
       sessionId,
       upload,
+      isNew,
       events: eventsOfSession(callbackRegistry, sessionId),
       transport,
       store: audioStore,
@@ -55,19 +58,19 @@ export class KnownSessions {
     return this.sessions.get(place.sessionId) ?? this.add(place)
   }
 
-  isDiscarded(sessionId: string): boolean {
-    return this.discarded.has(sessionId)
+  howClosed(sessionId: string): 'ended' | 'discarded' | undefined {
+    return this.closed.get(sessionId)
   }
 
   discard(sessionId: string): void {
     this.sessions.get(sessionId)?.discard()
     this.sessions.delete(sessionId)
-    this.discarded.add(sessionId)
+    this.closed.set(sessionId, 'discarded')
   }
 
-  /** The session has ended: nothing of it is missing. */
-  forget(sessionId: string): void {
+  end(sessionId: string): void {
     this.sessions.delete(sessionId)
+    this.closed.set(sessionId, 'ended')
   }
 
   clear(): void {

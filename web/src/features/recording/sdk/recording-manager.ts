@@ -80,6 +80,17 @@ export class RecordingManager {
     return this.starting?.session ?? (this.current ?? this.lastStopped)?.session ?? null
   }
 
+  /** From the beginning of its start until its stop is asked for. */
+  isRecorded(sessionId: string): boolean {
+    if (this.starting?.sessionId === sessionId) return true
+    return this.current?.sessionId === sessionId && !this.current.isStopping
+  }
+
+  /** Of the start under way; empty while its new session has no id yet. */
+  get startingSessionId(): string | undefined {
+    return this.starting ? (this.starting.sessionId ?? '') : undefined
+  }
+
   hasFailedUploads(sessionId = this.lastStopped?.sessionId): boolean {
     const files = sessionId === undefined ? null : this.sessions.get(sessionId)
     return (files?.failedNames.length ?? 0) > 0
@@ -107,7 +118,7 @@ export class RecordingManager {
       const { session_id: sessionId, upload_url: upload } = session
       Object.assign(start, { sessionId, session })
       sendEvent(eventsOfSession(this.parts.callbackRegistry, sessionId), 'onSessionEvent', 'created', session)
-      const files = this.sessions.add({ sessionId, baseUrl, version: options.version, upload })
+      const files = this.sessions.add({ sessionId, baseUrl, version: options.version, upload, isNew: true })
       await this.record(start, { baseUrl, session, files, options, accessToken })
       this.log('Recording started:', sessionId)
       return created
@@ -125,10 +136,12 @@ export class RecordingManager {
       const baseUrl = await findBase()
       // The names of the new files go on after those of an earlier recording of this session.
       await this.stopped(sessionId)
-      const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload })
-      await files.recover().catch((error: unknown) => {
-        console.error('[ZozivoZOV] Failed to look for earlier audio of the session:', error)
-      })
+      this.checkStillWanted(start)
+      const closed = this.sessions.howClosed(sessionId)
+      if (closed) throw new ScribeError(`The session was ${closed} and takes no more audio. Start a new one.`)
+      const isNew = this.parts.sessionManager.wasCreatedHere(sessionId)
+      const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload, isNew })
+      await files.recover()
       this.checkStillWanted(start)
       await this.record(start, { baseUrl, session, files, options, accessToken })
       this.log('Recording started with existing session:', sessionId)
@@ -163,11 +176,11 @@ export class RecordingManager {
   /** Without an id, that of the last recording that was stopped. `baseUrl` serves sessions of an earlier page. */
   async retryFailedUploads(baseUrl: string, sessionId?: string): Promise<Answer<RetryResult>> {
     const id = sessionId ?? (this.lastStopped ?? this.current)?.sessionId
-    if (id === undefined || this.sessions.isDiscarded(id))
-      return { data: { retried: 0, succeeded: 0, stillFailed: [] } }
-    if (this.current?.sessionId === id && !this.current.isStopping)
-      throw new ScribeError('Cannot retry uploads while recording is active.')
+    const nothing = { data: { retried: 0, succeeded: 0, stillFailed: [] } }
+    if (id === undefined) return nothing
+    if (this.isRecorded(id)) throw new ScribeError('Cannot retry uploads while recording is active.')
     await this.stopped(id)
+    if (this.sessions.howClosed(id) === 'discarded') return nothing
     const files = this.sessions.find({ sessionId: id, baseUrl, version: statusVersion, upload: null })
     await files.recover()
     return { data: await files.retry() }
@@ -186,7 +199,7 @@ export class RecordingManager {
   /** Drops a session and its audio. Recordings of other sessions go on. */
   discardSession(sessionId: string | undefined): void {
     if (this.starting && (!sessionId || this.starting.sessionId === sessionId)) this.starting = null
-    if (sessionId === undefined) return
+    if (!sessionId) return
     for (const recording of this.recordingsOf(sessionId)) recording.discard()
     this.sessions.discard(sessionId)
     this.drop(sessionId)
@@ -194,7 +207,7 @@ export class RecordingManager {
 
   /** The session was ended by a call of its own. */
   finalizeAfterExternalEndSession(sessionId: string): void {
-    this.sessions.forget(sessionId)
+    this.sessions.end(sessionId)
     this.drop(sessionId)
   }
 

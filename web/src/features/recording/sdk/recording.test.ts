@@ -147,11 +147,56 @@ const reloadWithMissingFiles = async () => {
 }
 
 it('goes on with a session that a reload cut short', async () => {
-  const { id, session } = await reloadWithMissingFiles()
+  const { id, session: old } = await reloadWithMissingFiles()
+  await sdk.init()
+  const status = await sdk.getSessionStatus(id, { version: 'v2' })
+  if (!status.success) throw status.error
+  const session = { ...old, upload_url: status.data['upload_url'] as typeof old.upload_url }
   expect(await sdk.startRecordingWithSession(session, { version: 'v2' })).toMatchObject({ success: true })
   microphones.at(-1)!.speak()
-  expect(await sdk.endRecording()).toMatchObject({ data: { totalFiles: 4, sessionEnded: true } })
-  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3', '3.mp3', '4.mp3'], end: [4, 4, 1] })
+  await uploadsDone(id, 2)
+  await steer('expire-forms')
+  microphones.at(-1)!.speak()
+  expect(await sdk.endRecording()).toMatchObject({ data: { totalFiles: 5, sessionEnded: true } })
+  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3', '3.mp3', '4.mp3', '5.mp3'], end: [5, 5, 1] })
+})
+
+it('goes on with a session that another computer recorded', async () => {
+  const { id, session, microphone } = await begin()
+  microphone.speak()
+  await uploadsDone(id, 1)
+  store.files.clear()
+  sdk = open()
+  server.fail({ path: `/sessions/${id}`, times: 1, status: 500 })
+  expect(await sdk.startRecordingWithSession(session, { version: 'v2' })).toMatchObject({ success: false })
+  expect(await sdk.startRecordingWithSession(session, { version: 'v2' })).toMatchObject({ success: true })
+  microphones.at(-1)!.speak()
+  expect(await sdk.endRecording()).toMatchObject({ data: { totalFiles: 2, sessionEnded: true } })
+  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3'], end: [2, 2, 1] })
+})
+
+it('records nothing into a session that has just ended', async () => {
+  const { session, microphone } = await begin()
+  microphone.speak()
+  const ended = sdk.endRecording()
+  const again = await sdk.startRecordingWithSession(session, { version: 'v2' })
+  expect(again).toMatchObject({
+    error: { message: 'The session was ended and takes no more audio. Start a new one.' },
+  })
+  expect(await ended).toMatchObject({ data: { sessionEnded: true } })
+  expect(microphones).toEqual([microphone])
+})
+
+it('cancels a start, and not the last patient’s uploads', async () => {
+  const first = await begin()
+  server.fail({ path: '/storage/', times: 2, drop: true })
+  first.microphone.speak()
+  const firstEnd = sdk.endRecording()
+  const overtaken = expect(begin()).rejects.toThrow('superseded')
+  await sdk.cancelSession()
+  await overtaken
+  expect(await firstEnd).toMatchObject({ data: { totalFiles: 1, sessionEnded: true } })
+  expect(held(first.id)).toEqual({ files: ['1.mp3'], end: [1, 1, 1] })
 })
 
 it('uploads after a reload what is missing, and only that', async () => {

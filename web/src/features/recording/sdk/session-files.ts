@@ -11,6 +11,8 @@ import type { RetryResult } from './types'
 export interface SessionFilesParts {
   sessionId: string
   upload: UploadTarget | null
+  /** Nothing was recorded into it yet, neither by an earlier page nor on another computer. */
+  isNew: boolean
   events: EventSink
   transport: ProtocolTransport
   store: AudioStore | null
@@ -34,14 +36,14 @@ export class SessionFiles {
   private readonly parts: SessionFilesParts
   private upload: UploadTarget | null
   private failed: FailedFile[] = []
-  /** Found in the store after a reload: the service knows which of them it has. */
-  private readonly uncertain = new Set<string>()
-  private isRecovered = false
+  /** Whether the count and the failed files are those of the whole session. */
+  private isKnown: boolean
   private readonly discarded = new AbortController()
 
   constructor(parts: SessionFilesParts) {
     this.parts = parts
     this.upload = parts.upload
+    this.isKnown = parts.isNew
   }
 
   get signal(): AbortSignal {
@@ -59,17 +61,28 @@ export class SessionFiles {
   }
 
   addRecording(totalFiles: number, failed: FailedFile[]): void {
-    this.isRecovered = true
+    this.isKnown = true
     this.count += totalFiles
     this.failed.push(...failed)
     if (failed.length > 0) this.parts.log(`Preserved ${failed.length} failed uploads for retry`)
   }
 
-  /** Finds the files that an earlier page left in the store. */
+  /**
+   * Learns what was recorded into the session before, by an earlier page or elsewhere. The files run from 1.mp3
+   * without a gap, so each one up to the highest is known by its name; those that the service lacks are missing.
+   */
   recover = singleFlight(async (): Promise<void> => {
-    if (this.isRecovered) return
-    this.expect((await this.parts.store?.list(this.parts.sessionId)) ?? [])
-    this.isRecovered = true
+    if (this.isKnown) return
+    const { store, sessionId } = this.parts
+    const kept = ((await store?.list(sessionId)) ?? []).filter((fileName) => numberOf(fileName) > 0)
+    const { audio_files: received } = await this.readStatus().catch((error: unknown) => {
+      throw kept.length > 0 ? new UploadError(messageOf(error), kept) : error
+    })
+    const arrived = new Set(received.map(numberOf))
+    this.count = Math.max(0, ...arrived, ...kept.map(numberOf))
+    for (let number = 1; number <= this.count; number++)
+      if (!arrived.has(number)) this.failed.push({ fileName: `${number}.mp3`, blob: null })
+    this.isKnown = true
   })
 
   keepFile = async (fileName: string, file: Blob): Promise<boolean> => {
@@ -85,11 +98,8 @@ export class SessionFiles {
 
   /** Presigned forms expire: the session's status carries a fresh one. */
   refreshUpload = async (): Promise<UploadTarget | null> => {
-    const status = await this.parts.readStatus(this.signal)
-    this.settleUncertain(status.audio_files)
-    const fresh = status['upload_url'] as UploadTarget | undefined
-    if (fresh) this.upload = fresh
-    return fresh || null
+    const status = await this.readStatus()
+    return (status['upload_url'] as UploadTarget | undefined) || null
   }
 
   /** Sends every missing file once more. Calls at the same time share one pass, so that no file goes out twice. */
@@ -99,34 +109,36 @@ export class SessionFiles {
     await this.refreshUpload().catch((error: unknown) =>
       log('Failed to refresh upload_url, using existing:', error),
     )
-    const files = this.failed
-    const stillFailed: string[] = []
+    // A recording that stops meanwhile may add files of its own.
+    const tried: FailedFile[] = []
+    const next = () => this.failed.find((file) => !tried.includes(file))
     let succeeded = 0
     let lastSuccess = Date.now()
-    log(`Retrying ${files.length} failed uploads`)
-    for (const file of files) {
+    log(`Retrying ${this.failed.length} failed uploads`)
+    for (let file = next(); file; file = next()) {
       const { fileName } = file
+      tried.push(file)
       try {
         if (Date.now() - lastSuccess > patienceMs)
           throw new UploadError('The storage does not answer.', [fileName])
         await this.send(file)
         lastSuccess = Date.now()
         this.failed = this.failed.filter((other) => other !== file)
-        succeeded++
-        sendEvent(events, 'onUploadEvent', 'progress', { successCount: succeeded, totalCount: files.length })
+        const totalCount = ++succeeded + this.failed.length
+        sendEvent(events, 'onUploadEvent', 'progress', { successCount: succeeded, totalCount })
         log('Retry succeeded:', fileName)
       } catch (error) {
         if (this.signal.aborted) throw error
-        stillFailed.push(fileName)
         const reason = messageOf(error, 'Retry failed')
         sendEvent(events, 'onUploadEvent', 'failed', { fileName, error: reason })
         log('Retry failed:', fileName)
       }
     }
-    log(`Retry complete: ${succeeded}/${files.length} succeeded`)
+    log(`Retry complete: ${succeeded}/${tried.length} succeeded`)
+    const stillFailed = this.failedNames
     if (stillFailed.length > 0)
       throw new UploadError(`${stillFailed.length} upload(s) still failed after retry`, stillFailed)
-    return { retried: files.length, succeeded, stillFailed }
+    return { retried: tried.length, succeeded, stillFailed }
   })
 
   private async send({ fileName, blob }: FailedFile): Promise<void> {
@@ -145,24 +157,12 @@ export class SessionFiles {
     })
   }
 
-  /** The files run from 1.mp3 without a gap, so each one up to the highest is known by its name. */
-  private expect(names: string[]): void {
-    const highest = Math.max(this.count, ...names.map(numberOf))
-    for (let number = this.count + 1; number <= highest; number++) {
-      const fileName = `${number}.mp3`
-      this.uncertain.add(fileName)
-      this.failed.push({ fileName, blob: null })
-    }
-    this.count = highest
-  }
-
-  private settleUncertain(received: string[]): void {
-    if (this.uncertain.size === 0) return
-    const names = new Set(received.map((path) => path.slice(path.lastIndexOf('/') + 1)))
-    this.count = Math.max(this.count, ...[...names].map(numberOf))
-    this.failed = this.failed.filter(({ fileName }) => !(this.uncertain.has(fileName) && names.has(fileName)))
-    this.uncertain.clear()
+  private async readStatus(): Promise<GetSessionStatusResponse> {
+    const status = await this.parts.readStatus(this.signal)
+    this.upload = (status['upload_url'] as UploadTarget | undefined) || this.upload
+    return status
   }
 }
 
-const numberOf = (fileName: string) => Number(/^(\d+)\.mp3$/.exec(fileName)?.[1] ?? 0)
+/** The service may name a file with its folder. */
+const numberOf = (path: string) => Number(/(?:^|\/)(\d+)\.mp3$/.exec(path)?.[1] ?? 0)

@@ -3,15 +3,17 @@ import { ChunkedRecorder } from './audio/chunked-recorder'
 import type { VadClient } from './audio/vad-client'
 import type { RecorderFactories } from './contracts'
 
+const tone = Float32Array.from({ length: 1024 }, (_, i) => Math.sin(i / 8) / 2)
+
 export class TestMicrophone {
   private onFrame: (frame: Float32Array) => void = () => {}
   private onClip: () => void = () => {}
   isOpen = false
 
   /** Without a pause the audio waits for the next one, or the stop. */
-  speak({ pause = true } = {}): void {
+  speak({ pause = true, frame = tone } = {}): void {
     if (!this.isOpen) throw new Error('The microphone is closed')
-    this.onFrame(Float32Array.from({ length: 1024 }, (_, i) => Math.sin(i / 8) / 2))
+    this.onFrame(frame)
     if (pause) this.onClip()
   }
 

@@ -2,7 +2,7 @@ import { singleFlight } from '@common/single-flight.ts'
 import { recorderFactories } from './audio'
 import { CallbackRegistry, eventsOfSession, sendEvent } from './callbacks'
 import type { AudioStore, RecorderFactories, WorkerConfig } from './contracts'
-import { ValidationError } from './errors'
+import { ScribeError, ValidationError } from './errors'
 import { DiscoveryManager, type DiscoveryConfig } from './protocol/discovery-manager'
 import { ProtocolHttpTransport } from './protocol/http-transport'
 import { ProtocolIpcTransport, type IpcBridge } from './protocol/ipc-transport'
@@ -148,6 +148,8 @@ export class ZozivoZOV {
   endSession(body: EndSessionRequest, sessionId?: string): Promise<ScribeResult<EndSessionResponse>> {
     return this.callSessions(async (base) => {
       const id = sessionId ?? this.getCurrentSession()?.session_id
+      if (id && this.recordingManager.isRecorded(id))
+        throw new ScribeError('The session is still being recorded. End the recording first.')
       // The caller may count since a reload only.
       const count = id ? this.recordingManager.uploadedFileCount(id) : null
       const request = count ? { ...body, audio_files_sent: count, audio_files_uploaded: count } : body
@@ -192,11 +194,12 @@ export class ZozivoZOV {
     sessionId?: string,
     options?: { keepAlive?: boolean },
   ): Promise<ScribeResult<PatchSessionResponse>> {
-    const id = sessionId ?? this.getCurrentSession()?.session_id
+    // During a start that is the session meant, and not the last patient's, which may still upload.
+    const id = sessionId ?? this.recordingManager.startingSessionId ?? this.getCurrentSession()?.session_id
     this.recordingManager.discardSession(id)
     if (this.sessionManager.getCurrentSession()?.session_id === id) this.sessionManager.clearCurrentSession()
     const events = id ? eventsOfSession(this.callbackRegistry, id) : this.callbackRegistry
-    sendEvent(events, 'onSessionEvent', 'discarded', { sessionId: id ?? null, reason: 'cancelled' })
+    sendEvent(events, 'onSessionEvent', 'discarded', { sessionId: id || null, reason: 'cancelled' })
     return this.updateSession({ user_status: 'cancelled', processing_status: 'cancelled' }, id, options)
   }
 

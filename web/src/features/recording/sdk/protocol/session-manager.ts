@@ -21,6 +21,7 @@ export class SessionManager {
   private readonly validator: RequestValidator
   private readonly debug: boolean
   private current: SessionRecord | null = null
+  private readonly created = new Set<string>()
 
   constructor(transport: ProtocolTransport, validator: RequestValidator, debug = false) {
     this.transport = transport
@@ -34,6 +35,10 @@ export class SessionManager {
 
   clearCurrentSession(): void {
     this.current = null
+  }
+
+  wasCreatedHere(sessionId: string): boolean {
+    return this.created.has(sessionId)
   }
 
   isTerminalStatus(status: string): boolean {
@@ -54,6 +59,7 @@ export class SessionManager {
         this.validator.validateCreateSessionResponse(data),
       )
       this.current = answer.data
+      this.created.add(answer.data.session_id)
       this.log('Session created:', answer.data.session_id)
       return answer
     })
