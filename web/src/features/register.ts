@@ -2,4 +2,4 @@
 import './recording/engine'
 import './records'
 import './templates'
-import './print-layout'
+import './print'
