@@ -157,6 +157,20 @@ it('asks before it closes a page that has something to lose', async () => {
   expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
 })
 
+it('reloads at once when the browser is asked to, and still obeys a page that was kept', async () => {
+  const program = await start()
+  const page = await readyPage(program)
+  await page.reload()
+  expect((await program.call('desk')).messages).toEqual([])
+
+  await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
+  await page.click('body')
+  await (await page.context().newCDPSession(page)).send('Page.reload')
+  await until('the question', async () => (await program.call('desk')).messages.length)
+  await program.call('emitApp', 'open-url', 'nalvodoc://recording/start')
+  await until('the start', () => program.call('evaluate', `heard.includes('start')`))
+})
+
 it('only hides its window on macOS, and leaves its own pages to nobody else', async () => {
   const program = await start({ platform: 'darwin' })
   const page = await readyPage(program)

@@ -11,7 +11,7 @@ import type { DevToolsSession } from './devtools.ts'
 import { bindingName, isolatedWorldName, pageScripts } from './page/source.ts'
 
 export interface PageMessage {
-  kind: 'invoke' | 'send' | 'sync' | 'host' | 'window' | 'navigate'
+  kind: 'invoke' | 'send' | 'sync' | 'host' | 'window' | 'navigate' | 'navigating'
   channel: string
   args: unknown[]
   id?: number
@@ -161,14 +161,15 @@ export class WebContents extends EventEmitter {
     })
     session.when('Page.frameStartedNavigating', (e) => {
       if (e.frameId !== this.frameId) return
-      const isSameDocument = e.navigationType === 'sameDocument'
+      if (e.navigationType === 'sameDocument') return this.navigationStarted(e.url, true)
       // This comes before the page's beforeunload; a close by the user has no such event
-      if (!isSameDocument) {
-        this.leavingFor = e.loaderId
-        this.loading = true
-      }
-      const details = { url: e.url, isSameDocument, isMainFrame: true }
-      this.emit('did-start-navigation', details, e.url, isSameDocument, true)
+      this.leavingFor = e.loaderId
+      this.loading = true
+    })
+    // As in Electron, a navigation that the page was kept against has never started
+    session.when('Network.requestWillBeSent', (e) => {
+      if (e.type === 'Document' && e.frameId === this.frameId && !e.redirectResponse)
+        this.navigationStarted(e.request.url, false)
     })
     session.when('Page.frameStoppedLoading', (e) => {
       if (e.frameId !== this.frameId) return
@@ -199,6 +200,10 @@ export class WebContents extends EventEmitter {
     session.when('Page.javascriptDialogOpening', (e) => {
       void this.answerDialog(e.type === 'beforeunload').catch(() => {})
     })
+  }
+
+  private navigationStarted(url: string, isSameDocument: boolean): void {
+    this.emit('did-start-navigation', { url, isSameDocument, isMainFrame: true }, url, isSameDocument, true)
   }
 
   private async answerDialog(beforeUnload: boolean): Promise<void> {
@@ -300,6 +305,7 @@ export class WebContents extends EventEmitter {
   }
 
   private nowAsked(message: PageMessage): unknown {
+    if (message.kind === 'navigating') return !!this.leavingFor
     if (message.kind !== 'navigate') return this.host.message(this, message)
     let allowed = true
     const preventDefault = () => (allowed = false)

@@ -116,7 +116,8 @@ function isolatedWorld(toPage, toIsolated, send, info, preload) {
     globalThis.__leave()
   })
   addEventListener('beforeunload', (event) => {
-    if (event.isTrusted && !leaving) event.preventDefault()
+    // Of a navigation that the browser begins, such as a reload by its key, only the host has heard
+    if (event.isTrusted && !leaving && !askNow('navigating', '', [])) event.preventDefault()
   })
   /** Whether the page itself would ask to be kept. */
   globalThis.__asksToStay = () => {
