@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, watch, writeFi
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type * as Electron from 'electron'
-import { Browser } from './browser.ts'
+import { Browser, headless } from './browser.ts'
 import { BrowserWindow } from './browser-window.ts'
 import { desk } from './desk.ts'
 
@@ -45,6 +45,7 @@ export class App extends EventEmitter {
       permission: { name: 'microphone' },
       setting: 'granted',
     })
+    if (!headless()) desk.display = await browser.display()
     this.browserStarted(browser)
     void browser.exited.then(() => {
       if (!this.ending) this.exit(1)
@@ -90,7 +91,8 @@ export class App extends EventEmitter {
   getLocale(): string {
     return 'en-GB'
   }
-  setAsDefaultProtocolClient(_scheme: string, _path?: string, _args?: string[]): boolean {
+  setAsDefaultProtocolClient(scheme: string, _path?: string, _args?: string[]): boolean {
+    desk.schemes.add(scheme)
     return true
   }
   setAppUserModelId(_id: string): void {}

@@ -2,6 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
+import type * as Electron from 'electron'
 import { DevToolsPipe, type DevToolsSession } from './devtools.ts'
 
 export interface Target {
@@ -15,6 +16,8 @@ export interface WindowPlace {
   x?: number | undefined
   y?: number | undefined
 }
+
+type Display = Pick<Electron.Display, 'size' | 'workArea' | 'scaleFactor'>
 
 export const headless = () => process.env['SHELL_HEADLESS'] === '1' || !process.env['DISPLAY']
 
@@ -150,6 +153,19 @@ export class Browser {
       windowState: 'minimized',
     })
     return this.attach(targetId)
+  }
+
+  /** The screen that the windows are on. */
+  async display(): Promise<Display> {
+    const { result } = await this.keeper.session.send('Runtime.evaluate', {
+      returnByValue: true,
+      expression: `({
+        size: { width: screen.width, height: screen.height },
+        workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+        scaleFactor: devicePixelRatio,
+      })`,
+    })
+    return result.value as Display
   }
 
   /** Puts text, and HTML beside it, on the machine's real clipboard. */

@@ -4,6 +4,12 @@ import { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
 
 export const desk = {
+  /** The machine's own where it has one. */
+  display: {
+    size: { width: 1600, height: 1000 },
+    workArea: { x: 0, y: 0, width: 1600, height: 1000 },
+    scaleFactor: 1,
+  },
   menu: null as Menu | null,
   trays: [] as Tray[],
   notifications: [] as Notification[],
@@ -14,6 +20,8 @@ export const desk = {
   opened: [] as string[],
   /** Opens an address outside the program, where the machine has something to open it with. */
   openOutside: null as ((url: string) => void | Promise<void>) | null,
+  /** URL schemes whose links lead to the program. */
+  schemes: new Set<string>(),
   clipboard: { text: '', html: '' },
   blockers: new Map<number, string>(),
   loginItem: {} as Electron.Settings,

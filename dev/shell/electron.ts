@@ -77,11 +77,7 @@ export const nativeTheme = Object.assign(new EventEmitter(), {
 export const crashReporter = { start: (_options: Electron.CrashReporterStartOptions) => {} }
 export const autoUpdater = new EventEmitter()
 export const screen = Object.assign(new EventEmitter(), {
-  getPrimaryDisplay: () => ({
-    size: { width: 1600, height: 1000 },
-    workArea: { x: 0, y: 0, width: 1600, height: 1000 },
-    scaleFactor: 1,
-  }),
+  getPrimaryDisplay: () => desk.display,
   getDisplayMatching: () => screen.getPrimaryDisplay(),
   getDisplayNearestPoint: () => screen.getPrimaryDisplay(),
   getAllDisplays: () => [screen.getPrimaryDisplay()],

@@ -4,42 +4,35 @@ import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { chromiumPath, headless } from './browser.ts'
+import { Browser, headless } from './browser.ts'
+import { desk } from './desk.ts'
+import { app } from './electron.ts'
 
 const onPath = (name: string) =>
   (process.env['PATH'] ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)))
 
-export function openOutside(url: string): void {
+export async function openOutside(url: string): Promise<void> {
   if (!/^https?:\/\//.test(url)) return
-  if (headless()) {
+  if (headless())
     console.log(`[shell] Without a display no browser opens. The program asked for this address:\n  ${url}`)
-    return
-  }
-  const isRoot = process.getuid?.() === 0
-  if (!isRoot && onPath('xdg-open')) {
+  else if (process.getuid?.() !== 0 && onPath('xdg-open'))
     spawn('xdg-open', [url], { stdio: 'ignore', detached: true }).unref()
-    return
-  }
-  const profile = mkdtempSync(join(tmpdir(), 'nalvoscribe-browser-'))
-  const browser = spawn(
-    chromiumPath(),
-    [
-      ...(isRoot ? ['--no-sandbox', '--test-type'] : []), // without the second, a bar warns of the first
-      `--user-data-dir=${profile}`,
-      '--no-first-run',
-      '--no-default-browser-check',
-      '--disable-background-networking',
-      '--disable-sync',
-      '--password-store=basic',
-      '--window-size=560,720',
-      `--app=${url}`,
-    ],
-    { stdio: 'ignore' },
-  )
-  const end = () => browser.kill()
-  process.once('exit', end)
-  browser.once('exit', () => {
-    process.off('exit', end)
-    rmSync(profile, { recursive: true, force: true })
+  else await openPlainWindow(url)
+}
+
+async function openPlainWindow(url: string): Promise<void> {
+  const folder = mkdtempSync(join(tmpdir(), 'nalvoscribe-browser-'))
+  const browser = await Browser.start(folder, null)
+  void browser.exited.then(() => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }))
+  const { targetId, session } = await browser.openWindow({ width: 560, height: 680 })
+  browser.root.when('Target.targetDestroyed', (closed) => {
+    if (closed.targetId === targetId) void browser.close()
   })
+  // The system doesn't know the program's scheme: the browser would ask what to open its links with
+  session.when('Network.requestWillBeSent', ({ request }) => {
+    if (!desk.schemes.has(new URL(request.url).protocol.slice(0, -1))) return
+    void browser.close().then(() => app.emit('open-url', { preventDefault() {} }, request.url))
+  })
+  await session.send('Network.enable')
+  await session.send('Page.navigate', { url })
 }
