@@ -25,6 +25,14 @@ let recording: ScribeRecordingFacade
 
 const newId = () => `sc-${randomBytes(14).toString('hex')}`
 const start = (sessionId = newId()) => recording.startRecordingV2({ templates: [], sessionId, version: 'v2' })
+const init = (txn_id: string) =>
+  recording.initTransaction({
+    txn_id,
+    output_format_template: [],
+    model_type: 'pro',
+    input_language: [],
+    mode: 'm',
+  })
 interface Held {
   id: string
   phase: string
@@ -35,6 +43,7 @@ const held = async (id: string) => {
   const all = (await (await fetch(`${server.url}/recording-sessions/held`)).json()) as Held[]
   return all.find((session) => session.id === id)
 }
+const endOf = (id: string) => expect.poll(async () => (await held(id))?.end, { timeout: 20_000 })
 
 beforeEach(async () => {
   const sessions = new SessionStore()
@@ -113,7 +122,7 @@ it('ends the last recording when the next patient begins, each with its own file
   const second = (await start()).txn_id!
   expect(microphones[0]!.isOpen).toBe(false)
   microphones[1]!.speak()
-  await expect.poll(async () => (await held(first))?.end).toMatchObject({ sent: 2, uploaded: 2 })
+  await endOf(first).toMatchObject({ sent: 2, uploaded: 2 })
   // The first one's end leaves the second one's state alone.
   expect(recording.transactionId).toBe(second)
   expect(recording.currentSession?.session_id).toBe(second)
@@ -123,21 +132,37 @@ it('ends the last recording when the next patient begins, each with its own file
 it('leaves the next recording alone when the last one is ended again', async () => {
   const first = (await start()).txn_id!
   const second = newId()
-  const request = {
-    txn_id: second,
-    output_format_template: [],
-    model_type: 'pro',
-    input_language: [],
-    mode: 'm',
-  }
   microphones[0]!.speak()
-  await recording.initTransaction(request)
+  await init(second)
   await recording.startRecording()
   expect(await recording.endRecording(first)).toMatchObject({ error_code: 'txn_status_mismatch' })
-  await expect.poll(async () => (await held(first))?.end).toMatchObject({ sent: 1 })
+  await endOf(first).toMatchObject({ sent: 1 })
   expect(recording.currentSession?.session_id).toBe(second)
   expect(microphones[1]!.isOpen).toBe(true)
   expect(await recording.endRecording(second)).toMatchObject({ status_code: 200, total_audio_files: [] })
+})
+
+it('never answers the end of a session with that of the one before, which still uploads', async () => {
+  const first = (await start()).txn_id!
+  server.fail({ path: '/storage/', delayMs: 30_000 })
+  microphones[0]!.speak()
+  const second = newId()
+  await init(second)
+  expect(await recording.endRecording(second)).toMatchObject({ error_code: 'txn_status_mismatch' })
+  await endOf(first).toMatchObject({ sent: 1, calls: 1 })
+})
+
+it('gives the microphone to the last of two starts while the recording before them uploads', async () => {
+  const first = (await start()).txn_id!
+  microphones[0]!.speak()
+  const last = newId()
+  const [overtaken, started, ended] = await Promise.all([start(), start(last), recording.endRecording(first)])
+  expect(overtaken).toMatchObject({ error_code: 'txn_init_failed' })
+  expect(started).toMatchObject({ txn_id: last })
+  expect(ended).toMatchObject({ status_code: 200, total_audio_files: ['1.mp3'] })
+  expect(await recording.endRecording(last)).toMatchObject({ status_code: 200, total_audio_files: [] })
+  expect(microphones.filter((microphone) => microphone.isOpen)).toEqual([])
+  expect((await held(first))?.end).toMatchObject({ sent: 1, calls: 1 })
 })
 
 it('refuses a second start on the session that records, which goes on', async () => {
@@ -167,8 +192,12 @@ it('names files that were not uploaded, and sends them again for their own sessi
     status_code: 1001,
     failed_files: ['1.mp3'],
   })
-  // Takes the fault away, and nothing else: the sessions stay.
-  server.fail({ path: '/_none/' })
+  server.mend()
+  expect(await recording.retryUploadRecording(id)).toEqual({
+    status_code: 200,
+    message: 'Retried 1 files. 1 succeeded.',
+  })
+  expect(Object.keys((await held(id))!.files)).toEqual(['1.mp3'])
   await recording.cancelSession()
 })
 

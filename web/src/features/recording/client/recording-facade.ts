@@ -29,14 +29,25 @@ import type { ScribeTransport } from './transport/transport'
 
 /** What is remembered of one session. A later session gets a record of its own, so late answers can't mix them up. */
 interface OwnSession {
-  id: string
+  /** Empty when there is none. */
+  txnID: string
   /** What a recording can start on; null once the session has ended. */
-  stored: SessionRecord | null
-  /** The files that the service counted when the session ended. */
-  endedFiles: string[] | null
+  storedSession: SessionRecord | null
+  /** The service has answered its end. */
+  sessionEnded: boolean
+  /** The files that the service counted then. */
+  endedAudioFiles: string[]
+  /** Its end, while that is under way. */
+  ending: Promise<EndAnswer> | null
 }
 
-const noSession = (): OwnSession => ({ id: '', stored: null, endedFiles: null })
+const ownSession = (storedSession: SessionRecord | null): OwnSession => ({
+  txnID: storedSession?.session_id ?? '',
+  storedSession,
+  sessionEnded: false,
+  endedAudioFiles: [],
+  ending: null,
+})
 
 /**
  * The recording calls: they drive the recording SDK and remember the session between them. No call throws.
@@ -48,7 +59,7 @@ export class ScribeRecordingFacade {
   private readonly transport: ScribeTransport
   private readonly hosts: ScribeHosts
   private readonly tracker: ScribeTracker
-  private own = noSession()
+  private own = ownSession(null)
   /** Another object tells a start that it was overtaken. */
   private latestStart = {}
 
@@ -61,11 +72,11 @@ export class ScribeRecordingFacade {
 
   /** Empty when there is none. */
   get transactionId(): string {
-    return this.own.id
+    return this.own.txnID
   }
 
   get currentSession(): SessionRecord | null {
-    return this.own.stored
+    return this.own.storedSession
   }
 
   async initTransaction(request: InitTransactionRequest): Promise<StartAnswer> {
@@ -86,15 +97,14 @@ export class ScribeRecordingFacade {
 
   async startRecording(deviceId?: string): Promise<StartAnswer> {
     const { own } = this
-    if (!own.stored) return mismatch('Transaction not initialized. Call initTransaction() first.')
+    if (!own.storedSession) return mismatch('Transaction not initialized. Call initTransaction() first.')
     try {
-      this.makeWay(own.id)
+      this.makeWay(own.txnID)
       const options = { uploadType: 'chunked', ...(deviceId && { deviceId }) } as const
-      const result = await this.client.startRecordingWithSession(own.stored, options)
+      const result = await this.client.startRecordingWithSession(own.storedSession, options)
       if (!result.success)
         return fromScribeError(result.error, 'start_recording_failed', 'Failed to start recording.')
-      own.endedFiles = null
-      return { status_code: 200, message: 'Recording started successfully.', txn_id: own.id }
+      return { status_code: 200, message: 'Recording started successfully.', txn_id: own.txnID }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to start recording.')
     }
@@ -167,37 +177,13 @@ export class ScribeRecordingFacade {
   /** With an id, it ends that session's recording only: the next patient's may run by now. */
   async endRecording(sessionId?: string): Promise<EndAnswer> {
     const { own } = this
-    const txn_id = own.id
     const nothingToEnd = mismatch('No active recording to end. Call startRecording() first.')
-    if (sessionId && sessionId !== txn_id) return nothingToEnd
-    try {
-      this.tracker.addBreadcrumb('recording', 'endRecording', { txn_id })
-      if (!this.client.isRecording()) {
-        if (!own.endedFiles) return nothingToEnd
-        const total_audio_files = own.endedFiles
-        return { status_code: 200, message: 'Recording already ended.', total_audio_files }
-      }
-      const result = await this.client.endRecording()
-      if (!result.success) {
-        this.tracker.captureEvent('Session end failed', { txn_id, error: result.error.message })
-        return fromScribeError(result.error, 'end_recording_failed', 'Failed to end recording.')
-      }
-      const { totalFiles, failedUploads, sessionEnded } = result.data
-      this.tracker.captureEvent('Session ended', {
-        txn_id,
-        total_files: totalFiles,
-        failed_files: failedUploads.length,
-        session_ended: sessionEnded,
-      })
-      const answer = answerOfEnd(result.data, result.httpStatus)
-      // The recording before this session's may have been the one that still ran.
-      if (answer.error_code || result.data.endSessionResponse?.session_id !== own.id) return answer
-      own.stored = null
-      own.endedFiles = answer.total_audio_files ?? []
-      return answer
-    } catch (error) {
-      return unexpectedFailure(error, 'Failed to end recording.')
-    }
+    if (sessionId && sessionId !== own.txnID) return nothingToEnd
+    this.tracker.addBreadcrumb('recording', 'endRecording', { txn_id: own.txnID })
+    if (this.client.isRecording()) own.ending ??= this.end(own).finally(() => (own.ending = null))
+    if (own.ending) return own.ending
+    if (!own.sessionEnded) return nothingToEnd
+    return { status_code: 200, message: 'Recording already ended.', total_audio_files: own.endedAudioFiles }
   }
 
   /** Sends what a session has not uploaded; without an id, of the recording that stopped last. */
@@ -219,16 +205,16 @@ export class ScribeRecordingFacade {
 
   /** Discards a session with its audio; without an id, the current one. */
   async cancelSession(sessionId?: string, options?: Parameters<ZozivoZOV['cancelSession']>[1]) {
-    const id = sessionId || this.own.id
+    const id = sessionId || this.own.txnID
     if (!id) return noSessionId()
     const cancelled = this.client.cancelSession(id, options)
-    if (id === this.own.id) this.own = noSession()
+    if (id === this.own.txnID) this.own = ownSession(null)
     const result = await cancelled
     return { ...result, status_code: statusOfResult(result) }
   }
 
   async getSessionStatus(sessionId?: string, options?: Parameters<ZozivoZOV['getSessionStatus']>[1]) {
-    const id = sessionId || this.own.id
+    const id = sessionId || this.own.txnID
     if (!id) return noSessionId()
     const result = await this.client.getSessionStatus(id, options)
     return { ...result, status_code: statusOfResult(result) }
@@ -255,34 +241,65 @@ export class ScribeRecordingFacade {
   }
 
   async reset(): Promise<void> {
+    const { own } = this
     this.latestStart = {}
     await this.client.reset()
-    this.own = noSession()
+    if (this.own === own) this.own = ownSession(null)
   }
 
   private begin(start: object, session: SessionRecord): string {
     if (start === this.latestStart) {
-      this.own = { id: session.session_id, stored: session, endedFiles: null }
+      this.own = ownSession(session)
       this.tracker.setTransactionId(session.session_id)
     }
     return session.session_id
   }
 
+  private async end(own: OwnSession): Promise<EndAnswer> {
+    const txn_id = own.txnID
+    try {
+      const result = await this.client.endRecording()
+      if (!result.success) {
+        this.tracker.captureEvent('Session end failed', { txn_id, error: result.error.message })
+        return fromScribeError(result.error, 'end_recording_failed', 'Failed to end recording.')
+      }
+      const { totalFiles, failedUploads, sessionEnded } = result.data
+      this.tracker.captureEvent('Session ended', {
+        txn_id,
+        total_files: totalFiles,
+        failed_files: failedUploads.length,
+        session_ended: sessionEnded,
+      })
+      const answer = answerOfEnd(result.data, result.httpStatus)
+      if (answer.error_code) return answer
+      own.storedSession = null
+      own.sessionEnded = true
+      own.endedAudioFiles = answer.total_audio_files ?? []
+      return answer
+    } catch (error) {
+      return unexpectedFailure(error, 'Failed to end recording.')
+    }
+  }
+
   /**
-   * Before a start. The last patient's recording ends by itself; its failures reach the SDK's event handlers. The
-   * session's own live recording goes on, and the SDK refuses the second start.
+   * Before a start, which overtakes one that is under way. The last patient's recording ends by itself; its failures
+   * reach the SDK's event handlers. The session's own live recording goes on, and the SDK refuses the second start.
    */
   private makeWay(nextId?: string): object {
-    if (!this.client.isRecording()) this.client.clearRecordingState()
-    else if (this.client.getCurrentSession()?.session_id !== nextId) void this.endRecording()
+    const isRecording = this.client.isRecording()
+    if (!isRecording || this.client.getCurrentSession()?.session_id !== nextId) {
+      // In this order: the SDK leaves a recording that is stopping alone, and any other without its end.
+      if (isRecording) void this.endRecording()
+      this.client.clearRecordingState()
+    }
     this.latestStart = {}
     return this.latestStart
   }
 
   private async callTransaction(action: 'commit' | 'stop', success: string): Promise<ScribeClientResponse> {
-    const { id } = this.own
-    if (!id) return mismatch('Transaction not initialized.')
-    const url = `${this.hosts.voiceV2}/transaction/${action}/${encodeURIComponent(id)}`
+    const { txnID } = this.own
+    if (!txnID) return mismatch('Transaction not initialized.')
+    const url = `${this.hosts.voiceV2}/transaction/${action}/${encodeURIComponent(txnID)}`
     try {
       const body = { audio_files: [] }
       const { status, data } = await this.transport.request({ method: 'POST', url, body })
