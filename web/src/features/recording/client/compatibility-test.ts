@@ -33,6 +33,13 @@ export interface CompatibilitySummary {
 
 type Outcome = Omit<CompatibilityTestResult, 'test_type' | 'timestamp'>
 
+interface Check {
+  type: CompatibilityTestType
+  run: () => Promise<Outcome> | Outcome
+  /** What is said when the check itself breaks. The others still run. */
+  broken?: Pick<Outcome, 'message' | 'data'>
+}
+
 const mostClockDifferenceMs = 600_000
 
 /** Checks one after the other whether this computer can record and reach the services. */
@@ -48,21 +55,32 @@ export class SystemCompatibilityTest {
   async runCompatibilityTest(
     onResult: (result: CompatibilityTestResult) => void,
   ): Promise<CompatibilitySummary> {
-    const checks: [CompatibilityTestType, () => Promise<Outcome> | Outcome][] = [
-      ['INTERNET_CONNECTIVITY', checkInternet],
-      ['SYSTEM_INFO', () => this.checkSystem()],
-      ['MICROPHONE', checkMicrophone],
-      [
-        'SHARED_WORKER',
-        () => success('Your browser supports smooth background performance.', { supported: true }),
-      ],
-      ['NETWORK_API', () => this.checkApi()],
+    const checks: Check[] = [
+      {
+        type: 'INTERNET_CONNECTIVITY',
+        run: checkInternet,
+        broken: { message: 'Error checking internet connectivity', data: { isOnline: false } },
+      },
+      {
+        type: 'SYSTEM_INFO',
+        run: () => this.checkSystem(),
+        broken: { message: 'Error collecting system information' },
+      },
+      {
+        type: 'MICROPHONE',
+        run: checkMicrophone,
+        broken: { message: 'Error checking microphone permission', data: { permission: 'denied' } },
+      },
+      {
+        type: 'SHARED_WORKER',
+        run: () => success('Your browser supports smooth background performance.', { supported: true }),
+      },
+      { type: 'NETWORK_API', run: () => this.checkApi() },
     ]
     const results: CompatibilityTestResult[] = []
     try {
-      for (const [test_type, check] of checks) {
-        const outcome = await check()
-        const result = { test_type, ...outcome, timestamp: new Date().toISOString() }
+      for (const check of checks) {
+        const result = createTestResult(check.type, await outcomeOf(check))
         results.push(result)
         onResult(result)
       }
@@ -73,20 +91,16 @@ export class SystemCompatibilityTest {
   }
 
   private async checkSystem(): Promise<Outcome> {
-    try {
-      const zone = timeZone()
-      const data = {
-        ...detectBrowser(navigator.userAgent),
-        ram: (navigator as { deviceMemory?: number }).deviceMemory,
-        timezone: zone,
-        systemTime: new Date().toISOString(),
-      }
-      const problem = await this.validateTimezone(zone ?? '')
-      if (problem) return { status: 'error', message: problem, data }
-      return success('Your browser and device meet the required specifications.', data)
-    } catch (error) {
-      return { status: 'error', message: 'Error collecting system information', error: messageOf(error) }
+    const zone = timeZone()
+    const data = {
+      ...detectBrowser(navigator.userAgent),
+      ram: (navigator as { deviceMemory?: number }).deviceMemory,
+      timezone: zone,
+      systemTime: new Date().toISOString(),
     }
+    const problem = await this.validateTimezone(zone ?? '')
+    if (problem) return { status: 'error', message: problem, data }
+    return success('Your browser and device meet the required specifications.', data)
   }
 
   /** What is wrong with the computer's clock, if anything. */
@@ -125,6 +139,19 @@ export class SystemCompatibilityTest {
       return false
     }
   }
+}
+
+async function outcomeOf({ run, broken }: Check): Promise<Outcome> {
+  try {
+    return await run()
+  } catch (error) {
+    if (!broken) throw error
+    return { status: 'error', ...broken, error: messageOf(error) }
+  }
+}
+
+function createTestResult(test_type: CompatibilityTestType, outcome: Outcome): CompatibilityTestResult {
+  return { test_type, ...outcome, timestamp: new Date().toISOString() }
 }
 
 async function checkInternet(): Promise<Outcome> {
