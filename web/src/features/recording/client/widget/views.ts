@@ -22,7 +22,7 @@ export function pillView(
   options: { orientation: 'horizontal' | 'vertical'; actions: WidgetActions },
 ): PillView {
   const { actions, orientation } = options
-  const pill = (...children: Node[]) => element('div', { class: `pill ${state} ${orientation}` }, ...children)
+  const pill = (...children: Node[]) => element('div', { class: `pill ${state}` }, ...children)
   const close = () => button('Close', icon('close'), 'round quiet', actions.close)
   const status = (text: string) => element('span', { class: 'text', role: 'status' }, text)
 
