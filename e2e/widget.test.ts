@@ -24,7 +24,7 @@ it('records, pauses and ends by keyboard, and shows notes without what could har
   await page.focus('#start')
   await page.keyboard.press('Enter')
   await heard('onRecordingStart')
-  await page.waitForTimeout(1500)
+  await heard('user_speech')
   // The widget's shadow root is closed, also to this test: its first button pauses, and later resumes.
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
@@ -48,10 +48,11 @@ it('records, pauses and ends by keyboard, and shows notes without what could har
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await heard('onProcessingComplete')
-  const held: unknown = await (await fetch(`${server.url}/recording-sessions/held`)).json()
-  expect(held).toMatchObject([
-    { end: { sent: 1, uploaded: 1, calls: 1 }, files: { '1.mp3': expect.any(Number) as number } },
-  ])
+  const held = (await (await fetch(`${server.url}/recording-sessions/held`)).json()) as { files: object }[]
+  // On a slow machine the recording is long enough to be cut.
+  const count = Object.keys(held[0]!.files).length
+  expect(count).toBeGreaterThan(0)
+  expect(held).toMatchObject([{ end: { sent: count, uploaded: count, calls: 1 } }])
 
   const tree = await (
     await page.context().newCDPSession(page)

@@ -38,6 +38,10 @@ const client = getInstance({
 })
 // The client starts without a token, as in the application.
 client.registerCallback('onTokenRequired', () => 'token')
+// The waveform moves also without any audio.
+client.registerCallback('onAudioEvent', (event) => {
+  if (event.type === 'user_speech') show(event.type)(event.data)
+})
 
 document.getElementById('start')!.addEventListener('click', () => {
   const digits = crypto.randomUUID().replaceAll('-', '').slice(0, 28)
