@@ -1,5 +1,5 @@
 // @vitest-environment node
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import { settings } from '@/core/settings'
 import { recordingSessions } from '../../../../../dev/services/recording-sessions.ts'
 import { pastSessions } from '../../../../../dev/services/sample/past-sessions.ts'
@@ -9,8 +9,9 @@ import { startServices, type ServicesServer } from '../../../../../dev/services/
 import { SessionStore } from '../../../../../dev/services/session-store.ts'
 import { voiceApi } from '../../../../../dev/services/voice-api.ts'
 import { getInstance, type ScribeClient } from './index'
+import { answerAtLimit } from './time-limit.testing'
 
-/** Every call over the client's own transport, made against the running service: it works, fails, takes too long. */
+/** Every call that needs no microphone, made against the running service: it works, fails, takes too long. */
 
 interface Setting {
   client: ScribeClient
@@ -44,6 +45,15 @@ const ownTemplate = async ({ client }: Setting) =>
   (await client.documents.createTemplate(template)).template_id!
 const ownSection = async ({ client }: Setting) =>
   (await client.documents.createTemplateSection(section)).section_id!
+const fresh = `sc-${'f'.repeat(28)}`
+const init = ({ client }: Setting) =>
+  client.initTransaction({
+    txn_id: fresh,
+    output_format_template: [],
+    model_type: 'pro',
+    input_language: [],
+    mode: 'consultation',
+  })
 
 const calls: Call[] = [
   {
@@ -289,14 +299,81 @@ const calls: Call[] = [
     failure: 'Failed to fetch status,',
     limitMs: 15_000,
   },
+  {
+    name: 'commitTransactionCall',
+    make: (setting) => init(setting).then(setting.client.commitTransactionCall),
+    answer: { message: 'Transaction committed' },
+    path: `/v2/transaction/commit/${fresh}`,
+    failure: 'Failed to commit transaction,',
+  },
+  {
+    name: 'stopTransactionCall',
+    make: (setting) => init(setting).then(setting.client.stopTransactionCall),
+    answer: { message: 'Transaction stopped' },
+    path: `/v2/transaction/stop/${fresh}`,
+    failure: 'Failed to stop transaction,',
+  },
 ]
 
+/** These go through the recording SDK, and answer with its result. */
+const protocolCalls: (Pick<Call, 'name' | 'make' | 'answer' | 'path'> & { addsStatus?: true })[] = [
+  {
+    name: 'createSession',
+    make: ({ client }) =>
+      client.sessions.createSession(
+        { session_id: fresh, templates: [], upload_type: 'chunked', communication_protocol: 'http' },
+        'v2',
+      ),
+    answer: { session_id: fresh, status: 'created' },
+    path: '/sessions?version=v2',
+  },
+  {
+    name: 'endSession',
+    make: ({ client }) =>
+      client.sessions.endSession({ audio_files_sent: 0, audio_files_uploaded: 0 }, session),
+    answer: { session_id: session, message: 'Session ended.' },
+    path: `/sessions/${session}/end`,
+  },
+  {
+    name: 'patchSessionStatus',
+    make: ({ client }) => client.sessions.patchSessionStatus({ conversation_id: 'c' }, session),
+    answer: { session_id: session, message: 'Session updated.' },
+    path: `/sessions/${session}`,
+  },
+  {
+    name: 'convertToTemplate',
+    make: ({ client }) => client.documents.convertToTemplate({ txn_id: session, template_id: 'sample-soap' }),
+    answer: { session_id: session, template_id: 'sample-soap' },
+    path: '/process/template/sample-soap',
+  },
+  {
+    name: 'refreshDiscovery',
+    make: ({ client }) => client.sessions.refreshDiscovery(),
+    answer: { maxChunkDurationSeconds: 25 },
+    path: '/.well-known/quorvel',
+  },
+  {
+    name: 'getSessionStatus',
+    make: ({ client }) => client.getSessionStatus(session),
+    answer: { session_id: session, status: 'completed' },
+    path: `/sessions/${session}`,
+    addsStatus: true,
+  },
+  {
+    name: 'cancelSession',
+    make: ({ client }) => client.cancelSession(session),
+    answer: { session_id: session, status: 'cancelled' },
+    path: `/sessions/${session}`,
+    addsStatus: true,
+  },
+]
+
+const sessions = new SessionStore()
 let server: ServicesServer
 let setting: Setting
 const hosts = { ...settings.hosts.DEV }
 
 beforeAll(async () => {
-  const sessions = new SessionStore()
   const services = [...recordingSessions(sessions), voiceApi(sessions)]
   server = await startServices({ services, port: 0 })
   Object.assign(settings.hosts.DEV, { api: server.url, doctorProfiles: server.url })
@@ -310,6 +387,7 @@ beforeEach(async () => {
   server.reset()
   const quorvelConfig = { baseUrl: `${server.url}/voice/v1`, useWorker: false }
   const client = getInstance({ env: 'DEV', access_token: 'token', quorvelConfig })
+  await client.quorvelClient.init()
   const { data } = await client.sessions.getSessionDetails({ session_id: session })
   const documents = data!['documents'] as { document_id: string; document_type: string }[]
   setting = { client, document: documents.find((one) => one.document_type === 'custom')!.document_id }
@@ -333,25 +411,81 @@ it.each(calls)(
 )
 
 it.each(calls)('$name ends at its time limit', async ({ make, path, method, failure, limitMs = 10_000 }) => {
-  server.fail({ path, ...(method && { method }), delayMs: 2 * limitMs })
-  const isWaiting = () =>
-    server.log.some(
-      (one) => one.status === 0 && one.path.includes(path) && (!method || one.method === method),
-    )
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  try {
-    const settled = vi.fn()
-    const answer = make(setting).finally(settled)
-    while (!isWaiting()) await new Promise(setImmediate)
-    await vi.advanceTimersByTimeAsync(limitMs - 1)
-    expect(settled).not.toHaveBeenCalled()
-    await vi.advanceTimersByTimeAsync(1)
-    expect(await answer).toMatchObject({
-      error_code: 'network_error',
-      status_code: 1005,
-      message: `${failure} Request aborted (timeout).`,
-    })
-  } finally {
-    vi.useRealTimers()
-  }
+  expect(await answerAtLimit(server, { path, method, limitMs }, () => make(setting))).toMatchObject({
+    error_code: 'network_error',
+    status_code: 1005,
+    message: `${failure} Request aborted (timeout).`,
+  })
+})
+
+it.each(protocolCalls)('$name answers, fails and ends at its time limit', async (call) => {
+  const { make, path, answer, addsStatus } = call
+  const status = (status_code: number) => addsStatus && { status_code }
+  expect(await make(setting)).toMatchObject({ success: true, data: answer, ...status(200) })
+  server.fail({ path, times: 1, status: 409, body: { error: { message: 'Not now.' } } })
+  expect(await make(setting)).toMatchObject({
+    success: false,
+    error: { message: textWith('Not now.') },
+    ...status(409),
+  })
+  expect(await answerAtLimit(server, { path, limitMs: 30_000 }, () => make(setting))).toMatchObject({
+    success: false,
+    error: { message: textWith('No answer within') },
+    ...status(1005),
+  })
+})
+
+it('knows what the discovery found', () => {
+  const api = setting.client.sessions
+  expect(api.getDiscoveryDocument()).toMatchObject({ protocol: 'quorvel' })
+  expect(api.getDiscoveryConfig()).toMatchObject({ success: true, data: { maxChunkDurationSeconds: 25 } })
+})
+
+it('reads the transcript of one chunk, or the code of the failure', async () => {
+  const read = () => setting.client.getChunkTranscript(session, '1.mp3')
+  expect(await read()).toEqual({ success: false, error: 'chunk_not_found' })
+  sessions.get(session)!.files.set('1.mp3', new Uint8Array(1))
+  expect(await read()).toEqual({ success: true, data: { transcript: textWith('Doctor: Good morning.') } })
+  expect(await answerAtLimit(server, { path: '/v3/transcript/', limitMs: 10_000 }, read)).toEqual({
+    success: false,
+    error: 'network_error',
+  })
+})
+
+it.each([
+  [{ status: 403 }, 'forbidden', 403, 'Access forbidden.'],
+  [{ status: 404 }, 'not_found', 404, 'Requested resource not found.'],
+  [{ status: 408 }, 'network_error', 408, 'Request timed out.'],
+  [{ status: 502, body: 'No upstream' }, 'internal_server_error', 502, 'No upstream'],
+  [{ drop: true }, 'network_error', 1005, 'Network error.'],
+])('tells the failure %j from others', async (fault, error_code, status_code, detail) => {
+  server.fail({ path: '/v2/config/', ...fault })
+  expect(await setting.client.sessions.getConfig()).toEqual({
+    error_code,
+    status_code,
+    message: `Failed to fetch configurations, ${detail}`,
+  })
+})
+
+const print = (clinicId: string, type = 'PRINT') => ({ type, clinicId, header_height: '9cm' })
+
+it.each([
+  ['the wanted clinic', [print('home'), print('wanted')], 'wanted'],
+  ['the default clinic', [print('wanted', 'EMAIL'), print('home')], 'home'],
+  ['no clinic', [print('other')], null],
+])('takes the letterhead of %s, and a height only with its picture', async (_, templates_v2, clinic_id) => {
+  const body = { profile: { professional: { templates_v2, default_clinic: 'home' } } }
+  server.fail({ path: '/doctorprofile/', status: 200, body })
+  const { data } = await setting.client.sessions.getDoctorHeaderFooter({
+    doctor_oid: 'd',
+    clinic_id: 'wanted',
+  })
+  expect(data).toMatchObject({ clinic_id, header_img: settings.print.headerImage, header_height: '3cm' })
+})
+
+it('says why a doctor has no clinics', async () => {
+  const read = () => setting.client.sessions.getDoctorClinics({ doctor_id: 'unknown' })
+  expect(await read()).toEqual({ data: null, status_code: 200, message: 'No clinics found for this doctor' })
+  server.fail({ path: '/business/entities', status: 200, body: { data: {} } })
+  expect(await read()).toEqual({ data: null, status_code: 200, message: 'No clinics found' })
 })

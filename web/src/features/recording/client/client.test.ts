@@ -9,6 +9,7 @@ import { voiceApi } from '../../../../../dev/services/voice-api.ts'
 import { detectBrowser } from './browser-name'
 import { getInstance, type PollUpdate, type ScribeClient } from './index'
 import { decodeOutputValues } from './output-values'
+import { answerAtLimit } from './time-limit.testing'
 import { ScribeIpcTransport } from './transport/ipc-transport'
 
 // The waits of a poll take a hundredth of their time.
@@ -35,16 +36,18 @@ beforeAll(async () => {
   const services = [...recordingSessions(sessions), voiceApi(sessions)]
   server = await startServices({ services, port: 0 })
   Object.assign(settings.hosts.DEV, { api: server.url, doctorProfiles: server.url })
-  settings.connectivityCheck = `${server.url}/voice/ping`
+  settings.connectivityCheck = `${server.url}/outside`
 })
 afterAll(async () => {
   Object.assign(settings.hosts.DEV, hosts)
   settings.connectivityCheck = connectivityCheck
   await server.close()
 })
-beforeEach(() => {
+beforeEach(async () => {
   server.reset()
   client = getInstance(configuration())
+  // Else the discovery could be the last request in the log.
+  await client.quorvelClient.init()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
@@ -82,6 +85,25 @@ it('reports a request that is refused again, without a second refresh', async ()
     message: 'Failed to fetch configurations, Authentication failed. Token may be expired.',
   })
   expect(askForToken).toHaveBeenCalledOnce()
+})
+
+it('fails a request whose fresh token does not come', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const asked = new Promise<void>((resolve) =>
+      client.registerCallback('onTokenRequired', () => new Promise(() => resolve())),
+    )
+    const answer = client.sessions.getConfig()
+    await asked
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await answer).toEqual({
+      error_code: 'internal_server_error',
+      status_code: 1005,
+      message: 'Failed to fetch configurations, Error: [NalvoScribe] Token refresh timed out after 10s.',
+    })
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 it('keeps one client a page, and a late reset of a replaced one leaves the new one alone', async () => {
@@ -153,19 +175,6 @@ it('drops even a complete answer that comes after the limit', async () => {
   })
 })
 
-it('reads the transcript of one chunk, or the code of the failure', async () => {
-  client.updateAuthTokens({ access_token: 'token' })
-  expect(await client.getChunkTranscript(txn_id, '1.mp3')).toEqual({
-    success: false,
-    error: 'chunk_not_found',
-  })
-  server.fail({ path: '/v3/transcript/', status: 200, body: { transcript: 'Hello' } })
-  expect(await client.getChunkTranscript(txn_id, '1.mp3')).toEqual({
-    success: true,
-    data: { transcript: 'Hello' },
-  })
-})
-
 it('reads Base64 values by their type', () => {
   const base64 = (text: string) => Buffer.from(text).toString('base64')
   const values = [
@@ -211,6 +220,31 @@ it('checks the computer step by step, and tells a wrong clock', async () => {
     'Your browser supports smooth background performance.',
     'Unable to access API',
   ])
+})
+
+it.each([
+  ['/outside', 5000, 0, 'Unable to reach internet'],
+  ['config/?timezone=', 10_000, 1, 'Failed to validate timezone against system time'],
+  ['/voice/ping', 10_000, 4, 'Unable to access API'],
+])('gives up the probe of %s at its time limit', async (path, limitMs, index, message) => {
+  client.updateAuthTokens({ access_token: 'token' })
+  vi.stubGlobal('navigator', { onLine: true, userAgent: '' })
+  const run = async () => (await client.runSystemCompatibilityTest(() => {})).results[index]
+  expect(await answerAtLimit(server, { path, limitMs }, run)).toMatchObject({ status: 'error', message })
+})
+
+it('goes on with the other checks when one breaks', async () => {
+  client.updateAuthTokens({ access_token: 'token' })
+  vi.stubGlobal('navigator', {
+    onLine: true,
+    userAgent: '',
+    get mediaDevices() {
+      throw new Error('Blocked')
+    },
+  })
+  const { results, passedTests } = await client.runSystemCompatibilityTest(() => {})
+  expect(results[2]).toMatchObject({ message: 'Error checking microphone permission', error: 'Blocked' })
+  expect(passedTests).toBe(4)
 })
 
 it.each([

@@ -9,6 +9,7 @@ import { ZozivoZOV } from '../sdk'
 import { testRecorders, type TestMicrophone } from '../sdk/test-recorder'
 import type { ScribeHosts } from './hosts'
 import { ScribeRecordingFacade } from './recording-facade'
+import { answerAtLimit } from './time-limit.testing'
 import { ScribeTracker } from './tracker'
 import { ScribeHttpTransport } from './transport/http-transport'
 
@@ -201,6 +202,28 @@ it('names files that were not uploaded, and sends them again for their own sessi
   await recording.cancelSession()
 })
 
+it.each([
+  { name: 'initTransaction', make: () => init(newId()), path: '/v2/sessions', code: 'txn_init_failed' },
+  { name: 'startRecordingV2', make: () => start(), path: '/v2/sessions', code: 'txn_init_failed' },
+  {
+    name: 'endRecording',
+    make: () => start().then(() => recording.endRecording()),
+    path: '/end',
+    code: 'end_recording_failed',
+  },
+])('$name gives the record of its failure, also at its time limit', async ({ make, path, code }) => {
+  await sdk.init()
+  server.fail({ path, times: 1, status: 409, body: { error: { message: 'Not now.' } } })
+  expect(await make()).toEqual({ error_code: code, status_code: 409, message: 'Not now.' })
+  server.fail({ path, times: 1, status: 403 })
+  expect(await make()).toMatchObject({ error_code: 'forbidden', status_code: 403 })
+  expect(await answerAtLimit(server, { path, limitMs: 30_000 }, make)).toMatchObject({
+    error_code: code,
+    status_code: 1005,
+  })
+  expect(microphones.filter((microphone) => microphone.isOpen)).toEqual([])
+})
+
 it('says so when a recording stays paused', async () => {
   await start()
   recording.pauseRecording()
@@ -254,5 +277,10 @@ it('starts on a session that was created before, and uploads a whole file', asyn
   expect(await recording.processPreRecordedAudio({ upload, audioFile: new Blob() })).toMatchObject({
     error_code: 'audio_upload_failed',
     message: 'A non-empty audio file is required',
+  })
+  server.fail({ path: '/storage/', status: 400 })
+  expect(await recording.processPreRecordedAudio({ upload, audioFile })).toMatchObject({
+    error_code: 'audio_upload_failed',
+    status_code: 400,
   })
 })
