@@ -21,7 +21,6 @@ function prescription(): string {
   )
   return `<!doctype html><meta charset="utf-8"><title>Prescription</title><link rel="stylesheet" href="/print-test.css">
   <style>
-    @page { size: A4; margin: 0 }
     body { margin: 20mm; font: 12pt 'Noto Sans Devanagari', sans-serif }
     table { width: 100%; border-collapse: collapse }
     th { background: #ffe08a } td, th { border: 1px solid #999; padding: 2mm; text-align: left }
@@ -61,6 +60,9 @@ it('prints a large styled page with Devanagari text on A4', async () => {
     expect(text).toContain('तीन बार, भोजन के बाद')
     expect(text).not.toContain('Scripts ran')
     expect(heading && 'height' in heading && heading.height).toBeCloseTo(30)
+    // The page's own 20 mm, and no margin around them
+    const title = items.find((item) => 'str' in item && item.str)
+    expect(title && 'transform' in title && title.transform[4]).toBeLessThan((30 / 25.4) * 72)
   } finally {
     await program.stop()
     for (const folder of [userData, appFolder]) rmSync(folder, { recursive: true, force: true })

@@ -16,7 +16,8 @@ export function registerPrintChannel(
     try {
       // A data URL holds no large page, and may not read the application's own styles and fonts
       await window.loadURL(webServer.serveOnce(html) ?? dataUrl(html))
-      const margins = { marginType: 'none' as const }
+      // For a PDF Electron ignores `marginType`, and leaves 1 cm at every edge that isn't named
+      const margins = { top: 0, right: 0, bottom: 0, left: 0 }
       return await window.webContents.printToPDF({ pageSize: 'A4', printBackground: true, margins })
     } catch (error) {
       reporting.reportError(error, { domain: 'infra', component: 'pdf' })

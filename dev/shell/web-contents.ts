@@ -424,7 +424,7 @@ export class WebContents extends EventEmitter {
       typeof pageSize === 'object'
         ? [pageSize.width, pageSize.height]
         : (paperSizes[pageSize] ?? paperSizes['Letter']!)
-    const edges = margins?.marginType === 'none' ? { top: 0, bottom: 0, left: 0, right: 0 } : margins
+    const edges = margins // as in Electron, `marginType` counts for a printer only
     const { data } = await this.inTurn(() =>
       this.session.send('Page.printToPDF', {
         ...(landscape === undefined ? {} : { landscape }),
