@@ -1,5 +1,5 @@
 import { Readable } from 'node:stream'
-import { net } from 'electron'
+import { net, type IncomingMessage } from 'electron'
 
 export interface DirectRequest {
   url: string
@@ -77,21 +77,28 @@ function sendOnce(
     signal?.addEventListener('abort', stop, { once: true })
     // Stays for the request's whole life: a failure after the answer began ends the answer's body.
     outgoing.on('error', reject)
-    outgoing.on('redirect', (status, nextMethod, nextUrl, responseHeaders) => {
-      const response = new Response(null, { status, headers: toHeaders(responseHeaders) })
-      resolve({ response, redirect: { method: nextMethod, url: nextUrl } })
-    })
+    // What a listener throws would reach nobody, and the request would never end.
+    const answerWith = (read: () => Answer) => {
+      try {
+        resolve(read())
+      } catch (error) {
+        reject(error)
+        outgoing.abort()
+      }
+    }
+    outgoing.on('redirect', (status, nextMethod, nextUrl, responseHeaders) =>
+      answerWith(() => ({
+        response: new Response(null, { status, headers: toHeaders(responseHeaders) }),
+        redirect: { method: nextMethod, url: nextUrl },
+      })),
+    )
     outgoing.on('response', (incoming) => {
       const stream = incoming as unknown as Readable
-      const status = incoming.statusCode
-      const hasBody = method !== 'HEAD' && ![204, 205, 304].includes(status)
-      if (!hasBody) stream.resume()
-      const response = new Response(hasBody ? (Readable.toWeb(stream) as ReadableStream) : null, {
-        status,
-        statusText: incoming.statusMessage,
-        headers: toHeaders(incoming.headers),
+      // Electron keeps the connection of an answer that nobody reads on, and a host grants only a few.
+      stream.once('close', () => {
+        if (!stream.readableEnded) outgoing.abort()
       })
-      resolve({ response, redirect: null })
+      answerWith(() => ({ response: toResponse(incoming, method), redirect: null }))
     })
     // In one piece, so that the request tells its length.
     if (body) outgoing.end(Buffer.from(body))
@@ -99,9 +106,24 @@ function sendOnce(
   })
 }
 
+function toResponse(incoming: IncomingMessage, method: string): Response {
+  const stream = incoming as unknown as Readable
+  const status = incoming.statusCode
+  const hasBody = method !== 'HEAD' && ![204, 205, 304].includes(status)
+  if (!hasBody) stream.resume()
+  return new Response(hasBody ? (Readable.toWeb(stream) as ReadableStream) : null, {
+    status,
+    statusText: asHeaderText(incoming.statusMessage),
+    headers: toHeaders(incoming.headers),
+  })
+}
+
 function toHeaders(record: Record<string, string | string[]>): Headers {
   const headers = new Headers()
   for (const [name, value] of Object.entries(record))
-    for (const one of [value].flat()) headers.append(name, one)
+    for (const one of [value].flat()) headers.append(name, asHeaderText(one))
   return headers
 }
+
+/** Electron reads headers as UTF-8, such as a file's name in Hindi; a Response takes one byte a letter only. */
+const asHeaderText = (text: string) => text.replaceAll(/[\u{100}-\u{10ffff}]+/gu, encodeURIComponent)

@@ -100,7 +100,10 @@ function crossOriginHeaders(requested: Headers, answered = new Headers()): Heade
   return headers
 }
 
-/** Adds the doctor's token and the version to the windows' own requests for the maker's hosts. */
+/**
+ * Adds the doctor's token and the version to the windows' own requests for the maker's hosts. Electron asks this when
+ * the host forwards such a request, and for the host's own requests too.
+ */
 export function addMakerHeaders(options: {
   environment: HostEnvironment
   tokens: Pick<TokenStore, 'getAuthToken'>

@@ -63,14 +63,17 @@ describe('a request that the host sends for a page', () => {
     token = 'new'
     return { ok: true, isNetworkError: false }
   })
-  const handle = createNetworkRequestHandler({
-    environment,
-    tokens: { getAuthToken: () => token },
-    connectAuthRefresh,
-    timeLimitMs: 200,
-  })
-  const ask = (request: Partial<NetworkRequest>) =>
-    handle({ url: maker, method: 'GET', headers: {}, body: null, retry: false, nalvoHost: maker, ...request })
+  const options = { environment, tokens: { getAuthToken: () => token }, connectAuthRefresh }
+  const ask = (request: Partial<NetworkRequest>, timeLimitMs = 15_000) =>
+    createNetworkRequestHandler({ ...options, timeLimitMs })({
+      url: maker,
+      method: 'GET',
+      headers: {},
+      body: null,
+      retry: false,
+      nalvoHost: maker,
+      ...request,
+    })
   beforeEach(() => {
     token = 'old'
     connectAuthRefresh.mockClear()
@@ -118,7 +121,7 @@ describe('a request that the host sends for a page', () => {
     ['a broken connection', (_request, response) => response.destroy()],
   ] satisfies [string, RequestListener][])('answers status 0 for %s', async (_what, listener) => {
     answer = listener
-    expect(await ask({})).toEqual({
+    expect(await ask({}, 200)).toEqual({
       status: 0,
       statusText: 'Network Error',
       ok: false,
