@@ -15,7 +15,7 @@ it('asks the doctor on macOS to allow notifications, and shows them', async () =
   const program = await startProgram({ userData, services, settings: { platform: 'darwin' } })
   try {
     const prompt = await program.page((url) => url.includes('notification_prompt'))
-    expect(await prompt.title()).toBe('Enable Notifications')
+    await until('its title', async () => (await prompt.title()) === 'Enable Notifications')
     await prompt.getByRole('button', { name: 'Allow Notifications' }).click()
     await until('the end of the prompt', async () => (await program.call('windows')).length === 1)
     const settings = 'x-apple.systempreferences:com.apple.preference.notifications'

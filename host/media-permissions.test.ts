@@ -10,6 +10,7 @@ const system = vi.hoisted(() => ({
   consents: true,
   asked: 0,
   request: null as ((page: object, permission: string, answer: Answer) => void) | null,
+  check: null as ((page: null, permission: string) => boolean) | null,
   opened: [] as string[],
 }))
 vi.mock('electron', () => ({
@@ -26,6 +27,7 @@ vi.mock('electron', () => ({
   session: {
     defaultSession: {
       setPermissionRequestHandler: (handler: typeof system.request) => (system.request = handler),
+      setPermissionCheckHandler: (handler: typeof system.check) => (system.check = handler),
       setDisplayMediaRequestHandler: () => {},
     },
   },
@@ -78,6 +80,11 @@ it('grants pages the microphone and the full screen, and nothing else', async ()
   expect(await ask('geolocation')).toBe(false)
   system.status = 'denied'
   expect(await ask('media')).toBe(false)
+})
+
+it('tells no page that it has leave for notifications, and lets it see its microphones', () => {
+  installMediaPermissions('darwin', () => true)
+  expect([system.check!(null, 'notifications'), system.check!(null, 'media')]).toEqual([false, true])
 })
 
 it('reads the preference for the computer’s own sound leniently', async () => {

@@ -35,6 +35,11 @@ export function installMediaPermissions(platform: Platform, isOwnPage: IsOwnPage
     // The document viewer fills the screen; unanswered, its request would hang
     else answer(permission === 'fullscreen' && isOwnPage(page.getURL()))
   })
+  // Unasked, Electron tells every page that it may show notifications, and macOS would never be asked for them. The
+  // rest is as without a handler
+  session.defaultSession.setPermissionCheckHandler(
+    (_page, permission) => permission !== 'notifications' && permission !== 'deprecated-sync-clipboard-read',
+  )
   // The computer's own sound, without a picture and without a picker
   session.defaultSession.setDisplayMediaRequestHandler((_request, answer) => answer({ audio: 'loopback' }), {
     useSystemPicker: false,
