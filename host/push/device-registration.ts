@@ -1,4 +1,5 @@
 import { SerialQueue } from '../../common/serial-queue.ts'
+import { withTimeLimit } from '../../common/time-limit.ts'
 import type { Reporting, SettingsStore, TokenStore } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { sendDirect } from '../network/direct-request.ts'
@@ -10,6 +11,8 @@ export interface Device {
 
 /** Where the token is kept that the back end has taken last. */
 const registeredKeys = { apns: 'push.apnsToken', fcm: 'push.fcmToken' } as const
+/** The next doctor's registration waits for the one before. */
+const timeLimitMs = 15_000
 
 /** Tells the back end where the doctor's messages go: once for each token and each sign-in. */
 export function createDeviceRegistration(options: {
@@ -34,20 +37,23 @@ export function createDeviceRegistration(options: {
       return false
     }
     try {
-      const response = await sendDirect({
-        url: `${environment.settings.apiHost}/v1/devices/register`,
-        method: 'POST',
-        headers: {
-          'Content-Type': 'application/json',
-          Authorization: `Bearer ${accessToken}`,
-          'app-version': environment.version,
-        },
-        body: JSON.stringify({ token, platform, appVersion: environment.version }),
+      const { ok, status, text } = await withTimeLimit(timeLimitMs, async (signal) => {
+        const answer = await sendDirect({
+          url: `${environment.settings.apiHost}/v1/devices/register`,
+          method: 'POST',
+          headers: {
+            'Content-Type': 'application/json',
+            Authorization: `Bearer ${accessToken}`,
+            'app-version': environment.version,
+          },
+          body: JSON.stringify({ token, platform, appVersion: environment.version }),
+          signal,
+        })
+        return { ok: answer.ok, status: answer.status, text: await answer.text() }
       })
-      if (response.ok) console.log(`[pushManager] device registered with backend (${platform})`)
-      else
-        console.log(`[pushManager] device registration failed: ${response.status} ${await response.text()}`)
-      return response.ok
+      if (ok) console.log(`[pushManager] device registered with backend (${platform})`)
+      else console.log(`[pushManager] device registration failed: ${status} ${text}`)
+      return ok
     } catch (error) {
       reporting.reportError(error, {
         domain: 'infra',

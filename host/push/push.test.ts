@@ -94,6 +94,18 @@ it('registers for the next doctor although the registration for the last one is 
   expect(registered()).toHaveLength(3)
 })
 
+it('registers for the next doctor although the last registration is never answered', async () => {
+  const { push } = await start('darwin')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  sendDirect.mockImplementationOnce(() => new Promise(() => {}))
+  push.signInChanged()
+  push.signInChanged()
+  await settled()
+  await vi.advanceTimersByTimeAsync(15_000)
+  vi.useRealTimers()
+  expect(registered()).toHaveLength(3)
+})
+
 it('stores what the receiver needs encrypted, and reads what an earlier version left in clear', async () => {
   const { receiver } = await start('win32')
   receiver.credentialsChanged({ fcm: { token: 'windows-1' } })

@@ -99,14 +99,22 @@ export function createPush(options: PushOptions) {
 
   return {
     async start(): Promise<void> {
-      if (platform === 'darwin') await startOnMac()
-      if (platform === 'win32') await startOnWindows()
+      try {
+        if (platform === 'darwin') await startOnMac()
+        if (platform === 'win32') await startOnWindows()
+      } catch (error) {
+        reporting.reportError(error, { domain: 'infra', component: 'push', extra: { action: 'init' } })
+      }
     },
     signInChanged: () => void registration.signInChanged(),
     stop(): void {
       receiver?.destroy()
       receiver = null
-      if (platform === 'darwin') pushNotifications.unregisterForAPNSNotifications()
+      try {
+        if (platform === 'darwin') pushNotifications.unregisterForAPNSNotifications()
+      } catch {
+        // The program ends anyway
+      }
     },
   }
 }
