@@ -22,12 +22,11 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
 
   async function openPairing(library: typeof Baileys) {
     let folder = await pairing.open()
-    let stored = await folder.read(credentials).catch(() => null)
+    const stored = await folder.read(credentials)
     if (!stored && folder.exists(credentials)) {
       // Encrypted by another user or machine: of no use here, like the keys beside it
       await pairing.remove()
       folder = await pairing.open()
-      stored = null
     }
     const { initAuthCreds, BufferJSON } = library
     const creds = stored

@@ -1,4 +1,5 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFile, rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -13,10 +14,13 @@ vi.mock('electron', () => ({
   },
 }))
 
+vi.mock('node:fs/promises', { spy: true })
+
 let parent: string
 const folder = () => join(parent, 'whatsapp-auth')
 beforeEach(() => {
   system.available = true
+  vi.resetAllMocks()
   parent = mkdtempSync(join(tmpdir(), 'sealed-'))
 })
 afterEach(() => rmSync(parent, { recursive: true }))
@@ -36,9 +40,22 @@ it('keeps texts encrypted and for the user alone, also those of an earlier versi
   expect(statSync(folder()).mode & 0o077).toBe(0)
 })
 
+it('waits for a file that a scanner holds, and never takes it for lost', async () => {
+  const files = await createSealedFolder(folder()).open()
+  const held = new Error('EBUSY: resource busy or locked')
+  vi.mocked(rename).mockRejectedValueOnce(held)
+  await files.write({ creds: '{"me":1}' })
+  vi.mocked(readFile).mockRejectedValueOnce(held)
+  expect(await files.read('creds')).toBe('{"me":1}')
+  vi.mocked(readFile).mockRejectedValue(held)
+  await expect(files.read('creds')).rejects.toThrow('EBUSY')
+  expect(await files.read('other')).toBeNull()
+})
+
 it('does not come back once it is removed', async () => {
   const sealed = createSealedFolder(folder())
   const files = await sealed.open()
+  await sealed.open() // for the next connection
   const written = files.write({ creds: '{}' })
   await sealed.remove()
   await written

@@ -1,12 +1,13 @@
 import { existsSync } from 'node:fs'
 import { chmod, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { retry } from '../../common/retry.ts'
 import { SerialQueue } from '../../common/serial-queue.ts'
 import { sealedText } from '../sealed-text.ts'
 
 export interface SealedFolder {
   exists(name: string): boolean
-  /** Null when there is no such file. */
+  /** Null when there is no such file, or another user or machine encrypted it. Fails when it can't be read now. */
   read(name: string): Promise<string | null>
   write(files: Record<string, string | null>): Promise<void>
 }
@@ -18,9 +19,11 @@ export interface SealedFolder {
 export function createSealedFolder(folder: string) {
   const pathOf = (name: string) =>
     join(folder, `${name.replaceAll(/[/\\]/g, '__').replaceAll(':', '-')}.json`)
+  /** Reads wait here too: Windows replaces no file that is open. */
   const changes = new SerialQueue()
+  let removals = 0
 
-  async function openNow(): Promise<SealedFolder> {
+  async function openNow(removalsBefore: number): Promise<SealedFolder> {
     if (!sealedText.available())
       throw new Error("The system's encryption is not available, so WhatsApp can't be linked now")
     await mkdir(folder, { recursive: true })
@@ -30,18 +33,13 @@ export function createSealedFolder(folder: string) {
       if (!file.endsWith('.json')) await rm(path, { recursive: true })
       else if (!isSealed(await readFile(path, 'utf8'))) await replace(path, await readFile(path, 'utf8'))
     }
-    let forgotten = false
-    forget = () => (forgotten = true)
     return {
       exists: (name) => existsSync(pathOf(name)),
-      async read(name) {
-        const sealed = await readFile(pathOf(name), 'utf8').catch(() => null)
-        return sealed && sealedText.open(sealed)
-      },
+      read: (name) => changes.run(() => readSealed(pathOf(name))),
       write: (files) =>
         changes.run(async () => {
           // A late write would bring back what was removed
-          if (forgotten) return
+          if (removals !== removalsBefore) return
           for (const [name, text] of Object.entries(files))
             if (text === null) await rm(pathOf(name), { force: true })
             else await replace(pathOf(name), text)
@@ -49,14 +47,15 @@ export function createSealedFolder(folder: string) {
     }
   }
 
-  let forget = () => {}
-
   return {
     /** Waits for a removal that is under way. */
-    open: () => changes.run(openNow),
+    open(): Promise<SealedFolder> {
+      const removalsBefore = removals
+      return changes.run(() => openNow(removalsBefore))
+    },
     exists: (name: string) => existsSync(pathOf(name)),
     remove(): Promise<void> {
-      forget()
+      removals++
       return changes.run(() => rm(folder, { recursive: true, force: true }))
     },
   }
@@ -64,7 +63,20 @@ export function createSealedFolder(folder: string) {
 
 const isSealed = (text: string) => /^[0-9a-f]+$/.test(text)
 
+/** On Windows a virus scanner or a backup may hold a file for a moment. */
+const patiently = <T>(work: () => Promise<T>) => retry(work, { attempts: 6, delayMs: [20, 50, 100] })
+
+async function readSealed(path: string): Promise<string | null> {
+  if (!existsSync(path)) return null
+  const sealed = await patiently(() => readFile(path, 'utf8'))
+  try {
+    return sealedText.open(sealed)
+  } catch {
+    return null
+  }
+}
+
 async function replace(path: string, text: string): Promise<void> {
   await writeFile(`${path}.part`, sealedText.seal(text), { mode: 0o600 })
-  await rename(`${path}.part`, path)
+  await patiently(() => rename(`${path}.part`, path))
 }
