@@ -112,7 +112,7 @@ export interface HelperLink {
 
 export interface Updates {
   /** True from the moment an update begins to replace the program. */
-  isInstalling(): boolean
+  isInstallingUpdate(): boolean
   runUpdateCheck(reason: string): void
   /** Tells a freshly loaded page what the update is at. */
   resendUpdateState(page: WebContents): void

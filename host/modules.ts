@@ -119,7 +119,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
       backgroundThrottling: false,
     },
     loginPage,
-    isEnding: () => quit.isQuitting() || updates.isInstalling(),
+    isEnding: () => quit.isQuitting() || updates.isInstallingUpdate(),
   })
   const commands = createCommandQueue({
     mainWindow,

@@ -85,11 +85,11 @@ it('goes from an offer to the installation on the doctor’s word only', async (
   expect(boxes).toEqual(['Recording in Progress'])
   expect(engine.quitAndInstall).not.toHaveBeenCalled()
   recording.running = false
-  expect(updates.isInstalling()).toBe(false)
+  expect(updates.isInstallingUpdate()).toBe(false)
   press()
   press()
   expect(engine.quitAndInstall).toHaveBeenCalledOnce()
-  expect(updates.isInstalling()).toBe(true)
+  expect(updates.isInstallingUpdate()).toBe(true)
   expect(told()).toEqual(['installing'])
 })
 
@@ -132,7 +132,7 @@ it.each([false, true])('restarts on macOS once the download is staged, while rec
   events.staged()
   expect(engine.quitAndInstall).toHaveBeenCalledTimes(running ? 0 : 1)
   expect(told()).toEqual([running ? 'ready' : 'installing'])
-  expect(updates.isInstalling()).toBe(!running)
+  expect(updates.isInstallingUpdate()).toBe(!running)
 })
 
 it('tells who asks from the menu that there is nothing new', async () => {

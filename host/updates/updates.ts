@@ -173,7 +173,7 @@ export function createUpdates(options: UpdatesOptions): Updates {
   }
 
   return {
-    isInstalling: () => state.installing,
+    isInstallingUpdate: () => state.installing,
     runUpdateCheck,
     stopUpdateChecks,
     setupAutoUpdates() {
