@@ -54,7 +54,8 @@ export function createLoginPanel() {
       push(window.webContents, 'login-pip:state', entered.state)
     }
     if (entered.before.fullScreen) {
-      window.once('leave-full-screen', layOut)
+      // Windows says so before it gives the window its earlier size back.
+      window.once('leave-full-screen', () => setTimeout(layOut))
       window.setFullScreen(false)
     } else if (entered.before.maximized || fillsScreen(window)) {
       window.unmaximize()

@@ -72,15 +72,16 @@ export function createOidcClient(options: OidcClientOptions) {
         { url: `${issuer}/oauth2/.well-known/openid-configuration` },
         signal,
       )
-      const grants = found['grant_types_supported']
-      if (Array.isArray(grants) && grants.length > 0)
-        for (const grant of ['authorization_code', 'refresh_token'])
-          if (!grants.includes(grant)) throw new Error(`[oidc] ${grant} grant not supported by provider`)
-      return {
+      const endpoints = {
         authorization: requiredText(found, 'authorization_endpoint'),
         token: requiredText(found, 'token_endpoint'),
         registration: textOrNull(found['registration_endpoint']) ?? `${issuer}/oauth2/register`,
       }
+      const grants = found['grant_types_supported']
+      if (Array.isArray(grants) && grants.length > 0)
+        for (const grant of ['authorization_code', 'refresh_token'])
+          if (!grants.includes(grant)) throw new Error(`[oidc] ${grant} grant not supported by provider`)
+      return endpoints
     },
 
     async registerOidcClient(endpoint: string, signal?: AbortSignal): Promise<ClientCredentials> {
