@@ -1,6 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { connect, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -8,6 +8,7 @@ import { account } from '../../dev/services/account.ts'
 import { sampleDoctors } from '../../dev/services/sample/people.ts'
 import { startServices, type ServicesServer } from '../../dev/services/server.ts'
 import { signIn } from '../../dev/services/sign-in.ts'
+import { netRequest } from '../../dev/shell/net-request.ts'
 import type { ConnectRefreshResult, OidcTokens } from '../bridge/contract.ts'
 import { createSettingsStore } from '../settings-store.ts'
 import { memoryStore, silentReporting, testChannels, testEnvironment } from '../testing.ts'
@@ -19,9 +20,16 @@ import { createTokenStore, type SignInStore } from './token-store.ts'
 const system = vi.hoisted(() => ({
   openBrowser: async (_url: string): Promise<void> => {},
   windows: [] as object[],
+  /** Lets a test do something while a request is on its way. */
+  sending: (_url: string): void => {},
 }))
-vi.mock('electron', async () => ({
-  net: { request: (await import('../../dev/shell/net-request.ts')).netRequest },
+vi.mock('electron', () => ({
+  net: {
+    request(options: { url: string }) {
+      system.sending(options.url)
+      return netRequest(options)
+    },
+  },
   shell: { openExternal: (url: string) => system.openBrowser(url) },
   screen: {
     getDisplayMatching: () => ({ workArea: { x: 0, y: 25, width: 1600, height: 975 } }),
@@ -103,6 +111,7 @@ beforeEach(async () => {
   callbackPort = await freePort()
   window = createWindow()
   system.windows = [window.page.window as object]
+  system.sending = () => {}
   log.length = audio.length = 0
   tokens = createTokenStore({ store: createSettingsStore(userData, 'settings'), reporting: silentReporting })
   const { channels, say } = testChannels(window.page)
@@ -126,9 +135,14 @@ beforeEach(async () => {
   system.openBrowser = (url) => signInAs(url, sampleDoctors[0].uuid)
 })
 afterEach(async () => {
+  vi.useRealTimers()
   await services.close()
   rmSync(userData, { recursive: true })
 })
+
+/** The provider makes its keys and signs for real, which takes a while on a busy machine. */
+vi.setConfig({ testTimeout: 30_000 })
+const soon = (check: () => void) => vi.waitFor(check, 15_000)
 
 async function signInAs(url: string, doctor: string): Promise<void> {
   void fetch(await signInByRequests(url, { doctor, password: 'any' }), { redirect: 'manual' })
@@ -146,7 +160,7 @@ describe('signing in', () => {
       resizable: true,
     })
     await call('auth:onAuthSuccess', answer.refreshToken, answer.accessToken)
-    await vi.waitFor(() => expect(window.loaded).toEqual(['http://127.0.0.1:3876/']))
+    await soon(() => expect(window.loaded).toEqual(['http://127.0.0.1:3876/']))
     expect(audio).toEqual([sampleDoctors[0].uuid])
     const { clientSecret } = tokens.getClientCredentials()!
     const written = readFileSync(join(userData, 'settings.json'), 'utf8') + log.join()
@@ -169,7 +183,7 @@ describe('signing in', () => {
     system.openBrowser = async () => {}
     window.page.loadURL = async () => void call('auth:startOidcLogin').catch(() => {})
     await call('auth:onAuthSuccess', 'r1', 'a1')
-    await vi.waitFor(() => expect(window.pushed).toContainEqual(['login-pip:exit', '/main/']))
+    await soon(() => expect(window.pushed).toContainEqual(['login-pip:exit', '/main/']))
     expect(window.state.onTop).toBe(false)
   })
 
@@ -186,7 +200,7 @@ describe('signing in', () => {
     const opened = vi.fn<(url: string) => Promise<void>>(async () => {})
     system.openBrowser = opened
     const both = [call('auth:startOidcLogin'), call('auth:startOidcLogin')]
-    await vi.waitFor(() => expect(opened).toHaveBeenCalledOnce())
+    await soon(() => expect(opened).toHaveBeenCalledOnce())
     expect(window.state).toEqual({
       bounds: { x: 1244, y: 41, width: 340, height: 440 },
       onTop: true,
@@ -209,7 +223,7 @@ describe('signing in', () => {
     system.openBrowser = opened
     const second = call('auth:startOidcLogin')
     expect(await cancelled).toBe('Login cancelled by user')
-    await vi.waitFor(() => expect(opened).toHaveBeenCalled())
+    await soon(() => expect(opened).toHaveBeenCalled())
     expect(window.state.onTop).toBe(true)
     expect(window.states()).not.toContainEqual(expect.objectContaining({ type: 'error' }))
     await call('login-pip:cancel')
@@ -226,10 +240,47 @@ describe('signing in', () => {
     system.openBrowser = async () =>
       void answers.push(await fetch(`http://localhost:${callbackPort}/${path}`))
     await expect(call('auth:startOidcLogin')).rejects.toThrow(`[oidc] ${message}`)
-    await vi.waitFor(() => expect(answers).toHaveLength(1))
+    await soon(() => expect(answers).toHaveLength(1))
     expect([answers[0]!.status, answers[0]!.headers.get('cache-control')]).toEqual([status, 'no-store'])
     expect(await answers[0]!.text()).toContain(html)
     expect(window.states().at(-1)).toEqual({ type: 'error', message: `[oidc] ${message}` })
+  })
+
+  it('does not wait for a connection that the browser never uses', async () => {
+    system.openBrowser = async (url) => {
+      await new Promise((done) => connect(callbackPort, '127.0.0.1').on('connect', done).on('error', done))
+      await signInAs(url, sampleDoctors[0].uuid)
+    }
+    await expect(call('auth:startOidcLogin')).resolves.toHaveProperty('accessToken')
+  })
+
+  it('refuses tokens that were issued for another attempt', async () => {
+    system.openBrowser = (url) => signInAs(url.replace(/nonce=\w+/, 'nonce=other'), sampleDoctors[0].uuid)
+    await expect(call('auth:startOidcLogin')).rejects.toThrow('nonce mismatch')
+    expect(tokens.getClientCredentials()).toBeNull()
+  })
+
+  it('leaves the panel 3 s after a failure, unless the next attempt has it', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const fail = async () => {
+      services.fail({ path: '/.well-known/', status: 503, times: 1 })
+      await expect(call('auth:startOidcLogin')).rejects.toThrow('discovery failed with status 503')
+    }
+    await fail()
+    await vi.advanceTimersByTimeAsync(2000)
+    await fail()
+    await vi.advanceTimersByTimeAsync(2999)
+    expect(window.state.onTop).toBe(true)
+    await vi.advanceTimersByTimeAsync(1)
+    expect(window.state.onTop).toBe(false)
+  })
+
+  it('stores nothing that the provider renewed for a doctor who signed out meanwhile', async () => {
+    const { accessToken, refreshToken } = (await call('auth:startOidcLogin')) as OidcTokens
+    tokens.persistTokens(accessToken, refreshToken)
+    system.sending = (url) => void (url.endsWith('/token') && call('auth:logout'))
+    await expect(call('auth:refreshOidcToken')).rejects.toThrow('the session changed')
+    expect(tokens.getTokens()).toEqual({ authToken: null, refreshToken: null })
   })
 
   it('says when another program holds the port', async () => {
@@ -239,7 +290,8 @@ describe('signing in', () => {
   })
 
   it('does not open the browser for a provider without refresh tokens', async () => {
-    const body = { grant_types_supported: ['authorization_code'] }
+    const endpoints = { authorization_endpoint: apiHost, token_endpoint: apiHost }
+    const body = { ...endpoints, grant_types_supported: ['authorization_code'] }
     services.fail({ path: '/.well-known/', status: 200, body })
     await expect(call('auth:startOidcLogin')).rejects.toThrow('refresh_token grant not supported by provider')
   })
@@ -268,11 +320,8 @@ describe('refreshing at the account service', () => {
 
   it('never signs a doctor back in who signed out meanwhile', async () => {
     tokens.persistTokens('a1', 'r1')
-    services.fail({ path: 'refresh-token', delayMs: 50 })
-    const running = refresh()
-    await vi.waitFor(() => expect(sent()).toHaveLength(1))
-    await call('auth:logout')
-    expect(await running).toEqual({
+    system.sending = () => void call('auth:logout')
+    expect(await refresh()).toEqual({
       refreshed: false,
       isNetworkError: false,
       authToken: null,
@@ -281,6 +330,7 @@ describe('refreshing at the account service', () => {
     expect(await refresh()).toMatchObject({ refreshed: false })
     expect(sent()).toHaveLength(1)
     expect(window.loaded).toEqual(['/main/'])
+    system.sending = () => {}
     await call('auth:onAuthSuccess', 'r2', 'a2')
     expect(await refresh()).toMatchObject({ refreshed: true })
   })
