@@ -91,6 +91,8 @@ it('takes commands from the menu, the shortcuts and the tray', async () => {
   const program = await start({ platform: 'win32' })
   const page = await readyPage(program)
   await program.call('pressMenu', 'Start Recording')
+  await until('the start', async () => (await heardBy(page)).includes('start'))
+  await until('the shortcuts', async () => (await program.call('desk')).shortcuts.includes('Alt+P'))
   await report(page, 'recording')
   await until('the tray', async () => (await trayLabels(program)).includes('Pause'))
   await program.call('pressShortcut', 'Alt+P')
@@ -103,6 +105,24 @@ it('takes commands from the menu, the shortcuts and the tray', async () => {
   // Each was acknowledged, or it would have been sent again
   expect(await heardBy(page)).toEqual(['start', 'pause', 'resume', 'stop'])
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
+})
+
+it('still takes commands after a link to elsewhere, and after a reload that the doctor took back', async () => {
+  const program = await start()
+  const page = await readyPage(program)
+  const starts = async (count: number) => {
+    await program.call('pressMenu', 'Start Recording')
+    await until(`start ${count}`, async () => (await heardBy(page)).length >= count)
+  }
+  await starts(1)
+  await page.evaluate(() => void (location.href = 'https://elsewhere.test/page'))
+  await until('the browser', async () => (await program.call('desk')).opened.length)
+  await starts(2)
+
+  await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
+  await page.evaluate(() => void setTimeout(() => location.reload()))
+  await until('the question', async () => (await program.call('desk')).messages.length)
+  await starts(3)
 })
 
 it('loads a crashed page again, whose recording then no longer counts', async () => {
@@ -140,7 +160,8 @@ it('quits during a recording once the last audio is up and the session has ended
   const endUrl = `${program.services.url}/v1/sessions/s%201/end`
   // Still here: the page may be uploading
   await page.evaluate((url) => void fetch(url, { method: 'POST' }), endUrl)
-  expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
+  expect(await program.exited).toBe(0)
+  expect(program.output.join('')).toContain('recording stopped; resuming deferred quit')
 })
 
 it('asks before it closes a page that has something to lose', async () => {
@@ -154,7 +175,7 @@ it('asks before it closes a page that has something to lose', async () => {
   expect(await program.call('windows')).toHaveLength(1)
   await program.call('pressButton', 0)
   await program.call('closeWindow').catch(() => {})
-  expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
+  expect(await program.exited).toBe(0)
 })
 
 it('reloads at once when the browser is asked to, and still obeys a page that was kept', async () => {
@@ -190,5 +211,5 @@ it('only hides its window on macOS, and leaves its own pages to nobody else', as
   await settings.evaluate(() => void (location.href = 'https://outside.test/'))
   await until('the browser', async () => (await program.call('desk')).opened.length === 2)
   await program.call('quit')
-  expect(await Promise.race([program.exited, sleep(5000)])).toBe(0)
+  expect(await program.exited).toBe(0)
 })

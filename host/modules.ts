@@ -182,6 +182,8 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     deepLinks.deliverPending()
     updates.resendUpdateState(window.webContents)
   })
+  // A page counts as loading for a moment beyond its finished load, and commands wait meanwhile.
+  mainWindow.loadStopped.add((window) => commands.flushCommandQueue(window))
   mainWindow.applicationLoaded.add(() => {
     setTimeout(() => {
       if (mainWindow.get()) notifications.maybeShowNotificationPrompt()

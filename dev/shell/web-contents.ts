@@ -175,6 +175,7 @@ export class WebContents extends EventEmitter {
       if (e.frameId !== this.frameId) return
       this.leavingFor = ''
       this.loading = false
+      this.emit('did-stop-loading')
     })
     session.when('Network.loadingFailed', (e) => {
       if (e.type !== 'Document' || this.destroyed) return
@@ -186,7 +187,6 @@ export class WebContents extends EventEmitter {
       // beforeunload is raised only on a page that was used
       void session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
       if (!this.wanted) return
-      this.loading = false
       this.navigation?.done()
       this.emit('did-finish-load', {})
     })
@@ -312,6 +312,12 @@ export class WebContents extends EventEmitter {
     this.emit('will-navigate', { preventDefault, url: message.channel, isMainFrame: true }, message.channel)
     // A navigation that the page itself begins raises beforeunload before it starts
     if (allowed) this.leavingFor ||= 'the page asked'
+    else {
+      // In Electron a navigation has started by the time that it can be refused
+      const details = { url: message.channel, isSameDocument: false, isMainFrame: true }
+      this.emit('did-start-navigation', details, details.url, false, true)
+      this.emit('did-stop-loading')
+    }
     return allowed
   }
 

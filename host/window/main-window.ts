@@ -30,6 +30,8 @@ export interface MainWindowOptions {
 export interface MainWindowKeeper extends MainWindow {
   readonly created: Listeners<[window: BrowserWindow]>
   readonly loadFinished: Listeners<[window: BrowserWindow]>
+  /** Nothing loads any more: the page is a new one, or the one that a navigation did not replace after all. */
+  readonly loadStopped: Listeners<[window: BrowserWindow]>
   /** The web application was loaded into a new window. */
   readonly applicationLoaded: Listeners
   /** What the window showed is gone: it crashed, another page took its place, or the window closed. */
@@ -45,6 +47,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
   const events = {
     created: new Listeners<[BrowserWindow]>(),
     loadFinished: new Listeners<[BrowserWindow]>(),
+    loadStopped: new Listeners<[BrowserWindow]>(),
     applicationLoaded: new Listeners(),
     pageLost: new Listeners<[string]>(),
   }
@@ -100,6 +103,13 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
   function followPage(window: BrowserWindow, loader: PageLoader): void {
     const page = window.webContents
     let failed = false
+    /** The page was ready when a navigation started, and is still there. */
+    let wasReady = false
+    const lost = (reason: string) => {
+      wasReady = false
+      readiness.reset()
+      events.pageLost.emit(reason)
+    }
     page.on('did-fail-load', (_event, errorCode, errorDescription, validatedURL, isMainFrame) => {
       const aborted = errorCode === -3
       if (!isMainFrame || aborted) return
@@ -107,15 +117,16 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
       writeOverlayLog('main window did-fail-load', { errorCode, errorDescription, validatedURL })
       options.reporting.reportEvent('window_load_failed', { errorCode, errorDescription, url: validatedURL })
       failed = true
-      events.pageLost.emit('failed to load')
+      lost('failed to load')
       loader.scheduleLoadRetry('did-fail-load')
     })
     reloadAfterCrashes(window, options)
-    page.on('render-process-gone', () => events.pageLost.emit('crashed'))
-    page.on('did-navigate', () => events.pageLost.emit('navigated'))
+    page.on('render-process-gone', () => lost('crashed'))
+    page.on('did-navigate', () => lost('navigated'))
     page.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
       if (!isMainFrame || isSameDocument) return
       failed = false
+      wasReady ||= readiness.rendererReady
       readiness.reset()
       writeOverlayLog('main window main-frame navigation started; renderer readiness reset')
     })
@@ -129,6 +140,12 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
       writeOverlayLog('main window did-finish-load', { url })
       if (isApplication) readiness.armRendererReadyWatchdog(url)
       events.loadFinished.emit(window)
+    })
+    page.on('did-stop-loading', () => {
+      // A navigation that was refused or became a download leaves the page in place, and it won't signal again.
+      if (wasReady) readiness.signalled()
+      wasReady = false
+      if (!failed) events.loadStopped.emit(window)
     })
     page.on('ipc-message', (_event, channel, ...args: unknown[]) =>
       writeOverlayLog('renderer->main ipc-message', { channel, argsCount: args.length }),
