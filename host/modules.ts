@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { createAuth } from './auth/auth.ts'
 import { createTokenStore } from './auth/token-store.ts'
 import { createBlobStore } from './blob-store.ts'
@@ -57,7 +56,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   const pages = join(import.meta.dirname, '../renderer')
   const loginPage = join(pages, 'main_window/index.html')
   const isOwnPage = createIsOwnPage({
-    ownFolder: pathToFileURL(pages).href,
+    ownFolder: pages,
     webServerUrl: () => webServer.url(),
   })
   const channels = createHostChannels(isOwnPage)

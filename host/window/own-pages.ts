@@ -1,24 +1,34 @@
+import { isAbsolute, relative, sep } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { shell, type BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
 
 /** Tells by its URL whether a page belongs to the application: only such a page gets the bridge and is answered. */
 export type IsOwnPage = (url: string) => boolean
 
 export function createIsOwnPage(options: {
-  /** File URL of the folder that holds the host's own pages. */
+  /** Path of the folder that holds the host's own pages. */
   ownFolder: string
   webServerUrl: () => string | null
 }): IsOwnPage {
-  const ownFolder = options.ownFolder.replace(/\/*$/, '/')
   /** A page outlives its server when that is stopped, and is still the application's own. */
   let servedOrigin: string | null = null
   return (url) => {
-    // Parsing resolves what would climb out of the folder.
     const parsed = URL.canParse(url) ? new URL(url) : null
     if (!parsed) return false
-    if (parsed.protocol === 'file:') return parsed.href.startsWith(ownFolder)
+    if (parsed.protocol === 'file:') return liesIn(options.ownFolder, parsed)
     const served = options.webServerUrl()
     if (served) servedOrigin = new URL(served).origin
     return parsed.origin === servedOrigin
+  }
+}
+
+/** Compared as paths: the browser and Node escape different characters in a URL, and Windows ignores case. */
+function liesIn(folder: string, file: URL): boolean {
+  try {
+    const way = relative(folder, fileURLToPath(file))
+    return !isAbsolute(way) && way.split(sep)[0] !== '..'
+  } catch {
+    return false // no path of this machine
   }
 }
 

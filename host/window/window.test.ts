@@ -144,17 +144,19 @@ it('reports a page that never gets ready, but not one that was ready early or ha
 
 it.each([
   ['http://127.0.0.1:3876/session?id=1', true],
-  ['file:///app/pages/index.html#/main/', true],
+  ['file:///DRRAO~1/app%20[%C3%A9]/pages/index.html#/main/', true],
+  ['file:///DRRAO%7E1/app%20%5B%C3%A9%5D/pages/index.html', true],
+  ['file:///DRRAO~1/app%20[%C3%A9]/pages/..%2Fsecret.html', false],
   ['http://127.0.0.1:3877/', false],
   ['http://127.0.0.1:3876.evil.test/', false],
   ['http://user@evil.test/', false],
-  ['file:///app/pages/../secret.html', false],
-  ['file:///app/pages-of-another/index.html', false],
+  ['file:///DRRAO~1/app%20[%C3%A9]/pages/../secret.html', false],
+  ['file:///DRRAO~1/app%20[%C3%A9]/pages-of-another/index.html', false],
   ['data:text/html,x', false],
   ['', false],
 ])('knows whether %s is its own page', (url, own) => {
   const isOwnPage = createIsOwnPage({
-    ownFolder: 'file:///app/pages',
+    ownFolder: '/DRRAO~1/app [é]/pages',
     webServerUrl: () => 'http://127.0.0.1:3876',
   })
   expect(isOwnPage(url)).toBe(own)
