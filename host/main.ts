@@ -151,6 +151,8 @@ function startHost(): void {
     deepLinks.handleDeepLink(url)
   })
   app.on('activate', () => {
+    // macOS may raise it during the launch, when no window can be made yet and the first one is still to come.
+    if (!app.isReady()) return
     runUpdateCheck('app-activate')
     if (mainWindow.get()) mainWindow.focus()
     else void openMainWindow()

@@ -24,7 +24,11 @@ export function reloadAfterCrashes(
     }
     crashTimes.push(now)
     writeOverlayLog('reloading main window after renderer crash', { reason })
-    window.webContents.reload()
-    reporting.reportEvent('window_reloaded_after_crash', { reason })
+    // The browser is still clearing up after the dead process: a load from within this event can take the host down.
+    setTimeout(() => {
+      if (window.isDestroyed()) return
+      window.webContents.reload()
+      reporting.reportEvent('window_reloaded_after_crash', { reason })
+    })
   })
 }

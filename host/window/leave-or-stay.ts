@@ -1,5 +1,4 @@
 import { dialog, type BrowserWindow } from 'electron'
-import type { ScribeState } from '../contracts.ts'
 
 /**
  * A page with something to lose asks to be kept when it is closed or left. The window would silently stay then, so
@@ -7,10 +6,10 @@ import type { ScribeState } from '../contracts.ts'
  */
 export function askBeforeLeaving(
   window: BrowserWindow,
-  { scribe, isEnding }: { scribe: ScribeState; isEnding: () => boolean },
+  { records, isEnding }: { records: () => boolean; isEnding: () => boolean },
 ): void {
   window.webContents.on('will-prevent-unload', (event) => {
-    const leave = isEnding() || choosesToLeave(window, scribe.recordingRunning)
+    const leave = isEnding() || choosesToLeave(window, records())
     if (leave) event.preventDefault()
   })
 }

@@ -49,7 +49,7 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
       completed('renderer', loginPage)
     } catch (error) {
       // A retry may already bring the application in its place.
-      if (!wasAborted(error)) throw error
+      if (!wasAborted(error) && !window.isDestroyed()) throw error
     }
     return false
   }
@@ -110,10 +110,9 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
   return { loadFirstPage, scheduleLoadRetry, loaded }
 }
 
-/** A page that goes elsewhere during its load ends that load. */
+/** A page that goes elsewhere during its load ends that load. Electron gives that failure's number, not always its name. */
 export function wasAborted(error: unknown): boolean {
-  return (
-    error instanceof Error &&
-    ((error as NodeJS.ErrnoException).code === 'ERR_ABORTED' || /ERR_ABORTED/.test(error.message))
-  )
+  if (!(error instanceof Error)) return false
+  const { code, errno, message } = error as NodeJS.ErrnoException
+  return errno === -3 || code === 'ERR_ABORTED' || message.includes('ERR_ABORTED')
 }

@@ -84,6 +84,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
     handleClose(window)
     events.created.emit(window)
     if (await loader.loadFirstPage()) events.applicationLoaded.emit()
+    if (window.isDestroyed()) return
     if (!packaged) window.webContents.openDevTools()
     pushSetupToWindow(window, options.tokens)
   }
@@ -96,7 +97,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
       autoHideMenuBar: true,
       webPreferences: bridge,
     }))
-    askBeforeLeaving(window, { scribe, isEnding })
+    askBeforeLeaving(window, { records: () => window === current && scribe.recordingRunning, isEnding })
     window.webContents.on('did-create-window', keepToApplication)
   }
 
@@ -208,5 +209,5 @@ function showWhenReady(window: BrowserWindow, atLogin: boolean): void {
 
 /** Hands the page the access token. */
 function pushSetupToWindow(window: BrowserWindow, tokens: TokenStore): void {
-  if (!window.isDestroyed()) push(window.webContents, 'scribe:setup', { accessToken: tokens.getAuthToken() })
+  push(window.webContents, 'scribe:setup', { accessToken: tokens.getAuthToken() })
 }

@@ -3,7 +3,6 @@ import type { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { desk } from '../../dev/shell/desk.ts'
 import type { Reporting, WebServer } from '../contracts.ts'
-import { createScribeState } from '../status/scribe-state.ts'
 import { silentReporting } from '../testing.ts'
 import { reloadAfterCrashes } from './crash-reload.ts'
 import { askBeforeLeaving } from './leave-or-stay.ts'
@@ -62,7 +61,7 @@ it('shows the login page when the application can not be served', async () => {
   expect(loadFile).toHaveBeenCalledWith('/login.html')
 
   const redirected = setUpLoader(true)
-  redirected.loadURL.mockRejectedValue(Object.assign(new Error('aborted'), { code: 'ERR_ABORTED' }))
+  redirected.loadURL.mockRejectedValue(Object.assign(new Error(' (-3) loading'), { code: '', errno: -3 }))
   expect(await redirected.loader.loadFirstPage()).toBe(true)
   expect(redirected.reports).toEqual(['window_load_started'])
   quiet.mockRestore()
@@ -108,7 +107,10 @@ it('leaves an application alone that came by itself, but not the login page in i
 it('loads a crashed page again at most three times in five minutes', () => {
   const { page, window, reporting, reports } = setUp()
   reloadAfterCrashes(window, { reporting, writeOverlayLog: () => {} })
-  const crash = (reason = 'crashed') => page.emit('render-process-gone', {}, { reason, exitCode: 1 })
+  const crash = (reason = 'crashed') => {
+    page.emit('render-process-gone', {}, { reason, exitCode: 1 })
+    vi.advanceTimersByTime(0)
+  }
   crash('clean-exit')
   for (let i = 0; i < 4; i++) {
     crash()
@@ -188,7 +190,7 @@ it('opens the print settings itself, and other web addresses in the browser', ()
 it('a page that asks to be kept goes when the doctor says so, or the program ends', () => {
   const { page, window } = setUp()
   let ending = false
-  askBeforeLeaving(window, { scribe: createScribeState(), isEnding: () => ending })
+  askBeforeLeaving(window, { records: () => false, isEnding: () => ending })
   const goes = () => {
     let gone = false
     page.emit('will-prevent-unload', { preventDefault: () => (gone = true) })
