@@ -1,5 +1,7 @@
 import { closeSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { retry } from '../common/retry.ts'
 
 /** Replaces a file as a whole, so that a crash leaves the old or the new content; only the user may read it. */
 export function writeFileAtomically(path: string, content: string | Uint8Array): void {
@@ -14,7 +16,7 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
     } finally {
       closeSync(file)
     }
-    renamePatiently(temporary, path)
+    renamePatientlySync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -23,15 +25,20 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
 
 const attempts = 10
 const passingErrors = new Set<string | undefined>(['EPERM', 'EACCES', 'EBUSY'])
+const passes = (error: unknown) => passingErrors.has((error as NodeJS.ErrnoException).code)
 
 /** On Windows a virus scanner or a backup may hold either file for a moment. */
-function renamePatiently(from: string, to: string): void {
+export function renamePatiently(from: string, to: string): Promise<void> {
+  return retry(() => rename(from, to), { attempts, delayMs: [20, 50, 100, 200], shouldRetry: passes })
+}
+
+function renamePatientlySync(from: string, to: string): void {
   for (let attempt = 1; ; attempt++) {
     try {
       renameSync(from, to)
       return
     } catch (error) {
-      if (attempt === attempts || !passingErrors.has((error as NodeJS.ErrnoException).code)) throw error
+      if (attempt === attempts || !passes(error)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10 * attempt)
     }
   }

@@ -1,4 +1,5 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -17,6 +18,11 @@ vi.mock('electron', () => ({
     },
   },
 }))
+
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<{ rename: typeof rename }>()
+  return { ...real, rename: vi.fn<typeof rename>(real.rename) }
+})
 
 let userData: string
 const openStore = () => createBlobStore({ userData, store: createSettingsStore(userData, 'settings') })
@@ -77,6 +83,19 @@ it('gives a doctor only what is theirs, and loses nothing of the others', async 
   await openStore().assignTo('asha')
   expect(text(await blobs.fetchStoredAudio('s1', ''))).toBe('of Asha')
   expect(await blobs.list('s2')).toEqual([])
+})
+
+it('stores a chunk, and changes hands, also while a scanner holds a file', async () => {
+  const held = () =>
+    vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EPERM' }))
+  const blobs = openStore()
+  await blobs.assignTo('asha')
+  held()
+  await blobs.save('s1', '1.mp3', bytes('x'))
+  expect(await blobs.list('s1')).toEqual(['1.mp3'])
+  held()
+  await blobs.assignTo('ravi')
+  expect(await blobs.list('s1')).toEqual([])
 })
 
 it('removes only audio that the service has', async () => {

@@ -1,8 +1,9 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { SerialQueue } from '../common/serial-queue.ts'
+import { renamePatiently } from './atomic-file.ts'
 import type { HostChannels } from './bridge/channels.ts'
 import type { SettingsStore } from './contracts.ts'
 import { resolveInside } from './inside-folder.ts'
@@ -28,6 +29,8 @@ export interface BlobStore {
 const keyEntry = 'storageManager:encryptionKey'
 const ownerEntry = 'storageManager:owner'
 const [ivLength, tagLength] = [12, 16]
+/** Also a folder of which another program holds a file for a moment. */
+const wholly = { recursive: true, force: true, maxRetries: 5 }
 
 export function createBlobStore(options: { userData: string; store: SettingsStore }): BlobStore {
   const { userData, store } = options
@@ -86,7 +89,7 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
         } finally {
           await file.close()
         }
-        await rename(partFile, path)
+        await renamePatiently(partFile, path)
       })
     },
     fetchStoredAudio: async (folder, fileName) => {
@@ -105,10 +108,10 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
     deleteSent: () =>
       changes.run(async () => {
         for (const folder of await readdir(sentMarks).catch(emptyWhenMissing))
-          await rm(join(root, folder), { recursive: true, force: true })
-        await rm(sentMarks, { recursive: true, force: true })
+          await rm(join(root, folder), wholly)
+        await rm(sentMarks, wholly)
       }),
-    deleteAll: () => changes.run(() => rm(root, { recursive: true, force: true })),
+    deleteAll: () => changes.run(() => rm(root, wholly)),
     assignTo: (doctorId) =>
       changes.run(async () => {
         const owner = createHash('sha256').update(doctorId).digest('hex').slice(0, 16)
@@ -116,8 +119,8 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
         if (last === owner) return
         // Without a known owner it is the doctor's who worked here until now.
         if (typeof last === 'string') {
-          await rename(root, leftBy(last)).catch(emptyWhenMissing)
-          await rename(leftBy(owner), root).catch(emptyWhenMissing)
+          await renamePatiently(root, leftBy(last)).catch(emptyWhenMissing)
+          await renamePatiently(leftBy(owner), root).catch(emptyWhenMissing)
         }
         store.set(ownerEntry, owner)
       }),
