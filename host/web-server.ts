@@ -39,7 +39,9 @@ export function createWebServer(options: {
   const start = singleFlight(async () => {
     if (server?.listening && rootUrl) return rootUrl
     const [export_] = exportFolders(environment).filter((folder) => existsSync(join(folder, 'index.html')))
-    let serve: RequestListener | null = export_ ? handled(createStaticFiles(export_, reporting)) : null
+    let serve: RequestListener | null = export_
+      ? handled('static_request', createStaticFiles(export_, reporting))
+      : null
     const sources = serve ? null : findSources(environment)
     const created = createServer((request, response) => {
       const html = onceOnly.get(request.url ?? '')
@@ -56,7 +58,7 @@ export function createWebServer(options: {
       try {
         const running = await startDevelopmentServer(sources, created)
         developmentServer = running
-        serve = handled(async (request, response) => running.answer(request, response))
+        serve = handled('request', async (request, response) => running.answer(request, response))
       } catch (error) {
         created.close()
         throw error
@@ -69,12 +71,13 @@ export function createWebServer(options: {
 
   /** A request that can't be answered is reported, and answered all the same. */
   function handled(
+    stage: 'static_request' | 'request',
     answer: (request: IncomingMessage, response: ServerResponse) => Promise<void>,
   ): RequestListener {
     return (request, response) => {
       answer(request, response).catch((error: unknown) => {
-        console.error('[nalvoscribe-web] static request handling failed', error)
-        const extra = { stage: 'static_request', url: request.url }
+        console.error(`[nalvoscribe-web] ${stage.replace('_', ' ')} handling failed`, error)
+        const extra = { stage, url: request.url }
         reporting.reportError(error, { domain: 'infra', component: 'webserver', extra })
         if (!response.headersSent) response.statusCode = 500
         response.end('Internal Server Error')

@@ -103,7 +103,9 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     if (wouldInterrupt(channel)) acknowledge('start')
     else if (retries >= maxResends) {
       writeOverlayLog('renderer command ack timeout (max retries reached)', { channel, sourceEvent, retries })
-      if (channel === 'scribe:start') startSettled?.()
+      if (channel !== 'scribe:start') return
+      writeOverlayLog('completing deferred helper restart after start command max retries')
+      startSettled?.()
     } else if (!window || !readiness.rendererReady) {
       enqueueScribeCommand(channel, `${sourceEvent}:requeue`)
       const { rendererReady } = readiness

@@ -84,9 +84,9 @@ export function createHelperEvents(options: HelperEventsOptions) {
 
   /** Another program that lets go of the microphone has ended its call, and with it the consultation. */
   function microphoneUsageChanged(sourceEvent: string, rawIsInUse: unknown): void {
-    const isInUse = lenientBoolean(rawIsInUse, true)
+    const isInUse = lenientBoolean(rawIsInUse, null)
     const { processingStatus } = scribe.hostScribeStatus
-    if (!isInUse && ['recording', 'recording_paused'].includes(processingStatus.toLowerCase()))
+    if (isInUse === false && ['recording', 'recording_paused'].includes(processingStatus.toLowerCase()))
       sendScribeCommand('stop', sourceEvent)
     else
       writeOverlayLog('microphone usage event ignored', {

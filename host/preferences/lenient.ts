@@ -6,7 +6,7 @@ export const asRecord = (value: unknown): Record<string, unknown> =>
     : {}
 
 /** Takes true and false also as texts and as 1 and 0. */
-export function lenientBoolean(value: unknown, otherwise: boolean): boolean {
+export function lenientBoolean<T extends boolean | null>(value: unknown, otherwise: T): boolean | T {
   const plain = typeof value === 'string' ? value.trim().toLowerCase() : value
   if (plain === true || plain === 'true' || plain === 1) return true
   if (plain === false || plain === 'false' || plain === 0) return false
