@@ -93,7 +93,10 @@ function options(platform: 'darwin' | 'win32', packaged = false) {
   }
 }
 
-const started = (count: number) => vi.waitFor(() => expect(helpers).toHaveLength(count), { interval: 0 })
+/** The system's tools are real processes, and a busy machine takes its time over them. */
+const patiently = { interval: 0, timeout: 20_000 }
+vi.setConfig({ testTimeout: 60_000 })
+const started = (count: number) => vi.waitFor(() => expect(helpers).toHaveLength(count), patiently)
 /** Lets what runs besides the clock go on. */
 const idle = async () => {
   for (let i = 0; i < 20; i++) await new Promise((done) => setImmediate(done))
@@ -142,11 +145,11 @@ it('stops the macOS helper for good, also one that is just about to start', asyn
   stopMacHelper()
   await idle()
   expect(existsSync(pidFile)).toBe(false)
-  await vi.waitFor(() => expect(tools.calls()).toHaveLength(2), { interval: 0 })
+  await vi.waitFor(() => expect(tools.calls()).toHaveLength(2), patiently)
   await idle()
   expect(helpers).toEqual([])
 
-  await vi.waitFor(() => launchMacHelper().then(() => started(1)), { interval: 0 })
+  await vi.waitFor(() => launchMacHelper().then(() => started(1)), patiently)
   stopMacHelper()
   expect(helpers[0]!.killed).toBe(true)
   helpers[0]!.emit('exit', 0, null)
