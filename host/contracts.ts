@@ -64,9 +64,9 @@ export interface MainWindow {
   page(): WebContents | null
   /** The main window, or else the first open one. */
   getOrFirst(): BrowserWindow | null
-  create(): Promise<void>
+  createMainWindow(): Promise<void>
   /** Brings the window to the front; without one nothing happens. */
-  focus(): void
+  focusMainWindow(): void
   /** Closes the window without asking its page. */
   destroy(): void
 }
@@ -95,9 +95,9 @@ export interface ResultNavigation {
 
 export interface WebServer {
   /** Starts the server when none runs, and gives its root URL. */
-  start(): Promise<string>
-  stop(): Promise<void>
-  url(): string | null
+  startWebServer(): Promise<string>
+  stopWebServer(): Promise<void>
+  getWebServerUrl(): string | null
   /** Serves the HTML at a random path for one read, and gives its URL; null while no server runs. */
   serveOnce(html: string): string | null
 }

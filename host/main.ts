@@ -38,7 +38,8 @@ if (servesInstallerEvent(environment)) {
   app.quit()
 } else {
   crashReporter.start({ uploadToServer: false })
-  if (app.requestSingleInstanceLock()) startHost()
+  const singleInstanceLock = app.requestSingleInstanceLock()
+  if (singleInstanceLock) startHost()
   else app.quit()
 }
 
@@ -113,7 +114,7 @@ function startHost(): void {
     'sleep blocker': () => modules.sleepBlocker.releaseSleepBlocker(),
     tray: () => tray.destroy(),
     'header proxy': () => modules.headerProxy.remove(),
-    'web server': () => webServer.stop(),
+    'web server': () => webServer.stopWebServer(),
     'native helper': () => nativeHelper.shutDown(),
     'command timers': () => commands.dispose(),
     push: () => modules.push.stop(),
@@ -125,7 +126,7 @@ function startHost(): void {
   /** Without its window the program would be of no use, and hold the lock of the next one. */
   async function openMainWindow(): Promise<boolean> {
     try {
-      await mainWindow.create()
+      await mainWindow.createMainWindow()
       return true
     } catch (error) {
       reporting.reportError(error, { domain: 'crash', component: 'window_create' })
@@ -139,12 +140,14 @@ function startHost(): void {
     if (await openMainWindow()) runSteps('ready', afterTheWindow, reporting)
   }
 
+  const onWillQuit = () => runSteps('quit', atTheEnd, reporting)
+
   void app.whenReady().then(onAppReady)
   app.on('second-instance', (_event, given) => {
     runUpdateCheck('second-instance')
     const url = findDeepLink(given)
     if (url) deepLinks.handleDeepLink(url)
-    else mainWindow.focus()
+    else mainWindow.focusMainWindow()
   })
   app.on('open-url', (event, url) => {
     event.preventDefault()
@@ -154,7 +157,7 @@ function startHost(): void {
     // macOS may raise it during the launch, when no window can be made yet and the first one is still to come.
     if (!app.isReady()) return
     runUpdateCheck('app-activate')
-    if (mainWindow.get()) mainWindow.focus()
+    if (mainWindow.get()) mainWindow.focusMainWindow()
     else void openMainWindow()
   })
   app.on('window-all-closed', () => {
@@ -162,5 +165,5 @@ function startHost(): void {
   })
   app.on('before-quit', (event) => quit.onBeforeQuit(event))
   autoUpdater.on('before-quit-for-update', () => quit.onBeforeUpdate())
-  app.once('will-quit', () => runSteps('quit', atTheEnd, reporting))
+  app.once('will-quit', onWillQuit)
 }

@@ -28,7 +28,7 @@ import { createUpdates } from './updates/updates.ts'
 import { createWebServer } from './web-server.ts'
 import { createLinkedDeviceClient } from './whatsapp/baileys-client.ts'
 import { createWhatsApp } from './whatsapp/whatsapp.ts'
-import { createMainWindow } from './window/main-window.ts'
+import { createMainWindowKeeper } from './window/main-window.ts'
 import { createIsOwnPage } from './window/own-pages.ts'
 import { createPageReadiness } from './window/page-readiness.ts'
 
@@ -57,7 +57,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   const loginPage = join(pages, 'main_window/index.html')
   const isOwnPage = createIsOwnPage({
     ownFolder: pages,
-    webServerUrl: () => webServer.url(),
+    webServerUrl: () => webServer.getWebServerUrl(),
   })
   const channels = createHostChannels(isOwnPage)
   const sessionEnds = createSessionEnds()
@@ -102,7 +102,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   // The window and its page, which records
   const scribe = createScribeState()
   const readiness = createPageReadiness(reporting)
-  const mainWindow = createMainWindow({
+  const mainWindow = createMainWindowKeeper({
     environment,
     reporting,
     writeOverlayLog,

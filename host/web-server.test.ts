@@ -52,10 +52,10 @@ beforeEach(async () => {
     writeFileSync(path, file)
   }
   server = make()
-  url = await server.start()
+  url = await server.startWebServer()
 })
 afterEach(async () => {
-  await server.stop()
+  await server.stopWebServer()
   rmSync(folder, { recursive: true, force: true })
 })
 
@@ -88,11 +88,11 @@ it('starts once for two callers, and on another port when its own is taken', asy
   await new Promise<void>((done) => other.listen(0, '127.0.0.1', done))
   const taken = (other.address() as AddressInfo).port
   const second = make(taken)
-  const [a, b] = await Promise.all([second.start(), second.start()])
+  const [a, b] = await Promise.all([second.startWebServer(), second.startWebServer()])
   expect(a).toBe(b)
   expect(new URL(a).port).not.toBe(String(taken))
-  await second.stop()
-  expect(second.url()).toBeNull()
+  await second.stopWebServer()
+  expect(second.getWebServerUrl()).toBeNull()
   other.close()
 })
 
@@ -104,7 +104,7 @@ it('gives a page that is to be printed once only', async () => {
 
 it('says which folder is missing when there is nothing to serve', async () => {
   rmSync(join(folder, 'external'), { recursive: true })
-  await expect(make().start()).rejects.toThrow(/node_modules is missing/)
+  await expect(make().startWebServer()).rejects.toThrow(/node_modules is missing/)
 })
 
 it('reads the environment file line by line', () => {

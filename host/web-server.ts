@@ -33,11 +33,11 @@ export function createWebServer(options: {
   const { environment, reporting, port = preferredPort } = options
   let server: Server | null = null
   let developmentServer: DevelopmentServer | null = null
-  let rootUrl: string | null = null
+  let webServerUrl: string | null = null
   const onceOnly = new Map<string, string>()
 
-  const start = singleFlight(async () => {
-    if (server?.listening && rootUrl) return rootUrl
+  const startWebServer = singleFlight(async () => {
+    if (server?.listening && webServerUrl) return webServerUrl
     const [export_] = exportFolders(environment).filter((folder) => existsSync(join(folder, 'index.html')))
     let serve: RequestListener | null = export_
       ? handled('static_request', createStaticFiles(export_, reporting))
@@ -65,8 +65,8 @@ export function createWebServer(options: {
       }
     }
     server = created
-    rootUrl = `http://${address}:${bound}`
-    return rootUrl
+    webServerUrl = `http://${address}:${bound}`
+    return webServerUrl
   })
 
   /** A request that can't be answered is reported, and answered all the same. */
@@ -86,14 +86,14 @@ export function createWebServer(options: {
   }
 
   return {
-    start,
-    url: () => rootUrl,
-    async stop() {
+    startWebServer,
+    getWebServerUrl: () => webServerUrl,
+    async stopWebServer() {
       const running = server
       const development = developmentServer
       server = null
       developmentServer = null
-      rootUrl = null
+      webServerUrl = null
       onceOnly.clear()
       if (running)
         await new Promise<void>((closed) => {
@@ -105,18 +105,21 @@ export function createWebServer(options: {
         .catch((error: unknown) => console.error('[nalvoscribe-web] close failed', error))
     },
     serveOnce(html) {
-      if (!rootUrl) return null
+      if (!webServerUrl) return null
       const path = `/print-once/${randomUUID()}`
       onceOnly.set(path, html)
-      return rootUrl + path
+      return webServerUrl + path
     },
   }
 }
 
 export function registerWebServerChannels(channels: HostChannels, webServer: WebServer): void {
-  channels.handle('nalvoscribe-web:start', () => webServer.start())
-  channels.handle('nalvoscribe-web:stop', () => webServer.stop())
-  channels.handle('nalvoscribe-web:url', () => webServer.url() ?? `http://${address}:${preferredPort}`)
+  channels.handle('nalvoscribe-web:start', () => webServer.startWebServer())
+  channels.handle('nalvoscribe-web:stop', () => webServer.stopWebServer())
+  channels.handle(
+    'nalvoscribe-web:url',
+    () => webServer.getWebServerUrl() ?? `http://${address}:${preferredPort}`,
+  )
 }
 
 /** Where the built web application may stand, the likeliest place first. */

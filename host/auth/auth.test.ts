@@ -125,7 +125,7 @@ beforeEach(async () => {
       deleteAll: async () => void audio.push('deleted'),
       deleteSent: async () => {},
     },
-    webServer: { start: async () => 'http://127.0.0.1:3876/' },
+    webServer: { startWebServer: async () => 'http://127.0.0.1:3876/' },
     notifications: { maybeShowNotificationPrompt() {} },
     loginPage: 'login',
     signInChanged() {},

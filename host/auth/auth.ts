@@ -21,7 +21,7 @@ export interface AuthOptions {
   writeLoginLog: WriteLog
   tokens: SignInStore
   blobs: Pick<BlobStore, 'assignTo' | 'deleteAll' | 'deleteSent'>
-  webServer: Pick<WebServer, 'start'>
+  webServer: Pick<WebServer, 'startWebServer'>
   notifications: Pick<Notifications, 'maybeShowNotificationPrompt'>
   /** Path of the login page. */
   loginPage: string
@@ -125,7 +125,7 @@ export function createAuth(options: AuthOptions): Auth {
     refreshToken: string,
     accessToken: string,
   ): Promise<void> {
-    const url = await options.webServer.start()
+    const url = await options.webServer.startWebServer()
     if (page.isDestroyed()) return
     page.once('did-finish-load', () => push(page, 'scribe:setup', { accessToken, refreshToken }))
     await page.loadURL(url).catch((error: unknown) => {

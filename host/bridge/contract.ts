@@ -54,7 +54,7 @@ export interface TrayAppointment {
   section: 'Ongoing' | 'Booked'
 }
 
-export interface StartAppointment {
+export interface AppointmentStartRequest {
   appointmentId: string
   oid: string
   name: string
@@ -115,7 +115,7 @@ export type NotificationData = Record<string, unknown>
 
 export type NotificationPromptAction = 'allow' | 'deny' | 'neverAsk'
 
-export interface OpenedFile {
+export interface PickedFile {
   name: string
   type: string
   size: number
@@ -299,7 +299,7 @@ export interface InvokeChannels {
   'whatsapp:send-document': (document: WhatsAppDocument) => { success: boolean; error?: string }
   'notification:show': (notification: ShownNotification) => void
   'clipboard:write': (content: { text: string; html?: string }) => void
-  'dialog:open-file': (options: OpenFileOptions) => OpenedFile[] | null
+  'dialog:open-file': (options: OpenFileOptions) => PickedFile[] | null
 
   'storage:saveAudio': (folder: string, name: string, data: Uint8Array) => void
   'storage:fetchAudio': (folder: string, name: string) => Uint8Array | null
@@ -358,7 +358,7 @@ export interface PushChannels {
   'scribe:setup': (payload: SetupPayload) => void
   'scribe:get-status': (requestId: string) => void
   'scribe:view-transaction': (id: string) => void
-  'scribe:start-with-appointment': (appointment: StartAppointment) => void
+  'scribe:start-with-appointment': (appointment: AppointmentStartRequest) => void
   'app:deep-link': (link: { url: string }) => void
   'app:open-user-defaults': () => void
   'app:logout': () => void
@@ -485,7 +485,7 @@ export interface BridgeObjects {
     onClick: Subscribe<'notification:clicked'>
   }
   clipboardApi: { write: Invoke<'clipboard:write'> }
-  fileApi: { openFile: (options?: OpenFileOptions) => Promise<OpenedFile[] | null> }
+  fileApi: { openFile: (options?: OpenFileOptions) => Promise<PickedFile[] | null> }
   blobApi: {
     put: Invoke<'storage:saveAudio'>
     get: Invoke<'storage:fetchAudio'>

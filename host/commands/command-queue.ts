@@ -10,7 +10,7 @@ const maxResends = 2
 export type CommandChannel = `scribe:${CommandWord}`
 
 export interface CommandQueueOptions {
-  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focus'>
+  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focusMainWindow'>
   readiness: PageReadiness
   scribe: ScribeState
   writeOverlayLog: WriteLog
@@ -52,7 +52,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     const channel: CommandChannel = `scribe:${word}`
     if (wouldInterrupt(channel)) {
       writeOverlayLog('ignored start command — already recording', { sourceEvent })
-      mainWindow.focus()
+      mainWindow.focusMainWindow()
       return
     }
     const window = loadedWindow()

@@ -18,7 +18,7 @@ export interface DeepLinks {
 
 export function createDeepLinks(options: {
   environment: HostEnvironment
-  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focus'>
+  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focusMainWindow'>
   scribe: ScribeState
   startRecording: (sourceEvent: string) => void
 }): DeepLinks {
@@ -49,7 +49,7 @@ export function createDeepLinks(options: {
     },
     handleDeepLink(url) {
       pendingDeepLink = url
-      mainWindow.focus()
+      mainWindow.focusMainWindow()
       deliverDeepLink(url)
       obey(url)
     },

@@ -8,7 +8,7 @@ import { silentReporting, testEnvironment } from '../testing.ts'
 import { refreshToggleItem, setApplicationMenu } from './application-menu.ts'
 import { trayTitle } from './appointments.ts'
 import { createShortcuts, normalizeAccelerator } from './shortcuts.ts'
-import { trayMenu } from './tray-menu.ts'
+import { buildTrayMenu } from './tray-menu.ts'
 
 const now = new Date('2026-01-05T10:00:00Z')
 beforeEach(() => void vi.useFakeTimers({ now }))
@@ -40,7 +40,7 @@ function setUp(platform: Platform = 'win32') {
   const sent: string[] = []
   const sendScribeCommand = (word: string, source: string) => void sent.push(`${word} ${source}`)
   const page = { isDestroyed: () => false, send: (channel: string) => void sent.push(channel) }
-  const mainWindow = { focus: () => {}, page: () => page, getOrFirst: () => null }
+  const mainWindow = { focusMainWindow: () => {}, page: () => page, getOrFirst: () => null }
   return {
     environment: testEnvironment({}, { platform }),
     scribe,
@@ -52,7 +52,7 @@ function setUp(platform: Platform = 'win32') {
 }
 
 function buildTray(setup: ReturnType<typeof setUp>, appointments: TrayAppointment[], signedIn = true) {
-  const items = trayMenu({
+  const items = buildTrayMenu({
     ...setup,
     mainWindow: setup.mainWindow as never,
     tokens: { isSignedIn: () => signedIn },
@@ -159,7 +159,7 @@ it('a refused shortcut is reported, and takes no other one away', () => {
 })
 
 it('macOS shows the details below the name', () => {
-  const [, item] = trayMenu({
+  const [, item] = buildTrayMenu({
     ...setUp('darwin'),
     mainWindow: {} as never,
     tokens: { isSignedIn: () => true },

@@ -9,7 +9,7 @@ type Items = MenuItemConstructorOptions[]
 
 export interface TrayMenuOptions {
   environment: HostEnvironment
-  mainWindow: Pick<MainWindow, 'focus' | 'page'>
+  mainWindow: Pick<MainWindow, 'focusMainWindow' | 'page'>
   tokens: Pick<TokenStore, 'isSignedIn'>
   scribe: ScribeState
   reporting: Reporting
@@ -19,9 +19,9 @@ export interface TrayMenuOptions {
 
 const separator = { type: 'separator' as const }
 
-export function trayMenu(options: TrayMenuOptions): Items {
+export function buildTrayMenu(options: TrayMenuOptions): Items {
   const { environment, mainWindow, tokens } = options
-  const open = () => mainWindow.focus()
+  const open = () => mainWindow.focusMainWindow()
   const exit = { label: 'Exit', click: () => app.quit() }
   if (!tokens.isSignedIn()) return [{ label: 'Login', click: open }, separator, exit]
   return [
@@ -76,7 +76,7 @@ function appointmentItems(options: TrayMenuOptions): Items {
 function startWith(appointment: TrayAppointment, { mainWindow, scribe, reporting }: TrayMenuOptions): void {
   const { appointmentId, patientOid: oid, patientName: name, age, gender, mobile } = appointment
   reporting.recordBreadcrumb('scribe', 'appointment_selected', { source: 'tray', patient_oid: oid })
-  mainWindow.focus()
+  mainWindow.focusMainWindow()
   // It may have started since this menu was built.
   if (scribe.recordingRunning) return
   push(mainWindow.page(), 'scribe:start-with-appointment', { appointmentId, oid, name, age, gender, mobile })

@@ -3,7 +3,7 @@ import { app, Menu, nativeImage, nativeTheme, Tray, type NativeImage } from 'ele
 import type { TrayAppointment } from '../bridge/contract.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { trayTitle } from './appointments.ts'
-import { trayMenu, type TrayMenuOptions } from './tray-menu.ts'
+import { buildTrayMenu, type TrayMenuOptions } from './tray-menu.ts'
 
 const titleRefreshMs = 60_000
 
@@ -40,7 +40,9 @@ export function createTrayKeeper(
   }
 
   function refresh(): void {
-    tray?.setContextMenu(Menu.buildFromTemplate(trayMenu({ ...options, appointments: trayAppointments })))
+    tray?.setContextMenu(
+      Menu.buildFromTemplate(buildTrayMenu({ ...options, appointments: trayAppointments })),
+    )
     refreshTrayTitle()
   }
 
@@ -51,7 +53,7 @@ export function createTrayKeeper(
       refresh()
       titleTimer = setInterval(refreshTrayTitle, titleRefreshMs)
       if (platform !== 'win32') return
-      tray.on('click', () => mainWindow.focus())
+      tray.on('click', () => mainWindow.focusMainWindow())
       nativeTheme.on('updated', () => tray?.setImage(trayIcon()))
     },
     refresh,

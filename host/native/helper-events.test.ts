@@ -23,7 +23,7 @@ function setUp(processingStatus = 'not-started') {
     reporting: silentReporting,
     writeOverlayLog: () => {},
     sendScribeCommand: call('command'),
-    mainWindow: { get: () => open.window, focus: call('focus') },
+    mainWindow: { get: () => open.window, focusMainWindow: call('focus') },
     results: { openWindowFor: call('open for') },
     countPendingStartCommands: () => 2,
   })

@@ -14,7 +14,7 @@ export interface HelperEventsOptions {
   reporting: Reporting
   writeOverlayLog: WriteLog
   sendScribeCommand: SendScribeCommand
-  mainWindow: Pick<MainWindow, 'get' | 'focus'>
+  mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   results: Pick<ResultNavigation, 'openWindowFor'>
   /** How many start commands the page has not taken yet. */
   countPendingStartCommands: () => number
@@ -56,7 +56,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
     }
     console.log('[NativeBridge] event', name, payload)
     if (isCommandEvent(name)) passCommandOn(name)
-    else if (name === 'overlay.open.app') mainWindow.focus()
+    else if (name === 'overlay.open.app') mainWindow.focusMainWindow()
     else if (name === 'scribe.result.view') viewResult(asRecord(payload)['transactionId'])
     else if (name === 'microphone.usage.changed') microphoneUsageChanged(name, asRecord(payload)['isInUse'])
     else writeOverlayLog('unhandled native event', { name, payload })
@@ -73,7 +73,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
 
   function viewResult(transactionId: unknown): void {
     reporting.recordBreadcrumb('scribe', 'output_viewed', { session_id: transactionId, source: 'overlay' })
-    mainWindow.focus()
+    mainWindow.focusMainWindow()
     if (transactionId && !mainWindow.get()) {
       writeOverlayLog('scribe.result.view: window not open — recreating and queuing view-transaction', {
         transactionId,

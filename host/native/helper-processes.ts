@@ -15,12 +15,10 @@ const killArguments = (pid: number) => ['/PID', String(pid), '/F']
 
 /** Ends every helper on Windows that an earlier run has left. */
 export async function endWindowsHelpers(writeOverlayLog: WriteLog): Promise<void> {
-  const pids = readPids(await run('tasklist', listArguments, listFailed(writeOverlayLog)))
+  const pids = await listWindowsHelperPids(writeOverlayLog)
   if (!pids.length) return
   writeOverlayLog('killing orphan overlay helpers before spawn', { pids })
-  await Promise.all(
-    pids.map((pid) => run('taskkill', killArguments(pid), terminateFailed(writeOverlayLog, pid))),
-  )
+  await terminateProcesses(pids, writeOverlayLog)
 }
 
 /** The same, blocking: for moments when nothing may go on before they have ended, such as the program's end. */
@@ -28,6 +26,16 @@ export function endWindowsHelpersNow(writeOverlayLog: WriteLog): number[] {
   const pids = readPids(runNow('tasklist', listArguments, listFailed(writeOverlayLog)))
   for (const pid of pids) runNow('taskkill', killArguments(pid), terminateFailed(writeOverlayLog, pid))
   return pids
+}
+
+async function listWindowsHelperPids(writeOverlayLog: WriteLog): Promise<number[]> {
+  return readPids(await run('tasklist', listArguments, listFailed(writeOverlayLog)))
+}
+
+async function terminateProcesses(pids: number[], writeOverlayLog: WriteLog): Promise<void> {
+  await Promise.all(
+    pids.map((pid) => run('taskkill', killArguments(pid), terminateFailed(writeOverlayLog, pid))),
+  )
 }
 
 type Failed = (error: string) => void

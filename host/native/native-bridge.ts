@@ -29,8 +29,8 @@ export interface Responder {
 }
 
 interface StreamPair {
-  input: Readable
-  output: Writable
+  stdioInput: Readable
+  stdioOutput: Writable
   removeListeners(): void
 }
 
@@ -106,7 +106,11 @@ export class NativeBridge implements HelperLink {
       listen(output, 'close', () => this.onStdioClosed('stdio-output-closed')),
       ...[input, output].map((stream) => listen(stream, 'error', (error: Error) => this.emitError(error))),
     ]
-    this.stdio = { input, output, removeListeners: () => removals.forEach((remove) => remove()) }
+    this.stdio = {
+      stdioInput: input,
+      stdioOutput: output,
+      removeListeners: () => removals.forEach((remove) => remove()),
+    }
     this.inbound.clear()
     this.emitter.emit('connected')
   }
@@ -176,7 +180,7 @@ export class NativeBridge implements HelperLink {
   }
 
   private writable(): Writable | null {
-    const output = this.stdio?.output
+    const output = this.stdio?.stdioOutput
     return this.sockets?.current ?? (output && !output.destroyed ? output : null)
   }
 
@@ -230,8 +234,8 @@ export class NativeBridge implements HelperLink {
     this.stdio = null
     stdio.removeListeners()
     // A late write may still fail, and a process whose output nobody takes would stand still.
-    for (const stream of [stdio.input, stdio.output]) stream.on('error', () => {})
-    stdio.input.resume()
+    for (const stream of [stdio.stdioInput, stdio.stdioOutput]) stream.on('error', () => {})
+    stdio.stdioInput.resume()
     this.emitter.emit('disconnected', reason)
   }
 

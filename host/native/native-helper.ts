@@ -18,7 +18,7 @@ export interface NativeHelperOptions extends Omit<
 > {
   environment: HostEnvironment
   commands: Pick<CommandQueue, 'sendScribeCommand' | 'commandQueue' | 'ackTimers'>
-  mainWindow: Pick<MainWindow, 'get' | 'focus'> & { created: Listeners<[window: BrowserWindow]> }
+  mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'> & { created: Listeners<[window: BrowserWindow]> }
   /** Brings the recordings that both sides know of in line with a newly connected helper. */
   reconcileNativeSessions?: () => void
 }

@@ -14,13 +14,13 @@ function setUp(phase = 'recording') {
   const scribe = createScribeState()
   const sendScribeCommand = vi.fn<() => void>()
   const destroy = vi.fn<() => void>()
-  const stopNativeSession = vi.fn<() => void>()
+  const stopActiveNativeSession = vi.fn<() => void>()
   const quit = createQuitControl({
     scribe,
     mainWindow: { destroy },
     sendScribeCommand,
     writeOverlayLog: () => {},
-    stopNativeSession,
+    stopActiveNativeSession,
   })
   const report = (processingStatus: string) => scribe.set({ processingStatus, sessionId: 's1' }, 'status')
   report(phase)
@@ -30,7 +30,7 @@ function setUp(phase = 'recording') {
     quit.onBeforeQuit({ preventDefault: () => (prevented = true) })
     return !prevented
   }
-  return { ask, destroy, quit, report, scribe, sendScribeCommand, stopNativeSession }
+  return { ask, destroy, quit, report, scribe, sendScribeCommand, stopActiveNativeSession }
 }
 
 it('waits for the end call after the page has stopped recording', () => {
@@ -64,10 +64,10 @@ it.each(['completed', 'error', 'discarded'] as const)('goes on when the session 
 })
 
 it('stops waiting after ten seconds, for good', () => {
-  const { ask, destroy, stopNativeSession } = setUp()
+  const { ask, destroy, stopActiveNativeSession } = setUp()
   ask()
   vi.advanceTimersByTime(6500)
-  expect([stopNativeSession.mock.calls.length, destroy.mock.calls.length]).toEqual([1, 0])
+  expect([stopActiveNativeSession.mock.calls.length, destroy.mock.calls.length]).toEqual([1, 0])
   vi.advanceTimersByTime(3500)
   expect([destroy.mock.calls.length, quitApp.mock.calls.length, ask()]).toEqual([1, 1, true])
 })

@@ -30,13 +30,14 @@ export function createQuitControl(options: {
   sendScribeCommand: SendScribeCommand
   writeOverlayLog: WriteLog
   /** Ends a recording of the native helper's own. */
-  stopNativeSession?: () => void
+  stopActiveNativeSession?: () => void
 }): QuitControl {
-  const { scribe, mainWindow, sendScribeCommand, writeOverlayLog, stopNativeSession } = options
+  const { scribe, mainWindow, sendScribeCommand, writeOverlayLog, stopActiveNativeSession } = options
   let isQuitting = false
   let quitDeferred = false
   let forced = false
-  let timers: NodeJS.Timeout[] = []
+  let forceQuitTimer: NodeJS.Timeout | undefined
+  let helperStopTimer: NodeJS.Timeout | undefined
   let wasRecording = false
   /** After "processing" the page still uploads, and then ends the session. */
   let finishing = false
@@ -46,8 +47,8 @@ export function createQuitControl(options: {
 
   function stopWaiting(): void {
     quitDeferred = false
-    for (const timer of timers) clearTimeout(timer)
-    timers = []
+    clearTimeout(forceQuitTimer)
+    clearTimeout(helperStopTimer)
   }
 
   function resumeWhenDone(): void {
@@ -85,8 +86,8 @@ export function createQuitControl(options: {
         isQuitting = false
         writeOverlayLog('quit requested during recording; stopping session first')
         if (scribe.recordingRunning) sendScribeCommand('stop', 'app-quit')
-        timers = [setTimeout(forceQuit, timeLimitMs)]
-        if (stopNativeSession) timers.push(setTimeout(stopNativeSession, helperStopMs))
+        forceQuitTimer = setTimeout(forceQuit, timeLimitMs)
+        if (stopActiveNativeSession) helperStopTimer = setTimeout(stopActiveNativeSession, helperStopMs)
         return
       }
       isQuitting = true

@@ -10,7 +10,7 @@ export interface ResultNavigationKeeper extends ResultNavigation {
 }
 
 export function createResultNavigation(options: {
-  mainWindow: Pick<MainWindow, 'get' | 'focus'>
+  mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   readiness: PageReadiness
   writeOverlayLog: WriteLog
 }): ResultNavigationKeeper {
@@ -29,7 +29,7 @@ export function createResultNavigation(options: {
       app.focus({ steal: true })
       if (mainWindow.get()) {
         writeOverlayLog('notification click: window already open — focusing only')
-        mainWindow.focus()
+        mainWindow.focusMainWindow()
         return
       }
       writeOverlayLog('notification click: window not open — creating and queuing navigation')

@@ -75,7 +75,7 @@ it('a notification opens a window when there is none, and its page is shown the 
   const activated = vi.fn<() => void>()
   app.once('activate', activated)
   const readiness = createPageReadiness(silentReporting)
-  const mainWindow = { get: () => null, focus: () => {} }
+  const mainWindow = { get: () => null, focusMainWindow: () => {} }
   const results = createResultNavigation({ mainWindow, readiness, writeOverlayLog: () => {} })
   results.notificationClicked({ transactionId: 't1' })
   expect(activated).toHaveBeenCalledTimes(1)

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import { clipboard, dialog } from 'electron'
 import type { HostChannels } from '../bridge/channels.ts'
-import type { OpenedFile } from '../bridge/contract.ts'
+import type { PickedFile } from '../bridge/contract.ts'
 import type { MainWindow } from '../contracts.ts'
 import { openInBrowser } from '../window/own-pages.ts'
 
@@ -49,7 +49,7 @@ export function registerSystemChannels(options: {
   channels.answerSync('app:getVersionSync', () => version)
 }
 
-async function openFile(path: string): Promise<OpenedFile> {
+async function openFile(path: string): Promise<PickedFile> {
   const data = await readFile(path)
   const type = fileTypes[extname(path).toLowerCase()] ?? 'application/octet-stream'
   return { name: basename(path), type, size: data.byteLength, data }

@@ -40,7 +40,10 @@ export function createStaticFiles(folder: string, reporting: Reporting) {
     response.end(body)
   }
 
-  return async (request: IncomingMessage, response: ServerResponse): Promise<void> => {
+  return async function serveStaticRequest(
+    request: IncomingMessage,
+    response: ServerResponse,
+  ): Promise<void> {
     const url = request.url ?? '/'
     const path = url.split('?')[0] || '/'
     const wanted = resolveInside(root, decodeURIComponent(path).replace(/^\/+/, '') || 'index.html')
@@ -77,11 +80,11 @@ export function createStaticFiles(folder: string, reporting: Reporting) {
 
 function findFile(root: string, wanted: string): string | null {
   const candidates = [wanted, `${wanted}.html`, join(wanted, 'index.html')]
-  return candidates.find(isFile) ?? placeholderPage(root, wanted)
+  return candidates.find(isFile) ?? findPlaceholderPage(root, wanted)
 }
 
 /** A route with a parameter has one page for all its values, named "_" in the parameter's folder. */
-function placeholderPage(root: string, wanted: string): string | null {
+function findPlaceholderPage(root: string, wanted: string): string | null {
   const name = `_${extname(wanted) || '.html'}`
   return climb(root, wanted, (folder) => join(folder, name))
 }

@@ -36,7 +36,7 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
     })
     if (isAuthenticated) {
       try {
-        const url = await webServer.start()
+        const url = await webServer.startWebServer()
         if (await loadUnlessRedirected(url)) completed('nalvoscribe-web', url)
         return true
       } catch (error) {
@@ -88,7 +88,7 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
   async function loadAgain(trigger: string): Promise<void> {
     if (window.isDestroyed()) return
     try {
-      if (tokens.isSignedIn()) await window.loadURL(await webServer.start())
+      if (tokens.isSignedIn()) await window.loadURL(await webServer.startWebServer())
       else window.webContents.reload()
       reporting.reportEvent('window_load_recovered', { trigger, attempt })
     } catch (error) {

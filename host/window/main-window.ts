@@ -41,7 +41,7 @@ export interface MainWindowKeeper extends MainWindow {
 const title = 'NalvoScribe'
 const size = { width: 1024, height: 660, minWidth: 1024, minHeight: 660 }
 
-export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
+export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKeeper {
   const { environment, writeOverlayLog, scribe, readiness, bridge, isEnding } = options
   const { platform, packaged } = environment
   const events = {
@@ -57,7 +57,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
   const getOrFirst = () =>
     get() ?? BrowserWindow.getAllWindows().find((window) => !window.isDestroyed()) ?? null
 
-  async function create(): Promise<void> {
+  async function createMainWindow(): Promise<void> {
     const atLogin = launchedAtLogin(environment)
     const window = new BrowserWindow({
       ...size,
@@ -135,7 +135,7 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
       // The browser's own error page finishes loading too.
       if (failed) return
       const url = page.getURL()
-      const served = options.webServer.url()
+      const served = options.webServer.getWebServerUrl()
       const isApplication = !!served && url.startsWith(served)
       loader.loaded(isApplication)
       writeOverlayLog('main window did-finish-load', { url })
@@ -176,8 +176,8 @@ export function createMainWindow(options: MainWindowOptions): MainWindowKeeper {
     get,
     getOrFirst,
     page: () => get()?.webContents ?? null,
-    create,
-    focus() {
+    createMainWindow,
+    focusMainWindow() {
       const window = getOrFirst()
       if (!window) return
       if (window.isMinimized()) window.restore()

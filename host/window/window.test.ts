@@ -41,13 +41,16 @@ function setUp() {
   }
 }
 
-function setUpLoader(signedIn: boolean, start: WebServer['start'] = async () => 'http://127.0.0.1:1') {
+function setUpLoader(
+  signedIn: boolean,
+  start: WebServer['startWebServer'] = async () => 'http://127.0.0.1:1',
+) {
   const given = setUp()
   const loader = createPageLoader(given.window, {
     reporting: given.reporting,
     writeOverlayLog: () => {},
     tokens: { isSignedIn: () => signedIn } as never,
-    webServer: { start } as WebServer,
+    webServer: { startWebServer: start } as WebServer,
     loginPage: '/login.html',
   })
   return { ...given, loader }

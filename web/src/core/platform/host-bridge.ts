@@ -2,7 +2,7 @@ import type {
   BridgeObjects,
   ScribeStatus,
   SetupPayload,
-  StartAppointment,
+  AppointmentStartRequest,
   TrayAppointment,
 } from '@bridge/contract.ts'
 import { hostMember, nothing } from './bridge'
@@ -23,7 +23,7 @@ export interface HostBridgeAdapter {
   /** The handler answers the current status at once. */
   onGetStatusRequest(handler: () => ScribeStatus): () => void
   onViewTransaction(handler: (id: string) => void): () => void
-  onStartWithAppointment(handler: (appointment: StartAppointment) => void): () => void
+  onStartWithAppointment(handler: (appointment: AppointmentStartRequest) => void): () => void
 
   updateStatus: ScribeApi['updateStatus']
   notifyProcessingCompleted: ScribeApi['notifyProcessingCompleted']

@@ -1,7 +1,7 @@
 import { act, cleanup, render } from '@testing-library/react'
 import { BrowserRouter } from 'react-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { StartAppointment } from '@bridge/contract.ts'
+import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { useAppStore } from '@/core/store'
@@ -26,7 +26,7 @@ function Application() {
 /** A page whose host starts the next patient from the tray. */
 function openPage(address: string) {
   window.history.replaceState(null, '', address)
-  let start: (appointment: StartAppointment) => void = () => {}
+  let start: (appointment: AppointmentStartRequest) => void = () => {}
   vi.spyOn(hostBridge, 'onStartWithAppointment').mockImplementation((handler) => {
     start = handler
     return () => {}

@@ -2,7 +2,7 @@ import { act, cleanup, render } from '@testing-library/react'
 import { useEffect } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { StartAppointment } from '@bridge/contract.ts'
+import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
@@ -110,7 +110,7 @@ it('does not announce results from before a reload again', () => {
 })
 
 describe('A start of the host', () => {
-  const appointment: StartAppointment = {
+  const appointment: AppointmentStartRequest = {
     appointmentId: 'a1',
     oid: 'p1',
     name: 'Meera',

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
-import type { StartAppointment } from '@bridge/contract.ts'
+import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { useHostBridge, useSystem } from '@/core/platform'
 import { logout, sessionRoute } from '@/core/request'
 import { useAppStore } from '@/core/store'
@@ -54,7 +54,7 @@ export function useHostCommands(): void {
 }
 
 /** The new session's page takes the patient from here, and starts recording. */
-function prepareFor({ appointmentId, oid, name, age, gender, mobile }: StartAppointment): void {
+function prepareFor({ appointmentId, oid, name, age, gender, mobile }: AppointmentStartRequest): void {
   endLiveRecording()
   const store = useAppStore.getState()
   store.setPendingQueueHandoff({
