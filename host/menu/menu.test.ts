@@ -1,3 +1,4 @@
+import { globalShortcut } from 'electron'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { desk } from '../../dev/shell/desk.ts'
 import type { TrayAppointment } from '../bridge/contract.ts'
@@ -153,8 +154,12 @@ it('a refused shortcut is reported, and takes no other one away', () => {
   })
   shortcuts.registerPauseShortcut()
   shortcuts.registerToggleShortcut('Control+P')
+  vi.spyOn(globalShortcut, 'register').mockImplementationOnce(() => {
+    throw new TypeError('conversion failure')
+  })
+  shortcuts.registerToggleShortcut('Control+ठ')
   shortcuts.registerToggleShortcut(normalizeAccelerator('Cmd + Shift + R'))
-  expect(reportError).toHaveBeenCalledTimes(1)
+  expect(reportError).toHaveBeenCalledTimes(2)
   expect([...desk.shortcuts.keys()]).toEqual(['Control+P', 'Command+Shift+R'])
 })
 
