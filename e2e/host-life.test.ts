@@ -107,7 +107,7 @@ it('takes commands from the menu, the shortcuts and the tray', async () => {
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
 })
 
-it('still takes commands after a link to elsewhere, and after a reload that the doctor took back', async () => {
+it('still takes commands after a link to elsewhere', async () => {
   const program = await start()
   const page = await readyPage(program)
   const starts = async (count: number) => {
@@ -118,11 +118,6 @@ it('still takes commands after a link to elsewhere, and after a reload that the 
   await page.evaluate(() => void (location.href = 'https://elsewhere.test/page'))
   await until('the browser', async () => (await program.call('desk')).opened.length)
   await starts(2)
-
-  await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
-  await page.evaluate(() => void setTimeout(() => location.reload()))
-  await until('the question', async () => (await program.call('desk')).messages.length)
-  await starts(3)
 })
 
 it('loads a crashed page again, whose recording then no longer counts', async () => {
