@@ -3,7 +3,7 @@ import { marked } from 'marked'
 import { useEffect, useMemo, useState } from 'react'
 import { useAppStore, type SessionDocument } from '@/core/store'
 import { Button, Skeleton } from '@/core/ui'
-import { fetchDocumentMarkdown } from '@/features/notes'
+import { fetchDocumentMarkdown } from '@/features/note'
 
 interface DocumentTextProps {
   sessionId: string

@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { setTransport } from '@/core/request'
 import { useAppStore } from '@/core/store'
-import { decodeMarkdown, encodeMarkdown } from '@/features/notes'
+import { decodeMarkdown, encodeMarkdown } from '@/features/note'
 import { ensureContextDocument, isPartnerAgentSource, scribeService, seedPartnerContext } from '.'
 
 const READ = 'https://storage/read'

@@ -2,7 +2,7 @@
 import { apiFetch, getTransport, withAuthRetry } from '@/core/request'
 import { settings } from '@/core/settings'
 import { useAppStore, type SessionDocument } from '@/core/store'
-import { decodeMarkdown, saveDocumentMarkdown } from '@/features/notes'
+import { decodeMarkdown, saveDocumentMarkdown } from '@/features/note'
 import { ensureContextDocument, findContextDocument } from './context-document'
 import { scribeService } from './scribe-service'
 

@@ -2,7 +2,7 @@ import { CircleAlert, Info, Pencil } from 'lucide-react'
 import { Fragment } from 'react'
 import { useAppStore } from '@/core/store'
 import { Button, cn, dayLabel, formatDateTime, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
-import { effectiveOutputTemplates } from '@/features/notes'
+import { effectiveOutputTemplates } from '@/features/note'
 import { describeSessionError } from './describe-session-error'
 
 /** How the session is recorded: languages, notes, model and mode. */
