@@ -95,3 +95,32 @@ it.each([
   })
   expect(store().sessionV2Ongoing.recording_session_id).toBe(id)
 })
+
+it.each([
+  ['the microphone was asked for', 'idle'],
+  ['its recorder was starting', 'output'],
+])('records the patient from the tray, and not into the session for which %s', async (_when, phase) => {
+  const slow = later<void>()
+  const reached = later<void>()
+  const slowly = async <T,>(answer: T) => {
+    reached.settle()
+    await slow.promise
+    return answer
+  }
+  if (phase === 'idle')
+    vi.mocked(audioCapture).requestPermission.mockImplementationOnce(() => slowly('granted'))
+  else sdk.startRecordingForExistingSession.mockImplementationOnce(() => slowly({ status_code: 200 }))
+  const { startWithMeera } = openPage('/new-session?autostart=1')
+  await act(() => reached.promise)
+  const first = store().sessionV2Ongoing.recording_session_id
+  startWithMeera()
+  await vi.waitFor(() => expect(store().autoStartRecording).toBe(false))
+  await act(async () => slow.settle())
+
+  const { sessionV2ContentById: sessions, sessionV2Ongoing } = store()
+  expect(sessions[sessionV2Ongoing.recording_session_id]).toMatchObject({
+    phase: 'recording',
+    patient_details: { username: 'Meera' },
+  })
+  expect(sessions[first]?.phase).toBe(phase)
+})

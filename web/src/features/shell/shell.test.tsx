@@ -34,7 +34,7 @@ function Shell() {
 /** What the host is told, and its commands in the test's hand. */
 function openShell() {
   const told: unknown[][] = []
-  const commands: Record<string, (argument?: unknown) => void> = {}
+  const commands: Record<string, (argument?: unknown) => unknown> = {}
   for (const name of Object.keys(bridge) as (keyof typeof bridge)[])
     vi.spyOn(bridge, name).mockImplementation((...args: unknown[]) => {
       if (!name.startsWith('on')) told.push([name, ...args])
@@ -48,13 +48,13 @@ function openShell() {
       </MemoryRouter>
     </PlatformProvider>,
   )
-  const command = (name: string, argument?: unknown) => act(() => commands[name]!(argument))
+  const command = (name: string, argument?: unknown) => act(() => void commands[name]!(argument))
   const press = (key: string, altKey = true) => {
     const event = new KeyboardEvent('keydown', { key, altKey, cancelable: true })
     act(() => void window.dispatchEvent(event))
     return event.defaultPrevented
   }
-  return { told, command, press }
+  return { told, command, press, status: () => commands['onGetStatusRequest']!() }
 }
 
 const session = (phase: SessionPhase | null, error = { code: 'x', message: 'Why' }) =>
@@ -102,6 +102,13 @@ it('tells the host how the recording stands', () => {
     ['notifyError', 'x', 'Why'],
     ['notifySessionDiscarded'],
   ])
+})
+
+it('answers the host that asks how the recording stands', () => {
+  const { status } = openShell()
+  expect(status()).toEqual({ processingStatus: 'idle', sessionId: '' })
+  session('paused')
+  expect(status()).toEqual({ processingStatus: 'paused', sessionId: 'now' })
 })
 
 it('does not announce results from before a reload again', () => {

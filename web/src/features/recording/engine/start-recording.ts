@@ -4,9 +4,9 @@ import { useAppStore } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { playAudioCue } from './audio-cues'
-import { changeSession, sessionOf } from './change-session'
+import { changeSession, recordingSessionId, sessionOf } from './change-session'
 import { whenCreated } from './create-session'
-import { endOtherRecordings } from './end-recording'
+import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
 import { microphoneProblem } from './microphone-problem'
@@ -16,7 +16,13 @@ import { endSessionMixing, startSessionMixing } from './session-mixing'
 
 const START_FAILED = 'Failed to start recording. Please try again.'
 
-let startInFlight = false
+interface Start {
+  /** The doctor has gone on to another session since it was asked for. */
+  isOvertaken: () => boolean
+  done: Promise<void>
+}
+
+let startInFlight: Start | null = null
 
 /**
  * Records into a session that the server has. Its outcome is in the store. The last recording may still upload: the
@@ -24,32 +30,40 @@ let startInFlight = false
  */
 export async function startRecording(sessionId: string): Promise<void> {
   telemetry.log({ name: 'start_recording_requested', properties: { session_id: sessionId || 'none' } })
-  const session = sessionOf(sessionId)
   // Whoever asked for a start has it now; a later page must not begin to record by itself.
   useAppStore.getState().setAutoStartRecording(false)
-  const isRunning = startInFlight || isSessionBusy(session)
+  const ownIds = new Set([recordingSessionId(), sessionId])
+  // The start of a session that the doctor has left gives way to this one.
+  while (startInFlight?.isOvertaken()) await startInFlight.done
+  const session = sessionOf(sessionId)
+  const isRunning = startInFlight !== null || isSessionBusy(session)
   if (isRunning || !session) {
     logBlocked('start_recording', sessionId, isRunning ? 'in_flight' : 'no_session', session?.phase)
     return
   }
-  startInFlight = true
+  const isOvertaken = () => !ownIds.has(recordingSessionId())
+  const done = start(sessionId, ownIds, isOvertaken).finally(() => (startInFlight = null))
+  startInFlight = { isOvertaken, done }
+  await done
+}
+
+async function start(sessionId: string, ownIds: Set<string>, isOvertaken: () => boolean): Promise<void> {
   let session_id: string | null = null
   try {
     session_id = await whenCreated(sessionId)
     if (!session_id) return
-    if (await checkMicrophone('start_session')) await record(session_id)
+    ownIds.add(session_id)
+    if (await checkMicrophone('start_session')) await record(session_id, isOvertaken)
     else telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
   } catch (error) {
     console.error('startRecording error:', error)
     giveUp(session_id ?? sessionId, START_FAILED)
-  } finally {
-    startInFlight = false
   }
 }
 
-async function record(sessionId: string): Promise<void> {
+async function record(sessionId: string, isOvertaken: () => boolean): Promise<void> {
   const session = sessionOf(sessionId)
-  if (!session) return
+  if (!session || isOvertaken()) return
   endOtherRecordings(sessionId)
   const mixing = await startSessionMixing(sessionId)
   holdRecording(sessionId)
@@ -68,6 +82,12 @@ async function record(sessionId: string): Promise<void> {
   if (answer.status_code >= 400) {
     endSessionMixing(sessionId)
     giveUp(sessionId, (await microphoneProblem()) ?? answer.message)
+    return
+  }
+  if (isOvertaken()) {
+    // What is said from now on is another patient's. It ends as if it had begun a moment sooner.
+    markAsRecording(sessionId)
+    void endRecording(sessionId)
     return
   }
   showAsRecording(sessionId, mixing.failed)
@@ -93,6 +113,10 @@ function showAsRecording(sessionId: string, mixingFailed: boolean): void {
   store.setRecordingSessionId(sessionId)
   setTelemetrySession(sessionId)
   if (!mixingFailed) store.setSessionSystemAudioOverride(null)
+  markAsRecording(sessionId)
+}
+
+function markAsRecording(sessionId: string): void {
   changeSession(sessionId, {
     phase: 'recording',
     session_duration: 0,
@@ -100,7 +124,7 @@ function showAsRecording(sessionId: string, mixingFailed: boolean): void {
     uploaded_chunks: [],
     upload_progress: { success: 0, total: 0 },
     error: null,
-    // As the service is told below. It marks a recording that a reload cuts short.
+    // As the service is told. It marks a recording that a reload cuts short.
     user_status: 'recording_started',
   })
 }
