@@ -41,6 +41,9 @@ export async function createSession(request: NewSession = {}): Promise<string | 
   if (pending) {
     if (!pendingQueueHandoff) return pending
     await pending
+    // A patient who was chosen after this one has a call of their own, and their appointment is not this one's.
+    const waiting = useAppStore.getState().pendingQueueHandoff
+    if (waiting && waiting !== pendingQueueHandoff) return null
     return createSession({ ...request, force: true })
   }
   const current = recordingSessionId()
@@ -76,6 +79,8 @@ async function create(request: NewSession): Promise<string | null> {
   store.setPendingQueueHandoff(null)
   const patient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
+  // An appointment whose recording never began must not be completed by this patient's.
+  if (!appointment) store.setQueueRecordingAppointmentId(null)
   const { input_languages, output_format_template, consultation_mode, model_type } =
     store.userLevelPreferences
   const session_config = { input_languages, output_format_template, consultation_mode, model_type }

@@ -19,6 +19,10 @@ export function resumeInterruptedRecordings(): void {
   )
 }
 
+/** A session that was recorded stays "init" when the word of its start did not reach the service. */
+const isNotEnded = (userStatus: string | undefined) =>
+  userStatus === 'recording_started' || userStatus === 'init'
+
 const RECENT_SESSIONS = 30
 
 /** A new start of the program knows only from the service what was left unfinished. */
@@ -28,7 +32,7 @@ async function resumeFromHistory(): Promise<void> {
     'get unfinished sessions',
   )
   for (const { txn_id, user_status } of data) {
-    if (user_status !== 'recording_started' || sessionOf(txn_id) || !(await hasCopies(txn_id))) continue
+    if (!isNotEnded(user_status) || sessionOf(txn_id) || !(await hasCopies(txn_id))) continue
     if (await readSessionDetails(txn_id)) void resumeInterruptedRecording(txn_id)
   }
 }
@@ -40,17 +44,17 @@ const hasCopies = (sessionId: string) =>
 
 /**
  * Takes a session up where an earlier page left it: its last audio is sent from the copies on this computer, it is
- * ended, and its notes are waited for. Without copies it was recorded elsewhere, and may still be.
+ * ended, and its notes are waited for. Without copies it was not recorded here, and may still be elsewhere.
  */
 export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: string): Promise<void> => {
   const session = sessionOf(sessionId)
   if (!session || isSessionBusy(session)) return
-  if (session.user_status === 'recording_started') {
+  if (isNotEnded(session.user_status)) {
     if (!(await hasCopies(sessionId)) || isSessionBusy(sessionOf(sessionId))) return
   } else if (!isWithoutResults(session)) return
 
   changeSession(sessionId, { phase: 'processing', error: null })
-  if (session.user_status === 'recording_started' && !(await endIfNeeded(sessionId))) return
+  if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return
   const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
   if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
 })
@@ -69,7 +73,7 @@ async function endIfNeeded(sessionId: string): Promise<boolean> {
     forget(sessionId)
     return false
   }
-  return details.user_status !== 'recording_started' || finishRecording(sessionId)
+  return !isNotEnded(details.user_status) || finishRecording(sessionId)
 }
 
 /** The doctor had discarded it. */

@@ -1,5 +1,6 @@
+import { renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { getPlatform } from '@/core/platform'
+import { getFlavour, getPlatform } from '@/core/platform'
 import { useAppStore, type PendingQueueHandoff } from '@/core/store'
 import {
   discardSessionById,
@@ -10,12 +11,14 @@ import {
   resumeInterruptedRecordings,
   sessionOf,
   startRecording,
+  useEndVisit,
 } from '.'
 import { createSession } from './create-session'
 import { later, standInSdk } from './sdk.testing'
 
 let sdk: ReturnType<typeof standInSdk>
 vi.mock('./sdk-provider', () => ({ getSDK: () => sdk }))
+vi.mock('@/core/realtime', () => ({ getFirestoreDb: () => Promise.reject(new Error('Offline')) }))
 
 const { audioCapture, blobStore } = getPlatform()
 const store = useAppStore.getState
@@ -34,6 +37,16 @@ beforeEach(() => {
 })
 afterEach(() => {
   for (const id of Object.keys(store().sessionV2ContentById)) discardSessionById(id, () => {})
+})
+
+const handoff = (username: string): PendingQueueHandoff => ({
+  appointmentId: null,
+  doctorId: null,
+  clinicId: null,
+  patient: { oid: username, username, age: 40, biologicalSex: 'F' },
+  teleLink: null,
+  partnerSource: null,
+  partnerConversationId: null,
 })
 
 async function record(): Promise<string> {
@@ -74,16 +87,6 @@ it('takes a consultation from its creation to its results', async () => {
 })
 
 describe('createSession', () => {
-  const handoff = (username: string): PendingQueueHandoff => ({
-    appointmentId: null,
-    doctorId: null,
-    clinicId: null,
-    patient: { oid: username, username, age: 40, biologicalSex: 'F' },
-    teleLink: null,
-    partnerSource: null,
-    partnerConversationId: null,
-  })
-
   it('makes one session for all who ask at once', async () => {
     const [first, second] = await Promise.all([createSession(), createSession({ force: true })])
     expect(first).toBe(second)
@@ -101,6 +104,56 @@ describe('createSession', () => {
     expect(sessionOf(own!)?.patient_details?.username).toBe('Meera')
     expect(sessionOf((await early)!)?.patient_details).toBeNull()
     expect(recordingSessionId()).toBe(own)
+  })
+
+  it('never makes a waiting patient a session with the appointment of the one who came after', async () => {
+    void createSession()
+    const [meera, ravi] = ['Meera', 'Ravi'].map((name) => {
+      const next = { ...handoff(name), appointmentId: `visit of ${name}` }
+      store().setPendingQueueHandoff(next)
+      store().clearStore()
+      return createSession({ patient_details: next.patient })
+    })
+    expect(await meera).toBeNull()
+    expect(sessionOf((await ravi)!)).toMatchObject({
+      patient_details: { username: 'Ravi' },
+      additional_data: { a_id: 'visit of Ravi' },
+    })
+  })
+
+  it('tells the service who is seen, and how the doctor wants it recorded', async () => {
+    const config = {
+      input_languages: [{ id: 'hi', name: 'Hindi' }],
+      output_format_template: [{ id: 't1', name: 'SOAP' }],
+      consultation_mode: 'dictation',
+      model_type: 'lite',
+    }
+    store().setUserLevelPreferences({ ...store().userLevelPreferences, ...config })
+    store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', clinicId: 'c1' })
+    const id = await createSession({ encounter_id: 'e1' })
+    expect(sdk.sessions.createSession).toHaveBeenCalledExactlyOnceWith(
+      {
+        session_id: id,
+        templates: ['t1'],
+        language_hint: ['hi'],
+        model: 'lite',
+        transcript_language: 'en-IN',
+        upload_type: 'chunked',
+        communication_protocol: 'http',
+        session_mode: 'dictation',
+        patient_details: { oid: 'Meera', name: 'Meera', age: '40', gender: 'F' },
+        additional_data: {
+          ...config,
+          model_training_consent: true,
+          system_info: expect.objectContaining({ language: navigator.language }) as object,
+          encounter_id: 'e1',
+          a_id: 'a1',
+          clinic_id: 'c1',
+          _flavour: getFlavour(),
+        },
+      },
+      'v2',
+    )
   })
 
   it('keeps the reason of a failure', async () => {
@@ -192,11 +245,32 @@ it('ends a recording that waits at its limit when the next patient comes, each w
   const first = await record()
   const error = { code: 'chunk_limit_reached', message: '' }
   store().setSessionV2Content(first, { phase: 'error', error, additional_data: { a_id: 'a1' } })
+  store().setPendingQueueHandoff({ ...handoff('Ravi'), appointmentId: 'a2' })
   store().setQueueRecordingAppointmentId('a2')
   store().clearStore()
   await createSession()
   await vi.waitFor(() => expect(store().completedQueueAppointments).toEqual(['a1']))
   expect(store().queueRecordingAppointmentId).toBe('a2')
+})
+
+it('does not complete an appointment that was never recorded with the next walk-in patient', async () => {
+  store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
+  store().setQueueRecordingAppointmentId('a1')
+  await createSession()
+  await record()
+  await endRecording()
+  expect(store().completedQueueAppointments).toEqual([])
+})
+
+it('ends a visit with its recording, and leaves the next patient their appointment', async () => {
+  const id = await record()
+  store().setQueueRecordingAppointmentId('a1')
+  const ended = renderHook(useEndVisit).result.current.endVisit('a1')
+  store().setQueueRecordingAppointmentId('a2')
+  // The appointment itself can't be reached.
+  expect(await ended).toBe(false)
+  expect(sessionOf(id)?.phase).toBe('output')
+  expect(store()).toMatchObject({ completedQueueAppointments: ['a1'], queueRecordingAppointmentId: 'a2' })
 })
 
 it('refuses a second start, and goes on recording', async () => {
@@ -232,11 +306,14 @@ describe('After a reload', () => {
 
   it.each([
     ['recording_started', ['s1'], 'output'],
+    // The word of its start was lost on the way.
+    ['init', ['s1'], 'output'],
     ['commit', [], 'output'],
     ['cancelled', [], undefined],
   ])('a session that the service has as %s is finished as needed', async (userStatus, sent, phase) => {
     store().setSessionV2Content('s1', cutShort)
     store().setSessionV2Content('other', { phase: 'idle', user_status: 'init' })
+    hasCopies.mockImplementation(async (id) => id === 's1')
     store().setRecordingSessionId('s1')
     sdk.sessions.getSessionDetails.mockResolvedValueOnce(details(userStatus))
     resumeInterruptedRecordings()
@@ -257,14 +334,17 @@ describe('After a reload', () => {
     expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   })
 
-  it('a recording that only the service remembers is finished, too', async () => {
-    const past = ['recording_started', 'commit'].map((user_status, i) => ({ txn_id: `s${i}`, user_status }))
-    sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: 200, data: past })
-    sdk.sessions.getSessionDetails.mockResolvedValue(details('recording_started'))
-    resumeInterruptedRecordings()
-    await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalledOnce())
-    expect(sdk.retryUploadRecording.mock.calls).toEqual([['s0']])
-  })
+  it.each(['recording_started', 'init'])(
+    'a recording that only the service has, as %s, is finished',
+    async (status) => {
+      const past = [status, 'commit'].map((user_status, i) => ({ txn_id: `s${i}`, user_status }))
+      sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: 200, data: past })
+      sdk.sessions.getSessionDetails.mockResolvedValue(details(status))
+      resumeInterruptedRecordings()
+      await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalledOnce())
+      expect(sdk.retryUploadRecording.mock.calls).toEqual([['s0']])
+    },
+  )
 
   it('a recording of another computer is left alone', async () => {
     hasCopies.mockResolvedValue(false)

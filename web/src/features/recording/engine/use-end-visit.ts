@@ -15,7 +15,9 @@ async function endVisit(appointmentId: string): Promise<boolean> {
     store.queueRecordingAppointmentId === appointmentId || session?.additional_data['a_id'] === appointmentId
   if (isRecorded) {
     if (isRecordingEndable(session)) await endRecording()
-    store.setQueueRecordingAppointmentId(null)
+    // The next patient's recording may run by now.
+    if (useAppStore.getState().queueRecordingAppointmentId === appointmentId)
+      store.setQueueRecordingAppointmentId(null)
   }
   store.addCompletedQueueAppointment(appointmentId)
   try {
