@@ -1,11 +1,10 @@
-import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { recordingSessionId, sessionOf } from './change-session'
 import { releaseRecording } from './live-recordings'
+import { cancelAtService } from './pending-cancels'
 import { isSessionBusy } from './recording-phase'
-import { scribeService } from './scribe-service'
 import { endSessionMixing } from './session-mixing'
 import { abortSessionPoll } from './session-poll'
 
@@ -35,9 +34,7 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
     })
     const appointmentId = getAppointmentIdForSession(sessionId)
     if (appointmentId) void unlinkSessionFromAppointment(appointmentId, sessionId)
-    withAuthRetry(() => scribeService.cancelSession(sessionId), 'cancel session').catch((error: unknown) =>
-      console.error('The session could not be cancelled at the service:', error),
-    )
+    void cancelAtService(sessionId)
     endSessionMixing(sessionId)
     releaseRecording(sessionId)
     abortSessionPoll(sessionId)

@@ -5,6 +5,7 @@ import { useAppStore, type SessionContent } from '@/core/store'
 import { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
+import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
@@ -20,20 +21,21 @@ export function resumeInterruptedRecordings(): void {
 }
 
 /** A session that was recorded stays "init" when the word of its start did not reach the service. */
-const isNotEnded = (userStatus: string | undefined) =>
-  userStatus === 'recording_started' || userStatus === 'init'
+const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' || userStatus === 'init'
 
 const RECENT_SESSIONS = 30
 
 /** A new start of the program knows only from the service what was left unfinished. */
 async function resumeFromHistory(): Promise<void> {
+  await repeatPendingCancels()
   const { data = [] } = await withAuthRetry(
     () => scribeService.getSessionHistory({ txn_count: RECENT_SESSIONS }),
     'get unfinished sessions',
   )
   for (const { txn_id, user_status } of data) {
-    if (!isNotEnded(user_status) || sessionOf(txn_id) || !(await hasCopies(txn_id))) continue
-    if (await readSessionDetails(txn_id)) void resumeInterruptedRecording(txn_id)
+    if (!isNotEnded(user_status) || sessionOf(txn_id) || hasPendingCancel(txn_id)) continue
+    if ((await hasCopies(txn_id)) && (await readSessionDetails(txn_id)))
+      void resumeInterruptedRecording(txn_id)
   }
 }
 
@@ -48,7 +50,7 @@ const hasCopies = (sessionId: string) =>
  */
 export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: string): Promise<void> => {
   const session = sessionOf(sessionId)
-  if (!session || isSessionBusy(session)) return
+  if (!session || isSessionBusy(session) || hasPendingCancel(sessionId)) return
   if (isNotEnded(session.user_status)) {
     if (!(await hasCopies(sessionId)) || isSessionBusy(sessionOf(sessionId))) return
   } else if (!isWithoutResults(session)) return

@@ -2,10 +2,12 @@ import { useAppStore } from '@/core/store'
 import { setTelemetrySession } from '@/core/telemetry'
 import { changeSession, sessionOf } from './change-session'
 import { resumeInterruptedRecording } from './interrupted-recordings'
+import { hasPendingCancel } from './pending-cancels'
 import { isRecentlyLoaded, loadSessionDetails } from './session-loader'
 
 /** Brings an existing session into the store. False when the service has none, so that another must be shown. */
 export async function loadSession(sessionId: string): Promise<boolean> {
+  if (hasPendingCancel(sessionId)) return false
   const exists = isRecentlyLoaded(sessionId) || (await load(sessionId))
   if (exists) void resumeInterruptedRecording(sessionId)
   return exists

@@ -14,6 +14,7 @@ import {
   useEndVisit,
 } from '.'
 import { createSession } from './create-session'
+import { loadSession } from './load-session'
 import { later, standInSdk } from './sdk.testing'
 
 let sdk: ReturnType<typeof standInSdk>
@@ -29,6 +30,7 @@ const chunk = (sessionId: string, fileName: string) =>
 
 beforeEach(() => {
   sdk = standInSdk()
+  localStorage.clear()
   useAppStore.setState(useAppStore.getInitialState(), true)
   vi.spyOn(audioCapture, 'requestPermission').mockResolvedValue('granted')
   vi.spyOn(audioCapture, 'installSessionMixing').mockReturnValue(undefined)
@@ -345,6 +347,26 @@ describe('After a reload', () => {
       expect(sdk.retryUploadRecording.mock.calls).toEqual([['s0']])
     },
   )
+
+  it('a session that was discarded without a connection is cancelled again, and never sent', async () => {
+    const id = await record()
+    const offline = { success: false, status_code: 1005 }
+    sdk.cancelSession.mockResolvedValueOnce(offline).mockResolvedValueOnce(offline)
+    discardSessionById(id, () => {})
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('recording_started'))
+    sdk.sessions.getSessionHistory.mockResolvedValueOnce({
+      status_code: 200,
+      data: [id, 'unsent'].map((txn_id) => ({ txn_id, user_status: 'recording_started' })),
+    })
+    resumeInterruptedRecordings()
+    await vi.waitFor(() => expect(sessionOf('unsent')?.phase).toBe('output'))
+    expect(sdk.retryUploadRecording.mock.calls).toEqual([['unsent']])
+    expect(await loadSession(id)).toBe(false)
+
+    resumeInterruptedRecordings()
+    await vi.waitFor(() => expect(localStorage).toHaveLength(0))
+    expect(sdk.cancelSession.mock.calls).toEqual([[id], [id], [id]])
+  })
 
   it('a recording of another computer is left alone', async () => {
     hasCopies.mockResolvedValue(false)

@@ -35,7 +35,7 @@ export function standInSdk() {
     resumeRecording: vi.fn(() => ({ ...ok, is_paused: false })),
     endRecording: vi.fn(async (): Promise<object> => ok),
     retryUploadRecording: vi.fn(async (_sessionId: string): Promise<object> => ok),
-    cancelSession: vi.fn(async (_sessionId: string): Promise<object> => ok),
+    cancelSession: vi.fn(async (_sessionId: string): Promise<object> => ({ ...ok, success: true })),
     getSessionStatus: vi.fn(async (): Promise<object> => ({
       success: true,
       status_code: 200,
