@@ -1,7 +1,13 @@
 import { rmSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { applicationPage, heldSessions, recordSpeech } from './harness/consultation.ts'
+import {
+  applicationPage,
+  expectAllAudio,
+  heldSessions,
+  recordSpeech,
+  secondsIn,
+} from './harness/consultation.ts'
 import { startProgram, startTestServices, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
@@ -34,52 +40,59 @@ const latest = async () => (await heldSessions(services.url))[0]!
 const askToReload = () => program.call('evaluate', 'void setTimeout(() => location.reload())')
 const reload = () => Promise.all([page.waitForEvent('load'), askToReload()])
 
-async function speak(): Promise<void> {
+/** Gives the seconds that are recorded so far. */
+async function speak(): Promise<number> {
   await press('New session')
   await press('Start transcribing')
-  await page.getByRole('timer').filter({ hasText: '00:03' }).waitFor()
+  return until(
+    'three seconds of speech',
+    async () => {
+      const seconds = secondsIn(await page.getByRole('timer').textContent())
+      return seconds >= 3 && seconds
+    },
+    30_000,
+  )
 }
 
 /** The notes are on the screen, and the service has every second that was spoken and knows it. */
-async function expectNothingMissing(): Promise<void> {
+async function expectNothingMissing(spokenSeconds: number): Promise<void> {
   await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
-  const { files, end } = await latest()
-  expect(Object.keys(files)).toEqual(['1.mp3'])
-  // 16 kB are a second of sound, and the screen rounds.
-  expect(files['1.mp3']).toBeGreaterThan(2.5 * 16_000)
-  expect(end).toMatchObject({ sent: 1, uploaded: 1 })
+  expectAllAudio(await latest(), spokenSeconds)
 }
 
 it('an upload that fails again and again is sent when the doctor asks for it', async () => {
   services.fail({ method: 'POST', path: '/storage/', status: 503 })
-  await speak()
+  const spoken = await speak()
   await press('End session')
   await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
   expect((await latest()).end).toBeNull()
   services.mend()
   await press('Try again')
-  await expectNothingMissing()
+  await expectNothingMissing(spoken)
 })
 
 it('a token that expires and a network that is lost during the stop only cost time', async () => {
-  await speak()
+  const spoken = await speak()
   await fetch(`${services.url}/recording-sessions/expire-token`, { method: 'POST' })
   await page.context().setOffline(true)
   await press('End session')
   await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
   await page.context().setOffline(false)
   await press('Try again')
-  await expectNothingMissing()
+  await expectNothingMissing(spoken)
 })
 
 it('a reload while the last audio is uploaded goes on where it was', async () => {
-  services.fail({ method: 'POST', path: '/storage/', times: 1, delayMs: 5000, drop: true })
-  await speak()
+  const uploads = () =>
+    services.log.filter(({ method, path }) => method === 'POST' && path.startsWith('/storage/')).length
+  const earlier = uploads()
+  // This page never gets an answer, so only the next one can bring the audio.
+  services.fail({ method: 'POST', path: '/storage/', times: 1, delayMs: 3_600_000, drop: true })
+  const spoken = await speak()
   await press('End session')
-  await until('the upload', () => services.log.at(-1)?.path.startsWith('/storage/'))
+  await until('the upload', () => uploads() > earlier)
   await reload()
-  await page.getByText('Analysing your conversation').waitFor()
-  await expectNothingMissing()
+  await expectNothingMissing(spoken)
 })
 
 it('a reload that the doctor confirms in mid-recording discards the session', async () => {
@@ -88,8 +101,10 @@ it('a reload that the doctor confirms in mid-recording discards the session', as
   await program.call('pressButton', stay)
   await askToReload()
   // Playwright still waits for the reload, so the host looks
-  const timer = `document.querySelector('[role=timer]').textContent`
-  await until('the recording to go on', async () => (await program.call('evaluate', timer)) === '00:05')
+  const timer = async () =>
+    secondsIn(String(await program.call('evaluate', `document.querySelector('[role=timer]').textContent`)))
+  const asked = await timer()
+  await until('the recording to go on', async () => (await timer()) >= asked + 2)
   await program.call('pressButton', leave)
   await reload()
   await page.getByText('Ready to transcribe').waitFor()
@@ -97,9 +112,19 @@ it('a reload that the doctor confirms in mid-recording discards the session', as
   expect(cancelled).toHaveLength(1)
 })
 
-it('audio that a quit leaves unsent is sent at the next start, also with another session after it', async () => {
+it('audio that a quit leaves unsent is sent at the next start, unless the doctor had discarded it', async () => {
+  // The service hears neither of a start nor of a discard.
+  services.fail({ method: 'PATCH', path: '/sessions/', status: 503 })
   services.fail({ method: 'POST', path: '/storage/', status: 503 })
   await speak()
+  await press('End session')
+  await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
+  const discarded = await latest()
+  await press('Discard session')
+  await press('Discard this session')
+  await page.getByText('Ready to transcribe').waitFor()
+
+  const spoken = await speak()
   await press('End session')
   await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
   const { id } = await latest()
@@ -111,14 +136,16 @@ it('audio that a quit leaves unsent is sent at the next start, also with another
   await openProgram()
   const left = async () => (await heldSessions(services.url)).find((session) => session.id === id)
   await until('the end of the session', async () => (await left())?.end)
-  expect(await left()).toMatchObject({ end: { sent: 1, uploaded: 1 } })
+  expectAllAudio((await left())!, spoken)
+  const all = await heldSessions(services.url)
+  expect(all.find((session) => session.id === discarded.id)).toMatchObject({ cancelled: true, received: [] })
 })
 
 it('a quit ends the recording first, and its notes are there at the next start', async () => {
-  await speak()
+  const spoken = await speak()
   await program.call('quit')
   await program.exited
-  expect((await latest()).end).toMatchObject({ sent: 1, uploaded: 1, calls: 1 })
+  expect((await latest()).end).toMatchObject({ calls: 1 })
   await openProgram()
-  await expectNothingMissing()
+  await expectNothingMissing(spoken)
 })

@@ -1,7 +1,14 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { applicationPage, heldSessions, recordSpeech, signIn } from './harness/consultation.ts'
+import {
+  applicationPage,
+  expectAllAudio,
+  heldSessions,
+  recordSpeech,
+  secondsIn,
+  signIn,
+} from './harness/consultation.ts'
 import { startProgram } from './harness/program.ts'
 import { until } from './harness/until.ts'
 
@@ -35,18 +42,25 @@ it('a doctor signs in and records a consultation, and its transcript and notes a
     await page.waitForTimeout(1500)
     expect(await duration.textContent()).toBe(paused)
     await press('Resume')
-    await until('the duration to go on', async () => (await duration.textContent()) !== paused)
-    await page.waitForTimeout(2000)
+    await until(
+      'the duration to go on',
+      async () => secondsIn(await duration.textContent()) > secondsIn(paused) + 2,
+    )
     await press('End session')
 
     await page.getByText('Session complete').waitFor()
     await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
     await page.getByRole('tab', { name: 'Transcript' }).click()
     await page.getByText('What brings you in today?').waitFor()
-    const { files, received, end } = await held()
-    expect(received.map(({ fileName }) => fileName)).toEqual(['1.mp3', '2.mp3'])
-    expect(Object.values(files).every((bytes) => bytes > 5000)).toBe(true)
-    expect(end).toMatchObject({ sent: 2, uploaded: 2, calls: 1 })
+    const session = await held()
+    expectAllAudio(
+      session,
+      secondsIn(await page.getByRole('button', { name: 'Download recording' }).textContent()),
+    )
+    const received = session.received.map(({ fileName }) => fileName)
+    expect(received.length).toBeGreaterThan(1)
+    expect(received).toEqual(received.map((_, index) => `${index + 1}.mp3`))
+    expect(session.end?.calls).toBe(1)
     expect((await program.call('desk')).notifications).toEqual([
       { title: 'Analysis Complete', body: 'Your session notes are ready to review.' },
     ])

@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { expect } from 'vitest'
 import { chromium, type Page } from 'playwright-core'
 import { chromiumPath } from '../../dev/shell/browser.ts'
 import { writeSpeech } from '../../dev/speech.ts'
@@ -21,6 +22,21 @@ export interface HeldSession {
 /** The newest first. */
 export async function heldSessions(servicesUrl: string): Promise<HeldSession[]> {
   return (await (await fetch(`${servicesUrl}/recording-sessions/held`)).json()) as HeldSession[]
+}
+
+/** The seconds that a text such as "01:05" on the screen stands for. */
+export function secondsIn(text: string | null): number {
+  const [, minutes, seconds] = /(\d\d):(\d\d)/.exec(text ?? '') ?? []
+  return Number(minutes) * 60 + Number(seconds)
+}
+
+/** The service has every second that was spoken, in files without a gap, and was told their number at the end. */
+export function expectAllAudio({ files, end }: HeldSession, spokenSeconds: number): void {
+  const sizes = Object.values(files)
+  expect(new Set(Object.keys(files))).toEqual(new Set(sizes.map((_, index) => `${index + 1}.mp3`)))
+  // 16 kB are a second of sound, and the screen rounds.
+  expect(sizes.reduce((sum, bytes) => sum + bytes, 0)).toBeGreaterThan((spokenSeconds - 0.5) * 16_000)
+  expect(end).toMatchObject({ sent: sizes.length, uploaded: sizes.length })
 }
 
 /** A wav file with a spoken consultation, for `startProgram({ microphone })`. */
