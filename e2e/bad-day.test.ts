@@ -1,4 +1,5 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import {
@@ -91,6 +92,8 @@ it('a reload while the last audio is uploaded goes on where it was', async () =>
   const spoken = await speak()
   await press('End session')
   await until('the upload', () => uploads() > earlier)
+  const { id } = await latest()
+  await until('the copy on this computer', () => existsSync(join(userData, 'file-storage', id, '1.mp3')))
   await reload()
   await expectNothingMissing(spoken)
 })
