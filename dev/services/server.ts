@@ -27,6 +27,8 @@ export interface Fault {
   /** How many requests are hit; all until the next reset when it is left out. */
   times?: number
   delayMs?: number
+  /** Stalls the request until this settles, for tests in the same process. */
+  heldUntil?: Promise<unknown>
   /** Answers with this status in place of the service. */
   status?: number
   body?: unknown
@@ -107,6 +109,7 @@ export async function startServices(options: {
     response.on('finish', () => (entry.status = response.statusCode))
     const fault = takeFault(method, entry.path)
     if (fault?.delayMs) await sleep(fault.delayMs)
+    if (fault?.heldUntil) await fault.heldUntil
     if (fault && !fault.afterWork && (fault.drop || fault.status !== undefined)) {
       await readBody(request)
       if (fault.drop) response.destroy()

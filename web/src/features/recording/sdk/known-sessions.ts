@@ -37,7 +37,7 @@ export class KnownSessions {
     return this.sessions.get(sessionId)
   }
 
-  add({ sessionId, baseUrl, version, upload, isNew = false }: SessionPlace): SessionFiles {
+  private add({ sessionId, baseUrl, version, upload, isNew = false }: SessionPlace): SessionFiles {
     const { callbackRegistry, sessionManager, transport, audioStore, log } = this.parts
     const files = new SessionFiles({
       sessionId,
@@ -59,7 +59,12 @@ export class KnownSessions {
   }
 
   howClosed(sessionId: string): 'ended' | 'discarded' | undefined {
-    return this.closed.get(sessionId)
+    return this.closed.get(sessionId) ?? (this.sessions.get(sessionId)?.isEnded ? 'ended' : undefined)
+  }
+
+  /** Before an end call goes out: the service may act on it although its answer never comes. */
+  close(sessionId: string): void {
+    if (!this.closed.has(sessionId)) this.closed.set(sessionId, 'ended')
   }
 
   discard(sessionId: string): void {

@@ -60,6 +60,8 @@ export class RecordingManager {
   private recordings: Recording[] = []
   /** The one that pause, resume and stop mean. */
   private current: Recording | null = null
+  /** The one that calls without a session id mean: the latest, until its session ends or it has made way. */
+  private active: Recording | null = null
   private starting: Start | null = null
 
   constructor(parts: RecordingManagerParts) {
@@ -75,15 +77,8 @@ export class RecordingManager {
     return this.current?.isPaused ?? false
   }
 
-  /** The session that is being recorded, else the last one that was stopped and has not ended. */
   getActiveSession(): SessionRecord | null {
-    return this.starting?.session ?? (this.current ?? this.lastStopped)?.session ?? null
-  }
-
-  /** From the beginning of its start until its stop is asked for. */
-  isRecorded(sessionId: string): boolean {
-    if (this.starting?.sessionId === sessionId) return true
-    return this.current?.sessionId === sessionId && !this.current.isStopping
+    return this.starting?.session ?? this.active?.session ?? null
   }
 
   /** Of the start under way; empty while its new session has no id yet. */
@@ -94,13 +89,6 @@ export class RecordingManager {
   hasFailedUploads(sessionId = this.lastStopped?.sessionId): boolean {
     const files = sessionId === undefined ? null : this.sessions.get(sessionId)
     return (files?.failedNames.length ?? 0) > 0
-  }
-
-  /** How many files the session has, once all of them are uploaded. */
-  uploadedFileCount(sessionId: string): number | null {
-    const files = this.sessions.get(sessionId)
-    const isRunning = this.recordingsOf(sessionId).some((recording) => recording.isRunning)
-    return files && !isRunning && files.failedNames.length === 0 ? files.count || null : null
   }
 
   /** `findBase` answers where the session requests go. It is part of the start, which can be overtaken meanwhile. */
@@ -118,7 +106,8 @@ export class RecordingManager {
       const { session_id: sessionId, upload_url: upload } = session
       Object.assign(start, { sessionId, session })
       sendEvent(eventsOfSession(this.parts.callbackRegistry, sessionId), 'onSessionEvent', 'created', session)
-      const files = this.sessions.add({ sessionId, baseUrl, version: options.version, upload, isNew: true })
+      const isNew = this.parts.sessionManager.takeUnused(sessionId)
+      const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload, isNew })
       await this.record(start, { baseUrl, session, files, options, accessToken })
       this.log('Recording started:', sessionId)
       return created
@@ -137,12 +126,12 @@ export class RecordingManager {
       // The names of the new files go on after those of an earlier recording of this session.
       await this.stopped(sessionId)
       this.checkStillWanted(start)
-      const closed = this.sessions.howClosed(sessionId)
-      if (closed) throw new ScribeError(`The session was ${closed} and takes no more audio. Start a new one.`)
-      const isNew = this.parts.sessionManager.wasCreatedHere(sessionId)
+      this.checkOpen(sessionId)
+      const isNew = this.parts.sessionManager.takeUnused(sessionId)
       const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload, isNew })
       await files.recover()
       this.checkStillWanted(start)
+      this.checkOpen(sessionId)
       await this.record(start, { baseUrl, session, files, options, accessToken })
       this.log('Recording started with existing session:', sessionId)
       return { data: undefined }
@@ -193,7 +182,7 @@ export class RecordingManager {
   forceStop(): void {
     this.starting = null
     this.current?.leave()
-    this.current = null
+    this.current = this.active = null
   }
 
   /** Drops a session and its audio. Recordings of other sessions go on. */
@@ -203,6 +192,16 @@ export class RecordingManager {
     for (const recording of this.recordingsOf(sessionId)) recording.discard()
     this.sessions.discard(sessionId)
     this.drop(sessionId)
+  }
+
+  /** Lets the session's uploads under way end. Answers how many files it has, if all of them are uploaded. */
+  async prepareExternalEndSession(sessionId: string): Promise<number | null> {
+    if (this.isRecorded(sessionId))
+      throw new ScribeError('The session is still being recorded. End the recording first.')
+    this.sessions.close(sessionId)
+    const files = this.sessions.get(sessionId)
+    await this.stopped(sessionId)
+    return files?.failedNames.length === 0 ? files.count || null : null
   }
 
   /** The session was ended by a call of its own. */
@@ -216,6 +215,7 @@ export class RecordingManager {
     this.starting = null
     await Promise.allSettled([this.stop(), ...this.recordings.map((recording) => recording.stop())])
     this.recordings = []
+    this.active = null
     this.sessions.clear()
   }
 
@@ -226,6 +226,17 @@ export class RecordingManager {
 
   private get lastStopped(): Recording | undefined {
     return this.recordings.findLast((recording) => recording.isStopping)
+  }
+
+  /** From the beginning of its start until its stop is asked for. */
+  private isRecorded(sessionId: string): boolean {
+    if (this.starting?.sessionId === sessionId) return true
+    return this.current?.sessionId === sessionId && !this.current.isStopping
+  }
+
+  private checkOpen(sessionId: string): void {
+    const closed = this.sessions.howClosed(sessionId)
+    if (closed) throw new ScribeError(`The session was ${closed} and takes no more audio. Start a new one.`)
   }
 
   private recordingsOf(sessionId: string): Recording[] {
@@ -241,6 +252,7 @@ export class RecordingManager {
     const isDone = (recording: Recording) => recording.sessionId === sessionId && !recording.isRunning
     this.recordings = this.recordings.filter((recording) => !isDone(recording))
     if (this.current && isDone(this.current)) this.current = null
+    if (this.active && isDone(this.active)) this.active = null
   }
 
   private async claimStart<T>(start: Start, work: (start: Start) => Promise<T>): Promise<T> {
@@ -294,7 +306,10 @@ export class RecordingManager {
       uploadType: options.uploadType ?? 'chunked',
       accessToken,
       flavour: config.flavour,
-      endSession: (request) => sessionManager.endSession(baseUrl, request, session.session_id),
+      endSession: (request) => {
+        this.sessions.close(session.session_id)
+        return sessionManager.endSession(baseUrl, request, session.session_id)
+      },
       log: this.log,
     })
     const { max_chunk_duration_seconds: longestChunk } =
@@ -303,7 +318,7 @@ export class RecordingManager {
     if (this.starting !== start) recording.release()
     this.checkStillWanted(start)
     this.recordings.push(recording)
-    this.current = recording
+    this.current = this.active = recording
     recording.announceStart()
   }
 

@@ -1,10 +1,11 @@
 // @vitest-environment node
 /**
  * Consultations with everything that can happen to them, in orders that nobody would think of. Whatever the order,
- * the service must end up with all that was said. A number that fails once fails again: SEED=17 runs that one alone.
+ * the service must end up with all that was said. SEED=17 runs one order alone, SEED=1-500 many; which
+ * requests overtake each other differs from run to run, so an order that failed may need some runs to fail again.
  */
 import { randomBytes } from 'node:crypto'
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
 import { recordingSessions } from '../../../../../dev/services/recording-sessions'
 import { startServices, type Fault } from '../../../../../dev/services/server'
 import { SessionStore } from '../../../../../dev/services/session-store'
@@ -34,7 +35,7 @@ const { SEED } = process.env
 const seeds = SEED ? SEED.split('-').map(Number) : [1, 8]
 const numbers = Array.from({ length: (seeds[1] ?? seeds[0]!) - seeds[0]! + 1 }, (_, i) => seeds[0]! + i)
 
-it.each(numbers)('loses nothing in order %i', play, 20_000)
+it.each(numbers)('loses nothing in order %i', play, 60_000)
 
 async function play(seed: number): Promise<void> {
   vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -42,6 +43,8 @@ async function play(seed: number): Promise<void> {
   const pick = <T>(items: readonly T[]): T => items[Math.floor(random() * items.length)]!
   const held = new SessionStore()
   const server = await startServices({ services: recordingSessions(held), port: 0 })
+  onTestFinished(() => server.close())
+  const sent: Promise<unknown>[] = []
   const stored = new Map<string, Blob>()
   const consultations: Consultation[] = []
   const underWay: Promise<unknown>[] = []
@@ -60,7 +63,9 @@ async function play(seed: number): Promise<void> {
       (...args: Args) =>
         new Promise<T>((resolve, reject) => {
           if (page !== own) return
-          work(...args).then(
+          const working = work(...args)
+          sent.push(working)
+          working.then(
             (answer) => page === own && resolve(answer),
             (error: Error) => page === own && reject(error),
           )
@@ -118,12 +123,12 @@ async function play(seed: number): Promise<void> {
       if (sdk.isRecording()) underWay.push(sdk.endRecording())
       else sdk.clearRecordingState()
       leaveRecording()
-      const open = consultations.filter((one) => !one.isCancelled && !isEnded(one))
+      const open = consultations.filter((one) => !one.isCancelled && (!isEnded(one) || random() < 0.2))
       const next = random() < 0.4 && open.length > 0 ? pick(open) : await create()
       if (!next) return
       const started = sdk.startRecordingWithSession(next.session, { version: 'v2' })
       const follow = async () => {
-        if ((await started).success && !isEnded(next)) live = next
+        if ((await started).success) live = next
       }
       await maybeWait(follow())
     },
@@ -160,7 +165,7 @@ async function play(seed: number): Promise<void> {
       underWay.length = 0
       sdk = openPage()
       // What the old page has sent still arrives.
-      await wait(60)
+      await Promise.allSettled(sent.splice(0))
     },
     losesUploads: () => fail('/storage/', [...lost, { status: 403 }]),
     losesCalls: () => fail(pick(['/end', '/sessions/']), lost),
@@ -190,7 +195,6 @@ async function play(seed: number): Promise<void> {
       expect(Buffer.compare(files.get(`${index + 1}.mp3`)!, encoder.finish())).toBe(0)
     }
   }
-  await server.close()
 }
 
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))

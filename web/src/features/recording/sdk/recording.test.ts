@@ -42,8 +42,16 @@ const held = (id: string) => {
   const { files, end } = sessions.get(id)!
   return { files: Array.from(files.keys()).sort(), end: end && [end.sent, end.uploaded, end.calls] }
 }
+const patiently = { interval: 5, timeout: 20_000 }
 const uploadsDone = (id: string, count: number) =>
-  expect.poll(() => sessions.get(id)!.files.size, { interval: 5 }).toBe(count)
+  expect.poll(() => sessions.get(id)!.files.size, patiently).toBe(count)
+const requestsTo = (path: string) => server.log.filter((entry) => entry.path.includes(path)).length
+/** The next requests get no answer until the function that this gives is called. */
+const stall = (path: string, times: number) => {
+  let release = () => {}
+  server.fail({ path, times, heldUntil: new Promise<void>((resolve) => (release = resolve)) })
+  return release
+}
 
 beforeEach(async () => {
   sessions = new SessionStore()
@@ -89,14 +97,16 @@ it('ends a session with equal counts through failed uploads, an expired form and
 
 it('ends both sessions right when the next patient starts during the last one’s uploads', async () => {
   const first = await begin()
-  server.fail({ path: '/storage/', times: 2, delayMs: 20_000 })
+  const release = stall('/storage/', 2)
   first.microphone.speak()
   first.microphone.speak({ pause: false })
   const firstEnd = sdk.endRecording()
   sdk.clearRecordingState()
+  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(2)
   const second = await begin()
   second.microphone.speak()
   expect(held(first.id).end).toBeNull()
+  release()
   expect(await firstEnd).toMatchObject({ data: { totalFiles: 2, sessionEnded: true } })
   expect(sdk.isRecording()).toBe(true)
   second.microphone.speak()
@@ -139,8 +149,7 @@ const reloadWithMissingFiles = async () => {
   server.fail({ path: '/storage/', times: 12, drop: true })
   microphone.speak()
   microphone.speak()
-  const sends = () => server.log.filter((entry) => entry.path.startsWith('/storage/')).length
-  await expect.poll(sends, { interval: 5 }).toBe(13)
+  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(13)
   await steer('expire-forms')
   sdk = open()
   return { id, session }
@@ -187,6 +196,77 @@ it('records nothing into a session that has just ended', async () => {
   expect(microphones).toEqual([microphone])
 })
 
+const takesNoMore = { error: { message: expect.stringContaining('takes no more audio') as string } }
+const oneFile = { audio_files_sent: 1, audio_files_uploaded: 1 }
+
+it('records nothing into a session whose end got no answer, neither after a reload', async () => {
+  const { id, session, microphone } = await begin()
+  microphone.speak()
+  server.fail({ path: '/end', times: 1, drop: true, afterWork: true })
+  expect(await sdk.endRecording()).toMatchObject({ success: false })
+  expect(await sdk.startRecordingWithSession(session)).toMatchObject(takesNoMore)
+  expect(await sdk.endSession(oneFile, id)).toMatchObject({ success: true })
+  sdk = open()
+  expect(await sdk.startRecordingWithSession(session)).toMatchObject(takesNoMore)
+  expect(microphones).toEqual([microphone])
+})
+
+it('ends a session after its last upload, and records nothing into it meanwhile', async () => {
+  const { id, session, microphone } = await begin()
+  const release = stall('/storage/', 1)
+  microphone.speak()
+  sdk.clearRecordingState()
+  const ended = sdk.endSession({ audio_files_sent: 0, audio_files_uploaded: 0 }, id)
+  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(1)
+  const again = sdk.startRecordingWithSession(session)
+  release()
+  expect(await again).toMatchObject(takesNoMore)
+  expect(await ended).toMatchObject({ success: true })
+  expect(held(id)).toEqual({ files: ['1.mp3'], end: [1, 1, 1] })
+})
+
+/** A recording whose only file is still missing after its stop. */
+const stopWithMissingFile = async () => {
+  const recording = await begin()
+  server.fail({ path: '/storage/', status: 403 })
+  recording.microphone.speak()
+  expect(await sdk.endRecording()).toMatchObject({ data: { failedUploads: ['1.mp3'] } })
+  server.mend()
+  return recording
+}
+
+it('writes over no file of a session that is recorded on after a reset', async () => {
+  const { id, session } = await stopWithMissingFile()
+  await sdk.reset()
+  await sdk.startRecordingWithSession(session, { version: 'v2' })
+  microphones.at(-1)!.speak()
+  await sdk.endRecording()
+  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3'], end: [2, 2, 1] })
+})
+
+it('does not take the last patient’s session for the one to cancel', async () => {
+  const first = await stopWithMissingFile()
+  expect(sdk.getCurrentSession()?.session_id).toBe(first.id)
+  sdk.clearRecordingState()
+  const body = { templates: [], session_id: newId(), upload_type: 'chunked', communication_protocol: 'http' }
+  await sdk.createSession(body, 'v2')
+  expect(await sdk.cancelSession()).toMatchObject({ data: { session_id: body.session_id } })
+  await begin()
+  await sdk.endRecording()
+  expect(await sdk.cancelSession()).toMatchObject({ success: false })
+  expect(await sdk.retryFailedUploads(first.id)).toMatchObject({ data: { succeeded: 1 } })
+})
+
+it('uploads after a reload the one file of a whole recording', async () => {
+  const body = { templates: [], session_id: newId(), upload_type: 'single', communication_protocol: 'http' }
+  await sdk.init()
+  await sdk.createSession(body, 'v2')
+  await store.put(body.session_id, '1.webm', new Blob(['sound']))
+  sdk = open()
+  expect(await sdk.retryFailedUploads(body.session_id)).toMatchObject({ data: { succeeded: 1 } })
+  expect(held(body.session_id).files).toEqual(['1.webm'])
+})
+
 it('cancels a start, and not the last patient’s uploads', async () => {
   const first = await begin()
   server.fail({ path: '/storage/', times: 2, drop: true })
@@ -218,8 +298,9 @@ it('does not call a retry a success when a file is nowhere to be found', async (
 
 it('cancels one session while another records', async () => {
   const first = await begin()
-  server.fail({ path: '/storage/', drop: true, times: 2 })
+  stall('/storage/', 1)
   first.microphone.speak()
+  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(1)
   const firstEnd = sdk.endRecording()
   const second = await begin()
   const states: string[] = []

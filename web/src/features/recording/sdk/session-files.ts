@@ -6,7 +6,7 @@ import type { GetSessionStatusResponse, UploadTarget } from './protocol/records'
 import type { ProtocolTransport } from './protocol/transport'
 import { messageOf } from './results'
 import { uploadChunkFile } from './storage'
-import type { RetryResult } from './types'
+import { terminalStatuses, type RetryResult } from './types'
 
 export interface SessionFilesParts {
   sessionId: string
@@ -26,6 +26,8 @@ export const recordingStorage = 'aws'
 /** After this long without a success, a pass leaves the other files for the next one: a doctor waits for it. */
 const patienceMs = 60_000
 
+const statusesAfterEnd: readonly string[] = ['processing', ...terminalStatuses]
+
 /**
  * What one session has recorded: how many files there are, and which of them are not uploaded yet. It outlives the
  * recorder, the next patient's recording and, by the store, the page.
@@ -33,6 +35,8 @@ const patienceMs = 60_000
 export class SessionFiles {
   /** Files of all recordings of this session. */
   count = 0
+  /** As the service said when it was asked what the session holds. */
+  isEnded = false
   private readonly parts: SessionFilesParts
   private upload: UploadTarget | null
   private failed: FailedFile[] = []
@@ -75,13 +79,16 @@ export class SessionFiles {
     if (this.isKnown) return
     const { store, sessionId } = this.parts
     const kept = ((await store?.list(sessionId)) ?? []).filter((fileName) => numberOf(fileName) > 0)
-    const { audio_files: received } = await this.readStatus().catch((error: unknown) => {
+    const { audio_files: received, status } = await this.readStatus().catch((error: unknown) => {
       throw kept.length > 0 ? new UploadError(messageOf(error), kept) : error
     })
     const arrived = new Set(received.map(numberOf))
-    this.count = Math.max(0, ...arrived, ...kept.map(numberOf))
+    const names = new Map(kept.map((fileName) => [numberOf(fileName), fileName]))
+    this.count = Math.max(0, ...arrived, ...names.keys())
     for (let number = 1; number <= this.count; number++)
-      if (!arrived.has(number)) this.failed.push({ fileName: `${number}.mp3`, blob: null })
+      if (!arrived.has(number))
+        this.failed.push({ fileName: names.get(number) ?? `${number}.mp3`, blob: null })
+    this.isEnded = statusesAfterEnd.includes(status)
     this.isKnown = true
   })
 
@@ -149,7 +156,7 @@ export class SessionFiles {
     await uploadChunkFile(transport, {
       fileName,
       // The store may hand back bare bytes.
-      blob: file.type ? file : new Blob([file], { type: 'audio/mpeg' }),
+      blob: file.type ? file : new Blob([file], { type: typeOf(fileName) }),
       upload: this.upload,
       storageProvider: recordingStorage,
       maxRetries: 0,
@@ -165,4 +172,6 @@ export class SessionFiles {
 }
 
 /** The service may name a file with its folder. */
-const numberOf = (path: string) => Number(/(?:^|\/)(\d+)\.mp3$/.exec(path)?.[1] ?? 0)
+const numberOf = (path: string) => Number(/(?:^|\/)(\d+)\.(?:mp3|webm|mp4|ogg)$/.exec(path)?.[1] ?? 0)
+
+const typeOf = (fileName: string) => `audio/${fileName.split('.').at(-1)!.replace('mp3', 'mpeg')}`

@@ -2,7 +2,7 @@ import { singleFlight } from '@common/single-flight.ts'
 import { recorderFactories } from './audio'
 import { CallbackRegistry, eventsOfSession, sendEvent } from './callbacks'
 import type { AudioStore, RecorderFactories, WorkerConfig } from './contracts'
-import { ScribeError, ValidationError } from './errors'
+import { ValidationError } from './errors'
 import { DiscoveryManager, type DiscoveryConfig } from './protocol/discovery-manager'
 import { ProtocolHttpTransport } from './protocol/http-transport'
 import { ProtocolIpcTransport, type IpcBridge } from './protocol/ipc-transport'
@@ -148,10 +148,8 @@ export class ZozivoZOV {
   endSession(body: EndSessionRequest, sessionId?: string): Promise<ScribeResult<EndSessionResponse>> {
     return this.callSessions(async (base) => {
       const id = sessionId ?? this.getCurrentSession()?.session_id
-      if (id && this.recordingManager.isRecorded(id))
-        throw new ScribeError('The session is still being recorded. End the recording first.')
       // The caller may count since a reload only.
-      const count = id ? this.recordingManager.uploadedFileCount(id) : null
+      const count = id ? await this.recordingManager.prepareExternalEndSession(id) : null
       const request = count ? { ...body, audio_files_sent: count, audio_files_uploaded: count } : body
       const answer = await this.sessionManager.endSession(base, request, id)
       const endedId = id ?? answer.data.session_id

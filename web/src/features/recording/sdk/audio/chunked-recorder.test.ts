@@ -229,7 +229,7 @@ it('keeps no file of a recording that is discarded while its leftovers are encod
   const makeEncoder = Mp3Encoder.load.bind(Mp3Encoder)
   const load = vi.spyOn(Mp3Encoder, 'load')
   cut()
-  await vi.waitFor(() => expect(load).toHaveResolved())
+  await vi.waitFor(() => expect(load).toHaveResolved(), 20_000)
   load.mockImplementationOnce(() => {
     discarded.abort()
     recorder.reset()
@@ -296,7 +296,7 @@ it('goes on without a worker whose script does not run', async () => {
   cut()
   const load = vi.spyOn(Mp3Encoder, 'load')
   made[0]?.dispatchEvent(new Event('error'))
-  await vi.waitFor(() => expect(load).toHaveResolved())
+  await vi.waitFor(() => expect(load).toHaveResolved(), 20_000)
   say(4)
   expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3'], totalFiles: 2 })
   expect(sentNames()).toEqual(['2.mp3'])

@@ -21,7 +21,8 @@ export class SessionManager {
   private readonly validator: RequestValidator
   private readonly debug: boolean
   private current: SessionRecord | null = null
-  private readonly created = new Set<string>()
+  /** Created here, and not recorded into yet. */
+  private readonly unused = new Set<string>()
 
   constructor(transport: ProtocolTransport, validator: RequestValidator, debug = false) {
     this.transport = transport
@@ -37,8 +38,9 @@ export class SessionManager {
     this.current = null
   }
 
-  wasCreatedHere(sessionId: string): boolean {
-    return this.created.has(sessionId)
+  /** True once for each session that was created here: its first recording need not ask what it holds. */
+  takeUnused(sessionId: string): boolean {
+    return this.unused.delete(sessionId)
   }
 
   isTerminalStatus(status: string): boolean {
@@ -59,7 +61,7 @@ export class SessionManager {
         this.validator.validateCreateSessionResponse(data),
       )
       this.current = answer.data
-      this.created.add(answer.data.session_id)
+      this.unused.add(answer.data.session_id)
       this.log('Session created:', answer.data.session_id)
       return answer
     })
