@@ -1,9 +1,15 @@
 /** The encoding worker, a file that is served with the pages. */
 export const workerScriptPath = '/scribe-sdk-worker.js'
 
-/** Answers an address that a shared worker can be made from. */
-export async function loadWorkerScript(url = workerScriptPath): Promise<string> {
-  const response = await fetch(url)
+/**
+ * Answers an address that a shared worker can be made from. The worker is given audio and tokens, so a script from
+ * elsewhere needs the digest of its fixed version, such as "sha384-…".
+ */
+export async function loadWorkerScript(url = workerScriptPath, integrity = ''): Promise<string> {
+  const isOwn = new URL(url, location.href).origin === location.origin
+  if (!isOwn && !/^sha(256|384|512)-[\w+/-]+=*$/.test(integrity))
+    throw new Error(`Failed to fetch worker script: ${url} is not the application's own and has no digest`)
+  const response = await fetch(url, { integrity })
   if (!response.ok)
     throw new Error(`Failed to fetch worker script: ${response.status} ${response.statusText}`)
   return URL.createObjectURL(new Blob([await response.text()], { type: 'application/javascript' }))
