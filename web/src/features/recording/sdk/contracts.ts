@@ -74,7 +74,7 @@ export interface Recorder {
   /** Releases the microphone first, then encodes and uploads what is left. */
   stop(): Promise<{ failedUploads: string[]; totalFiles: number }>
   /** Every failed file in order, also those that hold no audio. Never an empty blob. */
-  getFailedFiles(): FailedFile[]
+  getFailedBlobData(): FailedFile[]
   /** Releases everything; what was not uploaded is dropped from memory. */
   reset(): void
 }

@@ -263,12 +263,15 @@ export class RecordingManager {
       return await work(start)
     } catch (error) {
       if (!(error instanceof StartFailure)) throw error
-      if (this.starting === start)
-        sendError(this.parts.callbackRegistry, error.type, error.code, error.message)
+      if (this.starting === start) this.dispatchStartError(error)
       throw error.cause
     } finally {
       if (this.starting === start) this.starting = null
     }
+  }
+
+  private dispatchStartError({ type, code, message }: StartFailure): void {
+    sendError(this.parts.callbackRegistry, type, code, message)
   }
 
   private checkStillWanted(start: Start): void {

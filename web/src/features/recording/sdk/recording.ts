@@ -11,8 +11,7 @@ import { type ScribeErrorCode } from './errors'
 import { identityHeaders } from './protocol/base-transport'
 import type { EndSessionRequest, EndSessionResponse, SessionRecord } from './protocol/records'
 import { messageOf, type Answer } from './results'
-import type { SessionFiles } from './session-files'
-import { recordingStorage } from './session-files'
+import { recordingStorage, type SessionFiles } from './session-files'
 import { lookupStorageProvider } from './storage'
 import type { ErrorEventType, StopResult, UploadType } from './types'
 
@@ -51,7 +50,7 @@ export class Recording {
   private readonly parts: RecordingParts
   private readonly events: EventSink
   private recorder: Recorder | null = null
-  private running = false
+  private _isRecording = false
   private stopping: Promise<Answer<StopResult>> | null = null
 
   constructor(parts: RecordingParts) {
@@ -64,7 +63,7 @@ export class Recording {
 
   /** True until its recorder has stopped. */
   get isRunning(): boolean {
-    return this.running
+    return this._isRecording
   }
 
   get isStopping(): boolean {
@@ -76,29 +75,23 @@ export class Recording {
   }
 
   async start(deviceId: string | undefined, maxChunkSeconds: number | undefined): Promise<void> {
-    const { recorders, uploadType } = this.parts
-    try {
-      lookupStorageProvider(recordingStorage)
-    } catch (error) {
-      throw new StartFailure('validation_error', 'unsupported_storage_provider', error)
-    }
-    const recorder = (uploadType === 'single' ? recorders.single : recorders.chunked)(this.parts)
+    const storageProvider = resolveStorageProviderName()
+    const recorder = this.createRecorder()
     this.recorder = recorder
     try {
-      recorder.initialize(this.session, this.recorderConfig())
+      recorder.initialize(this.session, this.recorderConfig(storageProvider))
     } catch (error) {
       this.release()
       throw new StartFailure('validation_error', 'recorder_init_failed', error)
     }
-    if (isChunked(recorder) && maxChunkSeconds)
-      recorder.updateChunkLengths({ maxChunkLength: Math.min(maxChunkSeconds, longestChunkSeconds) })
+    applyDiscoveryOverrides(recorder, maxChunkSeconds)
     try {
       await recorder.start(deviceId ?? null)
     } catch (error) {
       this.release()
       throw new StartFailure('vad_error', 'vad_start_failed', error)
     }
-    this.running = true
+    this._isRecording = true
   }
 
   announceStart(): void {
@@ -106,14 +99,14 @@ export class Recording {
   }
 
   pause(): void {
-    if (!this.recorder || !this.running || this.stopping || this.isPaused) return
+    if (!this.recorder || !this._isRecording || this.stopping || this.isPaused) return
     this.recorder.pause()
     sendEvent(this.events, 'onRecordingStateChange', 'paused')
     this.parts.log('Recording paused')
   }
 
   resume(): void {
-    if (!this.recorder || !this.running || this.stopping || !this.isPaused) return
+    if (!this.recorder || !this._isRecording || this.stopping || !this.isPaused) return
     this.recorder.resume()
     sendEvent(this.events, 'onRecordingStateChange', 'resumed')
     this.parts.log('Recording resumed')
@@ -144,7 +137,7 @@ export class Recording {
   /** Drops the audio that is not uploaded, and ends uploads under way. The session is not ended. */
   discard(): void {
     this.files.discard()
-    if (this.running && !this.stopping) this.announceForcedEnd()
+    if (this._isRecording && !this.stopping) this.announceForcedEnd()
     this.release()
   }
 
@@ -156,7 +149,7 @@ export class Recording {
       console.error('[ZozivoZOV] Error in forceStop:', error)
     }
     this.recorder = null
-    this.running = false
+    this._isRecording = false
   }
 
   private async finish(): Promise<Answer<StopResult>> {
@@ -168,7 +161,7 @@ export class Recording {
       result.failedUploads = this.files.failedNames
       result.totalFiles = this.files.count
       if (result.failedUploads.length === 0 && !this.files.signal.aborted) {
-        const ended = await this.endSession()
+        const ended = await this.finalizeSession()
         result.sessionEnded = true
         result.endSessionResponse = ended.data
         httpStatus = ended.httpStatus
@@ -189,7 +182,8 @@ export class Recording {
     try {
       totalFiles = (await recorder.stop()).totalFiles
     } finally {
-      if (!this.files.signal.aborted) this.files.addRecording(totalFiles, recorder.getFailedFiles())
+      if (!this.files.signal.aborted)
+        this.files.preserveRetryContext(totalFiles, recorder.getFailedBlobData())
       this.release()
     }
   }
@@ -209,7 +203,7 @@ export class Recording {
     }
   }
 
-  private async endSession(): Promise<Answer<EndSessionResponse>> {
+  private async finalizeSession(): Promise<Answer<EndSessionResponse>> {
     const { count } = this.files
     try {
       const answer = await this.parts.endSession({ audio_files_sent: count, audio_files_uploaded: count })
@@ -227,20 +221,38 @@ export class Recording {
     sendEvent(this.events, 'onRecordingStateChange', 'ended', { failedUploads: [], totalFiles: 0 })
   }
 
-  private recorderConfig(): RecorderConfig {
+  private createRecorder(): Recorder {
+    const { recorders, uploadType } = this.parts
+    return (uploadType === 'single' ? recorders.single : recorders.chunked)(this.parts)
+  }
+
+  private recorderConfig(storageProvider: string): RecorderConfig {
     const { session, files, accessToken, flavour } = this.parts
     return {
       accessToken,
       upload: session.upload_url,
-      storageProvider: recordingStorage,
+      storageProvider,
       uploadHeaders: identityHeaders(accessToken, flavour),
       sessionId: session.session_id,
       earlierFiles: files.count,
-      refreshUploadUrl: files.refreshUpload,
+      refreshUploadUrl: files.fetchFreshUploadUrl,
       keepFile: files.keepFile,
       signal: files.signal,
     }
   }
+}
+
+function resolveStorageProviderName(): string {
+  try {
+    return lookupStorageProvider(recordingStorage).name
+  } catch (error) {
+    throw new StartFailure('validation_error', 'unsupported_storage_provider', error)
+  }
+}
+
+function applyDiscoveryOverrides(recorder: Recorder, maxChunkSeconds: number | undefined): void {
+  if (isChunked(recorder) && maxChunkSeconds)
+    recorder.updateChunkLengths({ maxChunkLength: Math.min(maxChunkSeconds, longestChunkSeconds) })
 }
 
 const emptyStop = (): StopResult => ({ failedUploads: [], totalFiles: 0, sessionEnded: false })

@@ -64,7 +64,8 @@ export class SessionFiles {
     this.failed = []
   }
 
-  addRecording(totalFiles: number, failed: FailedFile[]): void {
+  /** Takes over from a recorder that has stopped. */
+  preserveRetryContext(totalFiles: number, failed: FailedFile[]): void {
     this.isKnown = true
     this.count += totalFiles
     this.failed.push(...failed)
@@ -104,7 +105,7 @@ export class SessionFiles {
   }
 
   /** Presigned forms expire: the session's status carries a fresh one. */
-  refreshUpload = async (): Promise<UploadTarget | null> => {
+  fetchFreshUploadUrl = async (): Promise<UploadTarget | null> => {
     const status = await this.readStatus()
     return (status['upload_url'] as UploadTarget | undefined) || null
   }
@@ -113,7 +114,7 @@ export class SessionFiles {
   retry = singleFlight(async (): Promise<RetryResult> => {
     if (this.failed.length === 0) return { retried: 0, succeeded: 0, stillFailed: [] }
     const { events, log } = this.parts
-    await this.refreshUpload().catch((error: unknown) =>
+    await this.fetchFreshUploadUrl().catch((error: unknown) =>
       log('Failed to refresh upload_url, using existing:', error),
     )
     // A recording that stops meanwhile may add files of its own.

@@ -146,7 +146,7 @@ it('keeps what was not uploaded, in memory only while the store has no copy', as
   cut()
   say(5)
   expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3', '2.mp3'], totalFiles: 2 })
-  const [first, second] = recorder.getFailedFiles()
+  const [first, second] = recorder.getFailedBlobData()
   expect(first).toEqual({ fileName: '1.mp3', blob: null })
   expect(await bytesOf(second?.blob)).toEqual(await encodeAtOnce(5, 10))
   expect(happened).toContain('failed {"fileName":"2.mp3","error":"offline"}')
@@ -162,7 +162,7 @@ it('keeps the samples of a chunk that could not be encoded, and encodes them at 
   expect(happened).toEqual(['failed {"fileName":"1.mp3","error":"MP3 encoding failed"}'])
   expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3'], totalFiles: 1 })
   expect(uploads).toEqual([])
-  expect(await bytesOf(recorder.getFailedFiles()[0]?.blob)).toEqual(await encodeAtOnce(0, 10))
+  expect(await bytesOf(recorder.getFailedBlobData()[0]?.blob)).toEqual(await encodeAtOnce(0, 10))
 })
 
 it('refuses the 501st chunk, says so once, and goes on when the limit is lifted', async () => {
@@ -277,7 +277,7 @@ it('encodes on the page what the worker never answered for', async () => {
     'wait_for_all_uploads',
     'terminate',
   ])
-  expect(await bytesOf(recorder.getFailedFiles()[0]?.blob)).toEqual(await encodeAtOnce(4, 8))
+  expect(await bytesOf(recorder.getFailedBlobData()[0]?.blob)).toEqual(await encodeAtOnce(4, 8))
 })
 
 it('goes on without a worker whose script does not run', async () => {
@@ -300,5 +300,5 @@ it('goes on without a worker whose script does not run', async () => {
   say(4)
   expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3'], totalFiles: 2 })
   expect(sentNames()).toEqual(['2.mp3'])
-  expect(await bytesOf(recorder.getFailedFiles()[0]?.blob)).toEqual(await encodeAtOnce(0, 4))
+  expect(await bytesOf(recorder.getFailedBlobData()[0]?.blob)).toEqual(await encodeAtOnce(0, 4))
 })

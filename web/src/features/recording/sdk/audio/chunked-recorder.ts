@@ -89,7 +89,7 @@ export class ChunkedRecorder implements ChunkRecorder {
     return this.fileManager
   }
 
-  getFailedFiles(): FailedFile[] {
+  getFailedBlobData(): FailedFile[] {
     return this.fileManager
       .getChunks()
       .filter((chunk) => chunk.status === 'failure')

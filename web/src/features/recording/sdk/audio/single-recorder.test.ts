@@ -89,7 +89,7 @@ it('keeps a file that could not be uploaded', async () => {
   isOnline = false
   const recorder = await record()
   expect(await recorder.stop()).toEqual({ failedUploads: ['1.webm'], totalFiles: 1 })
-  expect(await recorder.getFailedFiles()[0]?.blob?.text()).toBe('sound')
+  expect(await recorder.getFailedBlobData()[0]?.blob?.text()).toBe('sound')
 })
 
 it('saves what was recorded when the stop fails, and fails itself only without any sound', async () => {

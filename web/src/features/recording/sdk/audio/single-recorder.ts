@@ -85,7 +85,7 @@ export class SingleRecorder implements Recorder {
     return { failedUploads: isUploaded ? [] : [fileName], totalFiles: 1 }
   }
 
-  getFailedFiles(): FailedFile[] {
+  getFailedBlobData(): FailedFile[] {
     return this.failedUploadData ? [this.failedUploadData] : []
   }
 

@@ -29,7 +29,10 @@ export class WorkerManager {
   private readonly fileManager: ChunkFileManager
   private readonly encoder = new FrameEncoder()
   private port: MessagePort | null
-  private config!: UploadConfig
+  private config!: Omit<UploadConfig, 'upload' | 'storageProvider'>
+  /** Replaced by a refresh. */
+  private uploadPayload!: UploadTarget
+  private storageProviderName = ''
   private outcomes!: ChunkOutcomes
   private readonly pendingUploads = new Set<Promise<void>>()
   private allUploadsResolver: (() => void) | null = null
@@ -40,8 +43,9 @@ export class WorkerManager {
     this.port = this.openWorker()
   }
 
-  setUploadConfig(config: UploadConfig): void {
-    lookupStorageProvider(config.storageProvider)
+  setUploadConfig({ upload, storageProvider, ...config }: UploadConfig): void {
+    this.storageProviderName = lookupStorageProvider(storageProvider).name
+    this.uploadPayload = upload
     this.config = { ...config, uploadHeaders: { ...config.uploadHeaders } }
     this.outcomes = new ChunkOutcomes(this.parts.events, this.fileManager, config)
   }
@@ -68,10 +72,14 @@ export class WorkerManager {
       const message = `Audio chunk "${fileName}" exceeds maximum length of 25s (actual: ${length}). Upload skipped.`
       sendError(this.parts.events, 'validation_error', 'chunk_length_exceeded', message)
     } else if (this.port) {
-      const { upload, storageProvider, uploadHeaders } = this.config
-      const headers = { ...uploadHeaders }
-      const type = 'compress_and_upload'
-      this.postToWorker({ type, audioFrames: samples, fileName, storageProvider, upload, headers })
+      this.postToWorker({
+        type: 'compress_and_upload',
+        audioFrames: samples,
+        fileName,
+        storageProvider: this.storageProviderName,
+        upload: this.uploadPayload,
+        headers: { ...this.config.uploadHeaders },
+      })
     } else this.doMainThreadUpload(samples, fileName, index)
   }
 
@@ -160,11 +168,12 @@ export class WorkerManager {
 
   /** A form may have expired: a failed upload has another go with a fresh one. */
   private async upload(fileName: string, blob: Blob): Promise<ProtocolResponse> {
-    const { storageProvider, signal } = this.config
+    const { signal } = this.config
+    const storageProvider = this.storageProviderName
     const send = (upload: UploadTarget) =>
       uploadChunkFile(this.parts.transport, { fileName, blob, upload, storageProvider, signal })
     try {
-      return await send(this.config.upload)
+      return await send(this.uploadPayload)
     } catch (error) {
       const fresh = signal.aborted ? null : await this.refreshUploadPayload()
       if (!fresh) throw error
@@ -175,7 +184,7 @@ export class WorkerManager {
   private readonly refreshUploadPayload = singleFlight(async () => {
     try {
       const fresh = await this.config.refreshUploadUrl()
-      if (fresh) this.config.upload = fresh
+      if (fresh) this.uploadPayload = fresh
       return fresh || null
     } catch (error) {
       console.error('[ZozivoZOV] Failed to refresh upload_url:', error)
