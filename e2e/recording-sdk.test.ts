@@ -50,6 +50,20 @@ const stop = (page: Page) => page.evaluate(() => sdkPage.sdk.endRecording())
 const received = (session: StoredSession) => session.received.map((file) => file.fileName)
 const firstChunk = (sessions: SessionStore) =>
   until('the first chunk', () => sessions.list()[0]?.files.has('1.mp3'), 40_000)
+/** Until the recorder was given so many more seconds, however long that takes on a busy machine. */
+const hear = async (page: Page, seconds: number) => {
+  const frames = (await page.evaluate(() => sdkPage.heard.length)) + (seconds * 16_000) / 1024
+  await page.waitForFunction((frames) => sdkPage.heard.length >= frames, frames)
+}
+/** An upload gets no answer until it is released. */
+function stallUpload(services: ServicesServer, after = 0) {
+  const uploads = () => services.log.filter(({ path }) => path.startsWith('/storage/')).length
+  const before = uploads()
+  let release = () => {}
+  const heldUntil = new Promise<void>((resolve) => (release = resolve))
+  services.fail({ method: 'POST', path: '/storage/', after, times: 1, heldUntil })
+  return { release, arrival: () => until('the stalled upload', () => uploads() > before + after, 60_000) }
+}
 
 describe.concurrent('A spoken consultation', () => {
   it('arrives whole, through failed uploads, an expired form and token, and a stop during an upload', ({
@@ -61,27 +75,28 @@ describe.concurrent('A spoken consultation', () => {
       await firstChunk(sessions)
       for (const what of ['forms', 'token'])
         await fetch(`${services.url}/recording-sessions/expire-${what}`, { method: 'POST' })
+      // The second chunk is refused for its form, and then stalls.
+      const second = stallUpload(services, 1)
       await page.evaluate(() => sdkPage.sdk.pauseRecording())
       await page.waitForTimeout(500)
       await page.evaluate(() => sdkPage.sdk.resumeRecording())
-      await until('the second chunk', () => sessions.list()[0]?.files.has('2.mp3'), 40_000)
-      services.fail({ method: 'POST', path: '/storage/', times: 1, delayMs: 1500 })
-      await page.waitForTimeout(2000)
-      expect(await stop(page)).toMatchObject({ success: true, data: { failedUploads: [], totalFiles: 3 } })
-
+      await second.arrival()
+      await hear(page, 2)
+      const stopping = stop(page)
       const session = sessions.list()[0]!
+      await until('the last chunk', () => session.files.has('3.mp3'))
+      second.release()
+      expect(await stopping).toMatchObject({ success: true, data: { failedUploads: [], totalFiles: 3 } })
+
+      expect(services.log.map(({ status }) => status)).toEqual(expect.arrayContaining([503, 403, 401]))
       expect(session.end).toMatchObject({ sent: 3, uploaded: 3, calls: 1 })
-      expect(received(session)).toEqual(['1.mp3', '2.mp3', '3.mp3'])
+      expect(received(session)).toEqual(['1.mp3', '3.mp3', '2.mp3'])
       await expectSameSound(expect, page, services.url, session.id)
     }))
 
   it('keeps its own counts when the next patient comes during its upload', ({ expect }) =>
     withPage(async (page, services, sessions) => {
-      services.fail({ method: 'POST', path: '/storage/', times: 1, delayMs: 4000 })
-      await start(page)
-      await page.waitForTimeout(1500)
-      const { results, microphones } = await page.evaluate(async () => {
-        const stopping = sdkPage.sdk.endRecording()
+      const tracks = await page.evaluateHandle(() => {
         const { mediaDevices } = navigator
         const open = mediaDevices.getUserMedia.bind(mediaDevices)
         const tracks: MediaStreamTrack[] = []
@@ -90,13 +105,21 @@ describe.concurrent('A spoken consultation', () => {
           tracks.push(...stream.getTracks())
           return stream
         }
-        await sdkPage.start()
-        await new Promise((resolve) => setTimeout(resolve, 1500))
-        const results = [await sdkPage.sdk.endRecording(), await stopping]
-        return { results, microphones: tracks.map((track) => track.readyState) }
+        return tracks
       })
+      const upload = stallUpload(services)
+      await start(page)
+      await hear(page, 1)
+      const stopping = stop(page)
+      await start(page)
+      await upload.arrival()
+      await hear(page, 1)
+      const second = await stop(page)
+      upload.release()
+      const results = [second, await stopping]
+      const microphones = await tracks.evaluate((all) => all.map((track) => track.readyState))
       expect(results).toMatchObject([{ data: { sessionEnded: true } }, { data: { sessionEnded: true } }])
-      expect(microphones).toEqual(['ended'])
+      expect(microphones).toEqual(['ended', 'ended'])
       expect(sessions.list()).toHaveLength(2)
       for (const session of sessions.list()) {
         expect(session.end).toMatchObject({ sent: 1, uploaded: 1, calls: 1 })
@@ -106,15 +129,16 @@ describe.concurrent('A spoken consultation', () => {
 
   it('loses no chunk that was cut when the page reloads before it is uploaded', ({ expect }) =>
     withPage(async (page, services, sessions) => {
-      services.fail({ method: 'POST', path: '/storage/', times: 1, status: 503 })
+      services.fail({ method: 'POST', path: '/storage/', status: 503 })
       const { data: session } = await start(page)
       const isRefused = () =>
         services.log.some(({ path, status }) => path.startsWith('/storage/') && status === 503)
       await until('the first upload', isRefused, 40_000)
       await page.reload()
       await page.waitForFunction(() => 'sdkPage' in window)
+      services.mend()
       await page.evaluate((session) => sdkPage.sdk.startRecordingWithSession(session), session)
-      await page.waitForTimeout(1500)
+      await hear(page, 1)
       expect(await stop(page)).toMatchObject({ data: { failedUploads: [], totalFiles: 2 } })
       const held = sessions.get(session.session_id)!
       expect(held.end).toMatchObject({ sent: 2, uploaded: 2, calls: 1 })
@@ -123,7 +147,7 @@ describe.concurrent('A spoken consultation', () => {
 
   it('is recorded on after a sound device failed', ({ expect }) =>
     withPage(async (page) => {
-      const framesAfterwards = await page.evaluate(async () => {
+      await page.evaluate(async () => {
         const PageContext = AudioContext
         let suspend = () => Promise.resolve()
         window.AudioContext = class extends PageContext {
@@ -134,11 +158,8 @@ describe.concurrent('A spoken consultation', () => {
         }
         await sdkPage.start()
         await suspend() // what the browser does then
-        const before = sdkPage.heard.length
-        await new Promise((resolve) => setTimeout(resolve, 2000))
-        return sdkPage.heard.length - before
       })
-      expect(framesAfterwards).toBeGreaterThan(10)
+      await expect(hear(page, 2)).resolves.toBeUndefined()
     }))
 
   it('can be encoded and uploaded by a shared worker', ({ expect }) =>
@@ -155,7 +176,7 @@ describe.concurrent('A spoken consultation', () => {
           }
         }
         await sdkPage.start()
-        await new Promise((resolve) => setTimeout(resolve, 1500))
+        while (sdkPage.heard.length < 16) await new Promise((resolve) => setTimeout(resolve, 50))
         await sdkPage.sdk.endRecording()
         return types
       })
