@@ -14,7 +14,7 @@ export interface BenchRow {
 }
 
 export interface BenchTools {
-  /** Megabytes that the page holds after a garbage collection, its buffers included. */
+  /** Megabytes that the page holds after a garbage collection, with its buffers but without WebAssembly's. */
   heldMegabytes: () => Promise<number>
   /** A spoken consultation: a wav file of about 45 s. */
   speechUrl: string

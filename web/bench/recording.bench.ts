@@ -13,31 +13,48 @@ const frameMs = (frameSize / samplingRate) * 1000
 const framesPerMinute = 60_000 / frameMs
 
 const bench: Bench = {
-  title: 'Recording an hour, fed faster than real time',
+  title: 'Recording an hour, fed faster than real time, without network and store',
   async run({ heldMegabytes, speechUrl }) {
+    const wasmMegabytes = watchWasmMemory()
     const speech = await framesOf(speechUrl)
     const alone = await measureAlone(speech)
+    const frames = 60 * framesPerMinute
+    const taskMs = new Float64Array(frames)
+    const cutAt: number[] = []
+    const atStart = await heldMegabytes()
     const recording = await startRecording()
-    const taskMs: number[] = []
-    const cutMs: number[] = []
+    let wasmAtStart = 0
     const held: number[] = []
-    for (let frame = 0; frame < 60 * framesPerMinute; frame++) {
-      if (frame === Math.floor(framesPerMinute) || frame === Math.floor(59 * framesPerMinute))
-        held.push((await heldMegabytes()) + recording.filesHeld())
+    for (let frame = 0; frame < frames; frame++) {
       const cuts = recording.cuts()
       const start = performance.now()
       recording.hear(speech[frame % speech.length]!.slice())
       await nextTask()
-      const ms = performance.now() - start
-      taskMs.push(ms)
-      if (recording.cuts() > cuts) cutMs.push(ms)
+      taskMs[frame] = performance.now() - start
+      if (recording.processed() <= frame) throw new Error('A frame was processed outside its measured time')
+      if (frame === 0) wasmAtStart = wasmMegabytes()
+      if (recording.cuts() > cuts) cutAt.push(frame)
+      if ((frame + 1) % (10 * framesPerMinute) === 0)
+        held.push((await heldMegabytes()) + recording.filesHeld() - atStart)
     }
-    await recording.stop()
-    const path = taskMs.reduce((sum, ms) => sum + ms, 0) / taskMs.length
+    const wasmAtEnd = wasmMegabytes()
+    const { failedUploads } = await recording.stop()
+    if (failedUploads.length > 0) throw new Error(`${failedUploads.length} files were not uploaded`)
+    // The frame after a cut sets up the encoder for the next file.
+    const cutMs = cutAt.map((frame) => Math.max(...taskMs.subarray(frame, frame + 2)))
+    const path = taskMs.reduce((sum, ms) => sum + ms, 0) / frames
     const parts = alone.detector + alone.encoder
-    const grown = held[1]! - held[0]!
     return [
-      { what: 'growth from minute 1 to 59', measured: `${grown.toFixed(1)} MB`, target: 'under 10 MB' },
+      {
+        what: 'most held above the start',
+        measured: `${Math.max(...held).toFixed(1)} MB (every 10 minutes: ${held.map((mb) => mb.toFixed(1)).join(', ')})`,
+        target: 'under 10 MB',
+      },
+      {
+        what: 'reserved by WebAssembly besides',
+        measured: `${wasmAtStart.toFixed(1)} MB at the first frame, ${wasmAtEnd.toFixed(1)} MB at the last`,
+        target: 'no growth',
+      },
       {
         what: `longest task of ${cutMs.length} cuts`,
         measured: `${Math.max(...cutMs).toFixed(1)} ms, half of them under ${median(cutMs).toFixed(1)} ms; encoding 25 s at the cut takes ${alone.wholeChunk.toFixed(0)} ms`,
@@ -58,6 +75,22 @@ const bench: Bench = {
 export default bench
 
 const median = (numbers: number[]) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1] ?? 0
+
+/** Gives the megabytes that WebAssembly modules have reserved, used or not. Each asks for its buffer at some time. */
+function watchWasmMemory(): () => number {
+  const { prototype } = WebAssembly.Memory
+  const original = Object.defineProperties({}, Object.getOwnPropertyDescriptors(prototype))
+  const seen = new WeakSet<WebAssembly.Memory>()
+  const memories: WeakRef<WebAssembly.Memory>[] = []
+  Object.defineProperty(prototype, 'buffer', {
+    get(this: WebAssembly.Memory): unknown {
+      if (!seen.has(this)) memories.push(new WeakRef(this))
+      seen.add(this)
+      return Reflect.get(original, 'buffer', this)
+    },
+  })
+  return () => memories.reduce((sum, memory) => sum + (memory.deref()?.buffer.byteLength ?? 0), 0) / 1e6
+}
 
 async function framesOf(url: string): Promise<Float32Array[]> {
   const file = await (await fetch(url)).arrayBuffer()
@@ -87,14 +120,17 @@ async function measureAlone(speech: Float32Array[]) {
   return { detector, encoder: encoding, wholeChunk: performance.now() - start }
 }
 
-/** The real recorder, save for its microphone and the network. */
+/** The real recorder, save for its microphone, the network and the store. */
 async function startRecording() {
   await loadSpeechModel()
   navigator.mediaDevices.getUserMedia = async () => new MediaStream()
   const events = new CallbackRegistry()
   let cuts = 0
+  let processed = 0
+  const files: WeakRef<Blob>[] = []
   events.register('onAudioEvent', ({ type }) => {
     if (type === 'chunk_ready') cuts++
+    if (type === 'frame_processed') processed++
   })
   let hear: (frame: Float32Array) => void = () => {}
   const vadClient = new VadClient(
@@ -118,7 +154,10 @@ async function startRecording() {
     sessionId: 'sc-bench',
     earlierFiles: 0,
     refreshUploadUrl: async () => null,
-    keepFile: async () => false,
+    keepFile: async (_, file) => {
+      files.push(new WeakRef(file))
+      return false
+    },
     signal: new AbortController().signal,
   })
   await recorder.start()
@@ -126,13 +165,10 @@ async function startRecording() {
   return {
     hear: (frame: Float32Array) => hear(frame),
     cuts: () => cuts,
+    processed: () => processed,
     stop: () => recorder.stop(),
-    /** Megabytes of encoded files, which the browser keeps outside the page. */
-    filesHeld: () =>
-      recorder
-        .getFileManager()
-        .getChunks()
-        .reduce((sum, { fileBlob }) => sum + (fileBlob?.size ?? 0), 0) / 1e6,
+    /** Megabytes of the encoded files that anything still refers to; the browser keeps them outside the page. */
+    filesHeld: () => files.reduce((sum, file) => sum + (file.deref()?.size ?? 0), 0) / 1e6,
   }
 }
 
