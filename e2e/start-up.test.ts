@@ -1,5 +1,6 @@
+import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { sampleDoctor } from '../dev/services/sample/people.ts'
+import { otherSampleDoctor, sampleDoctor } from '../dev/services/sample/people.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
@@ -24,14 +25,16 @@ it('opens on the latest session, and stands a lost connection', async () => {
 
   program.services.fail({ path: '/whoami', drop: true })
   await page.evaluate(() => window.location.reload())
-  await page.getByText("You're offline").waitFor()
+  // On a machine without a network a toast says the same
+  const offlineScreen = page.getByRole('heading', { name: "You're offline" })
+  await offlineScreen.waitFor()
   const reconnect = page.getByRole('button', { name: 'Reconnect', exact: true })
   await reconnect.waitFor()
   const attempts = asked('/whoami')
 
   program.services.reset()
   await reconnect.click()
-  await page.getByText("You're offline").waitFor({ state: 'detached' })
+  await offlineScreen.waitFor({ state: 'detached' })
   expect(page.url()).toContain('/session?id=')
   expect(attempts).toBeLessThanOrEqual(3)
 })
@@ -46,19 +49,58 @@ it('leads a doctor whose session has expired to the login page', async () => {
   await program.page((url) => url.includes('/main_window/index.html'))
 })
 
+/** Adds medical records of a workspace to the page's cache, enough to take a moment to clear. Gives how many it holds. */
+const cacheRecords = (page: Page, workspaceId: string, count: number) =>
+  page.evaluate(
+    ([bid, count]) =>
+      new Promise<number>((resolve) => {
+        const opening = indexedDB.open('nalvo-medical-records', 13)
+        opening.addEventListener('upgradeneeded', () => {
+          for (const name of ['records', 'cases', 'record_meta', 'smart_reports', 'tags'])
+            opening.result.createObjectStore(name).createIndex('by-bid-oid', ['bid', 'oid'])
+        })
+        opening.addEventListener('success', () => {
+          const work = opening.result.transaction('records', 'readwrite')
+          for (let id = 0; id < count; id++) work.objectStore('records').put({ bid, oid: 'patient' }, id)
+          const held = work.objectStore('records').count()
+          work.addEventListener('complete', () => resolve(held.result))
+          opening.result.close()
+        })
+      }),
+    [workspaceId, count] as const,
+  )
+
 it('shows a doctor nothing of the one before', async () => {
   const page = await application()
   await page.waitForURL(/\/session\?id=/)
-  await page.evaluate(() => {
-    sessionStorage.setItem('nalvoscribe-user-uuid', 'another doctor')
+  await cacheRecords(page, otherSampleDoctor.workspaceId, 300)
+  // The new doctor's details come first, with the configuration
+  program.services.fail({ path: '/whoami', delayMs: 500 })
+  await page.evaluate(({ uuid, workspaceId }) => {
+    sessionStorage.setItem('nalvoscribe-user-uuid', uuid)
     localStorage.setItem('draft', 'of another doctor')
+    const stored = { state: { loggedInUserDetails: { 'b-id': workspaceId } }, version: 0 }
+    addEventListener('pagehide', () => sessionStorage.setItem('nalvoscribe-ai-store', JSON.stringify(stored)))
     window.location.reload()
-  })
+  }, otherSampleDoctor)
   // The page loads once more on its way
   const leftovers = () =>
     page
       .evaluate(() => [sessionStorage.getItem('nalvoscribe-user-uuid'), localStorage.getItem('draft')])
       .catch(() => ['unknown'])
-  await expect.poll(leftovers, { timeout: 10_000 }).toEqual([sampleDoctor.uuid, null])
+  await expect.poll(leftovers, { timeout: 30_000 }).toEqual([sampleDoctor.uuid, null])
   await page.getByRole('heading').first().waitFor()
+  expect(await cacheRecords(page, '', 0)).toBe(0)
+})
+
+it('has cleared the cached medical records when a sign-out leaves the page', async () => {
+  const page = await application()
+  await page.waitForURL(/\/session\?id=/)
+  await page.getByRole('heading').first().waitFor()
+  const { origin } = new URL(page.url())
+  await cacheRecords(page, sampleDoctor.workspaceId, 300)
+  await program.call('pressMenu', 'Logout')
+  await page.waitForURL(/main_window/)
+  await until('a page that can read the cache', () => page.goto(`${origin}/favicon.svg`))
+  expect(await cacheRecords(page, '', 0)).toBe(0)
 })

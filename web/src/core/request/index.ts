@@ -6,7 +6,7 @@ export { handleAuthDead } from './auth-dead'
 export { withAuthRetry } from './auth-retry'
 export type { MessageBridge } from './ipc-transport'
 export { isRecordingLive, keepSignedInDuring } from './live-recording'
-export { clearLocalUserData, localDataCleared, setUnsentAudioCheck } from './local-data'
+export { addLocalDataCleaner, clearLocalUserData, setUnsentAudioCheck } from './local-data'
 export { logout } from './sign-out'
 export { accessTokenRefreshed, refreshUserToken, storeRefreshedTokens } from './token-refresh'
 export {

@@ -1,15 +1,23 @@
-import { Listeners } from '@common/listeners.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { getStorage } from '@/core/platform'
 import { stopPersistingStore, useAppStore } from '@/core/store'
 import { resetTelemetry } from '@/core/telemetry'
 
-/**
- * Told when the signed-in doctor's data must leave the page, with the workspace id: features clear here what they
- * keep in databases or memory of their own.
- */
-export const localDataCleared = new Listeners<[workspaceId: string | undefined]>((error) =>
-  console.error("A feature could not clear the doctor's data:", error),
-)
+type Cleaner = (workspaceId: string | undefined) => void | Promise<void>
+
+const cleaners: Cleaner[] = []
+
+/** Features clear here what they keep of a workspace in databases or memory of their own, when the doctor leaves. */
+export function addLocalDataCleaner(cleaner: Cleaner): void {
+  cleaners.push(cleaner)
+}
+
+/** A database that does not answer must not keep a doctor signed in. */
+const CLEARING_LIMIT_MS = 5000
+
+const currentWorkspace = () => useAppStore.getState().loggedInUserDetails?.['b-id']
+/** The next doctor's configuration may have replaced it before the page finds out that the doctor has changed. */
+const restoredWorkspace = currentWorkspace()
 
 const PATIENT_DIRECTORY_DATABASE = 'MorvaneProfilesDB'
 const AUDIO_DATABASE = 'ScribeAudioChunksDB'
@@ -24,11 +32,16 @@ export function setUnsentAudioCheck(check: () => boolean | Promise<boolean>): vo
   holdsUnsentAudio = check
 }
 
-/** Clears what a signed-in doctor leaves in the page, so that nothing of it reaches the next one. */
-export function clearLocalUserData(): void {
+/**
+ * Clears what a signed-in doctor leaves in the page, so that nothing of it reaches the next one. Store and storage are
+ * cleared at once. Wait for the rest before leaving the page, which would undo what a database has not finished.
+ * It never fails.
+ */
+export async function clearLocalUserData(): Promise<void> {
+  const workspaces = Array.from(new Set([restoredWorkspace ?? currentWorkspace(), currentWorkspace()]))
   const steps: (() => unknown)[] = [
     stopPersistingStore,
-    () => localDataCleared.emit(useAppStore.getState().loggedInUserDetails?.['b-id']),
+    ...cleaners.flatMap((clean) => workspaces.map((workspace) => () => clean(workspace))),
     resetTelemetry,
     () => {
       const store = useAppStore.getState()
@@ -41,12 +54,14 @@ export function clearLocalUserData(): void {
     () => indexedDB.deleteDatabase(PATIENT_DIRECTORY_DATABASE),
     deleteSentAudio,
   ]
-  for (const step of steps) {
-    // What one step can't clear must not keep the others from clearing theirs.
-    void (async () => step())().catch((error: unknown) =>
-      console.error("Clearing the doctor's data failed:", error),
-    )
-  }
+  // What one step can't clear must not keep the others from clearing theirs.
+  await Promise.all(
+    steps.map((step) =>
+      withTimeLimit(CLEARING_LIMIT_MS, async () => step()).catch((error: unknown) =>
+        console.error("Clearing the doctor's data failed:", error),
+      ),
+    ),
+  )
 }
 
 async function deleteSentAudio(): Promise<void> {

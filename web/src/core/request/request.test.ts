@@ -239,7 +239,7 @@ describe('a sign-out', () => {
     })
     localStorage.setItem('anything', 'Asha')
     const told = vi.fn()
-    page.localDataCleared.add(told)
+    page.addLocalDataCleaner(told)
 
     await page.logout()
     page.store.getState().setSessionV2Content('s1', { user_status: 'late answer' })
@@ -248,7 +248,7 @@ describe('a sign-out', () => {
     expect(told).toHaveBeenCalledWith('workspace-1')
     expect(sessionStorage.length + localStorage.length).toBe(0)
     expect(page.store.getState().selectedMicrophone).toBeNull()
-    await vi.waitFor(async () => expect(await databases()).toEqual([]))
+    await vi.waitFor(async () => expect(await databases()).toEqual([]), 15_000)
     expect(page.host.logout).toHaveBeenCalledOnce()
   })
 
@@ -261,8 +261,20 @@ describe('a sign-out', () => {
     const page = await openPage()
     page.setUnsentAudioCheck(check)
     await page.logout()
-    await new Promise((resolve) => setTimeout(resolve, 20))
     expect(await databases()).toEqual(['ScribeAudioChunksDB'])
+  })
+
+  it.each([
+    ['until a feature has cleared its database', 1000, 1000],
+    ['not for ever for a database that hangs', 60_000, 5000],
+  ])('waits %s', async (_name, takes, leavesAfter) => {
+    const page = await openPage()
+    page.addLocalDataCleaner(() => new Promise((resolve) => setTimeout(resolve, takes)))
+    void page.logout()
+    await vi.advanceTimersByTimeAsync(leavesAfter - 1)
+    expect(page.host.logout).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(page.host.logout).toHaveBeenCalledOnce()
   })
 
   it('does not wait for a service that never answers', async () => {

@@ -17,7 +17,7 @@ export const logout = singleFlight(async (): Promise<void> => {
   } catch (error) {
     console.error('Logout error:', error)
   }
-  clearLocalUserData()
+  await clearLocalUserData()
   if (getHost() === 'desktop') {
     await getAuthTokens()
       .logout()

@@ -1,8 +1,6 @@
-import { localDataCleared } from '@/core/request'
-import { clearCachedRecords } from './clear-cached-records'
+import { addLocalDataCleaner } from '@/core/request'
+import { resetRecordsClient } from './reset-records-client'
 
-localDataCleared.add((workspaceId) => {
-  clearCachedRecords(workspaceId).catch((error: unknown) =>
-    console.error('Clearing the cached medical records failed:', error),
-  )
-})
+addLocalDataCleaner(resetRecordsClient)
+
+export { resetRecordsClient }

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto'
 import { expect, it } from 'vitest'
-import { clearCachedRecords } from './clear-cached-records'
+import { resetRecordsClient } from './reset-records-client'
 
 const DETAILS = ['record_meta', 'smart_reports', 'tags']
 
@@ -23,7 +23,7 @@ const done = <T>(request: IDBRequest<T>) =>
   new Promise<T>((resolve) => request.addEventListener('success', () => resolve(request.result)))
 
 it('removes one workspace’s records and what belongs to them, and creates no database', async () => {
-  await clearCachedRecords('w1')
+  await resetRecordsClient('w1')
   expect(await indexedDB.databases()).toEqual([])
 
   const cache = await openCache()
@@ -40,7 +40,7 @@ it('removes one workspace’s records and what belongs to them, and creates no d
   await new Promise((resolve) => write.addEventListener('complete', resolve))
   sessionStorage.setItem('mr-vital-trend-cache', '{}')
 
-  await clearCachedRecords('w1')
+  await resetRecordsClient('w1')
   const read = cache.transaction(['records', 'cases', ...DETAILS])
   for (const name of ['records', 'cases', ...DETAILS])
     expect(await done(read.objectStore(name).getAllKeys()), name).toEqual(['c'])

@@ -1,14 +1,24 @@
+import { getStorage } from '@/core/platform'
+
 const DATABASE = 'nalvo-medical-records'
 /** Keyed by the record's id, like the records themselves. */
 const DETAIL_STORES = ['record_meta', 'smart_reports', 'tags']
 const VITAL_TRENDS = 'mr-vital-trend-cache'
 
-/** Removes a workspace's medical records from this page's cache; those of other workspaces stay. */
-export async function clearCachedRecords(workspaceId: string | undefined): Promise<void> {
-  sessionStorage.removeItem(VITAL_TRENDS)
+/** Removes a workspace's medical records from this page's cache; those of other workspaces stay. Never fails. */
+export async function resetRecordsClient(workspaceId?: string): Promise<void> {
+  try {
+    getStorage().session.remove(VITAL_TRENDS)
+    if (workspaceId) await clearCachedRecords(workspaceId)
+  } catch (error) {
+    console.error('Clearing the cached medical records failed:', error)
+  }
+}
+
+async function clearCachedRecords(workspaceId: string): Promise<void> {
   // Opening the database would create it.
   const known = await indexedDB.databases()
-  if (!workspaceId || !known.some(({ name }) => name === DATABASE)) return
+  if (!known.some(({ name }) => name === DATABASE)) return
   const database = await open()
   try {
     await deleteWorkspace(database, workspaceId)
@@ -25,7 +35,7 @@ function open(): Promise<IDBDatabase> {
   })
 }
 
-/** In one transaction, since the page may be gone soon. */
+/** Asks for all keys at once: a cursor goes back and forth for every row, while the doctor waits to be signed out. */
 function deleteWorkspace(database: IDBDatabase, workspaceId: string): Promise<void> {
   return new Promise((resolve, reject) => {
     const work = database.transaction(['records', 'cases', ...DETAIL_STORES], 'readwrite')
@@ -34,14 +44,10 @@ function deleteWorkspace(database: IDBDatabase, workspaceId: string): Promise<vo
     // Every key of the index begins with the workspace; an empty list sorts after any text.
     const ofWorkspace = IDBKeyRange.bound([workspaceId], [workspaceId, []])
     for (const name of ['records', 'cases']) {
-      const rows = work.objectStore(name).index('by-bid-oid').openCursor(ofWorkspace)
-      rows.addEventListener('success', () => {
-        const row = rows.result
-        if (!row) return
-        if (name === 'records')
-          for (const details of DETAIL_STORES) work.objectStore(details).delete(row.primaryKey)
-        row.delete()
-        row.continue()
+      const keys = work.objectStore(name).index('by-bid-oid').getAllKeys(ofWorkspace)
+      keys.addEventListener('success', () => {
+        for (const store of name === 'records' ? [name, ...DETAIL_STORES] : [name])
+          for (const key of keys.result) work.objectStore(store).delete(key)
       })
     }
   })
