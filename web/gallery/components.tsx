@@ -99,7 +99,10 @@ export function Components() {
         <TabsExample />
         <Section title="Logo">
           <Logo />
-          <img src="/assets/nalvo-logo-desktop.svg" alt="nalvo.scribe" width={192} height={32} />
+          {/* The picture is drawn for light grounds; `Logo` follows the theme. */}
+          <div data-theme="doctor-light" className="w-fit rounded-md bg-surface p-2">
+            <img src="/assets/nalvo-logo-desktop.svg" alt="nalvo.scribe" width={192} height={32} />
+          </div>
         </Section>
       </div>
     </>

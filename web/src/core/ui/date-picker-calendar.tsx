@@ -14,6 +14,7 @@ export function DatePickerCalendar({
   showOutsideDays = true,
   className,
   classNames,
+  components,
   ...props
 }: DayPickerProps) {
   return (
@@ -32,14 +33,16 @@ export function DatePickerCalendar({
         day: 'group size-8 p-0 text-center',
         day_button: cn(
           'grid size-8 place-items-center rounded-md tabular-nums hover:bg-hover disabled:pointer-events-none',
-          'group-data-today:font-semibold group-data-today:text-primary group-data-outside:text-ink-faint',
+          'group-data-today:font-semibold group-data-today:text-primary group-data-today:inset-ring group-data-today:inset-ring-primary',
+          'group-data-outside:text-ink-faint group-data-outside:font-light',
           'group-data-disabled:text-ink-faint group-data-disabled:line-through',
-          'group-data-selected:bg-primary group-data-selected:text-primary-foreground',
+          // Today's colour would make its number vanish on the selection.
+          'group-data-selected:bg-primary! group-data-selected:text-primary-foreground!',
         ),
         hidden: 'invisible',
         ...classNames,
       }}
-      components={{ Chevron }}
+      components={{ Chevron, ...components }}
       {...props}
     />
   )

@@ -32,7 +32,7 @@ export function DropdownMenuItem({ variant = 'default', className, ...props }: D
   const colours =
     variant === 'destructive'
       ? 'text-danger data-highlighted:bg-danger-soft data-highlighted:text-danger-strong'
-      : 'data-highlighted:bg-hover [&_svg]:text-ink-soft'
+      : 'data-highlighted:bg-ink/10 [&_svg]:text-ink-soft'
   return <Primitive.Item className={cn(menuItem, colours, className)} {...props} />
 }
 
@@ -42,7 +42,7 @@ export function DropdownMenuCheckboxItem({
   ...props
 }: ComponentProps<typeof Primitive.CheckboxItem>) {
   return (
-    <Primitive.CheckboxItem className={cn(menuItem, 'pr-8 data-highlighted:bg-hover', className)} {...props}>
+    <Primitive.CheckboxItem className={cn(menuItem, 'pr-8 data-highlighted:bg-ink/10', className)} {...props}>
       {children}
       <Primitive.ItemIndicator className="absolute right-2 text-primary">
         <Check />

@@ -115,7 +115,7 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
                 value={option.id}
                 disabled={isFull && !isSelected(option)}
                 onSelect={() => toggle(option)}
-                className={cn(menuItem, 'pr-8 aria-selected:bg-hover')}
+                className={cn(menuItem, 'pr-8 aria-selected:bg-ink/10')}
               >
                 {option.name}
                 {isSelected(option) && (

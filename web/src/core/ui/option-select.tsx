@@ -74,7 +74,7 @@ export function OptionSelect({
               <Select.Item
                 key={option.id}
                 value={option.id}
-                className={cn(menuItem, 'pr-8 data-highlighted:bg-hover')}
+                className={cn(menuItem, 'pr-8 data-highlighted:bg-ink/10')}
               >
                 <span>
                   <Select.ItemText>{option.name}</Select.ItemText>

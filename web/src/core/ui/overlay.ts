@@ -15,6 +15,6 @@ export const modalPanel = [
 
 export const menuItem = [
   'relative flex min-h-8 items-center gap-2 rounded-sm px-2 py-1.5 text-sm outline-none select-none',
-  'aria-disabled:pointer-events-none aria-disabled:text-ink-faint',
+  'aria-disabled:pointer-events-none aria-disabled:opacity-50',
   '[&_svg]:size-4 [&_svg]:shrink-0',
 ].join(' ')

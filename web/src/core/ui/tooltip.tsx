@@ -32,6 +32,7 @@ export function TooltipContent({
       <Tooltip.Content
         data-slot="tooltip-content"
         sideOffset={sideOffset}
+        collisionPadding={8}
         className={cn(
           'z-60 max-w-72 rounded-sm bg-ink px-2 py-1 text-xs text-pretty text-canvas select-none',
           overlayMotion,
