@@ -12,7 +12,8 @@ export interface TransportResponse {
 export const toResponse = (status: number, body: unknown): TransportResponse => ({
   status,
   ok: status >= 200 && status <= 299,
-  json: async () => (typeof body === 'string' ? (JSON.parse(body) as unknown) : body),
+  json: async () =>
+    typeof body === 'string' || body === undefined ? (JSON.parse(body ?? '') as unknown) : body,
   text: async () => (typeof body === 'string' ? body : (JSON.stringify(body) ?? '')),
 })
 

@@ -32,6 +32,13 @@ it('matches answers to their requests, whatever their order', async () => {
   expect([refused.ok, await refused.text()]).toEqual([false, '{"code":7}'])
 })
 
+it('has nothing to read in an answer without a body', async () => {
+  const { transport, sent, answer } = bridge()
+  const response = transport.request('https://a/1')
+  answer({ correlationId: sent[0]!.correlationId, status: 0 })
+  await expect((await response).json()).rejects.toThrow(SyntaxError)
+})
+
 it('fails requests that are refused, unanswered, or cut off', async () => {
   vi.useFakeTimers()
   const { transport, sent, answer } = bridge()

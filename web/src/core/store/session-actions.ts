@@ -38,13 +38,10 @@ export function sessionActions(change: Change): SessionActions {
 
     setSessionV2Document: (sessionId, documentId, patch) =>
       changeSession(sessionId, (content) =>
-        withDocuments(content, (list) =>
-          list.some((document) => document.document_id === documentId)
-            ? list.map((document) =>
-                document.document_id === documentId ? merged(document, patch) : document,
-              )
-            : list,
-        ),
+        withDocuments(content, (list) => {
+          const next = list.map((one) => (one.document_id === documentId ? merged(one, patch) : one))
+          return next.every((one, index) => one === list[index]) ? list : next
+        }),
       ),
 
     addSessionV2Document: (sessionId, document) =>

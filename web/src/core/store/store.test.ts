@@ -70,6 +70,7 @@ describe('session records', () => {
     state().addSessionV2Document('unknown', note('d1'))
     state().setDocSaveStatus('s1', 'd1', 'synced')
     state().setSessionV2Document('s1', 'unknown', { content: 'x' })
+    state().setSessionV2Document('s1', 'd1', { content: null })
     state().addCompletedQueueAppointment('a1')
     state().decrementFullScreenLoaderCount()
     state().clearSessionV2Content('unknown')
