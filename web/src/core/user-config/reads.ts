@@ -1,6 +1,6 @@
 import type { TemplateOption } from '@/core/store'
 import { userConfigSource } from './sources'
-import { mirrorUserConfig } from './store-mirror'
+import { isUserConfigMirrored, mirrorUserConfig } from './store-mirror'
 import type { UserConfig } from './user-config'
 
 /** What the page really has from the server. Null and false: the last read failed, or there was none. */
@@ -29,13 +29,13 @@ export const isTemplateLibraryKnown = () => libraryIsKnown
  * again what could not be read before. False means that the store may hold half a list, so nothing must be written.
  */
 export async function ensureServerListsKnown(): Promise<boolean> {
-  if (config && libraryIsKnown) return true
+  if (config && libraryIsKnown && isUserConfigMirrored()) return true
   try {
     if (!libraryIsKnown) await readTemplateLibrary()
     const known = config ?? (await readUserConfig())
     if (!known || !libraryIsKnown) return false
     mirrorUserConfig(known, libraryIsKnown)
-    return true
+    return isUserConfigMirrored()
   } catch (error) {
     console.error("The user's configuration could not be read:", error)
     return false

@@ -10,14 +10,21 @@ import {
 import { CONSULTATION_MODES, DEFAULT_TEMPLATES, INPUT_LANGUAGES } from './options'
 import type { UserConfig } from './user-config'
 
+let mirrored = false
+
+/** False while the store holds defaults in place of the doctor's configuration. */
+export const isUserConfigMirrored = () => mirrored
+
 /** Screens read the store, not the configuration: this copies it there, with defaults for what is missing. */
 export function mirrorUserConfig(config: UserConfig | null | undefined, libraryIsKnown: boolean): void {
+  mirrored = false
   if (!config) {
     mirrorDefaults()
     return
   }
   try {
     mirror(config, libraryIsKnown)
+    mirrored = true
   } catch (error) {
     console.error('Error fetching settings:', error)
     mirrorDefaults()

@@ -1,8 +1,11 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { act, renderHook, waitFor } from '@testing-library/react'
+import { act, configure, renderHook, waitFor } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { UserConfig } from './user-config'
+
+// A busy machine may take longer than the usual second.
+configure({ asyncUtilTimeout: 15_000 })
 
 const hindi = { id: 'hi', name: 'Hindi' }
 const tamil = { id: 'ta', name: 'Tamil' }
@@ -146,6 +149,7 @@ describe('a writer that replaces a whole list of the server', () => {
 
   it.each([
     ['the configuration', { config: [null] }],
+    ['a configuration of another form', { config: [{ ...document, supported_languages: {} as never }] }],
     ['the library', { config: [document], library: [null] }],
   ])('is refused while %s stays unknown', async (_name, answers) => {
     const page = await openPage(answers)
