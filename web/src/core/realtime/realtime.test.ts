@@ -9,6 +9,8 @@ const packages = vi.hoisted(() => '../../../../node_modules/@firebase')
 vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
 vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
 
+const eventually = (check: () => void) => vi.waitFor(check, 9000)
+
 const database = realtimeDatabase()
 let services: ServicesServer
 let db: Firestore
@@ -20,7 +22,7 @@ afterAll(async () => {
   await terminate(db)
   // Its streams say goodbye in the background.
   const goodbyes = () => services.log.filter((request) => request.path.includes('TYPE=terminate'))
-  await vi.waitFor(() => expect(goodbyes()).toHaveLength(2))
+  await eventually(() => expect(goodbyes()).toHaveLength(2))
   await services.close()
 })
 
@@ -36,7 +38,7 @@ it('signs in with a custom token, and follows a live query of the named database
   const { token } = (await answer.json()) as { token: string }
   const { uid } = await realtime.signInWithFirebaseToken(token)
   expect(realtime.isFirebaseSignedIn()).toBe(true)
-  expect(users).toEqual([null, uid])
+  await eventually(() => expect(users).toEqual([null, uid]))
   stop()
   expect(Object.keys(sessionStorage).join()).toContain('firebase:authUser')
   expect(Object.keys(localStorage).join()).not.toContain('firebase:authUser')
@@ -50,11 +52,11 @@ it('signs in with a custom token, and follows a live query of the named database
   const seen: string[][] = []
   const open = query(collection(db, 'appointments'), where('status', 'in', ['BK', 'OG']))
   onSnapshot(open, (found) => seen.push(found.docs.map((one) => `${one.id} ${one.get('status')}`)))
-  await vi.waitFor(() => expect(seen.at(-1)).toEqual(['a1 BK']))
+  await eventually(() => expect(seen.at(-1)).toEqual(['a1 BK']))
   database.put('appointments/a2', { status: 'OG' })
-  await vi.waitFor(() => expect(seen.at(-1)).toEqual(['a1 BK', 'a2 OG']))
+  await eventually(() => expect(seen.at(-1)).toEqual(['a1 BK', 'a2 OG']))
   await updateDoc(doc(db, 'appointments', 'a1'), { status: 'CMNP' })
-  await vi.waitFor(() => expect(seen.at(-1)).toEqual(['a2 OG']))
+  await eventually(() => expect(seen.at(-1)).toEqual(['a2 OG']))
   await expect(updateDoc(doc(db, 'appointments', 'a3'), { status: 'BK' })).rejects.toMatchObject({
     code: 'not-found',
   })

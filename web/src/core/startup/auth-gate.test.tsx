@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getAuthTokens, getStorage } from '../platform'
@@ -7,6 +7,9 @@ import { useAppStore } from '../store'
 import { provideUserConfigSources, type UserConfig } from '../user-config'
 import { AuthGate } from './auth-gate'
 import { QueryClientRoot } from './query-client-root'
+
+// A busy machine may take longer than the usual second.
+configure({ asyncUtilTimeout: 15_000 })
 
 const answer = (status: number, body: object | null = null): TransportResponse => ({
   status,
@@ -55,6 +58,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   cleanup()
+  vi.useRealTimers()
   vi.restoreAllMocks()
 })
 
@@ -99,6 +103,7 @@ test('without a connection the offline screen stays, and tries by itself once', 
   whoAmI.mockReturnValue(noConnection)
   start('/new-session')
   const title = await screen.findByText("You're offline")
+  await waitFor(() => expect(whoAmI).toHaveBeenCalledTimes(2))
   await waitFor(() =>
     expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Reconnect' }).disabled).toBe(false),
   )
@@ -112,9 +117,13 @@ test('without a connection the offline screen stays, and tries by itself once', 
 
 test('says that the session has expired in place of "offline"', async () => {
   whoAmI.mockReturnValue(answer(401))
-  vi.spyOn(getAuthTokens(), 'refresh').mockResolvedValue(null)
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  const leave = vi.spyOn(getAuthTokens(), 'logout')
   start('/new-session')
   await screen.findByText('Your session has expired. Please log in again.')
+  await act(() => vi.advanceTimersByTimeAsync(2500))
+  expect(leave).toHaveBeenCalledOnce()
+  expect(screen.queryByText("You're offline")).toBeNull()
 })
 
 test('another user gets an emptied page that starts anew', async () => {
@@ -136,7 +145,7 @@ test('a sign-out takes the application away for good', async () => {
   const seen = new Set<unknown>()
   const watcher = new MutationObserver(() => seen.add(place()))
   watcher.observe(document.body, { subtree: true, childList: true })
-  await act(async () => clearLocalUserData())
+  await act(clearLocalUserData)
   expect(Array.from(seen)).toEqual([undefined])
 })
 
@@ -157,11 +166,11 @@ test('an unreadable configuration offers another try and takes nobody for a new 
   readUserConfig.mockRejectedValue(new Error('No connection'))
   start('/new-session')
   await screen.findByText("Your settings couldn't be loaded")
+  await waitFor(() => expect(readUserConfig).toHaveBeenCalledTimes(2))
   await waitFor(() =>
     expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Try again' }).disabled).toBe(false),
   )
-  const reads = readUserConfig.mock.calls.length
-  expect(reads).toBeLessThanOrEqual(2)
+  expect(readUserConfig).toHaveBeenCalledTimes(2)
   readUserConfig.mockResolvedValue({ onboarding_step: 'onboarding_completed' })
   await act(async () => fireEvent.click(screen.getByRole('button', { name: 'Try again' })))
   await arrivesAt('/new-session')

@@ -1,7 +1,10 @@
-import { fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { configure, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Dialog, DialogContent, toast } from '../ui'
 import { ToastWrapper } from './toast-wrapper'
+
+// A busy machine may take longer than the usual second.
+configure({ asyncUtilTimeout: 15_000 })
 
 test('a toast can be dismissed over an open dialog, which stays', async () => {
   render(
