@@ -144,6 +144,21 @@ it('audio that a quit leaves unsent is sent at the next start, unless the doctor
   expect(all.find((session) => session.id === discarded.id)).toMatchObject({ cancelled: true, received: [] })
 })
 
+it('a second window leaves the recording of the main window alone', async () => {
+  await speak()
+  await until('the first file', async () => (await latest()).files['1.mp3'], 40_000)
+  await page.evaluate(() => void open('/settings/print', '_blank', 'noopener,noreferrer'))
+  const second = await program.page((url) => url.endsWith('/settings/print'))
+  await second.getByRole('heading').waitFor()
+  await second.waitForTimeout(3000)
+  await program.call('closeWindow', (await program.call('windows'))[1]!.id)
+  expect((await latest()).end).toBeNull()
+  await press('End session')
+  await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
+  const { files, end } = await latest()
+  expect(end).toMatchObject({ uploaded: Object.keys(files).length, calls: 1 })
+})
+
 it('a quit ends the recording first, and its notes are there at the next start', async () => {
   const spoken = await speak()
   await program.call('quit')
