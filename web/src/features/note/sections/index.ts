@@ -1,0 +1,1 @@
+export type { NoteSection, SectionKind } from './section'
