@@ -1,0 +1,39 @@
+const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
+const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+
+const month = `(${months.join('|')})[a-z]*\\.?`
+/**
+ * A day, a month and a year that can be told apart. Left to itself the browser makes a date of nearly anything:
+ * "Day 5" is 1 May 2001 to it, and 05/03/2027 is in May.
+ */
+const wholeDate = new RegExp(
+  `^\\d{4}[-/]\\d\\d?[-/]\\d|\\b\\d\\d?[ -]${month},?[ -](\\d\\d){1,2}\\b(?!:| ?[ap]m)|\\b${month} \\d\\d?,? \\d{4}\\b`,
+  'i',
+)
+
+/** A date without a time is that day where the doctor is, not in Greenwich. */
+export function parseIsoDate(text: string): Date | undefined {
+  const trimmed = text.trim()
+  const day = /^(\d{4})-(\d\d)-(\d\d)$/.exec(trimmed)
+  if (day) return new Date(Number(day[1]), Number(day[2]) - 1, Number(day[3]))
+  if (!wholeDate.test(trimmed)) return undefined
+  const date = new Date(trimmed)
+  return Number.isNaN(date.getTime()) ? undefined : date
+}
+
+export function hasTimePart(text: string): boolean {
+  return /T\d\d:\d\d/.test(text)
+}
+
+/** "Tue, 5 Mar 24" */
+export function formatShortDate(date: Date): string {
+  return `${weekdays[date.getDay()]}, ${date.getDate()} ${months[date.getMonth()]} ${twoDigits(date.getFullYear() % 100)}`
+}
+
+/** "3:07 PM" */
+export function formatTime12h(date: Date): string {
+  const hours = date.getHours()
+  return `${hours % 12 || 12}:${twoDigits(date.getMinutes())} ${hours < 12 ? 'AM' : 'PM'}`
+}
+
+const twoDigits = (number: number) => String(number).padStart(2, '0')

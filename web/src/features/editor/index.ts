@@ -1,0 +1,24 @@
+export { formatShortDate, formatTime12h, hasTimePart, parseIsoDate } from './follow-up/dates'
+export {
+  categoryOf,
+  diagnosisSubLabels,
+  lineItemCategoryKeys,
+  type LineItemCategory,
+} from './line-items/categories'
+export {
+  medicalHistoryCategoryOf,
+  medicalHistoryScope,
+  scopeOf,
+  scopeOfCategories,
+  scopeOfTitle,
+} from './line-items/scopes'
+export { findSubLabel, mergeSubLabels, subLabelLabel, type SubLabel } from './line-items/sub-labels'
+export { examinationFindingsTableConfig } from './tables/examination-findings'
+export { labInvestigationTableConfig } from './tables/lab-investigation'
+export { labResultTableConfig } from './tables/lab-result'
+export { medicationTableConfig } from './tables/medication'
+export { plainTableConfig } from './tables/plain'
+export { procedureTableConfig } from './tables/procedure'
+export { REFERRAL_BUILTIN_KEYS, referralTableConfig } from './tables/referral'
+export type { CustomColumn, TableColumn, TableConfig } from './tables/table-config'
+export { titleCaseKey } from './title-case-key'

@@ -1,0 +1,32 @@
+import { titleCaseKey } from '../title-case-key'
+
+/** A detail that a line item can carry, such as its severity. Without values and units it is free text. */
+export interface SubLabel {
+  key: string
+  label: string
+  values: readonly string[]
+  units?: readonly { singular: string; plural: string }[]
+  /** Several values may be given, separated by commas. */
+  multi?: boolean
+}
+
+export function subLabelSlug(label: string): string {
+  return label
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/^[^a-z]+|_$/g, '')
+}
+
+export function subLabelLabel(key: string, subLabels: readonly SubLabel[] = []): string {
+  return subLabels.find((subLabel) => subLabel.key === key)?.label ?? titleCaseKey(key)
+}
+
+export function mergeSubLabels(first: readonly SubLabel[], second: readonly SubLabel[]): SubLabel[] {
+  return [...first, ...second.filter(({ key }) => !first.some((subLabel) => subLabel.key === key))]
+}
+
+export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubLabel | undefined {
+  const slug = subLabelSlug(text)
+  const wanted = text.trim().toLowerCase()
+  return subLabels.find(({ key, label }) => key === slug || label.toLowerCase() === wanted)
+}

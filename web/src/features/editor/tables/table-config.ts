@@ -1,0 +1,83 @@
+/** Everything that sets one clinical table apart from the others. Shared, never changed. */
+export interface TableConfig {
+  tableName: string
+  rowName: string
+  cssClass: string
+  rowCssClass: string
+  bodyClassName: string
+  /** The built-in columns, in their natural order. */
+  columns: readonly TableColumn[]
+  /** Plural, for counts. */
+  rowNoun?: string
+  supportsAddColumn?: boolean
+  supportsHideColumn?: boolean
+  /** Rows keep a trend of readings, and an incoming reading that differs from theirs. */
+  supportsConflict?: boolean
+  supportsSuggestedValues?: boolean
+  memorySuggestions?: boolean
+  /** Whole rows can be suggested, as cards. */
+  aiSuggestions?: AiSuggestionsSpec
+  alwaysShowDelete?: boolean
+}
+
+export interface AiSuggestionsSpec {
+  cardFields: { titleKey: string; summaryKeys: readonly string[] }
+  rowNoun: string
+}
+
+/** "pills" is no column of its own: it holds the candidates that another column offers. */
+export type ColumnKind = 'autocomplete' | 'dropdown' | 'text' | 'value' | 'phone' | 'picker' | 'pills'
+
+export interface TableColumn {
+  /** The row attribute that holds the cell's value. */
+  key: string
+  label: string
+  kind: ColumnKind
+  /** The doctor cannot hide it. */
+  required?: boolean
+  /** The doctor is never offered to show it. */
+  alwaysHidden?: boolean
+  /** Not shown, whatever a stored table says. */
+  forceHidden?: boolean
+  hiddenWhenEmpty?: boolean
+  excludeFromSuggestedValues?: boolean
+  defaultWidthPx?: number
+  options?: readonly string[]
+  /** The row attributes that the options depend on. */
+  optionsKeyAttrs?: readonly string[]
+  /** The row attribute whose list, unless empty, replaces `options`. */
+  optionsFromAttr?: string
+  onSelect?: OnSelectSpec
+  pills?: PillsSpec
+  heardInSessionAttr?: string
+  showGenericName?: boolean
+}
+
+/** Where on the row a chosen search result is written. */
+export interface OnSelectSpec {
+  idAttr: string
+  nalvoIdAttr?: string
+  unitsAttr?: string
+  autoFillUnitColumnKey?: string
+}
+
+export interface PillsSpec {
+  sourceAttr: string
+  optionIdKey: string
+  optionLabelKey: string
+  optionSubtitleKey: string
+  targetColumnKey: string
+  selectedIdAttr: string
+  /** Holds the target's value as it was delivered, to go back to when the pill is deselected. */
+  originalValueAttr: string
+  matchTypeAttr?: string
+  heading?: string
+  /** Row attribute to candidate field. */
+  fill?: Readonly<Record<string, string>>
+}
+
+/** A column that is not built in. Its values are in the rows' `customFields`. */
+export interface CustomColumn {
+  key: string
+  label: string
+}
