@@ -1,1 +1,2 @@
+export { sectionsToDocument, sectionsToMarkdown } from './note-converters'
 export type { NoteSection, SectionKind } from './section'

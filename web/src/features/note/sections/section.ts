@@ -30,3 +30,19 @@ export interface NoteSection {
   status?: { state?: SectionStatusState; error?: string | null }
   edited_by_user?: boolean
 }
+
+export interface TableHeader {
+  key: string
+  label: string
+  /** "pills" is a column of candidates for another column's value. */
+  type: 'text' | 'markdown' | 'pills'
+}
+
+export type TableRow = Record<string, unknown>
+
+export interface TablePayload {
+  headers: TableHeader[]
+  rows: TableRow[]
+  /** Whole rows that are suggested. Only medications and lab investigations have them. */
+  ai_suggestions?: TableRow[]
+}

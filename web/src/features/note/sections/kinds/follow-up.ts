@@ -1,0 +1,51 @@
+import type { JSONContent } from '@tiptap/core'
+import { formatShortDate, formatTime12h, hasTimePart, parseIsoDate, titleCaseKey } from '@/features/editor'
+import { pickHiddenCodeFields } from '../hidden-code-fields'
+import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
+import { textBlock, unlessEmpty } from '../nodes'
+import { trimmedText } from '../payload'
+import type { SectionPayload } from '../section'
+
+const FOLLOW_UP_DATE_LABEL = 'Follow-up date'
+
+const followUpFieldLabel = titleCaseKey
+
+/** Without a date that can be read, the interval stands in the date's place. */
+function shownFollowUp(payload: SectionPayload) {
+  const text = trimmedText(payload.date)
+  const date = parseIsoDate(text)
+  const interval = trimmedText(payload.interval)
+  const time = date && hasTimePart(text) ? formatTime12h(date) : trimmedText(payload.time)
+  const fields: Field[] = [
+    ['notes', trimmedText(payload.notes)],
+    ...furtherFields(payload, ['date', 'interval', 'notes', 'time']),
+  ]
+  if (time) fields.unshift(['time', time])
+  return date
+    ? { isoDate: text, dateText: formatShortDate(date), interval, fields }
+    : { isoDate: '', dateText: interval || text, interval: '', fields }
+}
+
+export function buildFollowUpBlock(payload: SectionPayload): JSONContent {
+  const { isoDate, dateText, interval, fields } = shownFollowUp(payload)
+  return {
+    type: 'followUp',
+    attrs: unlessEmpty('hiddenFields', pickHiddenCodeFields(payload)),
+    content: [
+      {
+        type: 'followUpDateRow',
+        attrs: { isoDate },
+        content: [textBlock('followUpDateText', dateText), textBlock('followUpInterval', interval)],
+      },
+      ...fields.map(([keyName, text]) => textBlock('followUpField', text, { keyName })),
+    ],
+  }
+}
+
+export function followUpPayloadMarkdown(payload: SectionPayload): string {
+  const { dateText, interval, fields } = shownFollowUp(payload)
+  return fieldsMarkdown([
+    [FOLLOW_UP_DATE_LABEL, interval ? `${dateText} (${interval})` : dateText],
+    ...fields.map(([key, text]): Field => [followUpFieldLabel(key), text]),
+  ])
+}

@@ -1,0 +1,31 @@
+import type { JSONContent } from '@tiptap/core'
+import { noteMarkdownToJson } from '../markdown-import'
+import { textBlock } from '../nodes'
+import { listOrEmpty, trimmedText } from '../payload'
+import type { SectionPayload } from '../section'
+
+/** The items' texts, without a bullet of their own. */
+export function listItems(payload: SectionPayload): string[] {
+  return listOrEmpty(payload.items).map((item) => trimmedText(item).replace(/^[-*]\s+/, ''))
+}
+
+export function buildBulletList(payload: SectionPayload): JSONContent {
+  const items = listItems(payload)
+  const content = (items.length ? items : ['']).map((item) => ({
+    type: 'listItem',
+    content: itemToBlocks(item),
+  }))
+  return { type: 'bulletList', content }
+}
+
+/** The item's paragraph, and whatever follows it in the item, such as a list of its own. */
+function itemToBlocks(item: string): JSONContent[] {
+  const blocks = /[*_~[`]/.test(item) ? noteMarkdownToJson(item)?.content : undefined
+  return blocks?.[0]?.type === 'paragraph' ? blocks : [textBlock('paragraph', item)]
+}
+
+export function listMarkdown(payload: SectionPayload): string {
+  return listItems(payload)
+    .map((item) => `- ${item}`)
+    .join('\n')
+}

@@ -1,0 +1,113 @@
+import type { JSONContent } from '@tiptap/core'
+import {
+  categoryOf,
+  findSubLabel,
+  medicalHistoryCategoryOf,
+  medicalHistoryScope,
+  scopeOf,
+  scopeOfCategories,
+  scopeOfTitle,
+  subLabelLabel,
+  type LineItemCategory,
+} from '@/features/editor'
+import { pickHiddenCodeFields } from '../hidden-code-fields'
+import {
+  buildLineItemList,
+  cleanCellText,
+  detailText,
+  labelledLinesMarkdown,
+  lineItemMarkdownLine,
+  rowDetails,
+  type Detail,
+  type LineItemEntry,
+} from '../line-items'
+import { readTablePayload } from '../payload'
+import type { NoteSection, SectionPayload, TableHeader, TablePayload, TableRow } from '../section'
+
+/** Only rows that name a condition count. */
+function readHistory(payload: SectionPayload): TablePayload {
+  const { headers, rows } = readTablePayload(payload, 'condition')
+  return { headers, rows: rows.filter((row) => cleanCellText(row.condition)) }
+}
+
+const categoryKeyOf = (row: TableRow) => medicalHistoryCategoryOf(cleanCellText(row.category))
+
+/** The rows decide whether a section is one of allergies. Without rows its title does. */
+export function medicalHistoryScopeOf({ key, display_name, payload }: NoteSection): string {
+  return (
+    scopeOfCategories(readHistory(payload).rows.map(categoryKeyOf)) ||
+    scopeOfTitle(`${key} ${display_name}`) ||
+    medicalHistoryScope.scope
+  )
+}
+
+/** Every category of the scope, in its order, also those without entries. */
+function historyGroupsByCategory(payload: SectionPayload, scope: string) {
+  const { headers, rows } = readHistory(payload)
+  return (scopeOf(scope)?.categories ?? []).map(categoryOf).map((category) => ({
+    category,
+    entries: rows
+      .filter((row) => categoryKeyOf(row) === category.key)
+      .map((row) => historyEntry(row, category, headers)),
+  }))
+}
+
+function historyEntry(row: TableRow, category: LineItemCategory, headers: TableHeader[]): LineItemEntry {
+  if (category.free) return { name: freeHistoryItemText(row, category, headers), details: [] }
+  const { codeKey } = category
+  return {
+    name: cleanCellText(row.condition),
+    codeId: codeKey ? cleanCellText(row[codeKey]) : '',
+    code: pickHiddenCodeFields(row, codeKey ? [codeKey] : []),
+    details: historyAttributes(row, category, headers),
+  }
+}
+
+/** A value that the category offers is spelled as the category spells it. */
+function historyAttributes(
+  row: TableRow,
+  { subLabels, codeKey = '' }: LineItemCategory,
+  headers: TableHeader[],
+): Detail[] {
+  return rowDetails(row, headers, ['condition', 'category', codeKey]).map(([key, value]) => {
+    const label = [...subLabels, ...headers].find((named) => named.key === key)?.label || subLabelLabel(key)
+    const offered = findSubLabel(label, subLabels)?.values.find(
+      (one) => one.toLowerCase() === value.toLowerCase(),
+    )
+    return [label, offered ?? value]
+  })
+}
+
+function freeHistoryItemText(row: TableRow, category: LineItemCategory, headers: TableHeader[]): string {
+  const condition = cleanCellText(row.condition)
+  const pairs = historyAttributes(row, category, headers).map(detailText)
+  return pairs.length ? `${condition} (${pairs.join('; ')})` : condition
+}
+
+export function buildMedicalHistoryGroups(payload: SectionPayload, scope: string): JSONContent {
+  const groups = historyGroupsByCategory(payload, scope)
+  const filled = groups.filter(({ entries }) => entries.length)
+  const defaults = scopeOf(scope)?.defaultCategories
+  const shown = filled.length
+    ? filled
+    : groups.filter(({ category }) => defaults?.includes(category.key) ?? true)
+  return {
+    type: 'lineItemGroups',
+    attrs: { scope, headers: readHistory(payload).headers },
+    content: shown.map(({ category, entries }) => buildLineItemList(category.key, entries)),
+  }
+}
+
+export function medicalHistoryMarkdown(payload: SectionPayload, scope: string): string {
+  return historyGroupsByCategory(payload, scope)
+    .map(({ category, entries }) =>
+      labelledLinesMarkdown(
+        category.label,
+        entries.map(({ name, details }) =>
+          lineItemMarkdownLine(name, details.map(detailText), category.free),
+        ),
+      ),
+    )
+    .filter(Boolean)
+    .join('\n\n')
+}

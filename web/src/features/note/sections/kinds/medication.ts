@@ -1,0 +1,64 @@
+import type { JSONContent } from '@tiptap/core'
+import { medicationTableConfig as config, type TableColumn } from '@/features/editor'
+import { isHiddenCodeKey } from '../hidden-code-fields'
+import { unlessEmpty } from '../nodes'
+import { isRecord, listOrEmpty, readTablePayload, textOf } from '../payload'
+import type { SectionPayload, TableRow } from '../section'
+import { customColumnsOf, hasValues, pickSuggestedValues, tableNode, textCells } from '../tables'
+
+export function buildMedicationTable(sectionKey: string, payload: SectionPayload): JSONContent {
+  const { headers, rows } = readTablePayload(payload, 'drug_name')
+  const { columns, fieldKeys } = customColumnsOf(config, headers)
+  const shownKeys = (headers.length ? headers : defaultColumns(rows))
+    .map(({ key }) => key)
+    .filter((key) => !isHiddenCodeKey(key))
+  const suggestedKeys = rows.flatMap((row) => Object.keys(pickSuggestedValues(row.ai_suggestion)))
+
+  const isHidden = ({ key, kind, alwaysHidden }: TableColumn) => {
+    if (kind === 'pills') return !rows.some((row) => listOrEmpty(row[key]).length)
+    return alwaysHidden || !(shownKeys.includes(key) || suggestedKeys.includes(key))
+  }
+  const attrs = {
+    sectionKey,
+    columns,
+    hiddenColumns: config.columns.filter(isHidden).map(({ key }) => key),
+    columnOrder: withPillsAfterTargets(shownKeys),
+    aiSuggestions: listOrEmpty(payload.ai_suggestions).filter(isRecord),
+  }
+  return tableNode(
+    config,
+    attrs,
+    rows.map((row) => rowAttrs(row, fieldKeys)),
+  )
+}
+
+function defaultColumns(rows: TableRow[]): TableColumn[] {
+  return config.columns.filter(
+    ({ key, alwaysHidden, required }) => !alwaysHidden && (required || hasValues(rows, key)),
+  )
+}
+
+function withPillsAfterTargets(keys: string[]): string[] {
+  return config.columns.reduce((order, { key, pills }) => {
+    if (!pills || !order.includes(pills.targetColumnKey)) return order
+    const others = order.filter((other) => other !== key)
+    return others.toSpliced(others.indexOf(pills.targetColumnKey) + 1, 0, key)
+  }, keys)
+}
+
+function rowAttrs(row: TableRow, fieldKeys: string[]): TableRow {
+  const cells = config.columns
+    .filter(({ key }) => row[key] !== undefined && row[key] !== null)
+    .map(({ key, kind }): [string, unknown] => [
+      key,
+      kind === 'pills' ? listOrEmpty(row[key]).filter(isRecord) : textOf(row[key]),
+    ])
+  return {
+    ...Object.fromEntries(cells),
+    customFields: textCells(row, fieldKeys),
+    ...unlessEmpty('suggested_values', pickSuggestedValues(row.ai_suggestion)),
+    medication_id: textOf(row.medication_id),
+    match_type: textOf(row.match_type ?? 'none'),
+    original_drug_name: textOf(row.drug_name),
+  }
+}

@@ -1,0 +1,17 @@
+import type { JSONContent } from '@tiptap/core'
+import { procedureTableConfig } from '@/features/editor'
+import { isBlank, isRecord, listOrEmpty, trimmedText } from '../payload'
+import type { SectionPayload, TableRow } from '../section'
+import { buildConfiguredTable } from './configured-table'
+
+export function buildProcedureTable(sectionKey: string, payload: SectionPayload): JSONContent {
+  const rows = listOrEmpty(payload.rows).map((row) => (isRecord(row) ? withTiming(row) : row))
+  return buildConfiguredTable(procedureTableConfig, sectionKey, { ...payload, rows })
+}
+
+/** The agent often says when under a key of its own, such as "surgery_date". */
+function withTiming(row: TableRow): TableRow {
+  if (!isBlank(row.timing)) return row
+  const dateKey = Object.keys(row).find((key) => /(^|_)date$/i.test(key) && !isBlank(row[key]))
+  return dateKey ? { ...row, timing: trimmedText(row[dateKey]) } : row
+}

@@ -1,0 +1,81 @@
+// What diagnoses, symptoms and the medical history share: lists of names with details and a code.
+
+import type { JSONContent } from '@tiptap/core'
+import type { SubLabel } from '@/features/editor'
+import { isHiddenCodeKey } from './hidden-code-fields'
+import { textBlock } from './nodes'
+import { textOf } from './payload'
+import type { TableHeader, TableRow } from './section'
+
+export type Detail = [key: string, value: string]
+
+export interface LineItemEntry {
+  name: string
+  /** The name's code in the catalogue. */
+  codeId?: string
+  /** Further codes. */
+  code?: Record<string, unknown> | null
+  subLabelOptions?: readonly SubLabel[]
+  details: Detail[]
+}
+
+export function buildLineItem({
+  name,
+  codeId = '',
+  code,
+  subLabelOptions = [],
+  details,
+}: LineItemEntry): JSONContent {
+  return {
+    type: 'lineItem',
+    attrs: {
+      codeId,
+      codedName: codeId ? name : '',
+      code: code && Object.keys(code).length ? code : null,
+      subLabelOptions,
+    },
+    content: [
+      textBlock('lineItemName', name),
+      ...details.map(([key, value]) => ({
+        type: 'lineItemAttribute',
+        content: [textBlock('lineItemAttrKey', key), textBlock('lineItemAttrValue', value)],
+      })),
+    ],
+  }
+}
+
+export function buildLineItemList(
+  categoryKey: string,
+  entries: LineItemEntry[] = [],
+  headers: TableHeader[] = [],
+): JSONContent {
+  return { type: 'lineItemList', attrs: { categoryKey, headers }, content: entries.map(buildLineItem) }
+}
+
+export function cleanCellText(value: unknown): string {
+  return textOf(value)
+    .replace(/\s*[\r\n]\s*/g, ' ')
+    .trim()
+}
+
+/** A row's filled cells by key, those with a header first, without its codes and the skipped keys. */
+export function rowDetails(row: TableRow, headers: TableHeader[], skipped: readonly string[]): Detail[] {
+  return [...new Set([...headers.map(({ key }) => key), ...Object.keys(row)])]
+    .filter((key) => !skipped.includes(key) && !isHiddenCodeKey(key))
+    .map((key): Detail => [key, cleanCellText(row[key])])
+    .filter(([, value]) => value)
+}
+
+export const detailText = ([label, value]: Detail) => `${label}: ${value}`
+
+export function lineItemMarkdownLine(name: string, pairs: string[], free = false): string {
+  const text = name.trim()
+  if (!text) return ''
+  if (free) return `- ${text}`
+  return pairs.length ? `- **${text}** (${pairs.join('; ')})` : `- **${text}**`
+}
+
+export function labelledLinesMarkdown(label: string, lines: string[]): string {
+  const filled = lines.filter(Boolean)
+  return filled.length ? [`**${label}**`, ...filled].join('\n') : ''
+}

@@ -1,0 +1,67 @@
+import { generateJSON, type JSONContent } from '@tiptap/core'
+import { marked } from 'marked'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { convert, noteSchema, standardExtensions, texts } from './note.testing'
+
+const narrative = (markdown: string) => convert('NARRATIVE', { markdown }).blocks
+
+afterEach(() => vi.restoreAllMocks())
+
+describe('markdown in a note', () => {
+  it.each([
+    '# One\n## Two\n### Three\n#### Four',
+    'A **bold _and italic_** word, ~~gone~~, **`code`** and [a **link**](https://example.org/a?b=1&c=2)',
+    'one line\ngoes on  \nand breaks\n\nBP <140 & pulse > 60, 38 &deg;C',
+    '- a\n  - b\n    1. c\n- d\n\n3. x\n\n4. y',
+    '-\n- b\n  > quoted',
+    '> a\n>\n> - b\n\n---\n\n```\nx  < y\n```',
+    '| A | B |\n| --- | --- |\n| 1 \\| 2 | |\n| **x** | y<br>z |',
+    '<u>under</u> <mark>lit</mark> SpO<sub>2</sub>',
+    '[run](javascript:alert(1))',
+  ])('becomes what the editor itself makes of it: %j', (markdown) => {
+    const loaded = (document: JSONContent): unknown => noteSchema.nodeFromJSON(document).toJSON()
+    expect(loaded({ type: 'doc', content: narrative(markdown) })).toEqual(
+      loaded(generateJSON(marked.parse(markdown, { async: false }), standardExtensions)),
+    )
+  })
+
+  it.each([
+    ['Allergies: <none reported>'],
+    ['<awaiting report>'],
+    ['keep <a few days> off'],
+    ['<script>alert(1)</script>'],
+    ['5~10 mg, then 20~30 mg'],
+    ['WBC 5*10^9/L, platelets 200*10^9/L'],
+    ['[Plan]: rest'],
+    ['10<sup>9</sup>/L', '10^9/L'],
+    ['![rash on the arm](https://example.org/a.png)', 'rash on the arm'],
+  ])('keeps as plain text what only looks like markup: %j', (markdown, text = markdown) => {
+    expect(narrative(`Seen.\n\n${markdown}`)[1]).toEqual({
+      type: 'paragraph',
+      content: [{ type: 'text', text }],
+    })
+  })
+
+  it('keeps what is ticked, in a list of tasks and in a mixed one', () => {
+    const [tasks] = narrative('- [x] Blood count\n- [ ] X-ray')
+    expect(tasks).toMatchObject({
+      type: 'taskList',
+      content: [{ attrs: { checked: true } }, { attrs: { checked: false } }],
+    })
+    expect(texts(tasks!)).toEqual([['Blood count'], ['X-ray']])
+    expect(texts(narrative('- [x] Blood count\n- Rest')[0]!)).toEqual([['[x] Blood count'], ['Rest']])
+  })
+
+  it('falls back to the plain text, and says so, when the import fails', () => {
+    const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+    vi.spyOn(DOMParser.prototype, 'parseFromString').mockImplementation(() => {
+      throw new Error('broken')
+    })
+    expect(narrative('**Rest**').map(texts)).toEqual(['**Rest**'])
+    expect(texts(convert('LIST', { items: ['**Rest**'] }).block)).toEqual([['**Rest**']])
+    expect(texts(convert('KEY_VALUE', { items: [{ key: 'Plan', value: '**Rest**' }] }).block)).toEqual([
+      '**Rest**',
+    ])
+    expect(warn).toHaveBeenCalledWith('[scribe-converters] generateJSON failed', expect.any(Error))
+  })
+})

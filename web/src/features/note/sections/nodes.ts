@@ -1,0 +1,19 @@
+import type { JSONContent } from '@tiptap/core'
+
+export function emptyParagraph(): JSONContent {
+  return { type: 'paragraph' }
+}
+
+/** A node that holds a text. The editor refuses a document with an empty text node in it. */
+export function textBlock(type: string, text: string, attrs?: JSONContent['attrs']): JSONContent {
+  return inlineBlock(type, text ? [{ type: 'text', text }] : [], attrs)
+}
+
+export function inlineBlock(type: string, content: JSONContent[], attrs?: JSONContent['attrs']): JSONContent {
+  return { type, ...(attrs && { attrs }), ...(content.length > 0 && { content }) }
+}
+
+/** `{ [name]: value }`, or nothing for an empty list or object: the attribute then keeps its default. */
+export function unlessEmpty(name: string, value: object): Record<string, object> {
+  return Object.keys(value).length ? { [name]: value } : {}
+}

@@ -1,0 +1,69 @@
+import type { JSONContent } from '@tiptap/core'
+import { converterOf } from './kinds'
+import { emptyParagraph } from './nodes'
+import { isRecord, listOrEmpty, textOf } from './payload'
+import type { NoteSection, SectionPayload } from './section'
+
+interface Note {
+  sections: readonly NoteSection[]
+}
+
+const EMPTY_NOTE_DOCUMENT: JSONContent = { type: 'doc', content: [emptyParagraph()] }
+
+/** The note as the editor's document: one section block for each section. */
+export function sectionsToDocument(note: Note): JSONContent {
+  const content = sectionsOf(note).map(sectionToBlock)
+  return content.length ? { type: 'doc', content } : EMPTY_NOTE_DOCUMENT
+}
+
+export function sectionsToMarkdown(note: Note): string {
+  return sectionsOf(note)
+    .map((section) => {
+      const body = converterOf(section.kind)?.markdown(section.payload, section)
+      return body ? `### ${section.display_name}\n${body}` : `### ${section.display_name}`
+    })
+    .join('\n\n')
+    .trim()
+}
+
+function sectionToBlock(section: NoteSection): JSONContent {
+  return {
+    type: 'sectionBlock',
+    attrs: {
+      sectionKey: section.key,
+      displayName: section.display_name,
+      kind: section.kind,
+      order: section.order,
+      statusState: section.status?.state ?? 'pending',
+      statusError: section.status?.error ?? null,
+      editedByUser: Boolean(section.edited_by_user),
+    },
+    content: converterOf(section.kind)?.blocks(section.payload, section) ?? [emptyParagraph()],
+  }
+}
+
+/** The sections in their order, each with a key, a title and a payload. One without an order comes last. */
+function sectionsOf(note: Note): NoteSection[] {
+  const place = ({ order }: NoteSection) => (Number.isFinite(order) ? order : Number.MAX_SAFE_INTEGER)
+  return (listOrEmpty(note.sections) as NoteSection[])
+    .filter((section) => isRecord(section))
+    .map((section) => {
+      // The editor takes a section without a kind for a narrative, and so its text is read as one
+      const kind = section.kind ?? 'NARRATIVE'
+      return {
+        ...section,
+        kind,
+        key: textOf(section.key),
+        display_name: textOf(section.display_name),
+        payload: payloadOf(kind, section.payload),
+      }
+    })
+    .sort((a, b) => place(a) - place(b))
+}
+
+function payloadOf(kind: string, payload: unknown): SectionPayload {
+  if (isRecord(payload)) return payload
+  const key = converterOf(kind)?.mainKey
+  if (!key || !payload) return {}
+  return { [key]: key === 'items' || key === 'rows' ? [payload].flat() : payload }
+}

@@ -1,0 +1,102 @@
+// What the kinds that are tables share.
+
+import type { JSONContent } from '@tiptap/core'
+import { titleCaseKey, type CustomColumn, type TableConfig } from '@/features/editor'
+import { isHiddenCodeKey } from './hidden-code-fields'
+import { isBlank, isRecord, isScalar, readTablePayload, textOf } from './payload'
+import type { SectionPayload, TableHeader, TableRow } from './section'
+
+/** A table cannot be without rows: it gets an empty one. */
+export function tableNode(
+  { tableName, rowName }: Pick<TableConfig, 'tableName' | 'rowName'>,
+  attrs: JSONContent['attrs'],
+  rows: TableRow[],
+): JSONContent {
+  const content = rows.length ? rows.map((row) => ({ type: rowName, attrs: row })) : [{ type: rowName }]
+  return { type: tableName, attrs, content }
+}
+
+/** A number stays a number. */
+export function cellValue(value: unknown): string | number | boolean {
+  return isScalar(value) ? value : textOf(value)
+}
+
+export function textCells(row: TableRow, keys: readonly string[]): Record<string, string> {
+  return Object.fromEntries(keys.map((key) => [key, textOf(row[key])]))
+}
+
+export function filledCells(row: TableRow, keys: readonly string[]): Record<string, string> {
+  return textCells(
+    row,
+    keys.filter((key) => !isBlank(row[key])),
+  )
+}
+
+export function pickSuggestedValues(value: unknown): Record<string, string> {
+  return isRecord(value) ? filledCells(value, Object.keys(value)) : {}
+}
+
+export function hasValues(rows: TableRow[], key: string): boolean {
+  return rows.some((row) => !isBlank(row[key]))
+}
+
+export function idAttrsOf(config: TableConfig): string[] {
+  return config.columns.flatMap(({ onSelect }) =>
+    [onSelect?.idAttr ?? [], onSelect?.nalvoIdAttr ?? []].flat(),
+  )
+}
+
+/**
+ * The columns that the headers add, and the keys of the rows' `customFields`. A header of a code makes no column,
+ * but the code travels in those fields unless the row has an attribute for it.
+ */
+export function customColumnsOf(
+  config: TableConfig,
+  headers: TableHeader[],
+): { columns: CustomColumn[]; fieldKeys: string[] } {
+  const added = headers.filter(({ key }) => !config.columns.some((column) => column.key === key))
+  const ownCodes = idAttrsOf(config).filter(isHiddenCodeKey)
+  return {
+    columns: added.filter(({ key }) => !isHiddenCodeKey(key)).map(({ key, label }) => ({ key, label })),
+    fieldKeys: added.map(({ key }) => key).filter((key) => !ownCodes.includes(key)),
+  }
+}
+
+type BuiltInColumn = CustomColumn & { alwaysHidden?: boolean }
+
+/** For rows that came without headers: the built-in columns that they fill, or in a free table their own keys. */
+export function headersOfRows(rows: TableRow[], builtIn: readonly BuiltInColumn[]): TableHeader[] {
+  const columns = builtIn.length
+    ? builtIn.filter(({ key, alwaysHidden }) => !alwaysHidden && hasValues(rows, key))
+    : [...new Set(rows.flatMap(Object.keys))].map((key) => ({ key, label: titleCaseKey(key) }))
+  return columns.map(({ key, label }) => ({ key, label, type: 'text' }))
+}
+
+export function tablePayloadMarkdown(payload: SectionPayload, builtIn: readonly BuiltInColumn[]): string {
+  const { headers, rows } = readTablePayload(payload, builtIn[0]?.key)
+  const shown = (headers.length ? headers : headersOfRows(rows, builtIn)).filter(
+    ({ key, type }) =>
+      type !== 'pills' && !isHiddenCodeKey(key) && !rows.some((row) => isStructured(row[key])),
+  )
+  if (!shown.length) return ''
+  return [
+    shown.map(({ label }) => label),
+    shown.map(() => '---'),
+    ...rows.map((row) => shown.map(({ key }) => row[key])),
+  ]
+    .map((cells) => `| ${cells.map(escapeMarkdownCell).join(' | ')} |`)
+    .join('\n')
+}
+
+function isStructured(value: unknown): boolean {
+  return Array.isArray(value)
+    ? value.some((item) => typeof item === 'object' && item !== null)
+    : isRecord(value)
+}
+
+function escapeMarkdownCell(value: unknown): string {
+  return textOf(value)
+    .replaceAll('|', '\\|')
+    .replace(/\r\n?|\n/g, ' ')
+    .trim()
+}
