@@ -1,0 +1,39 @@
+import type { NoteSection } from '../sections'
+
+/** The note as the agent shares it while it writes. */
+export interface AgentNoteState {
+  template_id: string
+  /** The session. */
+  txn_id: string
+  /** Empty until the service names it. */
+  document_id: string
+  transcript: string
+  sections: NoteSection[]
+  /** The names of sections that the consultation said nothing about. */
+  omitted_sections: string[]
+  /** A tool call that waits for the doctor. */
+  pending_tool_call_id: string | null
+}
+
+export const DEFAULT_AGENT_STATE: AgentNoteState = {
+  template_id: '',
+  txn_id: '',
+  document_id: '',
+  transcript: '',
+  sections: [],
+  omitted_sections: [],
+  pending_tool_call_id: null,
+}
+
+export function normaliseAgentState(value: unknown): AgentNoteState {
+  const given = (typeof value === 'object' ? (value ?? {}) : {}) as Partial<AgentNoteState>
+  return {
+    template_id: given.template_id ?? '',
+    txn_id: given.txn_id ?? '',
+    document_id: given.document_id ?? '',
+    transcript: given.transcript ?? '',
+    sections: Array.isArray(given.sections) ? given.sections : [],
+    omitted_sections: Array.isArray(given.omitted_sections) ? given.omitted_sections : [],
+    pending_tool_call_id: given.pending_tool_call_id ?? null,
+  }
+}

@@ -1,0 +1,47 @@
+/** Keeps two windows from generating the same note at once. Without local storage every run has its lease. */
+import { getStorage } from '@/core/platform'
+
+const HOLDS_MS = 180_000
+const RENEW_AFTER_MS = 45_000
+
+export interface RunLease {
+  /** Called at every event, so the lease of a silent stream runs out. */
+  renewRunLease(): void
+  release(): void
+}
+
+/** Null while another run holds it, unless that one is to be overruled. */
+export function acquireRunLease(documentId: string, runId: string, overrule: boolean): RunLease | null {
+  const key = `agui-run-lease:${documentId}`
+  const { local } = getStorage()
+  const read = () => quietly(() => local.get(key))?.split(':') ?? []
+  let writtenAt = 0
+  const write = () => {
+    writtenAt = Date.now()
+    quietly(() => local.set(key, `${runId}:${writtenAt}`))
+  }
+  const isOwn = () => read()[0] === runId
+  const release = () => {
+    window.removeEventListener('pagehide', release)
+    if (isOwn()) quietly(() => local.remove(key))
+  }
+
+  if (!overrule && Date.now() - Number(read()[1]) < HOLDS_MS) return null
+  write()
+  // A run ends with its page, and the next page should not have to wait minutes for it.
+  window.addEventListener('pagehide', release)
+  return {
+    renewRunLease() {
+      if (Date.now() - writtenAt >= RENEW_AFTER_MS && isOwn()) write()
+    },
+    release,
+  }
+}
+
+function quietly<T>(access: () => T): T | undefined {
+  try {
+    return access()
+  } catch {
+    return undefined
+  }
+}

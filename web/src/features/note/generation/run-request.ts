@@ -1,0 +1,71 @@
+/** The note agent's wire: one request, answered by server-sent events. The host's transport can't stream them. */
+import { currentAccessToken, getApiHost, getClientId } from '@/core/hosts'
+import { handleAuthDead, refreshUserToken } from '@/core/request'
+import type { AgentEvent } from './run-snapshot'
+
+export const RUN_FAILED = 'AG-UI run failed:'
+
+export interface RunOrder {
+  sessionId: string
+  templateId: string
+  /** The note to write; without it the service makes a new one. */
+  documentId?: string | undefined
+}
+
+/** Leaving the loop over the events ends the request. */
+export async function* agentEvents(
+  order: RunOrder,
+  runId: string,
+  signal: AbortSignal,
+): AsyncGenerator<AgentEvent> {
+  const response = await sendRunRequest(() => post(order, runId, signal))
+  if (!response.ok) {
+    const text = await response.text().catch(() => '')
+    throw new Error(`${RUN_FAILED} ${response.status} ${response.statusText} ${text}`)
+  }
+  if (!response.body) throw new Error(`${RUN_FAILED} response has no body`)
+  let rest = ''
+  for await (const text of response.body.pipeThrough(new TextDecoderStream())) {
+    const blocks = (rest + text).split(/\r?\n\r?\n/)
+    rest = blocks.pop()!
+    yield* blocks.flatMap(eventIn)
+  }
+  yield* eventIn(rest)
+}
+
+async function sendRunRequest(send: () => Promise<Response>): Promise<Response> {
+  let response = await send()
+  if (response.status === 401 && (await refreshUserToken())) response = await send()
+  if (response.status === 401 || response.status === 403) handleAuthDead()
+  return response
+}
+
+function post({ sessionId, templateId, documentId }: RunOrder, runId: string, signal: AbortSignal) {
+  const query = documentId ? `?document_id=${encodeURIComponent(documentId)}` : ''
+  const token = currentAccessToken()
+  const nothingYet = { state: {}, messages: [], tools: [], context: [], forwarded_props: {} }
+  return fetch(`${getApiHost()}/voice/v1/scribe/agent/runs/${encodeURIComponent(templateId)}${query}`, {
+    method: 'POST',
+    headers: {
+      'Content-Type': 'application/json',
+      Accept: 'text/event-stream',
+      'client-id': getClientId(),
+      ...(token && { Authorization: `Bearer ${token}` }),
+      'x-protocol': 'ag-ui',
+    },
+    credentials: 'include',
+    body: JSON.stringify({ thread_id: sessionId, run_id: runId, ...nothingYet }),
+    signal,
+  })
+}
+
+/** None when the block has no data that can be read. */
+function eventIn(block: string): AgentEvent[] {
+  const data = block.split(/[\r\n]+/).filter((line) => line.startsWith('data:'))
+  try {
+    const event = JSON.parse(data.map((line) => line.slice('data:'.length)).join('\n')) as AgentEvent | null
+    return event ? [event] : []
+  } catch {
+    return []
+  }
+}

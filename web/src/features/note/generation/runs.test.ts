@@ -1,0 +1,265 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { setHostConfig } from '@/core/hosts'
+import { handleAuthDead, refreshUserToken, setTransport } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { scribeService, sessionOf, splitSessionDocuments } from '@/features/recording/engine'
+import {
+  cancelAgentRun,
+  decodeMarkdown,
+  documentBackendVerified,
+  documentSaveQueue,
+  getAgentRunSnapshot,
+  isRunActive,
+  retryFailedRuns,
+  startAgentRun,
+  startSessionRuns,
+  subscribeAgentRun,
+  type AgentRunSnapshot,
+} from '..'
+import { aguiRunRegistry } from './run-registry'
+
+vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
+vi.mock('@/core/request', async (load) => ({
+  ...(await load<object>()),
+  refreshUserToken: vi.fn(),
+  handleAuthDead: vi.fn(),
+}))
+
+const section = {
+  key: 'plan',
+  display_name: 'Plan',
+  kind: 'NARRATIVE',
+  order: 0,
+  payload: { markdown: 'आराम' },
+}
+const written = (document_id: string) => [
+  { type: 'RUN_STARTED' },
+  { type: 'STATE_SNAPSHOT', snapshot: { document_id } },
+  { type: 'STATE_DELTA', delta: [{ op: 'add', path: '/sections/-', value: section }] },
+]
+const FINISHED = { type: 'RUN_FINISHED' }
+
+/** Arrives in pieces that cut through lines and letters. */
+function stream(events: object[], { lineEnd = '\n', breaks = false } = {}): Response {
+  const blocks = [': alive', 'data: {half', ...events.map((event) => `data: ${JSON.stringify(event)}`)]
+  const bytes = new TextEncoder().encode(blocks.join(lineEnd + lineEnd) + (breaks ? '\n\n' : ''))
+  let sent = 0
+  const body = new ReadableStream<Uint8Array>({
+    pull(controller) {
+      if (sent < bytes.length) controller.enqueue(bytes.slice(sent, (sent += 5)))
+      else if (breaks) controller.error(new TypeError('network error'))
+      else controller.close()
+    },
+  })
+  return { ok: true, status: 200, body } as Response
+}
+
+const agent = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
+const storage = vi.fn(async (_url: string, _init?: RequestInit) => new Response())
+const savedTexts = () => storage.mock.calls.map(([, init]) => decodeMarkdown(init!.body as string))
+const requested = () => agent.mock.calls.map(([url]) => url.split('/runs/')[1])
+const note = () => sessionOf('s1')!.documents[0]!
+const saveStatus = (key: string) => sessionOf('s1')!.ui.save_status_by_doc[key]
+
+function setNotes(...notes: [id: string, status: string][]): void {
+  const documents = notes.map(([document_id, status]) => ({
+    document_id,
+    status,
+    document_type: 'custom',
+    template_id: 't/1',
+  }))
+  useAppStore.getState().setSessionV2Content('s1', splitSessionDocuments(documents))
+}
+
+const start = (streamKey = 'auto:d1') =>
+  startAgentRun({ sessionId: 's1', templateId: 't/1', documentId: 'd1', streamKey })
+
+/** As views hear of it. */
+const ended = (streamKey = 'auto:d1') =>
+  new Promise<AgentRunSnapshot>((resolve) => {
+    const stop = subscribeAgentRun(streamKey, () => {
+      if (isRunActive(getAgentRunSnapshot(streamKey))) return
+      stop()
+      resolve(getAgentRunSnapshot(streamKey))
+    })
+  })
+
+function run(streamKey = 'auto:d1'): Promise<AgentRunSnapshot> {
+  const outcome = ended(streamKey)
+  start(streamKey)
+  return outcome
+}
+
+beforeEach(() => {
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  setNotes(['d1', 'in-progress'])
+  vi.stubGlobal('fetch', agent)
+  agent.mockImplementation(async () => stream([...written('d1'), FINISHED]))
+  setTransport({ request: storage })
+  vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({
+    status_code: 200,
+    data: { presigned_url: 'put' },
+  })
+  vi.spyOn(scribeService, 'getDocument').mockResolvedValue({ status_code: 200, data: {} })
+})
+afterEach(() => {
+  for (const streamKey of aguiRunRegistry.keys()) cancelAgentRun(streamKey)
+  localStorage.clear()
+  vi.resetAllMocks()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+it.each(['\n', '\r\n'])('writes and saves a note, with lines that end in %j', async (lineEnd) => {
+  setHostConfig({ auth_token: 'token' })
+  agent.mockResolvedValue(stream([...written('d1'), FINISHED, { type: 'RUN_ERROR' }], { lineEnd }))
+  const { phase, runId } = await run()
+  expect(phase).toBe('finished')
+  expect(requested()).toEqual(['t%2F1?document_id=d1'])
+  const { headers, body } = agent.mock.lastCall![1]
+  expect(headers).toMatchObject({ Authorization: 'Bearer token', 'x-protocol': 'ag-ui' })
+  expect(JSON.parse(body as string)).toMatchObject({ thread_id: 's1', run_id: runId })
+  expect(savedTexts()).toEqual(['### Plan\nआराम'])
+  expect(vi.mocked(scribeService.updateDocument).mock.calls[0]![0]).toMatchObject({
+    document_id: 'd1',
+    tiptap_json: { type: 'doc', content: [{ type: 'sectionBlock' }] },
+  })
+  expect(note()).toMatchObject({ status: 'success', content: '### Plan\nआराम' })
+  expect(saveStatus('auto:d1')).toBe('synced')
+  expect(localStorage).toHaveLength(0)
+})
+
+it('follows the agent’s messages and tool calls', async () => {
+  agent.mockResolvedValue(
+    stream([
+      { type: 'MESSAGES_SNAPSHOT', messages: [{ id: 1, role: 'user', content: 'Write' }] },
+      { type: 'TEXT_MESSAGE_CONTENT', message_id: 'm', delta: 'On ' },
+      { type: 'TEXT_MESSAGE_START', message_id: 'm' },
+      { type: 'TEXT_MESSAGE_CONTENT', message_id: 'm', delta: 'it' },
+      { type: 'TEXT_MESSAGE_END', message_id: 'm' },
+      { type: 'TOOL_CALL_START', tool_call_id: 'c', tool_call_name: 'search' },
+      { type: 'TOOL_CALL_RESULT', tool_call_id: 'c', content: 'found' },
+      { type: 'TOOL_CALL_END', tool_call_id: 'c' },
+      FINISHED,
+    ]),
+  )
+  expect(await run()).toMatchObject({
+    messages: [
+      { id: '1', role: 'user', content: 'Write', done: true },
+      { id: 'm', role: 'assistant', content: 'On it', done: true },
+    ],
+    toolCalls: [{ name: 'search', result: 'found', status: 'completed' }],
+  })
+  expect(note().status).toBe('success')
+  expect(savedTexts()).toEqual([])
+})
+
+it.each([
+  ['the agent fails', () => stream([...written('d1'), { type: 'RUN_ERROR' }]), 'Stream error'],
+  [
+    'the stream just ends',
+    () => stream(written('d1')),
+    'Connection lost before the note finished generating.',
+  ],
+  ['the connection breaks', () => stream(written('d1'), { breaks: true }), 'network error'],
+  [
+    'the service refuses',
+    () => new Response('Why', { status: 500, statusText: 'Broken' }),
+    'AG-UI run failed: 500 Broken Why',
+  ],
+  [
+    'it is another note',
+    () => stream([...written('d2'), FINISHED]),
+    'Generated document did not match the requested document.',
+  ],
+])('saves nothing when %s', async (_name, answer, error) => {
+  agent.mockResolvedValue(answer())
+  expect(await run()).toMatchObject({ phase: 'error', error })
+  expect(savedTexts()).toEqual([])
+  expect(note().status).toBe('in-progress')
+  expect(localStorage).toHaveLength(0)
+})
+
+it.each([true, false])('lets the service’s note stand over half a stream (broken: %s)', async (breaks) => {
+  agent.mockResolvedValue(stream(written('d1'), { breaks }))
+  vi.mocked(scribeService.getDocument)
+    .mockResolvedValueOnce({ status_code: 200, data: {} })
+    .mockResolvedValue({ status_code: 200, data: { tiptap_json: { type: 'doc' } } })
+  expect(await run()).toMatchObject({ phase: 'finished', error: null })
+  expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
+})
+
+it.each([
+  [[401], true, 'finished', 0],
+  [[401, 401], true, 'error', 1],
+  [[401], false, 'error', 1],
+  [[403], true, 'error', 1],
+])('after %j, with a refresh that answers %s, is %s', async (statuses, refreshed, phase, signOuts) => {
+  vi.mocked(refreshUserToken).mockResolvedValue(refreshed)
+  for (const status of statuses) agent.mockResolvedValueOnce(new Response('', { status }))
+  expect((await run()).phase).toBe(phase)
+  expect(handleAuthDead).toHaveBeenCalledTimes(signOuts)
+})
+
+it('takes nothing from a cancelled run, and can run again at once', async () => {
+  agent.mockResolvedValueOnce(stream([...written('d2'), FINISHED]))
+  start()
+  cancelAgentRun('auto:d1')
+  expect(agent.mock.lastCall![1].signal!.aborted).toBe(true)
+  expect(await run()).toMatchObject({ phase: 'finished', state: { document_id: 'd1' } })
+  expect(savedTexts()).toHaveLength(1)
+})
+
+it.each([
+  ['auto:d1', 170_000, 'error'],
+  ['auto:d1', 180_000, 'finished'],
+  ['regen:d1:1', 0, 'finished'],
+])('%s, %i ms after another window’s run was heard of, is %s', async (streamKey, ms, phase) => {
+  localStorage.setItem('agui-run-lease:d1', `other:${Date.now() - ms}`)
+  expect((await run(streamKey)).phase).toBe(phase)
+  expect(agent).toHaveBeenCalledTimes(phase === 'error' ? 0 : 1)
+})
+
+it('leaves the note to the next page when this one goes', () => {
+  agent.mockReturnValue(new Promise(() => {}))
+  start()
+  expect(localStorage).toHaveLength(1)
+  window.dispatchEvent(new Event('pagehide'))
+  expect(localStorage).toHaveLength(0)
+})
+
+it('writes each due note of a session once, and the failed ones on request', async () => {
+  setNotes(['done', 'success'], ['failed', 'failure'], ['d1', 'in-progress'])
+  agent.mockImplementation(async () => stream([{ type: 'RUN_ERROR' }]))
+  startSessionRuns('s1')
+  startSessionRuns('s1')
+  await ended()
+  expect(requested()).toEqual(['t%2F1?document_id=d1'])
+  retryFailedRuns('s1')
+  expect(requested().slice(1)).toEqual(['t%2F1?document_id=d1', 't%2F1?document_id=failed'])
+})
+
+it('writes a note of each template for a session that has none', async () => {
+  setNotes()
+  const { userLevelPreferences, setUserLevelPreferences } = useAppStore.getState()
+  setUserLevelPreferences({ ...userLevelPreferences, output_format_template: [{ id: 'soap', name: 'SOAP' }] })
+  startSessionRuns('s1')
+  await ended('stream:soap:auto-s1')
+  expect([requested(), savedTexts().length]).toEqual([['soap'], 1])
+})
+
+it('saves one after the other, also after a failure, and takes no later typing for saved', async () => {
+  let answer = (_response: Response) => {}
+  storage
+    .mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+    .mockResolvedValueOnce(new Response('', { status: 503 }))
+  const of = { sessionId: 's1', documentId: 'd1' }
+  const first = documentSaveQueue({ ...of, markdown: 'first', statusKey: 'first' })
+  const second = documentSaveQueue({ ...of, markdown: 'second', preserveTyping: true })
+  useAppStore.getState().setDocSaveStatus('s1', 'd1', 'typing')
+  await vi.waitFor(() => expect(savedTexts()).toEqual(['first']))
+  answer(new Response('', { status: 503 }))
+  expect([await first, await second]).toEqual([false, true])
+  expect(savedTexts()).toEqual(['first', 'first', 'second'])
+  expect([saveStatus('first'), saveStatus('d1'), note().content]).toEqual(['error', 'typing', 'second'])
+})
