@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { createServer as createTlsServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
+import { pipeline } from 'node:stream'
 import { sleep } from '../../common/sleep.ts'
 import type { Route, Service, ServiceAnswer, ServiceRequest } from './service.ts'
 
@@ -256,7 +257,12 @@ function plainHeaders(request: IncomingMessage): Record<string, string> {
 }
 
 function send(response: ServerResponse, answer: ServiceAnswer): void {
-  const { status = 200, headers = {}, body } = answer
+  const { status = 200, headers = {}, body, stream } = answer
+  if (stream) {
+    // A caller that leaves only ends the stream
+    pipeline(stream, response.writeHead(status, headers), () => {})
+    return
+  }
   const raw = body === undefined || typeof body === 'string' || body instanceof Uint8Array
   response.writeHead(status, raw ? headers : { 'content-type': 'application/json', ...headers })
   response.end(raw ? body : JSON.stringify(body))

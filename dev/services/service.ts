@@ -22,6 +22,8 @@ export interface ServiceAnswer {
   headers?: Record<string, string>
   /** Text and bytes are sent as they are, anything else as JSON. */
   body?: unknown
+  /** In place of a body: each piece is sent as it comes. */
+  stream?: AsyncIterable<string>
 }
 
 export interface Route {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { transcript } from './sample/consultation.ts'
+import { pastSessions } from './sample/past-sessions.ts'
 import type { SampleDoctor } from './sample/people.ts'
 import { notesFor } from './sample/templates.ts'
 import { json, problem, type Route, type ServiceAnswer } from './service.ts'
@@ -15,6 +16,8 @@ interface StoredDocument {
   /** "context", "transcript", "custom" for a note of a template, "notes" for one that the doctor began. */
   documentType: string
   lang: string
+  /** "in-progress" until the note agent has written it. */
+  status: 'in-progress' | 'success'
   /** What storage holds: notes as Base64 of their UTF-8 text, transcripts as they are. */
   stored: string | null
   tiptapJson: unknown
@@ -23,7 +26,7 @@ interface StoredDocument {
   updatedAt: number
 }
 
-/** The documents of a doctor's sessions. A session gets its transcript and notes once it is processed. */
+/** The documents of a doctor's sessions. A processed session has its transcript, and empty notes for the agent. */
 export class Documents {
   private readonly all = new Map<string, StoredDocument>()
   private readonly processed = new Set<string>()
@@ -47,7 +50,9 @@ export class Documents {
     if (this.sessions.phase(session) === 'completed' && !this.processed.has(session.id)) {
       this.processed.add(session.id)
       if (!this.find(session, 'transcript')) this.addTranscript(session, 'raw', transcript)
-      for (const id of (session.fields['templates'] as string[] | undefined) ?? []) this.addNote(session, id)
+      const written = pastSessions.some(({ id }) => id === session.id)
+      for (const id of (session.fields['templates'] as string[] | undefined) ?? [])
+        this.addNote(session, id, { written })
     }
     for (const id of session.processedTemplates)
       if (!this.find(session, 'custom', id)) this.addNote(session, id)
@@ -66,13 +71,13 @@ export class Documents {
     })
   }
 
-  addNote(session: StoredSession, templateId: string): StoredDocument {
+  addNote(session: StoredSession, templateId: string, { written = true } = {}): StoredDocument {
     const template = this.templates.get(templateId)
     return this.add(session, {
       name: template?.title ?? 'Notes',
       documentType: 'custom',
       templateId,
-      stored: toBase64(notesFor(template)),
+      ...(written ? { stored: toBase64(notesFor(template)) } : { status: 'in-progress' }),
     })
   }
 
@@ -84,6 +89,7 @@ export class Documents {
       name: 'Notes',
       documentType: 'notes',
       lang: 'en-IN',
+      status: 'success',
       stored: null,
       tiptapJson: null,
       publish: {},
@@ -175,7 +181,7 @@ export function documentRoutes(base: string, sessions: DoctorSessions, documents
           data: {
             document_id: document.id,
             presigned_url: document.stored === null ? null : documents.presign(origin, document.id, 'read'),
-            status: 'success',
+            status: document.status,
             publish: document.publish,
             publish_document_type: document.publishDocumentType,
             tiptap_json: document.tiptapJson,

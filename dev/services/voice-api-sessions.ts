@@ -188,7 +188,7 @@ function details(
       document_name: document.name,
       document_type: document.documentType,
       type: 'markdown',
-      status: 'success',
+      status: document.status,
       errors: [],
       warnings: [],
       lang: document.lang,

@@ -46,7 +46,17 @@ it('gives a recorded session its transcript and a note of each template, which c
   expect(documents.map((one) => one.template_id)).toEqual(['transcript', clinicalNotesId, 'sample-soap'])
   const read = async (url: string) => (await fetch(url)).text()
   expect(await read(documents[0]!.presigned_url)).toBe(transcript)
-  const note = documents[2]!
+  expect(documents[2]).toMatchObject({ status: 'in-progress', presigned_url: null })
+  const run = await fetch(
+    `${server.url}/voice/v1/scribe/agent/runs/sample-soap?document_id=${documents[2]!.document_id}`,
+    {
+      method: 'POST',
+      headers: { authorization: `Bearer ${createToken(sampleDoctor.uuid)}`, 'x-protocol': 'ag-ui' },
+      body: JSON.stringify({ thread_id: 'recorded' }),
+    },
+  )
+  expect(await run.text()).toMatch(/RUN_STARTED.*"Diagnosis".*RUN_FINISHED/s)
+  const note = (await detailsOf('recorded')).documents[2]!
   expect(Buffer.from(await read(note.presigned_url), 'base64').toString()).toContain('## Diagnosis')
 
   const body = { session_id: 'recorded', document_id: note.document_id }

@@ -5,6 +5,7 @@ import { doctorOf, isExpired, tokenOf } from './tokens.ts'
 import { configRoutes } from './voice-api-config.ts'
 import { documentRoutes, documentStorageRoutes, Documents } from './voice-api-documents.ts'
 import { neighbourRoutes, openRoutes } from './voice-api-neighbours.ts'
+import { noteAgentRoute } from './voice-api-note-agent.ts'
 import { addPastSessions, sessionRoutes, sessionsOf } from './voice-api-sessions.ts'
 import { templateRoutes, Templates } from './voice-api-templates.ts'
 
@@ -63,6 +64,7 @@ function doctorApi(doctor: SampleDoctor, allSessions: SessionStore) {
       ...templateRoutes(bases.v1, templates),
       ...documentRoutes(bases.v1, sessions, documents),
       ...sessionRoutes(bases, doctor, sessions, documents),
+      noteAgentRoute(sessions, documents, templates),
       ...config.routes,
       ...neighbourRoutes,
     ],
