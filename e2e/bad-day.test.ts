@@ -144,6 +144,22 @@ it('audio that a quit leaves unsent is sent at the next start, unless the doctor
   expect(all.find((session) => session.id === discarded.id)).toMatchObject({ cancelled: true, received: [] })
 })
 
+it('a note that could not be written, and then not saved, is both when the doctor asks for it', async () => {
+  const spoken = await speak()
+  services.fail({ path: '/agent/runs/', status: 500, times: 1 })
+  await press('End session')
+  await page.getByText('Generation failed. Please try regenerating.').waitFor()
+  services.fail({ method: 'PUT', path: '/documents-storage/', status: 503 })
+  await press('Resume generation')
+  const unsaved = page.getByText('This note could not be saved.')
+  await unsaved.waitFor()
+  services.mend()
+  await press('Try again')
+  await unsaved.waitFor({ state: 'detached' })
+  expect(services.log.findLast(({ method }) => method === 'PUT')).toMatchObject({ status: 200 })
+  await expectNothingMissing(spoken)
+})
+
 it('a second window leaves the recording of the main window alone', async () => {
   await speak()
   await until('the first file', async () => (await latest()).files['1.mp3'], 40_000)
@@ -165,5 +181,9 @@ it('a quit ends the recording first, and its notes are there at the next start',
   await program.exited
   expect((await latest()).end).toMatchObject({ calls: 1 })
   await openProgram()
+  // Processed before the start, the session waits for the doctor's word; processed after it, it goes on by itself.
+  const resume = page.getByRole('button', { name: 'Resume generation' })
+  await resume.or(page.getByRole('heading', { name: 'Diagnosis' })).waitFor()
+  if (await resume.isVisible()) await resume.click()
   await expectNothingMissing(spoken)
 })

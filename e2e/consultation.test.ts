@@ -50,6 +50,18 @@ it('a doctor signs in and records a consultation, and its transcript and notes a
 
     await page.getByText('Session complete').waitFor()
     await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
+    await page
+      .getByRole('cell', { name: /Paracetamol/ })
+      .first()
+      .waitFor()
+    const saved = (method: string, part: string) =>
+      until('the saved note', () =>
+        program.services.log.find(
+          (one) => one.method === method && one.path.includes(part) && one.status === 200,
+        ),
+      )
+    expect((await saved('POST', '/documents?tiptap_json=true')).body).toContain('medicationTable')
+    expect(atob((await saved('PUT', '/documents-storage/')).body)).toContain('### Diagnosis')
     await page.getByRole('tab', { name: 'Transcript' }).click()
     await page.getByText('What brings you in today?').waitFor()
     const session = await held()

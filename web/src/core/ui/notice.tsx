@@ -23,12 +23,18 @@ export interface NoticeProps {
 /** A message within the page, for what stays true until something is done. */
 export function Notice({ tone = 'info', title, children, action, onDismiss, className }: NoticeProps) {
   const { icon: Icon, look } = tones[tone]
+  const isOneLine = !children
   return (
     <div
       role={tone === 'danger' ? 'alert' : 'status'}
-      className={cn('flex items-start gap-2.5 rounded-lg border px-3 py-2.5', look, className)}
+      className={cn(
+        'flex gap-2.5 rounded-lg border px-3 py-2.5',
+        isOneLine ? 'items-center' : 'items-start',
+        look,
+        className,
+      )}
     >
-      <Icon aria-hidden className="mt-0.5 size-4 shrink-0" />
+      <Icon aria-hidden className={cn('size-4 shrink-0', !isOneLine && 'mt-0.5')} />
       <div className="min-w-0 flex-1">
         <p className="font-medium">{title}</p>
         {children && <div className="text-ink-soft">{children}</div>}

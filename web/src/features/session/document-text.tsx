@@ -5,14 +5,16 @@ import { useAppStore, type SessionDocument } from '@/core/store'
 import { Button, Skeleton } from '@/core/ui'
 import { fetchDocumentMarkdown } from '@/features/note'
 
+type Readable = Pick<SessionDocument, 'document_id' | 'document_type' | 'content' | 'get_url'>
+
 interface DocumentTextProps {
   sessionId: string
-  document: SessionDocument
+  document: Readable
 }
 
 export function DocumentText({ sessionId, document }: DocumentTextProps) {
-  const { content, document_type } = document
-  const { hasFailed, readAgain } = useContent(sessionId, document)
+  const { document_type } = document
+  const { content, hasFailed, readAgain } = useContent(sessionId, document)
   if (hasFailed)
     return (
       <div role="alert" className="flex items-center justify-between gap-4">
@@ -23,12 +25,17 @@ export function DocumentText({ sessionId, document }: DocumentTextProps) {
       </div>
     )
   if (content === null) return <Placeholder />
-  if (!content.trim()) return <p className="text-ink-soft">There is nothing in this document.</p>
+  if (!content.trim()) return <NothingWritten />
   return document_type === 'transcript' ? <Conversation text={content} /> : <Markdown text={content} />
 }
 
+export const NothingWritten = () => <p className="text-ink-soft">There is nothing in this document.</p>
+
 /** Reads the document's text into the store, unless it is there. */
-function useContent(sessionId: string, { document_id, document_type, content, get_url }: SessionDocument) {
+function useContent(sessionId: string, { document_id, document_type, content: known, get_url }: Readable) {
+  // For a document that the store doesn't list.
+  const [read, setRead] = useState<string | null>(null)
+  const content = known ?? read
   const [hasFailed, setHasFailed] = useState(false)
   const isMissing = content === null && !hasFailed
 
@@ -39,7 +46,9 @@ function useContent(sessionId: string, { document_id, document_type, content, ge
       (text) => {
         if (text !== null)
           useAppStore.getState().setSessionV2Document(sessionId, document_id, { content: text })
-        else if (wanted) setHasFailed(true)
+        if (!wanted) return
+        setRead(text)
+        setHasFailed(text === null)
       },
     )
     return () => {
@@ -47,7 +56,7 @@ function useContent(sessionId: string, { document_id, document_type, content, ge
     }
   }, [sessionId, document_id, document_type, get_url, isMissing])
 
-  return { hasFailed: hasFailed && content === null, readAgain: () => setHasFailed(false) }
+  return { content, hasFailed: hasFailed && content === null, readAgain: () => setHasFailed(false) }
 }
 
 const Placeholder = () => (
@@ -81,10 +90,10 @@ function Conversation({ text }: { text: string }) {
   )
 }
 
-function Markdown({ text }: { text: string }) {
+export function Markdown({ text }: { text: string }) {
   const html = useMemo(
     () =>
-      purify.sanitize(marked.parse(text, { async: false }), {
+      purify.sanitize(marked.parse(text, { async: false, breaks: true }), {
         USE_PROFILES: { html: true },
         // A picture from elsewhere would tell its host that the note was read.
         FORBID_TAGS: ['style', 'form', 'img', 'picture', 'video', 'audio', 'source'],
@@ -99,7 +108,7 @@ const noteLook = [
   'leading-6 select-text [&>:first-child]:mt-0',
   '[&_h1]:mt-6 [&_h1]:mb-2 [&_h1]:text-lg [&_h1]:font-semibold',
   '[&_h2]:mt-6 [&_h2]:mb-1.5 [&_h2]:text-base [&_h2]:font-semibold',
-  '[&_h3]:mt-4 [&_h3]:mb-1 [&_h3]:font-semibold',
+  '[&_h3]:mt-6 [&_h3]:mb-1.5 [&_h3]:text-base [&_h3]:font-semibold [&_strong]:font-medium',
   '[&_p]:my-2 [&_ul]:list-disc [&_ul]:pl-5 [&_ol]:list-decimal [&_ol]:pl-5 [&_li]:my-0.5 [&_li]:marker:text-ink-faint',
   '[&_table]:my-3 [&_table]:w-full [&_td]:border [&_td]:px-2 [&_td]:py-1 [&_th]:border [&_th]:px-2 [&_th]:py-1 [&_th]:text-left',
 ].join(' ')

@@ -1,6 +1,8 @@
 import { useAppStore, type SessionDocument } from '@/core/store'
 import { Skeleton, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
 import { DocumentText } from './document-text'
+import { NoteBody } from './note-body'
+import { useNoteTabs } from './note-tabs'
 import { SessionState } from './session-state'
 
 const NONE: SessionDocument[] = []
@@ -10,7 +12,7 @@ const TRANSCRIPT = 'transcript'
 export function SessionView({ sessionId }: { sessionId: string }) {
   const phase = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase)
   const isLoading = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.loading)
-  const notes = useAppStore((state) => state.sessionV2ContentById[sessionId]?.documents ?? NONE)
+  const notes = useNoteTabs(sessionId)
   const transcripts = useAppStore((state) => state.sessionV2ContentById[sessionId]?.transcript ?? NONE)
   const selected = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.selected_tab)
   const selectTab = (selected_tab: string) =>
@@ -18,7 +20,7 @@ export function SessionView({ sessionId }: { sessionId: string }) {
 
   if (isLoading) return <LoadingText />
   const transcript = transcripts.find(({ lang }) => !lang || lang === 'raw') ?? transcripts[0]
-  const hasResults = phase === 'output' && (transcript !== undefined || notes.length > 0)
+  const hasResults = phase === 'output' && (transcript !== undefined || notes.some((note) => note.document))
   if (!hasResults)
     return (
       <main className="flex flex-1 overflow-auto">
@@ -26,14 +28,14 @@ export function SessionView({ sessionId }: { sessionId: string }) {
       </main>
     )
 
-  const tabs = [...notes.map((note) => note.document_id), TRANSCRIPT]
+  const tabs = [...notes.map((note) => note.id), TRANSCRIPT]
   const activeTab = tabs.find((tab) => tab === selected) ?? tabs[0]!
   return (
     <Tabs value={activeTab} onValueChange={selectTab} className="flex min-h-0 flex-1 flex-col">
       <TabsList className="shrink-0 overflow-x-auto overflow-y-hidden bg-surface px-4">
         {notes.map((note) => (
-          <TabsTrigger key={note.document_id} value={note.document_id} className="mb-0 shrink-0">
-            {note.document_name || 'Notes'}
+          <TabsTrigger key={note.id} value={note.id} className="mb-0 shrink-0">
+            {note.label}
           </TabsTrigger>
         ))}
         <TabsTrigger value={TRANSCRIPT} className="mb-0 shrink-0">
@@ -42,8 +44,8 @@ export function SessionView({ sessionId }: { sessionId: string }) {
       </TabsList>
       <main className="flex min-h-0 flex-1 overflow-auto p-5">
         {notes.map((note) => (
-          <TabsContent key={note.document_id} value={note.document_id} className={paper}>
-            <DocumentText sessionId={sessionId} document={note} />
+          <TabsContent key={note.id} value={note.id} className={paper}>
+            <NoteBody sessionId={sessionId} tab={note} />
           </TabsContent>
         ))}
         <TabsContent value={TRANSCRIPT} className={transcript ? paper : 'flex flex-1'}>
