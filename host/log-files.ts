@@ -1,5 +1,6 @@
 import { appendFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '../common/is-record.ts'
 import type { Reporting, WriteLog } from './contracts.ts'
 
 export interface LogFileOptions {
@@ -42,8 +43,4 @@ function toJson(data: unknown): string {
   } catch (error) {
     return `(data can't be written: ${String(error)})`
   }
-}
-
-function isRecord(data: unknown): data is Record<string, unknown> {
-  return typeof data === 'object' && data !== null && !Array.isArray(data)
 }

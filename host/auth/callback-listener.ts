@@ -1,4 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { errorText } from '../../common/error-text.ts'
 import type { WriteLog } from '../contracts.ts'
 
 export interface OidcCallback {
@@ -108,7 +109,7 @@ function readCallback(
     writeLoginLog('callback parsed', { hasCode: true, state: givenState, scope })
     return { status: 302, callback: { code, state: givenState, scope } }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     return {
       status: 500,
       html: '<h3>Unexpected callback error</h3>',

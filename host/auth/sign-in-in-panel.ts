@@ -1,4 +1,5 @@
 import { BrowserWindow, type WebContents } from 'electron'
+import { errorText } from '../../common/error-text.ts'
 import type { OidcTokens } from '../bridge/contract.ts'
 import type { Reporting, WriteLog } from '../contracts.ts'
 import type { createLoginPanel } from './login-panel.ts'
@@ -42,7 +43,7 @@ export function createSignInInPanel(options: SignInInPanelOptions) {
         if (current === attempt) panel.exitLoginPip(signInRoute)
         return answer
       } catch (error) {
-        const message = error instanceof Error ? error.message : String(error)
+        const message = errorText(error)
         writeLoginLog('ipc auth:startOidcLogin FAILED', { message })
         reporting.reportError(error, { domain: 'auth', component: 'oidc', extra: { step: 'login' } })
         if (current === attempt) {

@@ -1,4 +1,5 @@
 import { BrowserWindow, ipcMain, type WebContents } from 'electron'
+import { errorText } from '../../common/error-text.ts'
 import type {
   InvokeChannel,
   InvokeChannels,
@@ -70,7 +71,7 @@ export function createHostChannels(isOwnPage: (url: string) => boolean): HostCha
 
 /** Errors reach the page as text; without a name that text is the message alone. */
 function unnamed(error: unknown): Error {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorText(error)
   return Object.assign(new Error(message, { cause: error }), { name: '' })
 }
 

@@ -1,4 +1,5 @@
 import type { IpcRenderer } from 'electron'
+import { errorText } from '../../common/error-text.ts'
 import type { InvokeChannel, InvokeChannels, OneWayChannel, OneWayChannels, PushChannel } from './contract.ts'
 import type { PushChannels, SyncChannel, SyncChannels } from './contract.ts'
 
@@ -37,7 +38,7 @@ export type TypedChannels = ReturnType<typeof typedChannels>
 
 /** Electron puts words of its own before the message that the handler failed with. */
 function handlersMessage(error: unknown, channel: string): string {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorText(error)
   const prefix = `Error invoking remote method '${channel}': `
   return message.startsWith(prefix) ? message.slice(prefix.length) : message
 }

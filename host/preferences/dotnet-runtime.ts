@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { errorText } from '../../common/error-text.ts'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { DotnetRuntimeStatus } from '../bridge/contract.ts'
 import type { HostEnvironment } from '../environment.ts'
@@ -50,7 +51,7 @@ export function checkDotnetRuntime({ settings }: HostEnvironment): DotnetRuntime
       stderr.trim() || `Required .NET runtime (major ${requiredMajorVersion}+) was not found.`,
     )
   } catch (error) {
-    return result(null, error instanceof Error ? error.message : String(error))
+    return result(null, errorText(error))
   }
 }
 

@@ -1,3 +1,4 @@
+import { errorText } from '../../common/error-text.ts'
 import { h } from './dom.ts'
 import { externalLink, logo, productPicture } from './drawings.ts'
 import { factCard } from './fact-card.ts'
@@ -47,7 +48,7 @@ export function signInScreen(): View {
       authApi.onAuthSuccess(refreshToken, accessToken)
     } catch (error) {
       // By now the page may have been to the panel and back, and this screen be gone.
-      const message = error instanceof Error ? error.message : String(error)
+      const message = errorText(error)
       if (!/abort|cancel/i.test(message)) problem.textContent = message
     }
     setBusy(false)

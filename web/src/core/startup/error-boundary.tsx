@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { errorText } from '@common/error-text.ts'
 import { telemetry } from '../telemetry'
 import { ErrorFallback } from './error-fallback'
 
@@ -30,10 +31,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
     if (!hasError) return this.props.children
     return (
       this.props.fallback ?? (
-        <ErrorFallback
-          errorMessage={error instanceof Error ? error.message : String(error)}
-          onReload={() => window.location.reload()}
-        />
+        <ErrorFallback errorMessage={errorText(error)} onReload={() => window.location.reload()} />
       )
     )
   }

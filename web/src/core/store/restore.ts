@@ -1,3 +1,4 @@
+import { isRecord } from '@common/is-record.ts'
 import { defaultSessionContent, defaultSessionUi, NO_RECORDING, noRecordingYet } from './defaults'
 import { isRecordingEndable } from './recording-phase'
 import type { SessionContent } from './session-types'
@@ -75,6 +76,3 @@ function afterReload(stored: SessionContent): SessionContent {
     ui: { ...defaultSessionUi(), selected_tab, selected_transcript_lang },
   }
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,3 +1,4 @@
+import { errorText } from '@common/error-text.ts'
 import { getAppVersion, getFlavour } from '../platform'
 import { settings } from '../settings'
 import { TelemetryHub, type TelemetryProvider } from './hub'
@@ -32,7 +33,7 @@ async function register(name: string, load: () => Promise<TelemetryProvider>): P
     telemetry.register(await load())
   } catch (error) {
     console.error(`Telemetry provider "${name}" failed to initialise:`, error)
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     telemetry.track({ name: 'analytics_init_failed', properties: { provider: name, message } })
   }
 }

@@ -1,4 +1,5 @@
 import { addBreadcrumb, captureException, init, logger, setTag, setUser } from '@sentry/react'
+import { errorText } from '@common/error-text.ts'
 import type { TelemetryErrorContext, TelemetryEvent, TelemetryProvider } from './hub'
 
 /** Errors after which a doctor is left without a session or its notes. */
@@ -55,7 +56,7 @@ export class SentryProvider implements TelemetryProvider {
       ...tags,
     }
     captureException(error, { ...(critical ? { level: 'fatal' } : {}), tags: reportTags, extra })
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     const write = critical ? logger.fatal : logger.error
     write(message, { ...this.baseTags, session_id: this.sessionId, ...extra, ...reportTags })
   }

@@ -4,6 +4,7 @@
  *     connecting → streaming → finished, and saved
  *                            → broken: finished if the service has the note after all, else error
  */
+import { errorText } from '@common/error-text.ts'
 import { sleep } from '@common/sleep.ts'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -52,7 +53,7 @@ export async function runAgentStream(
         name: 'agui_recovered_from_backend',
         properties: { ...facts, trigger: 'stream_error' },
       })
-    else fail(entry, error instanceof Error ? error.message : String(error), error, timed())
+    else fail(entry, errorText(error), error, timed())
   } finally {
     entry.lease?.release()
     notify()

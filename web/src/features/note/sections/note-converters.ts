@@ -1,7 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import { converterOf } from './kinds'
 import { emptyParagraph } from './nodes'
-import { isRecord, listOrEmpty, textOf } from './payload'
+import { listOrEmpty, textOf } from './payload'
 import type { NoteSection, SectionPayload } from './section'
 
 interface Note {

@@ -1,12 +1,9 @@
 // Reading what a language model wrote: any value may be missing, or of another type than was asked for.
 
+import { isRecord } from '@common/is-record.ts'
 import { titleCaseKey } from '@/features/editor'
 import { isHiddenCodeKey } from './hidden-code-fields'
 import type { SectionPayload, TableHeader, TablePayload, TableRow } from './section'
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
 
 export function isScalar(value: unknown): value is string | number | boolean {
   return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean'

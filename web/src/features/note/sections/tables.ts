@@ -1,9 +1,10 @@
 // What the kinds that are tables share.
 
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import { titleCaseKey, type CustomColumn, type TableConfig } from '@/features/editor'
 import { isHiddenCodeKey } from './hidden-code-fields'
-import { isBlank, isRecord, isScalar, readTablePayload, textOf } from './payload'
+import { isBlank, isScalar, readTablePayload, textOf } from './payload'
 import type { SectionPayload, TableHeader, TableRow } from './section'
 
 /** A table cannot be without rows: it gets an empty one. */

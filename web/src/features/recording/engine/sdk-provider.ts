@@ -1,3 +1,4 @@
+import { errorText } from '@common/error-text.ts'
 import { currentAccessToken, getApiHost } from '@/core/hosts'
 import { getFlavour, getHost } from '@/core/platform'
 import { accessTokenRefreshed, configureTransport, type MessageBridge } from '@/core/request'
@@ -52,7 +53,7 @@ async function loadWorker(): Promise<string | undefined> {
   try {
     return await loadWorkerScript()
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     telemetry.log({ name: 'shared_worker_creation_failed', properties: { message } })
     return undefined
   }

@@ -1,3 +1,4 @@
+import { errorText } from '@common/error-text.ts'
 import { getPlatform } from '@/core/platform'
 import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/request'
 import { useAppStore } from '@/core/store'
@@ -54,6 +55,6 @@ async function isWanted(): Promise<boolean> {
 function reportFailure(session_id: string, error: unknown): void {
   useAppStore.getState().setSessionSystemAudioOverride(false)
   console.warn('Could not enable system audio capture, continuing with microphone only', error)
-  const error_message = error instanceof Error ? error.message : String(error)
+  const error_message = errorText(error)
   telemetry.log({ name: 'system_audio_mixing_failed', properties: { session_id, error_message } })
 }

@@ -1,7 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import type { TableConfig } from '@/features/editor'
 import { unlessEmpty } from '../nodes'
-import { isRecord, listOrEmpty, readTablePayload } from '../payload'
+import { listOrEmpty, readTablePayload } from '../payload'
 import type { SectionPayload, TableRow } from '../section'
 import {
   cellValue,

@@ -1,9 +1,10 @@
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import { titleCaseKey } from '@/features/editor'
 import { pickHiddenCodeFields } from '../hidden-code-fields'
 import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
 import { textBlock, unlessEmpty } from '../nodes'
-import { isRecord, listOrEmpty, textOf, trimmedText } from '../payload'
+import { listOrEmpty, textOf, trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
 
 const RECOMMENDED_PROCEDURES_LABEL = 'Recommended procedures'

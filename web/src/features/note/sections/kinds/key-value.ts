@@ -1,7 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import { inlineMarkdownToJson } from '../markdown-import'
 import { inlineBlock, textBlock } from '../nodes'
-import { isBlank, isRecord, listOrEmpty, textOf } from '../payload'
+import { isBlank, listOrEmpty, textOf } from '../payload'
 import type { SectionPayload } from '../section'
 
 interface KeyValue {

@@ -1,8 +1,9 @@
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import { medicationTableConfig as config, type TableColumn } from '@/features/editor'
 import { isHiddenCodeKey } from '../hidden-code-fields'
 import { unlessEmpty } from '../nodes'
-import { isRecord, listOrEmpty, readTablePayload, textOf } from '../payload'
+import { listOrEmpty, readTablePayload, textOf } from '../payload'
 import type { SectionPayload, TableRow } from '../section'
 import { customColumnsOf, hasValues, pickSuggestedValues, tableNode, textCells } from '../tables'
 

@@ -1,7 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import { REFERRAL_BUILTIN_KEYS, referralTableConfig } from '@/features/editor'
 import { isHiddenCodeKey } from '../hidden-code-fields'
-import { isRecord, listOrEmpty, readTablePayload, textOf } from '../payload'
+import { listOrEmpty, readTablePayload, textOf } from '../payload'
 import type { SectionPayload, TableRow } from '../section'
 import { customColumnsOf, hasValues, tableNode, textCells } from '../tables'
 
