@@ -8,7 +8,9 @@ export default defineConfig({
     silent: 'passed-only',
     projects: [
       {
-        resolve: { alias: { electron: here('./dev/shell/electron.ts') } },
+        resolve: {
+          alias: { electron: here('./dev/shell/electron.ts'), '@services': here('./dev/services') },
+        },
         test: {
           name: 'host',
           environment: 'node',
@@ -17,7 +19,12 @@ export default defineConfig({
       },
       {
         resolve: {
-          alias: { '@': here('./web/src'), '@common': here('./common'), '@bridge': here('./host/bridge') },
+          alias: {
+            '@': here('./web/src'),
+            '@common': here('./common'),
+            '@bridge': here('./host/bridge'),
+            '@services': here('./dev/services'),
+          },
         },
         test: {
           name: 'web',

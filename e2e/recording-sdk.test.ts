@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, it, type ExpectStatic } from 'vitest'
-import { recordingSessions } from '../dev/services/recording-sessions.ts'
-import { startServices, type ServicesServer } from '../dev/services/server.ts'
-import { SessionStore, type StoredSession } from '../dev/services/session-store.ts'
+import { recordingSessions } from '@services/recording/index.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
+import { SessionStore, type StoredSession } from '@services/recording/session-store.ts'
 import { openSdkPages, type SdkPages } from './harness/sdk-pages.ts'
 import { until } from './harness/until.ts'
 

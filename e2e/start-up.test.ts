@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { otherSampleDoctor, sampleDoctor } from '../dev/services/sample/people.ts'
+import { otherSampleDoctor, sampleDoctor } from '@services/sample/people.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'

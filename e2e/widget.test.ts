@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { services } from '../dev/services/all.ts'
-import { startServices, type ServicesServer } from '../dev/services/server.ts'
+import { services } from '@services/all.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
 import { openSdkPages, type SdkPages } from './harness/sdk-pages.ts'
 
 let pages: SdkPages

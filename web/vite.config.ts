@@ -32,7 +32,12 @@ export default defineConfig({
     },
   ],
   resolve: {
-    alias: { '@': here('./src'), '@common': here('../common'), '@bridge': here('../host/bridge') },
+    alias: {
+      '@': here('./src'),
+      '@common': here('../common'),
+      '@bridge': here('../host/bridge'),
+      '@services': here('../dev/services'),
+    },
   },
   server: { fs: { allow: [here('..')] } },
   worker: { format: 'es' },

@@ -1,12 +1,12 @@
-import { account } from './account.ts'
-import { devices } from './devices.ts'
-import { realtimeDatabase } from './realtime-database.ts'
-import { recordingSessions } from './recording-sessions.ts'
+import { account } from './account/index.ts'
+import { devices } from './devices/index.ts'
+import { realtimeDatabase } from './realtime/index.ts'
+import { recordingSessions } from './recording/index.ts'
 import type { Service } from './service.ts'
-import { SessionStore } from './session-store.ts'
-import { signIn } from './sign-in.ts'
-import { updates } from './updates.ts'
-import { voiceApi } from './voice-api.ts'
+import { SessionStore } from './recording/session-store.ts'
+import { signIn } from './sign-in/index.ts'
+import { updates } from './updates/index.ts'
+import { voiceApi } from './voice-api/index.ts'
 
 /** Every service, each new for one server. A service is a file of its own beside this one. */
 export function services(): Service[] {

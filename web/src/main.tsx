@@ -1,6 +1,5 @@
 import '@/core/ui/theme/theme.css'
 import '@fontsource-variable/inter'
-import '@/features/register'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Application } from '@/app/application'

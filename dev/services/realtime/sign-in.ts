@@ -1,5 +1,5 @@
 import { json, type Route } from '../service.ts'
-import { claimsOf, unsignedToken } from '../tokens.ts'
+import { claimsOf, unsignedToken } from '../sign-in/tokens.ts'
 
 /** Signs its holder in to the database as this user. */
 export const customToken = (uid: string) => unsignedToken({ uid })

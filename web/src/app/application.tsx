@@ -17,7 +17,9 @@ import { configureSDK, getLatestSessionId, loadSessionDetails } from '@/features
 import { AppShell } from '@/features/shell'
 import { NotFoundPage } from './not-found-page'
 import { PageAt, pagePaths, preloadPage } from './pages'
+import { wireFeatures } from './wire-features'
 
+wireFeatures()
 // Before the start-up installs the host's transport, which this would replace.
 configureSDK()
 preloadPage(window.location.pathname)

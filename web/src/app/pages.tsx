@@ -2,7 +2,7 @@ import { lazy, useState, type ComponentType } from 'react'
 
 /** Every page by its path. Each is loaded when it is first needed; `page-files.ts` names them too. */
 const pages: Record<string, () => Promise<ComponentType>> = {
-  '/new-session': async () => (await import('@/features/recording/routes/new-session-page')).NewSessionPage,
+  '/new-session': async () => (await import('@/features/session')).NewSessionPage,
   '/session': async () => (await import('@/features/session')).SessionRoutePage,
   '/onboarding': async () => (await import('@/features/onboarding')).OnboardingPage,
 }

@@ -1,7 +1,7 @@
 import { terminate, type Firestore } from 'firebase/firestore'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { realtimeDatabase } from '../../../../dev/services/realtime-database.ts'
-import { startServices, type ServicesServer } from '../../../../dev/services/server.ts'
+import { realtimeDatabase } from '@services/realtime/index.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
 import { settings } from '../settings'
 
 // The packages give Node builds of their own; a page runs these.

@@ -3,7 +3,7 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { getApiHost } from '@/core/hosts'
 import { getAuthTokens, getHost } from '@/core/platform'
 import { apiFetch } from './api-fetch'
-import { LOGIN_URL } from './app-constants'
+import { LOGIN_URL } from '@/core/app-constants'
 import { withAuthRetry } from './auth-retry'
 import { clearLocalUserData } from './local-data'
 

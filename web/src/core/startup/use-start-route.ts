@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
-import { sessionRoute } from '../request'
+import { sessionRoute } from '@/core/app-constants'
 import { useAppStore } from '../store'
 
 export interface LatestSession {

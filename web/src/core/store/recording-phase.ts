@@ -7,3 +7,7 @@ const isAtLimit = ({ phase, error }: SessionContent) =>
 /** Whether a session has a recording that an end would finish. */
 export const isRecordingEndable = (session: SessionContent | null | undefined): boolean =>
   !!session && (session.phase === 'recording' || session.phase === 'paused' || isAtLimit(session))
+
+/** The service refused to create this session, so it only has its local id. */
+export const wasNeverCreated = (session: SessionContent | undefined): boolean =>
+  session?.error?.code === 'create_session_failed' && !session.created_at

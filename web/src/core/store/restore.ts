@@ -1,6 +1,6 @@
 import { isRecord } from '@common/is-record.ts'
 import { defaultSessionContent, defaultSessionUi, NO_RECORDING, noRecordingYet } from './defaults'
-import { isRecordingEndable } from './recording-phase'
+import { isRecordingEndable, wasNeverCreated } from './recording-phase'
 import type { SessionContent } from './session-types'
 import type { AppStoreState } from './state'
 
@@ -60,9 +60,6 @@ function withoutPassingThings<T extends AppStoreState>(state: T): T {
     ),
   }
 }
-
-const wasNeverCreated = (content: SessionContent) =>
-  content.error?.code === 'create_session_failed' && !content.created_at
 
 function afterReload(stored: SessionContent): SessionContent {
   const content = { ...defaultSessionContent(), ...stored }

@@ -1,7 +1,7 @@
 import type { TemplateOption } from '@/core/store'
 import type { UserConfig } from './user-config'
 
-/** Where the configuration comes from. Each feature gives its part when its module loads. */
+/** Where the configuration comes from. `wireFeatures` supplies it. */
 export interface UserConfigSources {
   /** Null when the service refuses. */
   readUserConfig: () => Promise<UserConfig | null>
@@ -21,6 +21,6 @@ export function provideUserConfigSources(part: Partial<UserConfigSources>): void
 
 export function userConfigSource<Name extends keyof UserConfigSources>(name: Name): UserConfigSources[Name] {
   const source = sources[name]
-  if (!source) throw new Error(`No feature has provided "${name}". Import it where the page starts.`)
+  if (!source) throw new Error(`No feature has provided "${name}". Supply it in wireFeatures().`)
   return source
 }

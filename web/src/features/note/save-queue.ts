@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { SerialQueue } from '@common/serial-queue.ts'
-import { useAppStore } from '@/core/store'
-import { sessionOf, setLastSavedAt } from '@/features/recording/engine'
+import { sessionOf, useAppStore } from '@/core/store'
+import { setLastSavedAt } from '@/features/recording/engine'
 import { saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 

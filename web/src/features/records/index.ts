@@ -1,6 +1,1 @@
-import { addLocalDataCleaner } from '@/core/request'
-import { resetRecordsClient } from './reset-records-client'
-
-addLocalDataCleaner(resetRecordsClient)
-
-export { resetRecordsClient }
+export { resetRecordsClient } from './reset-records-client'

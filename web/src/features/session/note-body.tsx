@@ -1,6 +1,6 @@
 import { FileWarning, RotateCcw } from 'lucide-react'
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
-import { useAppStore } from '@/core/store'
+import { useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { Button, ButtonWrapper, LogoMark, Notice, Spinner } from '@/core/ui'
 import {
@@ -125,9 +125,7 @@ function ResumeButton({ sessionId, tab: { streamKey, templateId, document } }: N
 }
 
 function UnsavedNotice({ sessionId, tab: { streamKey }, documentId }: NoteProps & { documentId: string }) {
-  const status = useAppStore(
-    (state) => state.sessionV2ContentById[sessionId]?.ui.save_status_by_doc[streamKey],
-  )
+  const status = useSession(sessionId, (session) => session?.ui.save_status_by_doc[streamKey])
   const [isSaving, setIsSaving] = useState(false)
   const markdown = streamMarkdown(streamKey)
   if (status !== 'error' || !markdown) return null

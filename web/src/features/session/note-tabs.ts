@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from 'react'
-import { useAppStore, type SessionDocument } from '@/core/store'
+import { useAppStore, useSession, type SessionDocument } from '@/core/store'
 import {
   autoDocumentStreamKey,
   effectiveOutputTemplates,
@@ -22,8 +22,8 @@ export interface NoteTab {
 const NONE: SessionDocument[] = []
 
 export function useNoteTabs(sessionId: string): NoteTab[] {
-  const documents = useAppStore((state) => state.sessionV2ContentById[sessionId]?.documents ?? NONE)
-  const own = useAppStore((state) => state.sessionV2ContentById[sessionId]?.session_config)
+  const documents = useSession(sessionId, (session) => session?.documents ?? NONE)
+  const own = useSession(sessionId, (session) => session?.session_config)
   const preferred = useAppStore((state) => state.userLevelPreferences.output_format_template)
   const names = useAppStore((state) => state.templateNameById)
   const templates = effectiveOutputTemplates(own?.output_format_template, preferred)

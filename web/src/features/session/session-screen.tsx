@@ -1,9 +1,10 @@
 import { useEffect } from 'react'
 import { AnalyticsEvent } from '@/core/enums'
-import { useAppStore } from '@/core/store'
+import { useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { isRecordingEndable } from '@/features/recording/engine'
-import { MicrophoneSelector, SessionHeader } from '@/features/recording/ui'
+import { MicrophoneSelector } from '@/features/recording/ui'
+import { SessionHeader } from './header/session-header'
 import { SessionMessage } from './session-message'
 import { SessionView } from './session-view'
 import { useArrival } from './use-arrival'
@@ -13,7 +14,7 @@ export function SessionScreen({ sessionId }: { sessionId?: string | undefined })
   useEffect(() => telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_HOME }), [])
   useArrival(sessionId)
   const recordingId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
-  const isRecording = useAppStore((state) => isRecordingEndable(state.sessionV2ContentById[recordingId]))
+  const isRecording = useSession(recordingId, (session) => isRecordingEndable(session))
   const shownId = sessionId ?? recordingId
 
   return (

@@ -9,7 +9,7 @@ import {
   RotateCcw,
   Square,
 } from 'lucide-react'
-import { useAppStore } from '@/core/store'
+import { useAppStore, useSession } from '@/core/store'
 import { Button, ButtonWrapper, LogoMark } from '@/core/ui'
 import { useRecordingSession } from '@/features/recording/engine'
 import { describeSessionError, useLocalAudio, useSessionPhaseFlags } from '@/features/recording/ui'
@@ -60,7 +60,7 @@ export function SessionState({ sessionId }: { sessionId: string }) {
 }
 
 function SessionFailed({ sessionId }: { sessionId: string }) {
-  const error = useAppStore((state) => state.sessionV2ContentById[sessionId]?.error)
+  const error = useSession(sessionId, (session) => session?.error)
   const { title, description, iconVariant, steps } = describeSessionError(error)
   const isUpload = iconVariant === 'upload'
   return (
@@ -109,7 +109,7 @@ function RecoveryActions({ sessionId }: { sessionId: string }) {
 function StillThere({ sessionId }: { sessionId: string }) {
   const { endRecording } = useRecordingSession()
   const { handleContinueRecording } = useErrorRecovery(sessionId)
-  const error = useAppStore((state) => state.sessionV2ContentById[sessionId]?.error)
+  const error = useSession(sessionId, (session) => session?.error)
   const { title, description } = describeSessionError(error)
   return (
     <StatePanel icon={<Mic />} tone="warning" title={title} description={description}>
@@ -126,7 +126,7 @@ function StillThere({ sessionId }: { sessionId: string }) {
 }
 
 function CreationFailed({ sessionId }: { sessionId: string }) {
-  const message = useAppStore((state) => state.sessionV2ContentById[sessionId]?.error?.message)
+  const message = useSession(sessionId, (session) => session?.error?.message)
   const startAgain = () => {
     const store = useAppStore.getState()
     store.clearSessionV2Content(sessionId)

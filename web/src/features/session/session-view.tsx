@@ -1,4 +1,4 @@
-import { useAppStore, type SessionDocument } from '@/core/store'
+import { useAppStore, useSession, type SessionDocument } from '@/core/store'
 import { Skeleton, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
 import { DocumentText } from './document-text'
 import { NoteBody } from './note-body'
@@ -10,11 +10,11 @@ const TRANSCRIPT = 'transcript'
 
 /** A session's results: its transcript, and each document in a tab of its own. */
 export function SessionView({ sessionId }: { sessionId: string }) {
-  const phase = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase)
-  const isLoading = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.loading)
+  const phase = useSession(sessionId, (session) => session?.phase)
+  const isLoading = useSession(sessionId, (session) => session?.ui.loading)
   const notes = useNoteTabs(sessionId)
-  const transcripts = useAppStore((state) => state.sessionV2ContentById[sessionId]?.transcript ?? NONE)
-  const selected = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.selected_tab)
+  const transcripts = useSession(sessionId, (session) => session?.transcript ?? NONE)
+  const selected = useSession(sessionId, (session) => session?.ui.selected_tab)
   const selectTab = (selected_tab: string) =>
     useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab })
 

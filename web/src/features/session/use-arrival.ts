@@ -1,13 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
-import { useAppStore } from '@/core/store'
-import {
-  isBeingCreated,
-  isSessionBusy,
-  recordingSessionId,
-  sessionOf,
-  useRecordingSession,
-} from '@/features/recording/engine'
+import { recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
+import { isBeingCreated, isSessionBusy, useRecordingSession } from '@/features/recording/engine'
 
 type Recording = ReturnType<typeof useRecordingSession>
 
@@ -50,7 +44,7 @@ async function openSession(sessionId: string, { loadSession }: Recording): Promi
   // A start that could not be carried out is forgotten with its page.
   useAppStore.getState().setAutoStartRecording(false)
   const current = recordingSessionId()
-  if (current !== sessionId && wasNeverCreated(current)) {
+  if (current !== sessionId && wasNeverCreated(sessionOf(current))) {
     const store = useAppStore.getState()
     store.clearSessionV2Content(current)
     store.clearRecordingSessionId()
@@ -68,8 +62,7 @@ async function openNewSession({ createSession, loadSession, startRecording }: Re
     if (created && isForThisOne && useAppStore.getState().autoStartRecording) await startRecording(created)
     return
   }
-  if (isBeingCreated(current) || isSessionBusy(sessionOf(current)) || wasNeverCreated(current)) return
+  if (isBeingCreated(current) || isSessionBusy(sessionOf(current)) || wasNeverCreated(sessionOf(current)))
+    return
   if (!(await loadSession(current))) await createSession({ force: true })
 }
-
-const wasNeverCreated = (sessionId: string) => sessionOf(sessionId)?.error?.code === 'create_session_failed'

@@ -1,14 +1,12 @@
 import { useMemo } from 'react'
-import { useAppStore } from '@/core/store'
+import { changeSession, sessionOf, useAppStore } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import {
-  changeSession,
   failSession,
   finishRecording,
   pollUntilProcessed,
   PROCESSING_FAILED,
   scribeService,
-  sessionOf,
 } from '@/features/recording/engine'
 
 const running = new Set<string>()

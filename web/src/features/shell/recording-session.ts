@@ -1,16 +1,10 @@
-import { useAppStore, type AppStore, type SessionContent } from '@/core/store'
+import { recordingSession, useAppStore } from '@/core/store'
 import {
   endRecording,
   isRecordingEndable,
   pauseRecording,
   resumeRecording,
 } from '@/features/recording/engine'
-
-type Sessions = Pick<AppStore, 'sessionV2Ongoing' | 'sessionV2ContentById'>
-
-/** The session that is recorded, or is about to be. */
-export const recordingSession = (state: Sessions): SessionContent | undefined =>
-  state.sessionV2ContentById[state.sessionV2Ongoing.recording_session_id]
 
 /** Opens a new session and records it at once. One that is recorded now ends first, and is finished meanwhile. */
 export function beginNewSession(openPage: () => void): void {

@@ -2,11 +2,10 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
-import { useAppStore } from '@/core/store'
+import { recordingSession, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { Button, ButtonWrapper, Logo, singleClick } from '@/core/ui'
 import { isRecordingEndable, isSessionBusy, useRecordingSession } from '@/features/recording/engine'
-import { recordingSession } from './recording-session'
 
 /** Leads to a new session, also while the last one is processed, and back to the one that is at work. */
 export function TopBar() {

@@ -2,14 +2,14 @@ import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { useHostBridge, useSystem } from '@/core/platform'
-import { logout, sessionRoute } from '@/core/request'
-import { useAppStore } from '@/core/store'
-import { endRecording, recordingSessionId } from '@/features/recording/engine'
+import { sessionRoute } from '@/core/app-constants'
+import { logout } from '@/core/request'
+import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
+import { endRecording } from '@/features/recording/engine'
 import {
   beginNewSession,
   endLiveRecording,
   pauseLiveRecording,
-  recordingSession,
   resumePausedRecording,
 } from './recording-session'
 import { useLatest } from './use-latest'

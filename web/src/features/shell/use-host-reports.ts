@@ -1,8 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { SessionPhase } from '@/core/enums'
 import { useHostBridge, type HostBridgeAdapter } from '@/core/platform'
-import { useAppStore } from '@/core/store'
-import { recordingSession } from './recording-session'
+import { recordingSession, useAppStore } from '@/core/store'
 
 const { IDLE, RECORDING, PAUSED, PROCESSING, OUTPUT, ERROR } = SessionPhase
 

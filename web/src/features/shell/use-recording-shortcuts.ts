@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
-import { useAppStore } from '@/core/store'
-import { recordingSessionId, sessionOf, startRecording } from '@/features/recording/engine'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { startRecording } from '@/features/recording/engine'
 import {
   beginNewSession,
   endLiveRecording,

@@ -1,9 +1,8 @@
 import { useEffect } from 'react'
 import { withAuthRetry } from '@/core/request'
-import { storeNow, useAppStore } from '@/core/store'
+import { recordingSession, storeNow, useAppStore } from '@/core/store'
 import { getAppointmentIdForSession, scribeService } from '@/features/recording/engine'
 import { addPendingUnlink } from './pending-unlinks'
-import { recordingSession } from './recording-session'
 
 /** A recording ends with its page. While one runs, the page asks to be kept; if it goes all the same, it is cancelled. */
 export function useUnloadGuard(): void {

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setHostConfig } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken, setTransport } from '@/core/request'
-import { useAppStore } from '@/core/store'
-import { scribeService, sessionOf, splitSessionDocuments } from '@/features/recording/engine'
+import { sessionOf, useAppStore } from '@/core/store'
+import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import {
   cancelAgentRun,
   decodeMarkdown,

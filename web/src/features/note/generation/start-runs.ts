@@ -1,5 +1,4 @@
-import { useAppStore } from '@/core/store'
-import { sessionOf } from '@/features/recording/engine'
+import { sessionOf, useAppStore } from '@/core/store'
 import { effectiveOutputTemplates } from '../output-templates'
 import { DEFAULT_AGENT_STATE } from './agent-state'
 import { runAgentStream } from './agent-stream'

@@ -1,7 +1,7 @@
 // What diagnoses, symptoms and the medical history share: lists of names with details and a code.
 
 import type { JSONContent } from '@tiptap/core'
-import type { SubLabel } from '@/features/editor'
+import type { SubLabel } from '../blocks'
 import { isHiddenCodeKey } from './hidden-code-fields'
 import { textBlock } from './nodes'
 import { textOf } from './payload'

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { noteSections } from '../../../../../dev/services/sample/note-sections.ts'
+import { noteSections } from '@services/sample/note-sections.ts'
 import { sectionsToDocument, sectionsToMarkdown } from './note-converters'
 import { convert, headers, noteSchema, section, texts } from './note.testing'
 import type { NoteSection } from './section'

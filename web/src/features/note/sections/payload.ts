@@ -1,7 +1,7 @@
 // Reading what a language model wrote: any value may be missing, or of another type than was asked for.
 
 import { isRecord } from '@common/is-record.ts'
-import { titleCaseKey } from '@/features/editor'
+import { titleCaseKey } from '../blocks'
 import { isHiddenCodeKey } from './hidden-code-fields'
 import type { SectionPayload, TableHeader, TablePayload, TableRow } from './section'
 

@@ -2,7 +2,7 @@
 
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { titleCaseKey, type CustomColumn, type TableConfig } from '@/features/editor'
+import { titleCaseKey, type CustomColumn, type TableConfig } from '../blocks'
 import { isHiddenCodeKey } from './hidden-code-fields'
 import { isBlank, isScalar, readTablePayload, textOf } from './payload'
 import type { SectionPayload, TableHeader, TableRow } from './section'

@@ -1,5 +1,5 @@
 import { expect, vi } from 'vitest'
-import type { ServicesServer } from '../../../../../dev/services/server.ts'
+import type { ServicesServer } from '@services/server.ts'
 
 /** Lets the service stall a request, checks that the call waits until its limit, and gives what it answers then. */
 export async function answerAtLimit(

@@ -3,8 +3,8 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { getFirestoreDb } from '@/core/realtime'
 import { settings } from '@/core/settings'
 import { useAppStore } from '@/core/store'
-import { realtimeDatabase } from '../../../../../dev/services/realtime-database.ts'
-import { startServices, type ServicesServer } from '../../../../../dev/services/server.ts'
+import { realtimeDatabase } from '@services/realtime/index.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
 import {
   linkSessionToAppointment,
   markSessionCompleted,

@@ -1,7 +1,6 @@
 /** The links from a clinic's appointment to the sessions that were recorded for it, kept in the appointment. */
 import { getFirestoreDb } from '@/core/realtime'
-import { useAppStore } from '@/core/store'
-import { sessionOf } from './change-session'
+import { sessionOf, useAppStore } from '@/core/store'
 
 export interface ScribeSessionLink {
   /** The session's id. */

@@ -1,13 +1,11 @@
 import { singleFlightByKey } from '@common/single-flight.ts'
 import { withAuthRetry } from '@/core/request'
-import { useAppStore, type SessionDocument } from '@/core/store'
+import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { scribeService } from './scribe-service'
 
 /** The one document of a session that holds the background of its notes. */
 export function findContextDocument(sessionId: string): SessionDocument | undefined {
-  return useAppStore
-    .getState()
-    .sessionV2ContentById[sessionId]?.context.find((document) => document.document_type === 'context')
+  return sessionOf(sessionId)?.context.find((document) => document.document_type === 'context')
 }
 
 /** Gives its id, creating it when the session has none; null when that fails. */

@@ -1,6 +1,8 @@
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
+  recordingSessionId,
+  sessionOf,
   useAppStore,
   type PendingQueueHandoff,
   type SessionConfig,
@@ -9,7 +11,7 @@ import {
 } from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
-import { failSession, recordingSessionId, sessionOf } from './change-session'
+import { failSession } from './fail-session'
 import { endOtherRecordings } from './end-recording'
 import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
 import { scribeService } from './scribe-service'

@@ -1,7 +1,6 @@
-import { useAppStore } from '@/core/store'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
-import { recordingSessionId, sessionOf } from './change-session'
 import { releaseRecording } from './live-recordings'
 import { cancelAtService } from './pending-cancels'
 import { isSessionBusy } from './recording-phase'

@@ -1,5 +1,6 @@
+import { sessionOf } from '@/core/store'
 import { keepSignedInDuring, withAuthRetry } from '@/core/request'
-import { failSession, sessionOf } from './change-session'
+import { failSession } from './fail-session'
 import { whenNotRecorded } from './live-recordings'
 import { scribeService } from './scribe-service'
 

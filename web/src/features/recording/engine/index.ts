@@ -1,11 +1,3 @@
-import { setUnsentAudioCheck } from '@/core/request'
-import { provideUserConfigSources } from '@/core/user-config'
-import { readUserConfig } from './read-user-config'
-import { hasUnsentAudio } from './unsent-audio'
-
-provideUserConfigSources({ readUserConfig })
-setUnsentAudioCheck(hasUnsentAudio)
-
 export {
   CONSULTATION_MODES,
   DEFAULT_TEMPLATES,
@@ -25,7 +17,7 @@ export {
   unlinkSessionFromAppointment,
   type ScribeSessionLink,
 } from './appointment-scribe-sessions'
-export { changeSession, failSession, recordingSessionId, sessionOf } from './change-session'
+export { failSession } from './fail-session'
 export { ensureContextDocument, findContextDocument } from './context-document'
 export { isBeingCreated, type NewSession } from './create-session'
 export { discardSessionById } from './discard-session'
@@ -34,8 +26,9 @@ export { finishRecording } from './finish-recording'
 export { resumeInterruptedRecordings } from './interrupted-recordings'
 export { setLastSavedAt, withLastSavedAt } from './last-saved'
 export { useMicrophonePermission } from './microphone-permission'
-export { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
+export { isPartnerAgentSource, provideContextStorage, seedPartnerContext } from './partner-summary'
 export { pauseRecording, resumeRecording } from './pause-recording'
+export { readUserConfig } from './read-user-config'
 export { isRecordingEndable, isSessionBusy } from './recording-phase'
 export { scribeService } from './scribe-service'
 export { configureSDK, DEFAULT_SDK_CONFIG, getSDK, type SDKConfig } from './sdk-provider'

@@ -1,6 +1,5 @@
-import { useAppStore } from '@/core/store'
+import { changeSession, sessionOf, useAppStore } from '@/core/store'
 import { setTelemetrySession } from '@/core/telemetry'
-import { changeSession, sessionOf } from './change-session'
 import { resumeInterruptedRecording } from './interrupted-recordings'
 import { hasPendingCancel } from './pending-cancels'
 import { isRecentlyLoaded, loadSessionDetails } from './session-loader'

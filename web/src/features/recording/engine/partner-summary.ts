@@ -2,12 +2,28 @@
 import { apiFetch, getTransport, withAuthRetry } from '@/core/request'
 import { settings } from '@/core/settings'
 import { useAppStore, type SessionDocument } from '@/core/store'
-import { decodeMarkdown, saveDocumentMarkdown } from '@/features/note'
 import { ensureContextDocument, findContextDocument } from './context-document'
 import { scribeService } from './scribe-service'
 
 const PARTNER_SOURCE = 'rodadaruzur'
 const HEADING = '## Patient information — for reference only, not used in output generation'
+
+/** How a document's markdown is stored. That belongs to `note`, a higher layer, so `app` supplies it. */
+interface ContextStorage {
+  decodeMarkdown(stored: string): string | null
+  saveDocumentMarkdown(
+    sessionId: string,
+    documentId: string,
+    markdown: string,
+    editUrl: string | null,
+  ): Promise<boolean>
+}
+
+let storage: ContextStorage
+
+export function provideContextStorage(contextStorage: ContextStorage): void {
+  storage = contextStorage
+}
 
 /** Whether the partner's agent booked the appointment. */
 export const isPartnerAgentSource = (source?: string | null) => source?.toLowerCase() === PARTNER_SOURCE
@@ -52,7 +68,7 @@ async function writeSummary(sessionId: string, summary: string): Promise<boolean
   if (existing === null) return false
   if (existing.includes(summary)) return true
   const content = [`${HEADING}\n\n${summary}`, existing.trim()].filter(Boolean).join('\n\n')
-  if (!(await saveDocumentMarkdown(sessionId, documentId, content, document.edit_url))) return false
+  if (!(await storage.saveDocumentMarkdown(sessionId, documentId, content, document.edit_url))) return false
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { content })
   return true
 }
@@ -71,5 +87,5 @@ async function readExisting({ document_id, get_url, content }: SessionDocument):
   if (!answer.data.presigned_url) return typed
   const response = await getTransport().request(answer.data.presigned_url)
   if (response.status === 404) return typed
-  return response.ok ? decodeMarkdown(await response.text()) : null
+  return response.ok ? storage.decodeMarkdown(await response.text()) : null
 }

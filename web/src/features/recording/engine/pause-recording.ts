@@ -1,7 +1,7 @@
+import { changeSession, recordingSessionId } from '@/core/store'
 import { AnalyticsEventType } from '@/core/enums'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { playAudioCue } from './audio-cues'
-import { changeSession, recordingSessionId } from './change-session'
 import { scribeService } from './scribe-service'
 
 /** Acts on the recording session, whatever its phase: whether it can be paused is for the caller to know. */

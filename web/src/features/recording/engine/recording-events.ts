@@ -1,8 +1,7 @@
-import { useAppStore } from '@/core/store'
+import { changeSession, recordingSessionId, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import type { CallbackPayloads } from '../sdk'
 import { audioLevel } from './audio-level'
-import { changeSession, recordingSessionId } from './change-session'
 import { scribeService } from './scribe-service'
 import { getSDK } from './sdk-provider'
 

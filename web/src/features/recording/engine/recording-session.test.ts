@@ -1,15 +1,13 @@
 import { renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getFlavour, getPlatform } from '@/core/platform'
-import { useAppStore, type PendingQueueHandoff } from '@/core/store'
+import { recordingSessionId, sessionOf, useAppStore, type PendingQueueHandoff } from '@/core/store'
 import {
   discardSessionById,
   endRecording,
   finishRecording,
   pauseRecording,
-  recordingSessionId,
   resumeInterruptedRecordings,
-  sessionOf,
   startRecording,
   useEndVisit,
 } from '.'

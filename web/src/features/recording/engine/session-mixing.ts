@@ -1,6 +1,6 @@
 import { errorText } from '@common/error-text.ts'
 import { getPlatform } from '@/core/platform'
-import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/request'
+import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { useAppStore } from '@/core/store'
-import { abortSessionPoll, notesDue, pollUntilProcessed, sessionOf } from '.'
+import { sessionOf, useAppStore } from '@/core/store'
+import { abortSessionPoll, notesDue, pollUntilProcessed } from '.'
 import { standInSdk } from './sdk.testing'
 
 let sdk: ReturnType<typeof standInSdk>

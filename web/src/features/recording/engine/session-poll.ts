@@ -1,10 +1,11 @@
+import { changeSession } from '@/core/store'
 import { Listeners } from '@common/listeners.ts'
 import { retry } from '@common/retry.ts'
 import { sleep } from '@common/sleep.ts'
 import type { SessionPhase } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { telemetry } from '@/core/telemetry'
-import { changeSession, failSession } from './change-session'
+import { failSession } from './fail-session'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
 

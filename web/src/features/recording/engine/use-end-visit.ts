@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
 import { getFirestoreDb } from '@/core/realtime'
-import { useAppStore } from '@/core/store'
-import { recordingSessionId, sessionOf } from './change-session'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { endRecording } from './end-recording'
 import { isRecordingEndable } from './recording-phase'
 

@@ -1,6 +1,6 @@
+import { recordingSessionId } from '@/core/store'
 import { useCallback, useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
-import { recordingSessionId } from './change-session'
 import { createSession } from './create-session'
 import { discardSession, stopProcessing } from './discard-session'
 import { endRecording } from './end-recording'

@@ -1,7 +1,7 @@
 // @vitest-environment node
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { startServices, type ServicesServer } from '../../../../../dev/services/server'
+import { startServices, type ServicesServer } from '@services/server.ts'
 import { loadWorkerScript } from './load-worker-script'
 
 const script = 'onconnect = () => {}'

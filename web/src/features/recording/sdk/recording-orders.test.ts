@@ -6,9 +6,9 @@
  */
 import { randomBytes } from 'node:crypto'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
-import { recordingSessions } from '../../../../../dev/services/recording-sessions'
-import { startServices, type Fault } from '../../../../../dev/services/server'
-import { SessionStore } from '../../../../../dev/services/session-store'
+import { recordingSessions } from '@services/recording/index.ts'
+import { startServices, type Fault } from '@services/server.ts'
+import { SessionStore } from '@services/recording/session-store.ts'
 import { Mp3Encoder } from './audio/mp3-encoder'
 import type { SessionRecord } from './protocol/records'
 import { testRecorders, type TestMicrophone } from './test-recorder'

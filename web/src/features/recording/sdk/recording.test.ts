@@ -1,9 +1,9 @@
 // @vitest-environment node
 import { randomBytes } from 'node:crypto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { recordingSessions } from '../../../../../dev/services/recording-sessions'
-import { startServices, type ServicesServer } from '../../../../../dev/services/server'
-import { SessionStore } from '../../../../../dev/services/session-store'
+import { recordingSessions } from '@services/recording/index.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
+import { SessionStore } from '@services/recording/session-store.ts'
 import type { AudioStore } from './contracts'
 import { ZozivoZOV } from './zozivo-zov'
 import { testRecorders, type TestMicrophone } from './test-recorder'

@@ -1,4 +1,4 @@
-import { useAppStore } from '@/core/store'
+import { useSession } from '@/core/store'
 import { cn, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 
 const TIPS = [
@@ -42,7 +42,7 @@ export function gradeOf(quality: string | number | undefined) {
 
 /** How well the service could hear the session, with what would help. Nothing when it did not say. */
 export function AudioQualityBadge({ sessionId }: { sessionId: string }) {
-  const grade = gradeOf(useAppStore((state) => state.sessionV2ContentById[sessionId]?.audio_matrix?.quality))
+  const grade = gradeOf(useSession(sessionId, (session) => session?.audio_matrix?.quality))
   if (!grade) return null
   return (
     <TooltipRoot>

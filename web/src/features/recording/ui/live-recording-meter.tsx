@@ -1,13 +1,12 @@
 import { Clock } from 'lucide-react'
 import { useCallback } from 'react'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore, useSession } from '@/core/store'
 import { cn } from '@/core/ui'
 import { formatDuration } from './format-duration'
 import { WaveformBars, type WaveformBarsProps } from './waveform-bars'
 
 const NO_LEVELS: readonly number[] = []
-const levelsOf = (sessionId: string) =>
-  useAppStore.getState().sessionV2ContentById[sessionId]?.audio_amplitudes ?? NO_LEVELS
+const levelsOf = (sessionId: string) => sessionOf(sessionId)?.audio_amplitudes ?? NO_LEVELS
 
 /** How loud the session is heard just now. */
 export function LiveWaveform({ sessionId }: { sessionId: string }) {
@@ -32,9 +31,7 @@ export function LiveWaveform({ sessionId }: { sessionId: string }) {
 }
 
 export function SessionDurationText({ sessionId }: { sessionId: string }) {
-  const duration = useAppStore((state) =>
-    formatDuration(state.sessionV2ContentById[sessionId]?.session_duration ?? 0),
-  )
+  const duration = useSession(sessionId, (session) => formatDuration(session?.session_duration ?? 0))
   return (
     <span
       role="timer"
@@ -48,7 +45,7 @@ export function SessionDurationText({ sessionId }: { sessionId: string }) {
 }
 
 export function LiveRecordingMeter({ sessionId }: { sessionId: string }) {
-  const paused = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase === 'paused')
+  const paused = useSession(sessionId, (session) => session?.phase === 'paused')
   return (
     <div className="flex items-center gap-3">
       <div

@@ -1,6 +1,6 @@
 import { ChevronDown, Mic, MicOff } from 'lucide-react'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
-import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/request'
+import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import {

@@ -1,16 +1,16 @@
 import { Clock, Download } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { getBlobStore } from '@/core/platform'
-import { useAppStore } from '@/core/store'
+import { useSession } from '@/core/store'
 import { Button, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { formatDuration } from './format-duration'
 import { hasLocalAudio, useLocalAudio } from './use-local-audio'
 
 /** How long the session was recorded, with the recording itself while this computer keeps it. */
 export function RecordingDurationButton({ sessionID }: { sessionID: string }) {
-  const liveDuration = useAppStore((state) => state.sessionV2ContentById[sessionID]?.session_duration ?? 0)
-  const storedDuration = useAppStore((state) =>
-    Number(state.sessionV2ContentById[sessionID]?.additional_data['audio_duration']),
+  const liveDuration = useSession(sessionID, (session) => session?.session_duration ?? 0)
+  const storedDuration = useSession(sessionID, (session) =>
+    Number(session?.additional_data['audio_duration']),
   )
   const { hasAudio, measured } = useStoredRecording(sessionID, liveDuration)
   const { isDownloading, downloadAudio } = useLocalAudio(sessionID, false)

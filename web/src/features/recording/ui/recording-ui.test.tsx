@@ -6,7 +6,7 @@ import { useAppStore, type SessionError } from '@/core/store'
 import { formatDuration, MicrophoneSelector } from '.'
 import { gradeOf } from './audio-quality-badge'
 import { RecordingControls } from './recording-controls'
-import { completionLabel } from './session-facts'
+import { completionLabel } from '@/features/session/header/session-facts'
 import { footerMode } from './use-session-phase-flags'
 
 beforeEach(() => useAppStore.setState(useAppStore.getInitialState(), true))

@@ -1,6 +1,6 @@
 import { ChevronDown, FileText, Video } from 'lucide-react'
 import { useHost, useSystem } from '@/core/platform'
-import { useAppStore } from '@/core/store'
+import { useSession } from '@/core/store'
 import {
   Button,
   ButtonWrapper,
@@ -26,8 +26,8 @@ export interface StartControlsProps {
 
 export function StartControls(props: StartControlsProps) {
   const { sessionId, isPastSession, isAnotherSessionActive, isStarting, onStart, onAddTranscript } = props
-  const teleLink = useAppStore((state) => state.sessionV2ContentById[sessionId]?.tele_link)
-  const userStatus = useAppStore((state) => state.sessionV2ContentById[sessionId]?.user_status)
+  const teleLink = useSession(sessionId, (session) => session?.tele_link)
+  const userStatus = useSession(sessionId, (session) => session?.user_status)
   const hasMenu = onAddTranscript && (!isPastSession || userStatus === 'init')
   return (
     <div className="flex items-center gap-2">

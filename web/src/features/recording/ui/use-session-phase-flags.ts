@@ -1,5 +1,5 @@
 import { useCallback } from 'react'
-import { useAppStore, type SessionContent } from '@/core/store'
+import { useSession, type SessionContent } from '@/core/store'
 
 export type FooterMode =
   | 'error'
@@ -23,10 +23,10 @@ export interface ShownTab {
 
 /** What the session's phase allows, for its header and its footer. */
 export function useSessionPhaseFlags(sessionId: string) {
-  const phase = useAppStore((state) => state.sessionV2ContentById[sessionId]?.phase ?? 'idle')
-  const error = useAppStore((state) => state.sessionV2ContentById[sessionId]?.error ?? null)
-  const uiLoading = useAppStore((state) => state.sessionV2ContentById[sessionId]?.ui.loading ?? false)
-  const userStatus = useAppStore((state) => state.sessionV2ContentById[sessionId]?.user_status ?? '')
+  const phase = useSession(sessionId, (session) => session?.phase ?? 'idle')
+  const error = useSession(sessionId, (session) => session?.error ?? null)
+  const uiLoading = useSession(sessionId, (session) => session?.ui.loading ?? false)
+  const userStatus = useSession(sessionId, (session) => session?.user_status ?? '')
   const isWaiting = phase === 'idle' && !uiLoading
   return {
     phase,

@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import type { TableConfig } from '@/features/editor'
+import type { TableConfig } from '../../blocks'
 import { unlessEmpty } from '../nodes'
 import { listOrEmpty, readTablePayload } from '../payload'
 import type { SectionPayload, TableRow } from '../section'

@@ -5,7 +5,7 @@ import {
   mergeSubLabels,
   subLabelLabel,
   type SubLabel,
-} from '@/features/editor'
+} from '../../blocks'
 import { pickHiddenCodeFields } from '../hidden-code-fields'
 import {
   buildLineItem,

@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { formatShortDate, formatTime12h, hasTimePart, parseIsoDate, titleCaseKey } from '@/features/editor'
+import { formatShortDate, formatTime12h, hasTimePart, parseIsoDate, titleCaseKey } from '../../blocks'
 import { pickHiddenCodeFields } from '../hidden-code-fields'
 import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
 import { textBlock, unlessEmpty } from '../nodes'

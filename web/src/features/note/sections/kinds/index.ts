@@ -8,7 +8,7 @@ import {
   procedureTableConfig,
   referralTableConfig,
   type TableConfig,
-} from '@/features/editor'
+} from '../../blocks'
 import type { NoteSection, SectionKind, SectionPayload } from '../section'
 import { tablePayloadMarkdown } from '../tables'
 import { buildConfiguredTable } from './configured-table'

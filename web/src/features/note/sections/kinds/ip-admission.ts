@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { titleCaseKey } from '@/features/editor'
+import { titleCaseKey } from '../../blocks'
 import { pickHiddenCodeFields } from '../hidden-code-fields'
 import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
 import { textBlock, unlessEmpty } from '../nodes'

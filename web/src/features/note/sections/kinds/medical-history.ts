@@ -9,7 +9,7 @@ import {
   scopeOfTitle,
   subLabelLabel,
   type LineItemCategory,
-} from '@/features/editor'
+} from '../../blocks'
 import { pickHiddenCodeFields } from '../hidden-code-fields'
 import {
   buildLineItemList,

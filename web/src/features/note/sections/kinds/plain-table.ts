@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { plainTableConfig } from '@/features/editor'
+import { plainTableConfig } from '../../blocks'
 import { readTablePayload } from '../payload'
 import type { SectionPayload } from '../section'
 import { customColumnsOf, headersOfRows, tableNode, textCells } from '../tables'

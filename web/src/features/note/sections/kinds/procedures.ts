@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { procedureTableConfig } from '@/features/editor'
+import { procedureTableConfig } from '../../blocks'
 import { isBlank, listOrEmpty, trimmedText } from '../payload'
 import type { SectionPayload, TableRow } from '../section'
 import { buildConfiguredTable } from './configured-table'

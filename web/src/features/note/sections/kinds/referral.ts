@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { REFERRAL_BUILTIN_KEYS, referralTableConfig } from '@/features/editor'
+import { REFERRAL_BUILTIN_KEYS, referralTableConfig } from '../../blocks'
 import { isHiddenCodeKey } from '../hidden-code-fields'
 import { listOrEmpty, readTablePayload, textOf } from '../payload'
 import type { SectionPayload, TableRow } from '../section'

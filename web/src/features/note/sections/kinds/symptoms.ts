@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { lineItemCategoryKeys } from '@/features/editor'
+import { lineItemCategoryKeys } from '../../blocks'
 import { buildLineItemList, type Detail, type LineItemEntry } from '../line-items'
 import type { NoteSection, SectionPayload } from '../section'
 import { listItems } from './list'

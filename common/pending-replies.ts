@@ -1,0 +1,54 @@
+interface Pending<T> {
+  resolve(value: T): void
+  reject(error: Error): void
+}
+
+/**
+ * Requests that wait for a reply, matched by id. Each has a time limit, and a late or unknown reply is ignored.
+ *
+ *     const reply = pending.wait(id, { limitMs: 15_000, timeoutError, send: () => bridge.send(message) })
+ *     bridge.onResponse((answer) => pending.resolve(answer.id, answer))
+ */
+export class PendingReplies<T> {
+  private readonly byId = new Map<string, Pending<T>>()
+
+  get size(): number {
+    return this.byId.size
+  }
+
+  has(id: string): boolean {
+    return this.byId.has(id)
+  }
+
+  /** `send` runs once the reply can be received. If it throws, the request fails with that error. */
+  wait(id: string, options: { limitMs: number; timeoutError: () => Error; send?: () => void }): Promise<T> {
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.reject(id, options.timeoutError()), options.limitMs)
+      const settling =
+        <V>(settle: (value: V) => void) =>
+        (value: V) => {
+          clearTimeout(timer)
+          this.byId.delete(id)
+          settle(value)
+        }
+      this.byId.set(id, { resolve: settling(resolve), reject: settling(reject) })
+      try {
+        options.send?.()
+      } catch (error) {
+        this.reject(id, error instanceof Error ? error : new Error(String(error)))
+      }
+    })
+  }
+
+  resolve(id: string, value: T): void {
+    this.byId.get(id)?.resolve(value)
+  }
+
+  reject(id: string, error: Error): void {
+    this.byId.get(id)?.reject(error)
+  }
+
+  rejectAll(errorFor: (id: string) => Error): void {
+    for (const id of Array.from(this.byId.keys())) this.reject(id, errorFor(id))
+  }
+}

@@ -1,0 +1,19 @@
+import { json, problem, type Service } from '../service.ts'
+
+/** Takes the devices that push messages go to; it never sends one. */
+export function devices(): Service {
+  return {
+    name: 'devices',
+    routes: [
+      {
+        method: 'POST',
+        path: '/v1/devices/register',
+        answer({ headers }) {
+          if (!headers['authorization']?.startsWith('Bearer '))
+            return problem(401, 'token_missing', 'Send a valid access token.')
+          return json({ success: true })
+        },
+      },
+    ],
+  }
+}

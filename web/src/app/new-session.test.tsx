@@ -1,0 +1,126 @@
+import { act, cleanup, render } from '@testing-library/react'
+import { BrowserRouter } from 'react-router'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { AppointmentStartRequest } from '@bridge/contract.ts'
+import { getPlatform } from '@/core/platform'
+import { PlatformProvider } from '@/core/platform/react'
+import { useAppStore } from '@/core/store'
+import { NewSessionPage } from '@/features/session/new-session/new-session-page'
+import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
+import { useHostCommands } from '@/features/shell/use-host-commands'
+
+let sdk: ReturnType<typeof standInSdk>
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
+vi.mock('@/features/session/new-session/detect-user-region', () => ({
+  detectUserRegion: () => new Promise(() => {}),
+}))
+
+const { audioCapture, hostBridge } = getPlatform()
+const store = useAppStore.getState
+
+function Application() {
+  useHostCommands()
+  return <NewSessionPage />
+}
+
+/** A page whose host starts the next patient from the tray. */
+function openPage(address: string) {
+  window.history.replaceState(null, '', address)
+  let start: (appointment: AppointmentStartRequest) => void = () => {}
+  vi.spyOn(hostBridge, 'onStartWithAppointment').mockImplementation((handler) => {
+    start = handler
+    return () => {}
+  })
+  render(
+    <PlatformProvider>
+      <BrowserRouter>
+        <Application />
+      </BrowserRouter>
+    </PlatformProvider>,
+  )
+  const patient = { oid: 'p1', name: 'Meera', age: 34, gender: 'F', mobile: null }
+  return { startWithMeera: () => act(() => start({ appointmentId: 'a1', ...patient })) }
+}
+
+const recorded = () => sdk.startRecordingForExistingSession.mock.calls.map(([{ txn_id }]) => txn_id)
+
+beforeEach(() => {
+  sdk = standInSdk()
+  useAppStore.setState(useAppStore.getInitialState(), true)
+  store().setUserLevelPreferences({
+    ...store().userLevelPreferences,
+    input_languages: [{ id: 'hi', name: 'Hindi' }],
+  })
+  vi.spyOn(audioCapture, 'requestPermission').mockResolvedValue('granted')
+})
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+})
+
+it('waits for the doctor, unless the address asks for a start', async () => {
+  openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  await act(async () => {})
+  expect(recorded()).toEqual([])
+  cleanup()
+  openPage('/new-session?autostart=1')
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  expect(recorded()).toEqual([store().sessionV2Ongoing.recording_session_id])
+  expect([window.location.search, store().autoStartRecording]).toEqual(['', false])
+})
+
+it.each([
+  ['', 'that was just being created'],
+  ['?autostart=1', 'that was about to be recorded'],
+])('%s records the patient from the tray, and not into the session %s', async (query) => {
+  const created = later<void>()
+  sdk.sessions.createSession.mockImplementationOnce(async ({ session_id }) => {
+    await created.promise
+    return {
+      success: true,
+      data: { session_id, created_at: '2026-03-05T10:00:00Z', expires_at: '', upload_url: { url: 'form' } },
+    }
+  })
+  const { startWithMeera } = openPage(`/new-session${query}`)
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  startWithMeera()
+  await act(async () => created.settle())
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  const [id] = recorded()
+  expect(store().sessionV2ContentById[id!]).toMatchObject({
+    phase: 'recording',
+    patient_details: { username: 'Meera' },
+    additional_data: { a_id: 'a1' },
+  })
+  expect(store().sessionV2Ongoing.recording_session_id).toBe(id)
+})
+
+it.each([
+  ['the microphone was asked for', 'idle'],
+  ['its recorder was starting', 'output'],
+])('records the patient from the tray, and not into the session for which %s', async (_when, phase) => {
+  const slow = later<void>()
+  const reached = later<void>()
+  const slowly = async <T,>(answer: T) => {
+    reached.settle()
+    await slow.promise
+    return answer
+  }
+  if (phase === 'idle')
+    vi.mocked(audioCapture).requestPermission.mockImplementationOnce(() => slowly('granted'))
+  else sdk.startRecordingForExistingSession.mockImplementationOnce(() => slowly({ status_code: 200 }))
+  const { startWithMeera } = openPage('/new-session?autostart=1')
+  await act(() => reached.promise)
+  const first = store().sessionV2Ongoing.recording_session_id
+  startWithMeera()
+  await vi.waitFor(() => expect(store().autoStartRecording).toBe(false))
+  await act(async () => slow.settle())
+
+  const { sessionV2ContentById: sessions, sessionV2Ongoing } = store()
+  expect(sessions[sessionV2Ongoing.recording_session_id]).toMatchObject({
+    phase: 'recording',
+    patient_details: { username: 'Meera' },
+  })
+  expect(sessions[first]?.phase).toBe(phase)
+})

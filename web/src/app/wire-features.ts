@@ -1,0 +1,20 @@
+import { addLocalDataCleaner, setUnsentAudioCheck } from '@/core/request'
+import { provideUserConfigSources } from '@/core/user-config'
+import { decodeMarkdown, saveDocumentMarkdown, startSessionRuns } from '@/features/note'
+import { onPrintConfigUpdated } from '@/features/print'
+import { hasUnsentAudio, notesDue, provideContextStorage, readUserConfig } from '@/features/recording/engine'
+import { resetRecordsClient } from '@/features/records'
+import { allTemplatesQuery, loadMyTemplates } from '@/features/templates'
+
+/** Hands the lower layers what they need from the higher ones. Called once, before the first render. */
+export function wireFeatures(): void {
+  provideUserConfigSources({ readUserConfig, loadMyTemplates, allTemplatesQuery, onPrintConfigUpdated })
+
+  // Sign-out
+  setUnsentAudioCheck(hasUnsentAudio)
+  addLocalDataCleaner(resetRecordsClient)
+
+  // Recording
+  provideContextStorage({ decodeMarkdown, saveDocumentMarkdown })
+  notesDue.add(startSessionRuns)
+}

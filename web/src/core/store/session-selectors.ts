@@ -1,0 +1,31 @@
+import type { SessionContent } from './session-types'
+import type { AppStore } from './state'
+import { useAppStore } from './store'
+
+/**
+ * Selects from one session, which may not exist (yet). A recording changes its session 16 times a second, so select
+ * only what is drawn: `useSession(id, (session) => session?.phase)`.
+ */
+export const useSession = <T>(sessionId: string, select: (session: SessionContent | undefined) => T): T =>
+  useAppStore((state) => select(state.sessionV2ContentById[sessionId]))
+
+/** The session that is being recorded, or is about to be. */
+export const recordingSession = (
+  state: Pick<AppStore, 'sessionV2Ongoing' | 'sessionV2ContentById'>,
+): SessionContent | undefined => state.sessionV2ContentById[state.sessionV2Ongoing.recording_session_id]
+
+export const recordingSessionId = () => useAppStore.getState().sessionV2Ongoing.recording_session_id
+
+export const sessionOf = (sessionId: string): SessionContent | undefined =>
+  useAppStore.getState().sessionV2ContentById[sessionId]
+
+/** Changes a session that is still there. One that was discarded meanwhile must not come back with a late answer. */
+export function changeSession(
+  sessionId: string,
+  change: Partial<SessionContent> | ((session: SessionContent) => Partial<SessionContent>),
+): void {
+  const session = sessionOf(sessionId)
+  if (!session) return
+  const patch = typeof change === 'function' ? change(session) : change
+  useAppStore.getState().setSessionV2Content(sessionId, patch)
+}

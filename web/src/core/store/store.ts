@@ -1,0 +1,50 @@
+import { create } from 'zustand'
+import { persist } from 'zustand/middleware'
+import { getStorage } from '@/core/platform'
+import { telemetry } from '@/core/telemetry'
+import { appActions } from './app-actions'
+import { merged, type Change } from './change'
+import { defaultState } from './defaults'
+import { bundledStorage } from './persistence'
+import { persistedPart, restored, type PersistedState } from './restore'
+import { sessionActions } from './session-actions'
+import type { AppStore } from './state'
+
+const storage = bundledStorage<PersistedState>(
+  () => getStorage().session,
+  (error) => {
+    const reason = error instanceof Error ? error.name : 'unknown'
+    telemetry.error(new Error(`The page's state could not be stored: ${reason}`), {
+      domain: 'infra',
+      component: 'app_store',
+    })
+  },
+)
+
+/**
+ * The page's one client-side store. Components read it through selectors, `useAppStore((state) => state.queueCount)`,
+ * other code through `useAppStore.getState()`. Every action builds new records along the path that it changes, and
+ * one that changes nothing notifies nobody.
+ */
+export const useAppStore = create<AppStore>()(
+  persist(
+    (set) => {
+      const change: Change = (patch) =>
+        set((state) => merged(state, typeof patch === 'function' ? patch(state) : patch))
+      return { ...defaultState(), ...appActions(change), ...sessionActions(change) }
+    },
+    {
+      name: 'nalvoscribe-ai-store',
+      version: 0,
+      storage,
+      partialize: (state) => persistedPart(state),
+      merge: (persisted, current) => restored(persisted, current),
+    },
+  ),
+)
+
+/** From now on nothing of this page's state is stored any more: what a sign-out clears must not come back. */
+export const stopPersistingStore = () => storage.stop()
+
+/** Stores the state at once, in place of within a second: for changes of a page that is about to go. */
+export const storeNow = () => storage.flush()

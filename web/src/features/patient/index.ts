@@ -1,0 +1,1 @@
+export { toSessionPatient } from './session-patient'

@@ -1,2 +1,0 @@
-export { toSessionPatient } from './session-patient'
-export { PatientPicker, type PatientPickerProps } from './patient-picker'

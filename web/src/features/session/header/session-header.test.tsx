@@ -1,0 +1,58 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { PlatformProvider } from '@/core/platform/react'
+import { useAppStore, type SessionContent } from '@/core/store'
+import { SessionHeader } from './session-header'
+import { standInSdk } from '@/features/recording/engine/sdk.testing'
+
+let sdk: ReturnType<typeof standInSdk>
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
+
+const store = useAppStore.getState
+const press = (name: string) => fireEvent.click(screen.getByRole('button', { name }))
+
+function show(session: Partial<SessionContent>, isAnotherSessionActive = false) {
+  store().setSessionV2Content('s1', session)
+  render(
+    <PlatformProvider>
+      <MemoryRouter>
+        <SessionHeader
+          sessionId="s1"
+          isPastSession
+          isAnotherSessionActive={isAnotherSessionActive}
+          microphoneSelector={null}
+        />
+      </MemoryRouter>
+    </PlatformProvider>,
+  )
+}
+
+beforeEach(() => {
+  sdk = standInSdk()
+  useAppStore.setState(useAppStore.getInitialState(), true)
+})
+afterEach(cleanup)
+
+it('starts nothing while another session is recorded, and says why', () => {
+  show({ phase: 'idle' }, true)
+  press('Start transcribing')
+  expect(store().warningMessage).toBe(
+    'Another recording session is active. Please end it before starting a new one.',
+  )
+  expect(screen.getByRole('button', { name: 'Start transcribing' })).toHaveProperty('disabled', false)
+})
+
+it.each([
+  ['recording', [['s1']]],
+  // The host has ended it while the question stood.
+  ['processing', []],
+] as const)('asks before a discard; confirmed in phase %s, it cancels %j', (phase, cancelled) => {
+  show({ phase: 'recording' })
+  press('Discard session')
+  expect(sdk.cancelSession).not.toHaveBeenCalled()
+  act(() => store().setSessionV2Content('s1', { phase }))
+  press('Discard this session')
+  expect(sdk.cancelSession.mock.calls).toEqual(cancelled)
+  expect('s1' in store().sessionV2ContentById).toBe(cancelled.length === 0)
+})

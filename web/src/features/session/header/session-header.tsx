@@ -1,0 +1,122 @@
+import { useState, type ReactNode } from 'react'
+import { useAppStore } from '@/core/store'
+import { ConfirmDialog } from '@/core/ui'
+import { useRecordingSession } from '@/features/recording/engine'
+import {
+  AudioQualityBadge,
+  DiscardButton,
+  ProcessingControls,
+  RecordingControls,
+  RecordingDurationButton,
+  SessionDurationText,
+  StartControls,
+  useSessionPhaseFlags,
+} from '@/features/recording/ui'
+import { PatientPicker } from '../patient/patient-picker'
+import { SessionCompletion, SessionFailure, SessionSettings } from './session-facts'
+
+export interface SessionHeaderProps {
+  /** Empty until there is one. */
+  sessionId: string
+  /** The screen shows a session of the history. */
+  isPastSession: boolean
+  isAnotherSessionActive: boolean
+  microphoneSelector: ReactNode
+  onEditPreferences?: (() => void) | undefined
+  onAddTranscript?: (() => void) | undefined
+}
+
+/** The bar above a session: whose it is, how it is recorded, and what can be done with the recording now. */
+export function SessionHeader(props: SessionHeaderProps) {
+  const { sessionId, isPastSession, isAnotherSessionActive, microphoneSelector } = props
+  const { phase, error, canStartRecording, showEditPreferences, showMicSelector } =
+    useSessionPhaseFlags(sessionId)
+  const isRecorded = error?.code !== 'create_session_failed'
+  const recording = useRecordingSession()
+  const [isDiscarding, setIsDiscarding] = useState(false)
+  const askToDiscard = () => setIsDiscarding(true)
+  const startsOnceCreated = useAppStore((state) => !sessionId && state.autoStartRecording)
+
+  const start = () => {
+    if (isAnotherSessionActive) {
+      const message = 'Another recording session is active. Please end it before starting a new one.'
+      useAppStore.getState().setWarningInfo({ screen: 'recording', message })
+    } else if (sessionId) void recording.startRecording(sessionId)
+    else useAppStore.getState().setAutoStartRecording(true)
+  }
+  const discard = () => {
+    if (phase === 'processing') recording.stopProcessing(sessionId)
+    else recording.discardSession(sessionId, phase === 'error' ? 'error_screen' : undefined)
+  }
+
+  return (
+    <header className="flex min-h-27 shrink-0 items-start justify-between gap-6 border-b bg-surface px-5 py-3">
+      <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+        <PatientPicker
+          sessionId={sessionId}
+          disabled={phase === 'processing'}
+          onStartRecording={canStartRecording ? start : undefined}
+        />
+        <SessionSettings
+          sessionId={sessionId}
+          onEdit={showEditPreferences ? props.onEditPreferences : undefined}
+        />
+        {sessionId && <p className="text-[10px] leading-3 text-ink-faint select-text">{sessionId}</p>}
+      </div>
+      <div className="flex shrink-0 flex-col items-end gap-2">
+        {canStartRecording && (
+          <>
+            <StartControls
+              sessionId={sessionId}
+              isPastSession={isPastSession}
+              isAnotherSessionActive={isAnotherSessionActive}
+              isStarting={recording.isStartSessionLoading || startsOnceCreated}
+              onStart={start}
+              onAddTranscript={props.onAddTranscript}
+            />
+            {showMicSelector && microphoneSelector}
+          </>
+        )}
+        {(phase === 'recording' || phase === 'paused') && (
+          <RecordingControls
+            sessionId={sessionId}
+            isPaused={phase === 'paused'}
+            onPause={recording.pauseRecording}
+            onResume={recording.resumeRecording}
+            onEnd={() => void recording.endRecording()}
+            onDiscard={askToDiscard}
+          />
+        )}
+        {phase === 'processing' && <ProcessingControls onStop={() => recording.stopProcessing(sessionId)} />}
+        {phase === 'error' && isRecorded && (
+          <div className="flex items-center gap-3">
+            <SessionFailure sessionId={sessionId} />
+            <SessionDurationText sessionId={sessionId} />
+            <DiscardButton onClick={askToDiscard} />
+          </div>
+        )}
+        {phase === 'output' && (
+          <>
+            <div className="flex items-center gap-2">
+              <SessionCompletion sessionId={sessionId} />
+              <DiscardButton onClick={askToDiscard} />
+            </div>
+            <div className="flex items-center gap-3">
+              <AudioQualityBadge sessionId={sessionId} />
+              <RecordingDurationButton sessionID={sessionId} />
+            </div>
+          </>
+        )}
+      </div>
+      <ConfirmDialog
+        open={isDiscarding}
+        onOpenChange={setIsDiscarding}
+        variant="destructive"
+        title="Discard this session?"
+        description="This action cannot be undone — the recording and transcript will be lost."
+        confirmText="Discard this session"
+        onConfirm={discard}
+      />
+    </header>
+  )
+}
