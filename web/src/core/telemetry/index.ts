@@ -69,3 +69,8 @@ export function logBlocked(
     },
   })
 }
+
+/** Logs an event of the assistant's panel, tools or suggestions as "ask_ai_<event>". */
+export function logAskAiEvent(event: string, sessionId: string, properties: object = {}): void {
+  telemetry.log({ name: `ask_ai_${event}`, properties: { session_id: sessionId, ...properties } })
+}

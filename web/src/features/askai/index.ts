@@ -1,0 +1,1 @@
+export { askAiPanelStore, askAiPanelWidth } from './panel-store'
