@@ -31,6 +31,7 @@ import {
   Progress,
   RadioGroup,
   RadioItem,
+  SearchableSelect,
   Skeleton,
   Spinner,
   Switch,
@@ -180,6 +181,11 @@ function Fields() {
         placeholder="Languages"
       />
       <OptionMultiSelect options={languages} selected={chosen} onSelectionChange={setChosen} disabled />
+      <SearchableSelect
+        value={chosen[0]?.id}
+        options={languages}
+        onSelectionChange={(id) => setChosen(languages.filter((language) => language.id === id))}
+      />
       <Input disabled defaultValue="Not yours to change" aria-label="Disabled" />
       <Textarea placeholder="Notes for the assistant" aria-label="Notes" />
     </Section>

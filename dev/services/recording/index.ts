@@ -28,6 +28,8 @@ const patchable = [
   'templates',
   'conversation_id',
   'upload_type',
+  'model',
+  'session_mode',
 ]
 
 export function recordingSessions(sessions: SessionStore): Service[] {

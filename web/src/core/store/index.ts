@@ -6,6 +6,7 @@ export {
   sessionOf,
   useSession,
 } from './session-selectors'
+export { markSessionOnScreen } from './reloadable-texts'
 export { PERSISTED_STORE_KEYS } from './restore'
 export { isRecordingEndable, wasNeverCreated } from './recording-phase'
 export { defaultMaxSelection, defaultPreferences, defaultSessionContent } from './defaults'

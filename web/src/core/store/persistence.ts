@@ -21,11 +21,12 @@ export interface BundledStorage<S> extends PersistStorage<S> {
  * into text takes longer than the gap between two frames of a recording.
  *
  * A write that fails, for example because the area is full, disturbs nobody: the state in memory holds, and
- * `onFailure` hears of it once.
+ * `onFailure` hears of it once. `beforeWrite` runs once per write, not once per change.
  */
 export function bundledStorage<S extends object>(
   area: () => TextArea,
   onFailure: (error: unknown) => void,
+  beforeWrite: (state: S) => S = (state) => state,
 ): BundledStorage<S> {
   let waiting: { name: string; value: StorageValue<S> } | null = null
   let last: S | null = null
@@ -40,7 +41,7 @@ export function bundledStorage<S extends object>(
     const { name, value } = waiting
     waiting = null
     try {
-      area().set(name, JSON.stringify(value))
+      area().set(name, JSON.stringify({ ...value, state: beforeWrite(value.state) }))
     } catch (error) {
       if (!failed) onFailure(error)
       failed = true

@@ -6,6 +6,7 @@ import { appActions } from './app-actions'
 import { merged, type Change } from './change'
 import { defaultState } from './defaults'
 import { bundledStorage } from './persistence'
+import { withoutReloadableTexts } from './reloadable-texts'
 import { persistedPart, restored, type PersistedState } from './restore'
 import { sessionActions } from './session-actions'
 import type { AppStore } from './state'
@@ -19,6 +20,7 @@ const storage = bundledStorage<PersistedState>(
       component: 'app_store',
     })
   },
+  withoutReloadableTexts,
 )
 
 /**

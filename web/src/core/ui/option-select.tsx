@@ -1,5 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react'
 import { Select } from 'radix-ui'
+import type { ReactNode } from 'react'
 import { cn } from './cn'
 import { controlLook } from './control'
 import { floatingPanel, menuItem } from './overlay'
@@ -8,6 +9,9 @@ export interface SelectOption {
   id: string
   name: string
   desc?: string | undefined
+  /** Shown before the name in the list. */
+  marker?: ReactNode
+  className?: string | undefined
 }
 
 export interface OptionSelectProps {
@@ -74,8 +78,9 @@ export function OptionSelect({
               <Select.Item
                 key={option.id}
                 value={option.id}
-                className={cn(menuItem, 'pr-8 data-highlighted:bg-ink/10')}
+                className={cn(menuItem, 'pr-8 data-highlighted:bg-ink/10', option.className)}
               >
+                {option.marker}
                 <span>
                   <Select.ItemText>{option.name}</Select.ItemText>
                   {option.desc && <span className="block text-xs text-ink-soft">{option.desc}</span>}

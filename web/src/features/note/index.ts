@@ -26,3 +26,15 @@ export { streamJson, streamMarkdown } from './generation/stream-content'
 
 /** The converters between a note's sections, its editor document and its markdown; the first screen needs none. */
 export const loadSectionConverters = () => import('./sections')
+
+export {
+  committedRawTranscript,
+  FIXED_SESSION_TABS,
+  fixedTabForDocument,
+  hasSuccessfulTranscript,
+  rawTranscript,
+  transcriptLanguage,
+  transcriptOnDisplay,
+  type FixedSessionTab,
+} from './workspace/session-tabs'
+export { getWorkspaceHandle, registerWorkspace, type WorkspaceHandle } from './workspace/workspace-registry'

@@ -181,7 +181,8 @@ function takeOver(
     created_at: created_at ?? '',
     upload_url: upload_url ?? {},
     expires_at: expires_at ?? '',
-    session_config: own.session_config,
+    // The doctor may have edited the settings while the request was running.
+    session_config: sessionOf(localId)?.session_config ?? own.session_config,
     tele_link: own.tele_link,
   })
   if (isWanted) {

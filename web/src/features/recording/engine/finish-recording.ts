@@ -7,10 +7,12 @@ import { scribeService } from './scribe-service'
 /**
  * Sends what a stopped recording has not uploaded, from memory or from the copies on this computer, and ends its
  * session. False when that fails, with the reason in the store, or when the session was discarded meanwhile.
+ *
+ * `fileCount` is for a session whose audio files were not counted by this page.
  */
-export function finishRecording(sessionId: string): Promise<boolean> {
+export function finishRecording(sessionId: string, fileCount?: number): Promise<boolean> {
   return whenNotRecorded(sessionId, () =>
-    keepSignedInDuring(async () => (await sendMissingAudio(sessionId)) && endSession(sessionId)),
+    keepSignedInDuring(async () => (await sendMissingAudio(sessionId)) && endSession(sessionId, fileCount)),
   )
 }
 
@@ -33,9 +35,9 @@ async function sendMissingAudio(sessionId: string): Promise<boolean> {
   return true
 }
 
-async function endSession(sessionId: string): Promise<boolean> {
+async function endSession(sessionId: string, fileCount?: number): Promise<boolean> {
   // The recorder knows better when it has found earlier audio; it then corrects the counts.
-  const count = sessionOf(sessionId)?.uploaded_chunks.length ?? 0
+  const count = fileCount ?? sessionOf(sessionId)?.uploaded_chunks.length ?? 0
   const counts = { audio_files_sent: count, audio_files_uploaded: count }
   const answer = await withAuthRetry(() => scribeService.endSession(counts, sessionId), 'end session')
   if (!sessionOf(sessionId)) return false

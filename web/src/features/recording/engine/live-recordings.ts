@@ -23,6 +23,9 @@ export function holdRecording(sessionId: string): void {
   })
 }
 
+/** Whether a recorder of this page is running for the session. */
+export const isRecordedHere = (sessionId: string) => live.has(sessionId)
+
 export function releaseRecording(sessionId: string): void {
   live.get(sessionId)?.()
   live.delete(sessionId)

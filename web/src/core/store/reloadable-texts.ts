@@ -1,0 +1,40 @@
+import type { PersistedState } from './restore'
+import type { SessionContent, SessionDocument } from './session-types'
+
+const onScreen = new Set<string>()
+
+/** The texts of a session on screen survive a reload, also offline. Returns the function that ends this. */
+export function markSessionOnScreen(sessionId: string): () => void {
+  onScreen.add(sessionId)
+  return () => void onScreen.delete(sessionId)
+}
+
+/**
+ * Drops the transcripts, notes and presigned URLs that the service can send again. Those of a busy day would fill
+ * the session storage, and serialising them once a second would slow down typing.
+ */
+export function withoutReloadableTexts(state: PersistedState): PersistedState {
+  const sessions = Object.entries(state.sessionV2ContentById).map(([id, session]) => [
+    id,
+    onScreen.has(id) || hasUnsavedText(session) ? session : withoutTexts(session),
+  ])
+  return { ...state, sessionV2ContentById: Object.fromEntries(sessions) as Record<string, SessionContent> }
+}
+
+const hasUnsavedText = ({ ui }: SessionContent) =>
+  Object.values(ui.save_status_by_doc).some((status) => status === 'typing' || status === 'error')
+
+const withoutTexts = (session: SessionContent): SessionContent => ({
+  ...session,
+  audio_amplitudes: [],
+  context: session.context.map(withoutText),
+  transcript: session.transcript.map(withoutText),
+  documents: session.documents.map(withoutText),
+})
+
+const withoutText = (document: SessionDocument): SessionDocument => ({
+  ...document,
+  content: null,
+  get_url: null,
+  edit_url: null,
+})

@@ -1,0 +1,82 @@
+import { Command } from 'cmdk'
+import { Check, ChevronDown, Search } from 'lucide-react'
+import { useState } from 'react'
+import { cn } from './cn'
+import { controlLook } from './control'
+import { menuItem } from './overlay'
+import { Popover, PopoverContent, PopoverTrigger } from './popover'
+
+export interface SearchableSelectProps {
+  value: string | undefined
+  options: readonly { id: string; name: string }[]
+  onSelectionChange: (id: string) => void
+  placeholder?: string
+  searchPlaceholder?: string
+  emptyMessage?: string
+  id?: string
+  className?: string
+}
+
+/** One choice out of many, found by name. */
+export function SearchableSelect({
+  value,
+  options,
+  onSelectionChange,
+  placeholder = 'Select option',
+  searchPlaceholder = 'Search...',
+  emptyMessage = 'No options available.',
+  id,
+  className,
+}: SearchableSelectProps) {
+  const [open, setOpen] = useState(false)
+  const [search, setSearch] = useState('')
+  const chosen = options.find((option) => option.id === value)
+  const found = options.filter((option) => option.name.toLowerCase().includes(search.toLowerCase()))
+
+  const choose = (optionId: string) => {
+    onSelectionChange(optionId)
+    setOpen(false)
+    setSearch('')
+  }
+
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger
+        id={id}
+        className={cn(controlLook, 'flex h-9 items-center justify-between gap-2 text-left', className)}
+      >
+        <span className={cn('truncate', !chosen && 'text-ink-faint')}>{chosen?.name ?? placeholder}</span>
+        <ChevronDown aria-hidden className="size-4 shrink-0 text-ink-faint" />
+      </PopoverTrigger>
+      <PopoverContent align="start" className="w-(--radix-popover-trigger-width) p-0">
+        <Command shouldFilter={false} label={placeholder} {...(value && { defaultValue: value })}>
+          <div className="flex items-center gap-2 border-b px-3">
+            <Search aria-hidden className="size-4 text-ink-faint" />
+            <Command.Input
+              value={search}
+              onValueChange={setSearch}
+              placeholder={searchPlaceholder}
+              className="h-9 w-full bg-transparent outline-none"
+            />
+          </div>
+          <Command.List className="max-h-40 overflow-y-auto overscroll-contain p-1">
+            {found.length === 0 && <p className="px-2 py-4 text-center text-ink-soft">{emptyMessage}</p>}
+            {found.map((option) => (
+              <Command.Item
+                key={option.id}
+                value={option.id}
+                onSelect={() => choose(option.id)}
+                className={cn(menuItem, 'pr-8 aria-selected:bg-ink/10')}
+              >
+                {option.name}
+                {option === chosen && (
+                  <Check aria-label="Selected" className="absolute right-2 text-primary" />
+                )}
+              </Command.Item>
+            ))}
+          </Command.List>
+        </Command>
+      </PopoverContent>
+    </Popover>
+  )
+}
