@@ -1,5 +1,6 @@
 import { account } from './account/index.ts'
 import { devices } from './devices/index.ts'
+import { patientDirectory } from './patients/index.ts'
 import { realtimeDatabase } from './realtime/index.ts'
 import { recordingSessions } from './recording/index.ts'
 import type { Service } from './service.ts'
@@ -16,6 +17,7 @@ export function services(): Service[] {
     account(),
     ...recordingSessions(sessions),
     voiceApi(sessions),
+    patientDirectory(),
     realtimeDatabase(),
     devices(),
     updates(),

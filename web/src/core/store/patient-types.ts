@@ -1,11 +1,17 @@
 /** The patient as a session carries it. */
 export interface SessionPatient {
   oid: string
+  /** The display name. */
   username: string
   age: number
   /** "M", "F", "O" or empty. */
   biologicalSex: string
   mobile?: string | undefined
+  /** The dial code, such as "+91". */
+  ccd?: string | undefined
+  email?: string | undefined
+  /** The clinic's own patient number. */
+  uhid?: string | undefined
 }
 
 /** The patient as the clinic's directory has it. */

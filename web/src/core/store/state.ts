@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { OnboardingState } from '@/core/enums'
-import type { PatientRecord } from './patient-types'
+import type { SessionPatient } from './patient-types'
 import type {
   DocumentLoadStatus,
   DocumentSaveStatus,
@@ -70,7 +70,7 @@ export interface AppStoreState {
   /** The session being recorded; empty when there is none. */
   sessionV2Ongoing: { recording_session_id: string }
   newSessionId: string
-  patientsByOid: Record<string, PatientRecord>
+  patientsByOid: Record<string, SessionPatient>
   sessionV2ContentById: Record<string, SessionContent>
 }
 
@@ -130,7 +130,7 @@ export interface AppActions {
   addCompletedQueueAppointment: (appointmentId: string) => void
   setRecordingSessionId: (sessionId: string) => void
   clearRecordingSessionId: () => void
-  setPatientByOid: (oid: string, patient: PatientRecord) => void
+  setPatientByOid: (oid: string, patient: SessionPatient) => void
   /** Resets what is on view and keeps the work: sessions, settings and the signed-in doctor stay. */
   clearStore: () => void
 }

@@ -86,7 +86,7 @@ it('clearStore resets the view and keeps the work', async () => {
   state().setWorkspaceID('w1')
   state().setRecordingSessionId('s1')
   state().setWarningInfo({ message: 'Careful', screen: 'recording' })
-  state().setPatientByOid('p1', { oid: 'p1' })
+  state().setPatientByOid('p1', { oid: 'p1', username: 'Ravi', age: 46, biologicalSex: 'M' })
   state().clearStore()
   expect(state()).toMatchObject({
     workspaceID: 'w1',

@@ -1,1 +1,13 @@
+export { ageFromDob, dobFromAge } from './age'
+export type { PatientFields } from './directory/patients-api'
+export { formatVisitLabel, fullNameOf, genderLetter, nameInitials, patientInitials } from './patient-display'
+export {
+  fetchPatientProfile,
+  fromDirectoryRecord,
+  usePatientByOid,
+  usePatientProfile,
+  type PatientProfile,
+} from './patient-profile'
+export { fetchPatientsBulk, type PatientInfo } from './patients-bulk'
 export { toSessionPatient } from './session-patient'
+export { withPatientDirectory } from './with-patient-directory'

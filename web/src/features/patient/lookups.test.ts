@@ -1,0 +1,67 @@
+import { renderHook, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { setHostConfig } from '@/core/hosts'
+import { handleAuthDead, refreshUserToken } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { fetchPatientsBulk, usePatientByOid, withPatientDirectory } from '.'
+
+vi.mock('@/core/request', async (original) => ({
+  ...(await original<object>()),
+  handleAuthDead: vi.fn(),
+  refreshUserToken: vi.fn(),
+}))
+
+const fetch = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
+const getPatient = () => withPatientDirectory('w1', ({ patients }) => patients.get('1'), 'test')
+
+beforeEach(() => {
+  vi.resetAllMocks()
+  vi.stubGlobal('fetch', fetch)
+  setHostConfig({ auth_token: 'old' })
+  useAppStore.setState({ workspaceID: 'w1', patientsByOid: {} })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+it('repeats a call once with the refreshed token', async () => {
+  vi.mocked(refreshUserToken).mockImplementation(async () => (setHostConfig({ auth_token: 'new' }), true))
+  fetch.mockImplementation(async () => Response.json({}, { status: 401 }))
+  await expect(getPatient()).rejects.toMatchObject({ statusCode: 401 })
+  const tokens = fetch.mock.calls.map(([, init]) => new Headers(init.headers).get('authorization'))
+  expect(tokens).toEqual(['Bearer old', 'Bearer new'])
+  expect(handleAuthDead).not.toHaveBeenCalled()
+})
+
+it.each([
+  [401, 1],
+  [403, 1],
+  [500, 0],
+])('fails with the original %i, and leaves any sign-out to handleAuthDead', async (status, calls) => {
+  vi.mocked(refreshUserToken).mockResolvedValue(false)
+  fetch.mockResolvedValue(Response.json({}, { status }))
+  await expect(getPatient()).rejects.toMatchObject({ statusCode: status })
+  expect(handleAuthDead).toHaveBeenCalledTimes(calls)
+})
+
+it('loads a patient once for all who ask, even when the first has unmounted', async () => {
+  fetch.mockResolvedValue(Response.json({ fn: 'Ravi', ln: 'Sample', gen: 'M', username: 'SC1' }))
+  const first = renderHook(() => usePatientByOid('1'))
+  const second = renderHook(() => usePatientByOid('1'))
+  first.unmount()
+  await waitFor(() => expect(second.result.current).toMatchObject({ username: 'Ravi Sample', uhid: 'SC1' }))
+  expect(fetch).toHaveBeenCalledOnce()
+  second.unmount()
+})
+
+it('splits a long bulk lookup, and fails when a part of it fails', async () => {
+  fetch.mockImplementation(async (url) => {
+    const oids = new URL(url).searchParams.get('oid_list')!.split(',')
+    return Response.json(oids.map((oid) => ({ oid })))
+  })
+  const oids = Array.from({ length: 450 }, (_, index) => `p${index}`)
+  const patients = await fetchPatientsBulk([...oids, 'p0'])
+  expect(patients.map(({ oid }) => oid)).toEqual(oids)
+  expect(fetch).toHaveBeenCalledTimes(3)
+
+  fetch.mockResolvedValueOnce(Response.json({}, { status: 500 }))
+  await expect(fetchPatientsBulk(oids)).rejects.toThrow('Failed to fetch patient info')
+})

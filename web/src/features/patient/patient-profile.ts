@@ -1,0 +1,84 @@
+import { useEffect, useState } from 'react'
+import { singleFlightByKey } from '@common/single-flight.ts'
+import { useAppStore, type PatientRecord, type SessionPatient } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { ageFromDob } from './age'
+import { fullNameOf } from './patient-display'
+import { withPatientDirectory } from './with-patient-directory'
+
+export interface PatientProfile extends SessionPatient {
+  /** Other directory entries of the same person, whose medical records belong together. */
+  linkedPatientIds: string[]
+}
+
+/** Mind the two meanings of "username": the display name in a session, the UHID in the directory. */
+export const fromDirectoryRecord = (record: PatientRecord): SessionPatient => ({
+  oid: record.oid,
+  username: fullNameOf(record),
+  age: ageFromDob(record.dob),
+  biologicalSex: record.gen ?? '',
+  mobile: record.mobile,
+  ccd: record.ccd,
+  email: record.email,
+  uhid: record.username,
+})
+
+async function readPatient(oid: string, label: string): Promise<PatientRecord> {
+  const { workspaceID } = useAppStore.getState()
+  const record = await withPatientDirectory(
+    workspaceID,
+    ({ patients }) => patients.get(`${oid}?flatten=true`),
+    label,
+  )
+  return { ...record, oid }
+}
+
+const reportFailure = (error: unknown, action: string) =>
+  telemetry.error(error, { domain: 'api', component: 'morvane', extra: { action } })
+
+/** The patient as the directory has them now. Null when that can't be read. */
+export async function fetchPatientProfile(oid: string): Promise<PatientProfile | null> {
+  try {
+    const record = await readPatient(oid, 'get patient profile')
+    return { ...fromDirectoryRecord(record), linkedPatientIds: record.extras?.link ?? [] }
+  } catch (error) {
+    reportFailure(error, 'get_patient_profile')
+    return null
+  }
+}
+
+/** Loads the profile afresh each time it is enabled. Null until it has arrived, and after a failure. */
+export function usePatientProfile(oid: string | undefined, enabled = true): PatientProfile | null {
+  const [profile, setProfile] = useState<PatientProfile | null>(null)
+  useEffect(() => {
+    if (!enabled || !oid) return
+    let isWanted = true
+    void fetchPatientProfile(oid).then((loaded) => isWanted && setProfile(loaded))
+    return () => {
+      isWanted = false
+      setProfile(null)
+    }
+  }, [oid, enabled])
+  return enabled && profile?.oid === oid ? profile : null
+}
+
+const loadIntoStore = singleFlightByKey(async (oid: string) => {
+  try {
+    const record = await readPatient(oid, 'get patient by oid')
+    const { patientsByOid, setPatientByOid } = useAppStore.getState()
+    // What was stored meanwhile comes from an edit, and is newer.
+    if (!patientsByOid[oid]) setPatientByOid(oid, fromDirectoryRecord(record))
+  } catch (error) {
+    reportFailure(error, 'get_patient_by_oid')
+  }
+})
+
+/** The store's copy of a patient, loaded once for everyone who asks. Null until then, and after a failure. */
+export function usePatientByOid(oid: string | null | undefined): SessionPatient | null {
+  const patient = useAppStore((state) => (oid && state.patientsByOid[oid]) || null)
+  const workspaceId = useAppStore((state) => state.workspaceID)
+  useEffect(() => {
+    if (oid && !patient && workspaceId) void loadIntoStore(oid)
+  }, [oid, patient, workspaceId])
+  return patient
+}

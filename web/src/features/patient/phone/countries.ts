@@ -1,0 +1,29 @@
+import { defaultCountries, parseCountry } from 'react-international-phone'
+
+export interface Country {
+  /** Two lower-case letters. */
+  iso2: string
+  name: string
+  /** Digits, without "+". */
+  dialCode: string
+}
+
+const all: Country[] = defaultCountries.map(parseCountry)
+
+export const DEFAULT_COUNTRY = 'in'
+
+/** India first, then all others. */
+export const PICKER_COUNTRIES = [
+  ...all.filter(({ iso2 }) => iso2 === DEFAULT_COUNTRY),
+  ...all.filter(({ iso2 }) => iso2 !== DEFAULT_COUNTRY),
+]
+
+export const countryByIso2 = (code: string): Country =>
+  PICKER_COUNTRIES.find(({ iso2 }) => iso2 === code) ?? PICKER_COUNTRIES[0]!
+
+export function searchCountries(text: string): Country[] {
+  const query = text.trim().toLowerCase().replace(/^\+/, '')
+  return PICKER_COUNTRIES.filter(
+    ({ name, dialCode }) => name.toLowerCase().includes(query) || dialCode.includes(query),
+  )
+}

@@ -1,0 +1,34 @@
+import { expect, it } from 'vitest'
+import { searchCountries } from './countries'
+import { formatPhone, splitPhone, toInternational } from './phone-number'
+
+it.each([
+  [undefined, undefined, 'in', ''],
+  ['98765 43210', undefined, 'in', '9876543210'],
+  ['2025550123', '1', 'us', '2025550123'],
+  ['+442079460123', '+91', 'gb', '2079460123'],
+])('splits %s with dial code %s into country and digits', (mobile, ccd, country, digits) => {
+  expect(splitPhone(mobile, ccd)).toEqual({ country, digits })
+})
+
+it('keeps the dial code of a country that the picker does not list', () => {
+  const cocosIslands = '+61891621234'
+  expect(searchCountries('cocos')).toEqual([])
+  expect(toInternational(splitPhone(cocosIslands))).toBe(cocosIslands)
+})
+
+it.each([
+  ['9876543210', '91', '+91 9876543210'],
+  ['+442079460123', '+91', '+44 2079460123'],
+  ['1', '+999', '+999 1'],
+  ['98765 43210', undefined, '98765 43210'],
+  [undefined, '+91', ''],
+])('formats %s with dial code %s', (mobile, ccd, text) => {
+  expect(formatPhone(mobile, ccd)).toBe(text)
+})
+
+it('finds countries by part of their name or dial code', () => {
+  expect(searchCountries(' +97').map(({ name }) => name)).toContain('Nepal')
+  expect(searchCountries('ZEAL').map(({ name }) => name)).toEqual(['New Zealand'])
+  expect(searchCountries('')[0]?.name).toBe('India')
+})

@@ -1,0 +1,40 @@
+import { PATIENT_DIRECTORY_CONFIG } from '@/core/app-constants'
+import { currentAccessToken } from '@/core/hosts'
+import { handleAuthDead, refreshUserToken } from '@/core/request'
+import type { PatientDirectorySDK } from './directory/sdk'
+
+/**
+ * Runs a call against the patient directory in the doctor's name. A 401 refreshes the token and repeats the call
+ * once. A refused doctor is signed out, though never during a recording. The label names the call in the console.
+ */
+export async function withPatientDirectory<T>(
+  workspaceId: string,
+  call: (directory: PatientDirectorySDK) => Promise<T>,
+  label: string,
+): Promise<T> {
+  const { getPatientDirectory } = await import('./directory/sdk')
+  const directory = getPatientDirectory({ ...PATIENT_DIRECTORY_CONFIG, workspaceId })
+  const attempt = () => {
+    // Any other request may have refreshed the token since the last call.
+    const token = currentAccessToken()
+    if (token && token !== directory.getConfig().accessToken) directory.updateAccessToken(token)
+    return call(directory)
+  }
+
+  try {
+    return await attempt()
+  } catch (error) {
+    const status = statusOf(error)
+    if (status === 401) {
+      if (await refreshUserToken()) return attempt()
+      console.error('Token refresh failed.', label)
+    }
+    if (status === 401 || status === 403) handleAuthDead()
+    throw error
+  }
+}
+
+function statusOf(error: unknown): unknown {
+  const { statusCode, status_code, code } = (error ?? {}) as Record<string, unknown>
+  return statusCode ?? status_code ?? code
+}
