@@ -1,6 +1,7 @@
 import { account } from './account/index.ts'
 import { devices } from './devices/index.ts'
 import { patientDirectory } from './patients/index.ts'
+import { medicalDatabase } from './medical-database/index.ts'
 import { realtimeDatabase } from './realtime/index.ts'
 import { recordingSessions } from './recording/index.ts'
 import type { Service } from './service.ts'
@@ -16,6 +17,7 @@ export function services(): Service[] {
     signIn(),
     account(),
     ...recordingSessions(sessions),
+    medicalDatabase(),
     voiceApi(sessions),
     patientDirectory(),
     realtimeDatabase(),

@@ -1,7 +1,17 @@
-export { formatShortDate, formatTime12h, hasTimePart, parseIsoDate } from './follow-up/dates'
+export { followUpOptionsFor, type FollowUpOption } from './follow-up/date-options'
+export {
+  formatShortDate,
+  formatTime12h,
+  hasTimePart,
+  parseIsoDate,
+  toIsoDate,
+  withTimeOf,
+} from './follow-up/dates'
+export { combineDateAndTime, isoFromTypedDate, parseTypedDate } from './follow-up/typed-dates'
 export {
   categoryOf,
   diagnosisSubLabels,
+  isCodifiedCategory,
   lineItemCategoryKeys,
   type LineItemCategory,
 } from './line-items/categories'
@@ -20,5 +30,14 @@ export { medicationTableConfig } from './tables/medication'
 export { plainTableConfig } from './tables/plain'
 export { procedureTableConfig } from './tables/procedure'
 export { REFERRAL_BUILTIN_KEYS, referralTableConfig } from './tables/referral'
-export type { CustomColumn, TableColumn, TableConfig } from './tables/table-config'
+export type {
+  CustomColumn,
+  PickerContext,
+  PickerOption,
+  PickerResult,
+  PickerSpec,
+  PillsSpec,
+  TableColumn,
+  TableConfig,
+} from './tables/table-config'
 export { titleCaseKey } from './title-case-key'

@@ -36,4 +36,33 @@ export function formatTime12h(date: Date): string {
   return `${hours % 12 || 12}:${twoDigits(date.getMinutes())} ${hours < 12 ? 'AM' : 'PM'}`
 }
 
+export const startOfDay = (date = new Date()) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
+
+/** By the calendar, since a day is not always 24 hours long. */
+export function addDays(date: Date, days: number): Date {
+  const result = startOfDay(date)
+  result.setDate(result.getDate() + days)
+  return result
+}
+
+/** 31 January plus a month is the last day of February. */
+export function addMonths(date: Date, count: number): Date {
+  const lastDay = new Date(date.getFullYear(), date.getMonth() + count + 1, 0)
+  return new Date(lastDay.getFullYear(), lastDay.getMonth(), Math.min(date.getDate(), lastDay.getDate()))
+}
+
+export function toIsoDate(date: Date): string {
+  return `${date.getFullYear()}-${twoDigits(date.getMonth() + 1)}-${twoDigits(date.getDate())}`
+}
+
+export function toIsoDateTime(date: Date, hours: number, minutes: number): string {
+  return `${toIsoDate(date)}T${twoDigits(hours)}:${twoDigits(minutes)}:00`
+}
+
+/** The ISO text of `date`, at the time of day of the ISO text that it replaces. */
+export function withTimeOf(previousIso: string, date: Date): string {
+  const previous = hasTimePart(previousIso) ? parseIsoDate(previousIso) : undefined
+  return previous ? toIsoDateTime(date, previous.getHours(), previous.getMinutes()) : toIsoDate(date)
+}
+
 const twoDigits = (number: number) => String(number).padStart(2, '0')

@@ -1,3 +1,13 @@
+import {
+  searchAllergens,
+  searchDiagnosisCatalogue,
+  searchDiagnosisTerms,
+  searchDrugAllergens,
+  searchProceduresForDoctor,
+  searchSymptomTerms,
+  type TermSearch,
+} from '../../catalogue'
+import { loadPropertyGroups } from './property-groups'
 import type { SubLabel } from './sub-labels'
 
 export interface LineItemCategory {
@@ -14,6 +24,9 @@ export interface LineItemCategory {
   codified?: boolean
   /** The field of a payload's row that carries that code. */
   codeKey?: string
+  search?: TermSearch
+  /** The details that the catalogue knows for one coded entry. */
+  loadSubLabels?: (codeId: string) => Promise<SubLabel[]>
 }
 
 export const lineItemCategoryKeys = { diagnosis: 'diagnosis', symptoms: 'symptoms' } as const
@@ -67,6 +80,8 @@ const diagnosisCategory: LineItemCategory = {
   unlabeled: true,
   codified: true,
   codeKey: 'diagnosis_id',
+  search: searchDiagnosisTerms,
+  loadSubLabels: (codeId) => loadPropertyGroups({ diagnoses: [codeId] }),
   subLabels: diagnosisSubLabels,
 }
 
@@ -75,6 +90,8 @@ const symptomsCategory: LineItemCategory = {
   label: 'Symptoms',
   noun: 'symptom',
   unlabeled: true,
+  search: searchSymptomTerms,
+  loadSubLabels: (codeId) => loadPropertyGroups({ symptoms: [codeId] }),
   subLabels: [
     severity,
     { key: 'since', label: 'Since', values: [] },
@@ -112,6 +129,7 @@ const medicalHistoryCategories: readonly LineItemCategory[] = [
     noun: 'condition',
     codified: true,
     codeKey: 'diagnosis_id',
+    search: searchDiagnosisCatalogue,
     subLabels: [
       status,
       since,
@@ -129,6 +147,7 @@ const medicalHistoryCategories: readonly LineItemCategory[] = [
     noun: 'condition',
     codified: true,
     codeKey: 'diagnosis_id',
+    search: searchDiagnosisCatalogue,
     subLabels: [
       status,
       {
@@ -163,6 +182,7 @@ const medicalHistoryCategories: readonly LineItemCategory[] = [
     noun: 'procedure',
     codified: true,
     codeKey: 'procedure_id',
+    search: searchProceduresForDoctor,
     subLabels: [since, note],
   },
 ]
@@ -187,6 +207,7 @@ const allergyCategories: readonly LineItemCategory[] = [
     noun: 'drug',
     codified: true,
     codeKey: 'medication_id',
+    search: searchDrugAllergens,
     subLabels: allergySubLabels,
   },
   {
@@ -195,6 +216,7 @@ const allergyCategories: readonly LineItemCategory[] = [
     noun: 'allergen',
     codified: true,
     codeKey: 'allergy_id',
+    search: searchAllergens,
     subLabels: allergySubLabels,
   },
 ]
@@ -212,4 +234,9 @@ export function categoryOf(key: string): LineItemCategory {
   if (registered) return registered
   const words = key.replace(/[_-]+/g, ' ').trim() || 'Other'
   return { key, label: words.charAt(0).toUpperCase() + words.slice(1), noun: 'entry', subLabels: [] }
+}
+
+export function isCodifiedCategory(key: string): boolean {
+  const { codified, free } = categoryOf(key)
+  return !!codified && !free
 }

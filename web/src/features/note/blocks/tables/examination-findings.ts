@@ -1,3 +1,4 @@
+import { searchFindings } from '../../catalogue'
 import type { TableConfig } from './table-config'
 
 export const examinationFindingsTableConfig: TableConfig = {
@@ -9,7 +10,13 @@ export const examinationFindingsTableConfig: TableConfig = {
   supportsAddColumn: true,
   alwaysShowDelete: true,
   columns: [
-    { key: 'finding', label: 'Finding', kind: 'autocomplete', onSelect: { idAttr: 'finding_id' } },
+    {
+      key: 'finding',
+      label: 'Finding',
+      kind: 'autocomplete',
+      searchFn: searchFindings,
+      onSelect: { idAttr: 'finding_id' },
+    },
     { key: 'status', label: 'Status', kind: 'text' },
     { key: 'detail', label: 'Detail', kind: 'text' },
   ],

@@ -1,3 +1,4 @@
+import { searchLabInvestigations } from '../../catalogue'
 import type { TableConfig } from './table-config'
 
 export const labInvestigationTableConfig: TableConfig = {
@@ -18,6 +19,7 @@ export const labInvestigationTableConfig: TableConfig = {
       key: 'investigation',
       label: 'Investigation',
       kind: 'autocomplete',
+      searchFn: searchLabInvestigations,
       onSelect: { idAttr: 'investigationId', nalvoIdAttr: 'nalvoId' },
     },
     { key: 'test_on', label: 'Test On', kind: 'text' },

@@ -1,3 +1,4 @@
+import { searchLabResults } from '../../catalogue'
 import type { TableConfig } from './table-config'
 
 export const labResultTableConfig: TableConfig = {
@@ -14,6 +15,7 @@ export const labResultTableConfig: TableConfig = {
       key: 'test_name',
       label: 'Test Name',
       kind: 'autocomplete',
+      searchFn: searchLabResults,
       onSelect: {
         idAttr: 'vitalId',
         nalvoIdAttr: 'nalvoId',

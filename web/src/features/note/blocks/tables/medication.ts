@@ -1,3 +1,13 @@
+import { searchMedicines } from '../../catalogue'
+import {
+  dosageEngineFor,
+  dosageOptionSource,
+  durationEngine,
+  frequencyEngine,
+  GENERAL_DOSAGE_DEFAULTS,
+  rowDosageForm,
+  type OptionEngine,
+} from '../../dosing'
 import type { TableConfig } from './table-config'
 
 const timings = [
@@ -53,6 +63,12 @@ const quantities = [
   '1 box',
 ]
 
+const optionsOf = (engine: OptionEngine) => ({
+  options: engine.defaultOptions,
+  optionsFn: engine.suggest,
+  normalizeValue: engine.normalize,
+})
+
 export const medicationTableConfig: TableConfig = {
   tableName: 'medicationTable',
   rowName: 'medicationRow',
@@ -74,6 +90,7 @@ export const medicationTableConfig: TableConfig = {
       kind: 'autocomplete',
       required: true,
       excludeFromSuggestedValues: true,
+      searchFn: searchMedicines,
       onSelect: { idAttr: 'medication_id' },
       heardInSessionAttr: 'raw_name',
       showGenericName: true,
@@ -111,12 +128,31 @@ export const medicationTableConfig: TableConfig = {
       label: 'Dosage',
       kind: 'dropdown',
       required: true,
+      options: GENERAL_DOSAGE_DEFAULTS,
+      optionsFn: (typed, key) => dosageEngineFor(rowDosageForm(key)).suggest(typed),
+      normalizeValue: (text, key) => dosageEngineFor(rowDosageForm(key)).normalize(text),
+      // The name as delivered, so that the form stays the same while the doctor edits the medicine's text
       optionsKeyAttrs: ['medication_id', 'original_drug_name'],
+      optionsSource: dosageOptionSource,
       defaultWidthPx: 120,
     },
-    { key: 'frequency', label: 'Frequency', kind: 'dropdown', required: true, defaultWidthPx: 120 },
+    {
+      key: 'frequency',
+      label: 'Frequency',
+      kind: 'dropdown',
+      required: true,
+      ...optionsOf(frequencyEngine),
+      defaultWidthPx: 120,
+    },
     { key: 'timing', label: 'Timing', kind: 'dropdown', options: timings, defaultWidthPx: 120 },
-    { key: 'duration', label: 'Duration', kind: 'dropdown', required: true, defaultWidthPx: 120 },
+    {
+      key: 'duration',
+      label: 'Duration',
+      kind: 'dropdown',
+      required: true,
+      ...optionsOf(durationEngine),
+      defaultWidthPx: 120,
+    },
     { key: 'route', label: 'Route', kind: 'dropdown', options: routes, defaultWidthPx: 120 },
     { key: 'quantity', label: 'Quantity', kind: 'dropdown', options: quantities, defaultWidthPx: 120 },
     { key: 'notes', label: 'Instructions', kind: 'text', required: true, defaultWidthPx: 180 },

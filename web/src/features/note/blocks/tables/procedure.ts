@@ -1,3 +1,4 @@
+import { searchProcedureNames } from '../../catalogue'
 import type { TableConfig } from './table-config'
 
 export const procedureTableConfig: TableConfig = {
@@ -10,7 +11,13 @@ export const procedureTableConfig: TableConfig = {
   supportsAddColumn: true,
   alwaysShowDelete: true,
   columns: [
-    { key: 'procedure_name', label: 'Procedure', kind: 'autocomplete', onSelect: { idAttr: 'procedure_id' } },
+    {
+      key: 'procedure_name',
+      label: 'Procedure',
+      kind: 'autocomplete',
+      searchFn: searchProcedureNames,
+      onSelect: { idAttr: 'procedure_id' },
+    },
     {
       key: 'timing',
       label: 'Timing',

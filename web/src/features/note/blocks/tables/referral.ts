@@ -1,3 +1,5 @@
+import { searchReferralDoctors } from '../../catalogue'
+import { searchSpecialities } from './specialities'
 import type { TableColumn, TableConfig } from './table-config'
 
 const referralColumns: readonly TableColumn[] = [
@@ -6,6 +8,7 @@ const referralColumns: readonly TableColumn[] = [
     label: 'Doctor name',
     kind: 'autocomplete',
     required: true,
+    searchFn: searchReferralDoctors,
     onSelect: { idAttr: 'doctor_id' },
     defaultWidthPx: 250,
   },
@@ -29,7 +32,14 @@ const referralColumns: readonly TableColumn[] = [
     },
   },
   { key: 'raw_name', label: 'Raw Name', kind: 'text', alwaysHidden: true, forceHidden: true },
-  { key: 'specialty', label: 'Speciality', kind: 'picker', required: true, defaultWidthPx: 170 },
+  {
+    key: 'specialty',
+    label: 'Speciality',
+    kind: 'picker',
+    required: true,
+    picker: { search: searchSpecialities, width: 260 },
+    defaultWidthPx: 170,
+  },
   { key: 'phone', label: 'Phone number', kind: 'phone', required: true, defaultWidthPx: 150 },
   { key: 'hospital', label: 'Hospital', kind: 'text', required: true, defaultWidthPx: 270 },
   { key: 'notes', label: 'Notes', kind: 'text', required: true },

@@ -1,3 +1,6 @@
+import type { ColumnSearch } from '../../catalogue'
+import type { OptionGroup, OptionSource } from '../../dosing'
+
 /** Everything that sets one clinical table apart from the others. Shared, never changed. */
 export interface TableConfig {
   tableName: string
@@ -43,11 +46,18 @@ export interface TableColumn {
   excludeFromSuggestedValues?: boolean
   defaultWidthPx?: number
   options?: readonly string[]
-  /** The row attributes that the options depend on. */
+  /** Replaces `options`. */
+  optionsFn?: (typed: string, optionsKey: string) => OptionGroup[]
+  /** The row attributes that the options depend on. Their values, joined by `UNIT_SEPARATOR`, are the options key. */
   optionsKeyAttrs?: readonly string[]
+  optionsSource?: OptionSource
+  /** Applied to typed text when it is committed, not to a chosen option. */
+  normalizeValue?: (text: string, optionsKey: string) => string
   /** The row attribute whose list, unless empty, replaces `options`. */
   optionsFromAttr?: string
+  searchFn?: ColumnSearch
   onSelect?: OnSelectSpec
+  picker?: PickerSpec
   pills?: PillsSpec
   heardInSessionAttr?: string
   showGenericName?: boolean
@@ -59,6 +69,35 @@ export interface OnSelectSpec {
   nalvoIdAttr?: string
   unitsAttr?: string
   autoFillUnitColumnKey?: string
+}
+
+export interface PickerOption {
+  id: string
+  label: string
+  body?: string
+  /** Row attributes that choosing the option fills in, where they are blank. */
+  fill?: Readonly<Record<string, string>>
+}
+
+export interface PickerResult {
+  heading?: string
+  options: PickerOption[]
+}
+
+export interface PickerContext {
+  /** The attributes of every row of the table. */
+  rows: Record<string, unknown>[]
+}
+
+export interface PickerSpec {
+  search: (query: string, context: PickerContext, signal: AbortSignal) => PickerResult | Promise<PickerResult>
+  /** Of the popup, in pixels. */
+  width: number
+  idAttr?: string
+  icon?: 'doctor' | 'place'
+  /** Shown when nothing is typed and there are no options. */
+  emptyHint?: string
+  footer?: string
 }
 
 export interface PillsSpec {

@@ -1,0 +1,40 @@
+import { addDays, addMonths } from './dates'
+
+/** A phrase with its date, or the text as it was typed. */
+export type FollowUpOption = { label: string; date: Date } | { text: string }
+
+const units = [
+  { name: 'Day', after: addDays },
+  { name: 'Week', after: (date: Date, count: number) => addDays(date, 7 * count) },
+  { name: 'Month', after: addMonths },
+]
+
+export function followUpOptionsFor(text: string, now: Date): FollowUpOption[] {
+  const phrases = ['Today', 'Tomorrow', 'Day After Tomorrow'].map((label, days) => ({
+    label,
+    date: addDays(now, days),
+  }))
+  const query = text.trim().toLowerCase()
+  if (!query) return phrases.slice(1)
+  return [
+    ...intervalPhrases(query, now),
+    ...phrases.filter(({ label }) => label.toLowerCase().startsWith(query)),
+    { text: text.trim() },
+  ]
+}
+
+function intervalPhrases(query: string, now: Date): FollowUpOption[] {
+  const [, digits, word = ''] = /^(?:after\s+)?(\d+)\s*([a-z]*)$/.exec(query) ?? []
+  if (!digits) return []
+  const count = Number(digits)
+  return (
+    units
+      .filter(({ name }) => `${name.toLowerCase()}s`.startsWith(word))
+      .map(({ name, after }) => ({
+        label: `After ${count} ${name}${count === 1 ? '' : 's'}`,
+        date: after(now, count),
+      }))
+      // A phone number typed here would give an invalid date
+      .filter(({ date }) => date.getFullYear() <= 9999)
+  )
+}

@@ -1,0 +1,98 @@
+import { describe, expect, it, vi } from 'vitest'
+import { dosageEngineFor, durationEngine, frequencyEngine, rowDosageForm, UNIT_SEPARATOR } from '.'
+
+vi.mock('../catalogue/drug-details', async (original) => ({
+  ...(await original<object>()),
+  getDrugDetails: (id: string) => (id === 'known' ? { dosage: { unit_name: 'Tablet' } } : null),
+}))
+
+const engines = {
+  frequency: frequencyEngine,
+  duration: durationEngine,
+  general: dosageEngineFor(),
+  tablet: dosageEngineFor('tablet'),
+  liquid: dosageEngineFor('liquid'),
+}
+type EngineName = keyof typeof engines
+
+const offered = (engine: EngineName, text: string) =>
+  engines[engine]
+    .suggest(text)
+    .map(({ label, options }) => (label ? `${label}: ` : '') + options.join(', '))
+    .join(' | ')
+
+describe('suggestions', () => {
+  it.each<[EngineName, string, string]>([
+    ['frequency', 'bd', 'Twice a day (BD)'],
+    ['frequency', '2x daily', 'Twice a day (BD)'],
+    ['frequency', 'every 2 days', 'Every other day (EOD)'],
+    [
+      'frequency',
+      '1',
+      'Slot: 1-0-0, 1-0-1, 1-1-1, 1-1-0, 1-1-1-1, 0-0-1, 0-1-0, 0-1-1 | Times a: Once a day (OD), Once a week' +
+        ' | Every: Every hour, Every 12 hours',
+    ],
+    ['frequency', '5', 'Times a: Five times a day | Every: Every 5 hours'],
+    ['frequency', '7', 'Every 7 hours'],
+    ['frequency', 'q6', 'Every 6 hours, Every 6 days'],
+    ['frequency', '1-0-1', '1-0-1'],
+    ['frequency', '1/0', '1-0-0, 1-0-1'],
+    ['frequency', '0-0-0', ''],
+    ['frequency', '0000', '0-0-0-0'],
+    ['frequency', 'night', 'Slot: 0-0-1, 1-0-1 | Every: Every 2 weeks | Time of day: At bedtime (HS)'],
+    ['frequency', '1-2 hourly', ''],
+    ['duration', '5', 'Days: 5 days | Weeks: 5 weeks | Months: 5 months'],
+    ['duration', '2 years', '2 years'],
+    ['duration', '181 days', ''],
+    ['duration', 'stat', 'Single dose'],
+    [
+      'general',
+      '1/2',
+      'Tablet: ½ tablet, 1½ tablets | Capsule: ½ capsule | Liquid: ½ tea spoon | Respule: ½ respule' +
+        ' | Injection: 0.5 ml | Sachet: ½ sachet | Suppository: ½ suppository | Patch: ½ patch',
+    ],
+    ['liquid', '1/2', '0.5 ml, ½ tea spoon'],
+    ['general', '11', '11 ml'],
+    ['tablet', '11', ''],
+    ['general', '600 ml', ''],
+  ])('%s offers for "%s"', (engine, text, expected) => expect(offered(engine, text)).toBe(expected))
+
+  it('offers the defaults while nothing is typed', () => {
+    expect(offered('tablet', ' ')).toBe('½ tablet, 1 tablet, 1½ tablets, 2 tablets')
+  })
+})
+
+describe('committed text', () => {
+  it.each<[EngineName, string, string]>([
+    ['frequency', 'B.I.D', 'Twice a day (BD)'],
+    ['frequency', 'q6', 'Every 6 hours'],
+    ['frequency', '1 0 1', '1-0-1'],
+    ['frequency', '3 times per week', '3 times a week'],
+    ['duration', 'for 10 days', '10 days'],
+    ['duration', '5d', '5 days'],
+    ['tablet', '1/2', '½ tablet'],
+    ['tablet', '1 1/2', '1½ tablets'],
+    ['tablet', '2.5', '2½ tablets'],
+    ['tablet', '2 tsp', '2 tea spoons'],
+    ['liquid', '1/2', '0.5 ml'],
+    ['general', 'tab', '1 tablet'],
+  ])('%s rewrites "%s" as "%s"', (engine, text, label) => expect(engines[engine].normalize(text)).toBe(label))
+
+  it.each<[EngineName, string[]]>([
+    ['frequency', ['1', '1/0', '1-2 hourly', '2-4 hourly', 'q2–4h', '1 to 2 hourly']],
+    ['duration', ['5', '1-2 months', '1~4 days', '2 — 1 days']],
+    ['liquid', ['1-5 ml', '1 - 0 ml', '1,5 ml', '.5 ml', '1 5 ml', '<5 ml', '5 ml+', '5 ml दो बार']],
+    ['tablet', ['12 tab', '1-2 tab', '11/2']],
+  ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
+    expect(texts.map(engines[engine].normalize)).toEqual(texts)
+  })
+})
+
+it.each([
+  ['known', 'Cough syrup', 'tablet'],
+  ['unknown', 'Cough syrup', 'liquid'],
+  ['', 'Eye', 'drops'],
+  ['', 'Paracetamol', undefined],
+])('reads the dosage form of medicine "%s" named "%s"', (id, name, form) => {
+  expect(rowDosageForm([id, name].join(UNIT_SEPARATOR))).toBe(form)
+})

@@ -1,0 +1,6 @@
+export { dosageEngineFor, GENERAL_DOSAGE_DEFAULTS } from './dosage'
+export { dosageFormOf, type DosageForm } from './dosage-forms'
+export { durationEngine } from './duration'
+export { frequencyEngine } from './frequency'
+export type { OptionEngine, OptionGroup } from './option-engine'
+export { dosageOptionSource, rowDosageForm, UNIT_SEPARATOR, type OptionSource } from './row-dosage'

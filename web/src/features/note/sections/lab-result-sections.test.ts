@@ -1,0 +1,74 @@
+import type { JSONContent } from '@tiptap/core'
+import { expect, it } from 'vitest'
+import {
+  insertBeforeLabResultTable,
+  labResultsMarkdown,
+  mergeLabResults,
+  newLabResultsSection,
+  type LabResultInput,
+} from './lab-result-sections'
+
+const paragraph = { type: 'paragraph' }
+const hb: LabResultInput = { name: 'Hb', value: '12', unit: 'g/dL', vitalId: 'hb', date: '2 May' }
+const older = { value: '11', unit: 'g/dL', date: '1 Apr' }
+const rowsOf = (blocks: JSONContent[]) => blocks.at(-1)!.content![0]!.content!.map(({ attrs }) => attrs)
+const withHb = mergeLabResults([paragraph], [hb]).content
+
+it('appends a lab section to a note that has none', () => {
+  const { content, ...counts } = mergeLabResults([paragraph], [{ ...hb, status: 'low', readings: [older] }])
+  expect(counts).toEqual({ added: 1, trendUpdated: 0, conflicts: 0 })
+  expect(content[1]).toMatchObject({
+    attrs: { kind: 'LAB_RESULTS', order: 1 },
+    content: [{ attrs: { hiddenColumns: ['reference_range', 'out_of_range'] } }],
+  })
+  expect(rowsOf(content)).toMatchObject([{ out_of_range: 'Low', trend: [{ value: '12' }, older] }])
+})
+
+it('replaces a blank last row, and never matches by name', () => {
+  const uncoded = { ...hb, vitalId: '' }
+  const merged = mergeLabResults([newLabResultsSection('labs', 0)], [uncoded, uncoded])
+  expect(rowsOf(merged.content)).toMatchObject([{ test_name: 'Hb' }, { test_name: 'Hb' }])
+})
+
+it('returns the same blocks when nothing is new', () => {
+  expect(
+    mergeLabResults(withHb, [
+      { ...hb, value: ' 12 ' },
+      { ...hb, source: 'history' },
+    ]).content,
+  ).toBe(withHb)
+})
+
+it.each<[string, Partial<LabResultInput>, trend: string[], conflict: string | undefined]>([
+  ['another value is a conflict', { value: '13', nalvoId: 'unknown' }, ['12'], '13'],
+  ['another unit is a conflict', { unit: 'mmol/L' }, ['12'], '12'],
+  [
+    'only new readings join the trend',
+    { readings: [{ ...older, value: '12', date: '2 May' }, older] },
+    ['12', '11'],
+    undefined,
+  ],
+  ['history never contests the value', { ...older, source: 'history' }, ['12', '11'], undefined],
+])('%s', (_, change, trend, conflict) => {
+  const before = JSON.stringify(withHb)
+  const merged = mergeLabResults(withHb, [{ ...hb, ...change }])
+  expect(merged).toMatchObject({ added: 0, trendUpdated: trend.length - 1, conflicts: conflict ? 1 : 0 })
+  expect(rowsOf(merged.content)).toMatchObject([
+    {
+      value: '12',
+      trend: trend.map((value) => ({ value })),
+      pendingConflict: conflict ? { value: conflict } : null,
+    },
+  ])
+  expect(JSON.stringify(withHb)).toBe(before)
+})
+
+it('inserts a block before the lab section, or at the end without one', () => {
+  const rule = { type: 'horizontalRule' }
+  expect(insertBeforeLabResultTable(withHb, rule).indexOf(rule)).toBe(1)
+  expect(insertBeforeLabResultTable([paragraph, paragraph], rule).indexOf(rule)).toBe(2)
+})
+
+it('writes a dash for a result without a value', () => {
+  expect(labResultsMarkdown([hb, { name: 'ESR', value: '', unit: '' }])).toBe('**Hb**: 12 g/dL\n\n**ESR**: —')
+})

@@ -1,0 +1,183 @@
+// Merges lab results copied from the patient's records into a note's lab table.
+
+import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
+import { labResultTableConfig } from '../blocks'
+import { isBlank, listOrEmpty, textOf, trimmedText } from './payload'
+
+export interface LabReading {
+  value: string
+  unit: string
+  date: string
+}
+
+export interface LabResultInput {
+  name: string
+  value: string
+  unit: string
+  refRange?: string | undefined
+  status?: 'high' | 'low' | 'normal' | undefined
+  vitalId?: string | undefined
+  nalvoId?: string | undefined
+  availableUnits?: string[] | undefined
+  date?: string | undefined
+  /** Earlier readings of the same test. */
+  readings?: LabReading[] | undefined
+  /** A "history" result only extends the trend; a "grid" result (the default) may contest the row's value. */
+  source?: 'grid' | 'history' | undefined
+}
+
+export interface LabMergeResult {
+  content: JSONContent[]
+  added: number
+  trendUpdated: number
+  conflicts: number
+}
+
+const { tableName, rowName, columns } = labResultTableConfig
+const statusLabels = { high: 'High', low: 'Low', normal: 'Normal' }
+
+function labTable(sectionKey: string, hiddenColumns: string[], content: JSONContent[]): JSONContent {
+  return { type: tableName, attrs: { sectionKey, columns: [], hiddenColumns }, content }
+}
+
+function wrapLabResultsSection(table: JSONContent, order: number): JSONContent {
+  return {
+    type: 'sectionBlock',
+    attrs: {
+      sectionKey: textOf(table.attrs?.sectionKey),
+      kind: 'LAB_RESULTS',
+      displayName: 'Lab Results',
+      order,
+      statusState: 'ready',
+      statusError: null,
+      editedByUser: true,
+    },
+    content: [table],
+  }
+}
+
+export const emptyLabResultTable = (sectionKey: string) => labTable(sectionKey, [], [{ type: rowName }])
+
+export const newLabResultsSection = (sectionKey: string, order: number) =>
+  wrapLabResultsSection(emptyLabResultTable(sectionKey), order)
+
+/** The first lab table, bare or directly in a section, with the index of its top-level block. */
+function findLabResultTable(blocks: JSONContent[]): { index: number; table: JSONContent } | undefined {
+  for (const [index, block] of blocks.entries()) {
+    const candidates = block.type === 'sectionBlock' ? (block.content ?? []) : [block]
+    const table = candidates.find(({ type }) => type === tableName)
+    if (table) return { index, table }
+  }
+  return undefined
+}
+
+function readingOf(source: unknown): LabReading {
+  const { value, unit, date } = isRecord(source) ? source : ({} as Record<string, unknown>)
+  return { value: textOf(value), unit: textOf(unit), date: textOf(date) }
+}
+
+const withoutKnown = (readings: LabReading[], known: LabReading[]) =>
+  readings.filter((a) => !known.some((b) => a.value.trim() === b.value.trim() && a.date === b.date))
+
+function labResultRowFromInput(input: LabResultInput): JSONContent {
+  const own = readingOf(input)
+  const earlier = withoutKnown((input.readings ?? []).map(readingOf), [own])
+  return {
+    type: rowName,
+    attrs: {
+      test_name: input.name,
+      ...own,
+      reference_range: input.refRange ?? '',
+      out_of_range: (input.status && statusLabels[input.status]) ?? '',
+      vitalId: input.vitalId ?? '',
+      nalvoId: input.nalvoId ?? '',
+      availableUnits: input.availableUnits ?? [],
+      customFields: {},
+      trend: isBlank(own.value) ? earlier : [own, ...earlier],
+      pendingConflict: null,
+    },
+  }
+}
+
+/** By catalogue id, then by vital id. Names are never compared. */
+function matchingRowIndex(rows: JSONContent[], input: LabResultInput): number {
+  const indices = (['nalvoId', 'vitalId'] as const).map((key) => {
+    const id = trimmedText(input[key])
+    return id ? rows.findIndex(({ attrs }) => attrs?.[key] === id) : -1
+  })
+  return indices.find((index) => index >= 0) ?? -1
+}
+
+function isBlankRow({ attrs = {} }: JSONContent): boolean {
+  const custom: unknown = attrs.customFields
+  return (
+    columns.every(({ key }) => isBlank(attrs[key])) &&
+    (!isRecord(custom) || Object.values(custom).every(isBlank))
+  )
+}
+
+function mergeIntoRow(row: JSONContent, input: LabResultInput) {
+  const current = readingOf(row.attrs)
+  const own = readingOf(input)
+  const trend = listOrEmpty(row.attrs?.trend).map(readingOf)
+  const fromHistory = input.source === 'history'
+  const offered = [...(fromHistory ? [own] : []), ...(input.readings ?? []).map(readingOf)]
+  const fresh = withoutKnown(offered, [current, ...trend])
+  const agrees = own.value.trim() === current.value.trim() && own.unit.trim() === current.unit.trim()
+  const conflict = !fromHistory && !agrees
+  const attrs = {
+    ...row.attrs,
+    ...(fresh.length > 0 && { trend: [...trend, ...fresh] }),
+    ...(conflict && { pendingConflict: own }),
+  }
+  return { row: { ...row, attrs }, trendGrew: fresh.length > 0, conflict }
+}
+
+/** `blocks` are a document's top-level blocks. They come back as they are when all counts are 0. */
+export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[]): LabMergeResult {
+  const counts = { added: 0, trendUpdated: 0, conflicts: 0 }
+  const found = findLabResultTable(blocks)
+  if (!found) {
+    const table = labTable('', ['reference_range', 'out_of_range'], inputs.map(labResultRowFromInput))
+    return {
+      ...counts,
+      content: [...blocks, wrapLabResultsSection(table, blocks.length)],
+      added: inputs.length,
+    }
+  }
+
+  const rows = [...(found.table.content ?? [])]
+  for (const input of inputs) {
+    const index = matchingRowIndex(rows, input)
+    if (index < 0) {
+      if (rows.length && isBlankRow(rows.at(-1)!)) rows.pop()
+      rows.push(labResultRowFromInput(input))
+      counts.added++
+      continue
+    }
+    const merged = mergeIntoRow(rows[index]!, input)
+    rows[index] = merged.row
+    if (merged.trendGrew) counts.trendUpdated++
+    if (merged.conflict) counts.conflicts++
+  }
+  if (!counts.added && !counts.trendUpdated && !counts.conflicts) return { content: blocks, ...counts }
+
+  const replaced = (node: JSONContent): JSONContent =>
+    node === found.table ? { ...node, content: rows } : node
+  const block = blocks[found.index]!
+  const changed =
+    block === found.table ? replaced(block) : { ...block, content: block.content!.map(replaced) }
+  return { content: blocks.with(found.index, changed), ...counts }
+}
+
+/** Before the lab table's top-level block, or at the end when there is no lab table. */
+export function insertBeforeLabResultTable(blocks: JSONContent[], block: JSONContent): JSONContent[] {
+  return blocks.toSpliced(findLabResultTable(blocks)?.index ?? blocks.length, 0, block)
+}
+
+export function labResultsMarkdown(inputs: LabResultInput[]): string {
+  return inputs
+    .map(({ name, value, unit }) => `**${name}**: ${[value, unit].filter(Boolean).join(' ').trim() || '—'}`)
+    .join('\n\n')
+}
