@@ -24,6 +24,10 @@ wireFeatures()
 configureSDK()
 preloadPage(window.location.pathname)
 
+// It opens beside the main window. A second shell would report "not recording" to the host, and take the main
+// window's live recording for an interrupted one.
+const isPrintSettingsWindow = window.location.pathname.startsWith('/settings/print')
+
 const latestSession = { getLatestSessionId, loadSessionDetails }
 
 export function Application() {
@@ -57,7 +61,7 @@ function RootLayout({ children }: { children: ReactNode }) {
                 <AuthGate latestSession={latestSession}>
                   <OfflineToast />
                   <SupportChatIdentity />
-                  <AppShell>{children}</AppShell>
+                  {isPrintSettingsWindow ? children : <AppShell>{children}</AppShell>}
                 </AuthGate>
               </BrowserRouter>
             </DesktopAuthBootstrap>

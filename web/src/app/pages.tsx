@@ -4,6 +4,7 @@ import { lazy, useState, type ComponentType } from 'react'
 const pages: Record<string, () => Promise<ComponentType>> = {
   '/new-session': async () => (await import('@/features/session')).NewSessionPage,
   '/session': async () => (await import('@/features/session')).SessionRoutePage,
+  '/settings/print': async () => (await import('@/features/print/page')).PrintSettingsPage,
   '/onboarding': async () => (await import('@/features/onboarding')).OnboardingPage,
 }
 

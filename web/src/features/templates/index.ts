@@ -1,2 +1,9 @@
-export { loadAllTemplates, loadMyTemplates, type TemplateResult } from './template-config'
+export {
+  addToMyTemplates,
+  loadAllTemplates,
+  loadMyTemplates,
+  updateMyTemplates,
+  type MyTemplateEntry,
+  type TemplateResult,
+} from './template-config'
 export { allTemplatesQuery, allTemplatesQueryKey, useAllTemplates } from './use-all-templates'

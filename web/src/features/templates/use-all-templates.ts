@@ -10,7 +10,9 @@ export const allTemplatesQuery = {
   queryKey: allTemplatesQueryKey(),
   queryFn: async (): Promise<TemplateListEntry[]> => {
     const result = await loadAllTemplates()
-    return result.ok ? result.data : []
+    // A failed query is asked again at the next mount; an empty list would be cached for good.
+    if (!result.ok) throw new Error(result.message)
+    return result.data
   },
 }
 

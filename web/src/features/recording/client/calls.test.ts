@@ -418,6 +418,14 @@ it.each(calls)('$name ends at its time limit', async ({ make, path, method, fail
   })
 })
 
+it('allows a save 10 s more for each MB of its body', async () => {
+  const data = { header: 'x'.repeat(2_000_000) }
+  const save = () => setting.client.sessions.updateConfig({ request_type: 'user', data })
+  expect(await answerAtLimit(server, { path: '/config/', limitMs: 30_000 }, save)).toMatchObject({
+    status_code: 1005,
+  })
+})
+
 it.each(protocolCalls)('$name answers, fails and ends at its time limit', async (call) => {
   const { make, path, answer, addsStatus } = call
   const status = (status_code: number) => addsStatus && { status_code }

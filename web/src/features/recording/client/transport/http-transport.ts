@@ -10,12 +10,13 @@ import {
 export class ScribeHttpTransport extends RefreshingTransport {
   protected async exchange(request: TransportRequest): Promise<TransportResponse> {
     const limit = new AbortController()
-    const timer = setTimeout(() => limit.abort(), request.timeout ?? this.defaultTimeout)
+    const body = this.bodyOf(request)
+    const timer = setTimeout(() => limit.abort(), this.timeLimitOf(request, body))
     try {
       const response = await fetch(request.url, {
         method: request.method,
         headers: this.headersOf(request),
-        body: this.bodyOf(request) ?? null,
+        body: body ?? null,
         credentials: 'include',
         signal: limit.signal,
       })

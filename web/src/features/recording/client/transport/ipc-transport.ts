@@ -50,10 +50,11 @@ export class ScribeIpcTransport extends RefreshingTransport {
 
   private ask(request: TransportRequest): Promise<TransportResponse> {
     const correlationId = `${Date.now()}-${Math.random().toString(36).slice(2, 9).padEnd(7, '0')}`
+    const body = this.bodyOf(request)
     return new Promise<TransportResponse>((resolve, reject) => {
       const timer = setTimeout(
         () => this.take(correlationId)?.fail(new TransportError('IPC request timed out', 408)),
-        request.timeout ?? this.defaultTimeout,
+        this.timeLimitOf(request, body),
       )
       this.pending.set(correlationId, {
         settle: (reply) => {
@@ -69,7 +70,7 @@ export class ScribeIpcTransport extends RefreshingTransport {
         method: request.method,
         url: request.url,
         headers: this.headersOf(request),
-        body: this.bodyOf(request),
+        body,
       }
       try {
         this.bridge.send({ correlationId, type: 'request', payload })

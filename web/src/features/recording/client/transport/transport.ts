@@ -46,7 +46,7 @@ export interface ScribeTransport {
 
 /** What both transports share: the headers, and one refresh and one repeat after a 401. */
 export abstract class RefreshingTransport implements ScribeTransport {
-  protected readonly defaultTimeout: number
+  private readonly defaultTimeout: number
   private readonly options: TransportOptions
   private readonly refresh: (() => Promise<string | undefined>) | null
   private token: string | undefined
@@ -91,6 +91,12 @@ export abstract class RefreshingTransport implements ScribeTransport {
       ...Object.fromEntries(Object.entries(common).filter(([name]) => !own.has(name.toLowerCase()))),
       ...request.headers,
     }
+  }
+
+  /** Grows by 10 s per MB of JSON, so that letterhead images can be saved on a slow line. */
+  protected timeLimitOf(request: TransportRequest, body: unknown): number {
+    const extraSeconds = typeof body === 'string' ? Math.floor(body.length / 100_000) : 0
+    return (request.timeout ?? this.defaultTimeout) + extraSeconds * 1000
   }
 
   protected bodyOf(request: TransportRequest): string | Blob | FormData | undefined {

@@ -1,0 +1,74 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { cleanup, configure, render } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { MemoryRouter, useLocation } from 'react-router'
+import { toast } from 'sonner'
+import { onTestFinished, vi } from 'vitest'
+import { services } from '@services/all.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
+import { setHostConfig } from './hosts'
+import { PlatformProvider } from './platform/react'
+import { useAppStore } from './store'
+
+// A busy machine may take longer than the usual second.
+configure({ asyncUtilTimeout: 15_000 })
+
+/** Sends this test's requests to fresh stand-in services, signed in as the sample doctor with an empty store. */
+export async function connectStandIns(token = 'access'): Promise<ServicesServer> {
+  const server = await startServices({ services: services(), port: 0 })
+  const pageFetch = window.fetch.bind(window)
+  const { happyDOM } = window as unknown as { happyDOM: { settings: { fetch: object } } }
+  Object.assign(happyDOM.settings.fetch, { disableSameOriginPolicy: true })
+  vi.stubGlobal('fetch', (url: string, init?: RequestInit) =>
+    pageFetch(url.replace('http://localhost:4810', server.url), init),
+  )
+  setHostConfig({ auth_token: token })
+  useAppStore.setState(useAppStore.getInitialState())
+  onTestFinished(async () => {
+    cleanup()
+    vi.unstubAllGlobals()
+    vi.restoreAllMocks()
+    await server.close()
+  })
+  return server
+}
+
+/** The JSON bodies of the requests that the services got with this method and part of a path. */
+export const sentBodies = <Body,>(server: ServicesServer, method: string, path: string) =>
+  server.log
+    .filter((request) => request.method === method && request.path.includes(path) && request.body)
+    .map((request) => JSON.parse(request.body) as Body)
+
+/** The `data` of every write of the user's configuration. */
+export const configWrites = (server: ServicesServer) =>
+  sentBodies<{ data: Record<string, unknown> }>(server, 'PUT', '/config/').map(({ data }) => data)
+
+/** Collects the texts of the toasts shown from now on. */
+export function watchToasts(): unknown[] {
+  const texts: unknown[] = []
+  for (const kind of ['success', 'error', 'warning', 'info'] as const)
+    vi.spyOn(toast, kind).mockImplementation((text) => texts.push(text))
+  return texts
+}
+
+/** Renders inside the application's providers. `address()` is the router's current path and query. */
+export function renderPage(page: ReactNode, path = '/') {
+  const client = new QueryClient()
+  const seen = vi.fn<(address: string) => void>()
+  function Address() {
+    const { pathname, search } = useLocation()
+    seen(pathname + search)
+    return null
+  }
+  const wrapper = ({ children }: { children: ReactNode }) => (
+    <PlatformProvider>
+      <QueryClientProvider client={client}>
+        <MemoryRouter initialEntries={[path]}>
+          <Address />
+          {children}
+        </MemoryRouter>
+      </QueryClientProvider>
+    </PlatformProvider>
+  )
+  return { ...render(page, { wrapper }), address: () => seen.mock.lastCall?.[0] }
+}

@@ -1,0 +1,3 @@
+export { A4Preview } from './a4-preview'
+export { fetchImageAsDataUrl } from './image-utils'
+export { parsePrintLayout } from './stored-layout'

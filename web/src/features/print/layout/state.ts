@@ -1,0 +1,70 @@
+import { PRINT_LAYOUT_LIMITS } from './limits'
+
+export type Band = 'header' | 'footer'
+
+/** A crop selection in percent of the image. */
+export interface SavedCrop {
+  unit: '%'
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export interface ImageSide {
+  /** The data URL of a picked file, or the URL of the stored image. */
+  originalImage: string | null
+  croppedImage: string | null
+  savedCrop: SavedCrop | null
+  heightCm: number
+}
+
+/** Blank space for pre-printed paper. */
+export interface SimpleLayout {
+  headerSpaceCm: number
+  footerSpaceCm: number
+}
+
+/** What the print settings page edits. Only the active tab's values are saved. */
+export interface PrintLayoutState {
+  enabled: boolean
+  activeTab: 'upload' | 'simple-layout'
+  header: ImageSide
+  footer: ImageSide
+  simpleLayout: SimpleLayout
+}
+
+export const emptySide = (heightCm: number): ImageSide => ({
+  originalImage: null,
+  croppedImage: null,
+  savedCrop: null,
+  heightCm,
+})
+
+export const imageInEffect = (side: ImageSide) => side.croppedImage ?? side.originalImage
+
+export const DEFAULT_PRINT_LAYOUT: PrintLayoutState = {
+  enabled: true,
+  activeTab: 'upload',
+  header: emptySide(PRINT_LAYOUT_LIMITS.header.default),
+  footer: emptySide(PRINT_LAYOUT_LIMITS.footer.default),
+  simpleLayout: {
+    headerSpaceCm: PRINT_LAYOUT_LIMITS.space.defaultHeader,
+    footerSpaceCm: PRINT_LAYOUT_LIMITS.space.defaultFooter,
+  },
+}
+
+/** Compares field by field: serialising two 5 MB images would take 200 ms on every change. */
+export const isSameLayout = (a: PrintLayoutState, b: PrintLayoutState) =>
+  a.enabled === b.enabled &&
+  a.activeTab === b.activeTab &&
+  isSameSide(a.header, b.header) &&
+  isSameSide(a.footer, b.footer) &&
+  a.simpleLayout.headerSpaceCm === b.simpleLayout.headerSpaceCm &&
+  a.simpleLayout.footerSpaceCm === b.simpleLayout.footerSpaceCm
+
+const isSameSide = (a: ImageSide, b: ImageSide) =>
+  a.heightCm === b.heightCm &&
+  a.originalImage === b.originalImage &&
+  a.croppedImage === b.croppedImage &&
+  JSON.stringify(a.savedCrop) === JSON.stringify(b.savedCrop)

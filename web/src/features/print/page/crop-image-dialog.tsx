@@ -1,0 +1,94 @@
+import { useId, useRef, useState } from 'react'
+import { centerCrop, convertToPixelCrop, makeAspectCrop, ReactCrop } from 'react-image-crop'
+import 'react-image-crop/dist/ReactCrop.css'
+import { Button, Checkbox, Dialog, DialogContent, toast } from '@/core/ui'
+import { cropImageToPng } from '../layout/image-utils'
+import type { SavedCrop } from '../layout/state'
+
+const CANNOT_CROP = 'Cannot crop this image. Use Change to re-upload.'
+
+interface CropImageDialogProps {
+  source: string
+  /** The recommended width to height. */
+  ratio: number
+  savedCrop: SavedCrop | null
+  onApply: (croppedImage: string, crop: SavedCrop) => void
+  onClose: () => void
+}
+
+/** The whole image, or its full width at the ratio, centred. */
+function newSelection({ width, height }: HTMLImageElement, ratio: number | undefined): SavedCrop {
+  if (!ratio) return { unit: '%', x: 0, y: 0, width: 100, height: 100 }
+  return centerCrop(makeAspectCrop({ unit: '%', width: 100 }, ratio, width, height), width, height)
+}
+
+export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: CropImageDialogProps) {
+  const lockId = useId()
+  const loadedImage = useRef<HTMLImageElement | null>(null)
+  const [crop, setCrop] = useState<SavedCrop>()
+  const [aspect, setAspect] = useState<number>()
+
+  function changeLock(locked: boolean) {
+    const next = locked ? ratio : undefined
+    setAspect(next)
+    if (loadedImage.current) setCrop(newSelection(loadedImage.current, next))
+  }
+
+  async function apply() {
+    const image = loadedImage.current
+    if (!image || !crop?.width || !crop.height) return toast.error('Select a crop area first')
+    try {
+      onApply(await cropImageToPng(image, convertToPixelCrop(crop, image.width, image.height)), crop)
+    } catch (error) {
+      console.error('Crop error', error)
+      const isTainted = error instanceof DOMException && error.name === 'SecurityError'
+      toast.error(isTainted ? CANNOT_CROP : 'Could not crop image')
+    }
+  }
+
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent
+        title="Crop image"
+        size="lg"
+        className="text-center"
+        footer={
+          <>
+            <label htmlFor={lockId} className="mr-auto flex items-center gap-2">
+              <Checkbox
+                id={lockId}
+                checked={aspect !== undefined}
+                onCheckedChange={(checked) => changeLock(checked === true)}
+              />
+              <span className="max-sm:hidden">{`Lock to recommended ratio (${ratio.toFixed(2)}:1)`}</span>
+              <span className="sm:hidden">Lock ratio</span>
+            </label>
+            <Button variant="outline" onClick={onClose}>
+              Cancel
+            </Button>
+            <Button onClick={() => void apply()}>Apply crop</Button>
+          </>
+        }
+      >
+        <ReactCrop
+          crop={crop}
+          aspect={aspect}
+          keepSelection
+          onChange={(_pixels, percent) => setCrop(percent)}
+          style={{ maxHeight: '70vh' }}
+        >
+          <img
+            src={source}
+            alt="To crop"
+            crossOrigin="anonymous"
+            onLoad={({ currentTarget }) => {
+              loadedImage.current = currentTarget
+              setCrop(savedCrop ?? newSelection(currentTarget, aspect))
+            }}
+            onError={() => toast.error(CANNOT_CROP)}
+          />
+        </ReactCrop>
+      </DialogContent>
+    </Dialog>
+  )
+}

@@ -1,0 +1,1 @@
+export { PrintSettingsPage } from './print-settings-page'

@@ -1,0 +1,48 @@
+import { screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { expect, it } from 'vitest'
+import { configWrites, connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
+import { PrintSettingsPage } from '.'
+
+const saveButton = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Sav/ })
+
+it('offers no form until the stored layout has been read', async () => {
+  const server = await connectStandIns()
+  server.fail({ path: '/config/', status: 500, times: 1 })
+  renderPage(<PrintSettingsPage />)
+  await screen.findByText('Could not load print settings')
+  expect(screen.queryByText('Save Changes')).toBeNull()
+  await userEvent.click(screen.getByText('Try again'))
+  await screen.findByText('Click to upload header')
+  expect(saveButton().disabled).toBe(true)
+})
+
+it('keeps the edits after a refused save and is clean after a successful one', async () => {
+  const server = await connectStandIns()
+  const toasts = watchToasts()
+  renderPage(<PrintSettingsPage />)
+  await userEvent.click(await screen.findByText('Simple Layout Control'))
+  await userEvent.click(screen.getByText('Compact'))
+  server.fail({ method: 'PUT', path: '/config/', status: 500, times: 1 })
+  await userEvent.click(saveButton())
+  await waitFor(() => expect(saveButton().disabled).toBe(false))
+  await userEvent.click(saveButton())
+  await waitFor(() => expect(toasts).toEqual(['Failed to save print settings', 'Print settings saved']))
+  expect(configWrites(server)).toMatchObject([{ header: { height: 20 }, footer: { height: 15 } }])
+  await waitFor(() => expect(saveButton()).toMatchObject({ disabled: true, textContent: 'Save Changes' }))
+})
+
+it.each([
+  [
+    'Image must be under 5MB',
+    new File([new Uint8Array(5 * 1024 * 1024 + 1)], 'a.png', { type: 'image/png' }),
+  ],
+  ['Could not read image file', new File(['<svg/>'], 'a.svg', { type: 'image/svg+xml' })],
+])('refuses a file with "%s"', async (message, file) => {
+  await connectStandIns()
+  const toasts = watchToasts()
+  renderPage(<PrintSettingsPage />)
+  await userEvent.upload(await screen.findByLabelText('Header Image file'), file, { applyAccept: false })
+  await waitFor(() => expect(toasts).toEqual([message]))
+  expect(saveButton().disabled).toBe(true)
+})

@@ -1,0 +1,21 @@
+import { withAuthRetry } from '@/core/request'
+import { getSDK } from '@/features/recording/engine'
+import { broadcastPrintConfigUpdated } from './print-config-notice'
+
+export interface PrintConfigUpdate {
+  request_type: 'user'
+  data: Record<string, unknown>
+}
+
+/** Writes part of the print configuration and tells every window. False when it was not saved. */
+export async function savePrintConfig(update: PrintConfigUpdate, label: string): Promise<boolean> {
+  try {
+    const { status_code } = await withAuthRetry(() => getSDK().sessions.updateConfig(update), label)
+    if (status_code < 200 || status_code > 299) return false
+  } catch (error) {
+    console.error(`[print] ${label} failed`, error)
+    return false
+  }
+  broadcastPrintConfigUpdated()
+  return true
+}

@@ -1,0 +1,20 @@
+import { act, renderHook } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { useAppStore } from '@/core/store'
+import { useCompactPrint } from '.'
+
+it('rolls back only its own key when the write is refused', async () => {
+  const server = await connectStandIns()
+  server.fail({ method: 'PUT', path: '/config/', status: 500 })
+  const { result } = renderHook(useCompactPrint)
+  const notes_ids = [{ id: 'n1', name: 'Added meanwhile' }]
+  await act(async () => {
+    const saving = result.current.updateCompactPrint(true)
+    const { appConfig, setAppConfig } = useAppStore.getState()
+    expect(appConfig.print_compact).toBe(true)
+    setAppConfig({ ...appConfig, notes_ids })
+    await saving
+  })
+  expect(useAppStore.getState().appConfig).toMatchObject({ print_compact: false, notes_ids })
+})

@@ -1,0 +1,54 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { clinicalNotesId } from '@services/sample/templates.ts'
+
+const [NOTES, SOAP, SUMMARY] = [clinicalNotesId, 'sample-soap', 'sample-patient-summary']
+const extra = { id: 'extra', name: 'Extra' }
+
+/** A fresh page, which has read nothing yet. */
+async function openPage() {
+  const { configWrites } = await import('@/core/stand-ins.testing')
+  const server = await (await import('./library.testing')).connectUserConfig()
+  const library = await import('./template-config')
+  return {
+    ...library,
+    server,
+    ids: () => library.currentLibrary().map(({ id }) => id),
+    sent: () => configWrites(server).map((data) => data['my_templates']),
+    remove: (id: string) =>
+      library.updateMyTemplates(library.currentLibrary().filter((entry) => entry.id !== id)),
+  }
+}
+
+beforeEach(() => void vi.resetModules())
+
+it("sends nothing while the library is unreadable, then adds to the server's list", async () => {
+  const page = await openPage()
+  page.server.fail({ path: 'my_templates=true', status: 500, times: 1 })
+  expect(await page.addToMyTemplates(extra)).toMatchObject({ ok: false })
+  expect(page.sent()).toEqual([])
+  expect(await page.addToMyTemplates(extra)).toMatchObject({ ok: true })
+  expect(page.sent()).toEqual([[NOTES, SOAP, SUMMARY, 'extra']])
+})
+
+it('rolls back only the failed change when another is waiting behind it', async () => {
+  const page = await openPage()
+  await page.addToMyTemplates(extra)
+  let release = () => {}
+  const heldUntil = new Promise<void>((resolve) => (release = resolve))
+  page.server.fail({ method: 'PUT', path: '/config/', status: 500, times: 1, heldUntil })
+  const first = page.remove(SOAP)
+  await vi.waitFor(() => expect(page.ids()).not.toContain(SOAP))
+  const second = page.remove(SUMMARY)
+  await vi.waitFor(() => expect(page.ids()).toEqual([NOTES, 'extra']))
+  release()
+  expect([(await first).ok, (await second).ok]).toEqual([false, true])
+  expect(page.ids()).toEqual([NOTES, SOAP, 'extra'])
+  expect(page.sent().at(-1)).toEqual([NOTES, SOAP, 'extra'])
+})
+
+it('puts a created template first on screen and last on the server', async () => {
+  const page = await openPage()
+  await page.addCreatedTemplateToLibrary('extra', 'Extra')
+  expect(page.ids()).toEqual(['extra', NOTES, SOAP, SUMMARY])
+  expect(page.sent()).toEqual([[NOTES, SOAP, SUMMARY, 'extra']])
+})
