@@ -152,7 +152,7 @@ it('quits during a recording once the last audio is up and the session has ended
   await until('the stop', async () => (await heardBy(page)).includes('stop'))
   await report(page, 'processing')
   await sleep(1000)
-  const endUrl = `${program.services.url}/v1/sessions/s%201/end`
+  const endUrl = `http://localhost:4810/v1/sessions/s%201/end`
   // Still here: the page may be uploading
   await page.evaluate((url) => void fetch(url, { method: 'POST' }), endUrl)
   expect(await program.exited).toBe(0)

@@ -2,60 +2,148 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import type { IncomingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { createCertificate } from '@services/certificate.ts'
-import { startServices } from '@services/server.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
 import type { Service } from '@services/service.ts'
-import { startProgram } from './harness/program.ts'
+import { pageKeyHeader } from '../host/bridge/arguments.ts'
+import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
+import { until } from './harness/until.ts'
 
-it('lets the application read a host of the maker that allows no other origin', async () => {
-  const seen: IncomingHttpHeaders[] = []
-  const closed: Service = {
-    name: 'closed',
-    raw(request, response) {
-      seen.push(request.headers)
-      response.end(`${request.method} answered`)
-      return true
-    },
-  }
-  const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-page-'))
+declare const printApi: BridgeObjects['printApi']
+
+const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>'
+const seen: { path: string; headers: IncomingHttpHeaders }[] = []
+const requestsTo = (prefix: string) => seen.filter(({ path }) => path.startsWith(prefix))
+
+/** One server that allows no other origin. As "localhost" it is the maker's, as 127.0.0.1 a foreign host. */
+const closed: Service = {
+  name: 'closed',
+  raw(request, response) {
+    const { pathname: path, searchParams } = new URL(request.url!, 'https://any')
+    seen.push({ path, headers: request.headers })
+    const location = searchParams.get('to')
+    if (location) response.writeHead(302, { location }).end()
+    else if (path.endsWith('.svg')) response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(picture)
+    else if (path !== '/silent')
+      response.writeHead(200, { 'content-type': 'text/html' }).end(`${request.method} answered`)
+    return true
+  },
+}
+
+let appFolder: string
+let services: ServicesServer
+let program: Program
+let page: Page
+let maker: string
+let foreign: string
+
+beforeAll(async () => {
+  appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-page-'))
   const pages = join(appFolder, 'external/nalvoscribe-web/out')
   mkdirSync(pages, { recursive: true })
-  writeFileSync(join(pages, 'index.html'), '<!doctype html><title>Test</title>')
+  for (const name of ['index', 'frame'])
+    writeFileSync(join(pages, `${name}.html`), '<!doctype html><title>Test</title>')
   const certificate = await createCertificate()
   writeFileSync(join(appFolder, 'certificate.pem'), certificate.cert)
-  const services = await startServices({ services: [closed], port: 0, tls: { ...certificate, port: 0 } })
-  const userData = signedInFolder()
-  const program = await startProgram({
-    userData,
+  services = await startServices({ services: [closed], port: 0, tls: { ...certificate, port: 0 } })
+  maker = services.tlsUrl!
+  foreign = maker.replace('localhost', '127.0.0.1')
+  program = await startProgram({
+    userData: signedInFolder(),
     services,
-    settings: { appFolder },
+    settings: { appFolder, platform: 'win32' },
     env: { NODE_EXTRA_CA_CERTS: join(appFolder, 'certificate.pem') },
   })
-  try {
-    const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
-    const answer = await page.evaluate(async (url) => {
-      const response = await fetch(url, {
-        method: 'PUT',
-        headers: { 'x-timezone': 'Asia/Kolkata', 'x-pt-id': '7' },
-        body: 'text',
-      })
-      return response.text()
-    }, `${services.tlsUrl}/notes`)
-    expect(answer).toBe('PUT answered')
-    expect(seen).toHaveLength(1)
-    expect(seen[0]).toMatchObject({
-      auth: 'access',
-      'app-version': expect.stringMatching(/^\d/) as string,
-      'x-timezone': 'Asia/Kolkata',
-      'x-pt-id': '7',
-      'content-length': '4',
+  page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+})
+
+afterAll(async () => {
+  await program.stop()
+  await services.close()
+  for (const folder of [program.userData, appFolder])
+    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+})
+
+async function embed(src: string) {
+  await page.evaluate(
+    (url) =>
+      new Promise((onload) =>
+        document.body.append(Object.assign(document.createElement('iframe'), { src: url, onload })),
+      ),
+    src,
+  )
+  return until('the frame', () => page.frames().find((frame) => frame.url().endsWith(src)))
+}
+
+it('lets the application read a host of the maker that allows no other origin', async () => {
+  const answer = await page.evaluate(async (url) => {
+    const response = await fetch(url, {
+      method: 'PUT',
+      headers: { 'x-timezone': 'Asia/Kolkata', 'x-pt-id': '7' },
+      body: 'text',
     })
-  } finally {
-    await program.stop()
-    await services.close()
-    for (const folder of [userData, appFolder])
-      rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
-  }
+    return response.text()
+  }, `${maker}/notes`)
+  expect(answer).toBe('PUT answered')
+  expect(seen).toHaveLength(1)
+  expect(seen[0]!.headers).toMatchObject({
+    auth: 'access',
+    'app-version': expect.stringMatching(/^\d/) as string,
+    'x-timezone': 'Asia/Kolkata',
+    'x-pt-id': '7',
+    'content-length': '4',
+  })
+  expect(seen[0]!.headers).not.toHaveProperty(pageKeyHeader)
+})
+
+it('sends the requests of frames and of printed HTML without the doctor’s token', async () => {
+  for (const frame of [await embed('/frame.html'), await embed(`${maker}/other/frame`)])
+    await frame.evaluate((url) => fetch(url).then(() => {}), `${maker}/other/fetch`)
+  await page.evaluate(
+    (html) => printApi.htmlToPdf(html).then(() => {}),
+    `<img src="${maker}/other/letterhead.svg"><iframe src="${maker}/other/printed"></iframe>`,
+  )
+  const others = requestsTo('/other/')
+  expect(others.map(({ path }) => path.slice('/other/'.length)).toSorted()).toEqual([
+    'fetch',
+    'fetch',
+    'frame',
+    'letterhead.svg',
+    'printed',
+  ])
+  expect(others.filter(({ headers }) => headers['auth'])).toEqual([])
+})
+
+it('fails a foreign frame’s fetch that is redirected to another origin, and still shows its pictures', async () => {
+  const frame = await embed(`${foreign}/chat`)
+  const outcome = await frame.evaluate(async (target) => {
+    const image = Object.assign(new Image(), { src: `/moved?to=${target}/logo.svg` })
+    await image.decode()
+    const read = await fetch(`/moved?to=${target}/private`).then(
+      (response) => response.text(),
+      () => 'failed',
+    )
+    return { width: image.naturalWidth, read }
+  }, maker)
+  expect(outcome).toEqual({ width: 7, read: 'failed' })
+  expect(requestsTo('/private')).toEqual([])
+  const own = await page.evaluate(
+    async (url) => (await fetch(url)).text(),
+    `${foreign}/moved?to=${maker}/own`,
+  )
+  expect(own).toBe('GET answered')
+})
+
+it('opens a new main window, not the print window, when it is started again during a stuck print', async () => {
+  await page.evaluate((html) => void printApi.htmlToPdf(html), `<img src="${maker}/silent">`)
+  await until('the request for the picture', () => requestsTo('/silent').length > 0)
+  await program.call('closeWindow')
+  await until('the main window to close', async () => (await program.call('windows')).length === 1)
+  await program.call('emitApp', 'second-instance', [])
+  const [printing, main] = await program.call('windows')
+  expect([printing?.visible, main?.title]).toEqual([false, 'NalvoScribe'])
 })

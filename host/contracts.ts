@@ -62,8 +62,6 @@ export interface MainWindow {
   get(): BrowserWindow | null
   /** The main window's page, or null. */
   page(): WebContents | null
-  /** The main window, or else the first open one. */
-  getOrFirst(): BrowserWindow | null
   createMainWindow(): Promise<void>
   /** Brings the window to the front; without one nothing happens. */
   focusMainWindow(): void

@@ -6,7 +6,7 @@ import { readEnvironment } from './environment.ts'
 import { installMediaPermissions, registerRecordingChannels } from './media-permissions.ts'
 import { setApplicationMenu } from './menu/application-menu.ts'
 import { createModules } from './modules.ts'
-import { addMakerHeaders } from './network/header-proxy.ts'
+import { installHeaderHook } from './network/maker-headers.ts'
 import { registerNetworkChannel } from './network/request-channel.ts'
 import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
 import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
@@ -78,7 +78,7 @@ function startHost(): void {
     },
     'web server channels': () => registerWebServerChannels(channels, webServer),
     'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
-    'headers for the maker': () => addMakerHeaders({ environment, tokens }),
+    'headers for the maker': () => installHeaderHook({ environment, tokens, pageKey: modules.pageKey }),
     'WhatsApp channels': () => whatsApp.registerChannels(channels),
     'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
     'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
@@ -148,6 +148,8 @@ function startHost(): void {
     const url = findDeepLink(given)
     if (url) deepLinks.handleDeepLink(url)
     else mainWindow.focusMainWindow()
+    // A hidden print window or the print settings can keep the program running after its main window has closed.
+    if (app.isReady() && !mainWindow.get() && !quit.isQuitting()) void openMainWindow()
   })
   app.on('open-url', (event, url) => {
     event.preventDefault()

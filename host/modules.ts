@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { createAuth } from './auth/auth.ts'
 import { createTokenStore } from './auth/token-store.ts'
@@ -60,10 +61,13 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     webServerUrl: () => webServer.getWebServerUrl(),
   })
   const channels = createHostChannels(isOwnPage)
-  const sessionEnds = createSessionEnds()
+  const sessionEnds = createSessionEnds(environment.settings.makerDomain)
+  const pageKey = randomUUID()
   const headerProxy = createHeaderProxy({
     environment,
     reporting,
+    tokens,
+    pageKey,
     isOwnPage,
     answered: sessionEnds.requestAnswered,
   })
@@ -113,7 +117,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     isOwnPage,
     bridge: {
       preload: join(import.meta.dirname, 'bridge.cjs'),
-      additionalArguments: bridgeArguments(environment),
+      additionalArguments: bridgeArguments(environment, pageKey),
       // A recording goes on behind other windows.
       backgroundThrottling: false,
     },
@@ -208,6 +212,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     mainWindow,
     nativeHelper,
     notifications,
+    pageKey,
     push,
     quit,
     readiness,

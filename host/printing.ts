@@ -1,24 +1,30 @@
 import { BrowserWindow } from 'electron'
+import { withTimeLimit } from '../common/time-limit.ts'
 import type { HostChannels } from './bridge/channels.ts'
 import type { Reporting, WebServer } from './contracts.ts'
 
 /** Turns the print page of a note into the bytes of a PDF, in a window that is never shown. */
 export function registerPrintChannel(
   channels: HostChannels,
-  { webServer, reporting }: { webServer: Pick<WebServer, 'serveOnce'>; reporting: Reporting },
+  options: { webServer: Pick<WebServer, 'serveOnce'>; reporting: Reporting; timeLimitMs?: number },
 ): void {
+  const { webServer, reporting, timeLimitMs = 30_000 } = options
+  const message = `Printing did not finish within ${timeLimitMs / 1000} s. A picture in the document may be unreachable: check the connection and try again.`
   channels.handle('print:htmlToPdf', async (_page, html: unknown) => {
     if (typeof html !== 'string' || !html) throw new Error('print:htmlToPdf requires an HTML string')
     const window = new BrowserWindow({
       show: false,
       webPreferences: { offscreen: true, sandbox: true, javascript: false },
     })
-    try {
+    const print = async () => {
       // A data URL holds no large page, and may not read the application's own styles and fonts
       await window.loadURL(webServer.serveOnce(html) ?? dataUrl(html))
       // For a PDF Electron ignores `marginType`, and leaves 1 cm at every edge that isn't named
       const margins = { top: 0, right: 0, bottom: 0, left: 0 }
-      return await window.webContents.printToPDF({ pageSize: 'A4', printBackground: true, margins })
+      return window.webContents.printToPDF({ pageSize: 'A4', printBackground: true, margins })
+    }
+    try {
+      return await withTimeLimit(timeLimitMs, print, { message })
     } catch (error) {
       reporting.reportError(error, { domain: 'infra', component: 'pdf' })
       throw error

@@ -189,6 +189,7 @@ export class BrowserWindow extends EventEmitter {
     return this.webContents.inTurn(() => this.webContents.closeUnlessKept()).catch(() => true)
   }
   destroy(): void {
+    this.webContents.abandonLoad()
     this.webContents.inTurn(() => this.webContents.close()).catch(() => {})
   }
 

@@ -125,7 +125,8 @@ export class Session {
     const { url, method } = request
     let requestHeaders = request.headers
     const { before } = this
-    if (before && matches(before.urls, url)) {
+    // As in Electron, the hook never sees a request that a scheme's handler takes
+    if (before && !this.schemes.has(schemeOf(url)) && matches(before.urls, url)) {
       const answer = await new Promise<Electron.BeforeSendResponse>((done) =>
         before.ask({ url, method, requestHeaders: { ...requestHeaders } }, done),
       )

@@ -236,6 +236,11 @@ export class WebContents extends EventEmitter {
     return overruled
   }
 
+  /** A load that never ends would hold up everything queued behind it. */
+  abandonLoad(): void {
+    this.navigation?.fail(new Error('The window was closed during the load'))
+  }
+
   async close(): Promise<void> {
     this.closeApproved = true
     await this.session.send('Page.close').catch(() => {})
@@ -367,6 +372,7 @@ export class WebContents extends EventEmitter {
     const loaded = new Promise<void>((done, fail) => {
       this.navigation = { done, fail }
     })
+    loaded.catch(() => {}) // it can fail before anybody waits for it
     const { errorText } = await this.session.send('Page.navigate', { url })
     if (!errorText) return loaded
     this.loading = false
@@ -393,7 +399,7 @@ export class WebContents extends EventEmitter {
   gone(): void {
     this.destroyed = true
     this.focused = false
-    this.navigation?.fail(new Error('The window was closed during the load'))
+    this.abandonLoad()
     this.emit('destroyed')
   }
   isCrashed(): boolean {

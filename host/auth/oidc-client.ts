@@ -1,7 +1,7 @@
 import { withTimeLimit } from '../../common/time-limit.ts'
 import type { OidcTokens } from '../bridge/contract.ts'
 import { sendDirect, type DirectRequest } from '../network/direct-request.ts'
-import type { ClientCredentials } from './token-store.ts'
+import { normaliseCredential, type ClientCredentials } from './token-store.ts'
 
 export interface OidcClientOptions {
   /** Base URL of the sign-in service. */
@@ -104,8 +104,8 @@ export function createOidcClient(options: OidcClientOptions) {
         },
         signal,
       )
-      const clientId = textOrNull(answer['client_id'])
-      const clientSecret = textOrNull(answer['client_secret'])
+      const clientId = normaliseCredential(textOrNull(answer['client_id']))
+      const clientSecret = normaliseCredential(textOrNull(answer['client_secret']))
       if (!clientId || !clientSecret)
         throw new Error('[oidc] registration response missing client credentials')
       return { clientId, clientSecret }

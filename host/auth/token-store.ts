@@ -31,13 +31,13 @@ export function createTokenStore(options: { store: SettingsStore; reporting: Rep
       secrets.delete('authToken')
     },
     getClientCredentials() {
-      const clientId = normalise(secrets.get('oidcClientId'))
-      const clientSecret = normalise(secrets.get('oidcClientSecret'))
+      const clientId = normaliseCredential(secrets.get('oidcClientId'))
+      const clientSecret = normaliseCredential(secrets.get('oidcClientSecret'))
       return clientId && clientSecret ? { clientId, clientSecret } : null
     },
     persistClientCredentials({ clientId, clientSecret }) {
-      secrets.set('oidcClientId', normalise(clientId))
-      secrets.set('oidcClientSecret', normalise(clientSecret))
+      secrets.set('oidcClientId', normaliseCredential(clientId))
+      secrets.set('oidcClientSecret', normaliseCredential(clientSecret))
     },
     clearClientCredentials() {
       secrets.delete('oidcClientId')
@@ -46,6 +46,6 @@ export function createTokenStore(options: { store: SettingsStore; reporting: Rep
   }
 }
 
-function normalise(text: string | null): string {
+export function normaliseCredential(text: string | null): string {
   return (text ?? '').replaceAll(/[\r\n]+/g, '').trim()
 }

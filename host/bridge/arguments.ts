@@ -8,18 +8,37 @@ export interface BridgeSettings {
   platform: Platform
   /** Requests to this domain and its subdomains carry the program's version. */
   makerDomain: string
+  /** Marks the page's requests as ones that get the doctor's token; see network/maker-headers.ts. */
+  pageKey: string
 }
 
-const names = { platform: '--nalvo-platform=', makerDomain: '--nalvo-maker-domain=' } as const
+export const pageKeyHeader = 'x-nalvo-page-key'
 
-export function bridgeArguments(environment: {
-  platform: Platform
-  settings: { makerDomain: string }
-}): string[] {
-  return [names.platform + environment.platform, names.makerDomain + environment.settings.makerDomain]
+const names = {
+  pageKey: '--nalvo-page-key=',
+  platform: '--nalvo-platform=',
+  makerDomain: '--nalvo-maker-domain=',
+} as const
+
+export function bridgeArguments(
+  environment: {
+    platform: Platform
+    settings: { makerDomain: string }
+  },
+  pageKey: string,
+): string[] {
+  return [
+    names.platform + environment.platform,
+    names.makerDomain + environment.settings.makerDomain,
+    names.pageKey + pageKey,
+  ]
 }
 
 export function readBridgeArguments(argv: readonly string[]): BridgeSettings {
   const value = (name: string) => argv.find((arg) => arg.startsWith(name))?.slice(name.length) ?? ''
-  return { platform: value(names.platform) as Platform, makerDomain: value(names.makerDomain) }
+  return {
+    platform: value(names.platform) as Platform,
+    makerDomain: value(names.makerDomain),
+    pageKey: value(names.pageKey),
+  }
 }

@@ -1,9 +1,9 @@
 import { runInThisContext } from 'node:vm'
 import { describe, expect, it, vi } from 'vitest'
-import { setAppVersionHeader } from './app-version-header.ts'
 import { bridgeArguments, readBridgeArguments } from './arguments.ts'
 import type { RendererIpc } from './ipc.ts'
 import { createBridgeObjects } from './objects.ts'
+import { setRequestHeaders } from './request-headers.ts'
 
 /** The host's end of the channels. */
 function fakeHost(answers: Record<string, unknown> = {}) {
@@ -134,9 +134,10 @@ it('answers a status question also when the page fails', async () => {
 
 it('finds its settings among the arguments of the process', () => {
   const given = { platform: 'darwin', settings: { makerDomain: 'maker.test' } } as const
-  expect(readBridgeArguments(['/usr/bin/app', '--type=renderer', ...bridgeArguments(given)])).toEqual({
+  expect(readBridgeArguments(['/usr/bin/app', '--type=renderer', ...bridgeArguments(given, 'key')])).toEqual({
     platform: 'darwin',
     makerDomain: 'maker.test',
+    pageKey: 'key',
   })
 })
 
@@ -159,9 +160,9 @@ describe('the version header', () => {
       },
     }
     // As it reaches the page: as text, without its module.
-    const sent = runInThisContext(`(${setAppVersionHeader.toString()})`) as typeof setAppVersionHeader
-    sent(globals, '1.2.3', 'maker.test')
-    sent(globals, '9.9.9', 'maker.test')
+    const sent = runInThisContext(`(${setRequestHeaders.toString()})`) as typeof setRequestHeaders
+    sent(globals, { version: '1.2.3', domain: 'maker.test', pageKey: ['page-key', 'key'] })
+    sent(globals, { version: '9.9.9', domain: 'maker.test', pageKey: ['page-key', 'other'] })
     return { globals, fetched, headers }
   }
 
@@ -178,13 +179,18 @@ describe('the version header', () => {
     expect([fetched[1]!.method, fetched[1]!.headers.get('a')]).toEqual(['POST', 'b'])
   })
 
-  it('is set on request objects for the maker only', () => {
+  it('is set on request objects for the maker only, with the page key over HTTPS', () => {
     const { globals, headers } = page()
-    for (const url of ['https://api.maker.test/x', '/local', 'https://storage.test/x']) {
+    for (const url of [
+      'https://api.maker.test/x',
+      'http://maker.test/x',
+      '/local',
+      'https://storage.test/x',
+    ]) {
       const request = Object.create(globals.XMLHttpRequest.prototype) as { open: Function; send: Function }
       request.open('GET', url)
       request.send()
     }
-    expect(headers).toEqual(['app-version: 1.2.3'])
+    expect(headers).toEqual(['app-version: 1.2.3', 'page-key: key', 'app-version: 1.2.3'])
   })
 })

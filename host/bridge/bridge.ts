@@ -1,11 +1,15 @@
 /** Runs before every page of the host's windows, in a world of its own, and lends the page the host's services. */
 import { contextBridge, ipcRenderer } from 'electron'
-import { injectAppVersionHeader } from './app-version-header.ts'
-import { readBridgeArguments } from './arguments.ts'
+import { pageKeyHeader, readBridgeArguments } from './arguments.ts'
 import { createBridgeObjects } from './objects.ts'
+import { injectRequestHeaders } from './request-headers.ts'
 
 const settings = readBridgeArguments(process.argv)
 const objects = createBridgeObjects(ipcRenderer, settings)
 for (const [name, members] of Object.entries(objects)) contextBridge.exposeInMainWorld(name, members)
 window.addEventListener('online', () => ipcRenderer.send('connectivity:renderer-online'))
-injectAppVersionHeader(objects.systemApi.appVersion, settings.makerDomain)
+injectRequestHeaders({
+  version: objects.systemApi.appVersion,
+  domain: settings.makerDomain,
+  pageKey: [pageKeyHeader, settings.pageKey],
+})

@@ -10,7 +10,7 @@ const maxResends = 2
 export type CommandChannel = `scribe:${CommandWord}`
 
 export interface CommandQueueOptions {
-  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focusMainWindow'>
+  mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   readiness: PageReadiness
   scribe: ScribeState
   writeOverlayLog: WriteLog
@@ -41,7 +41,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
   const ackRetries = new Map<CommandChannel, number>()
 
   const loadedWindow = () => {
-    const window = mainWindow.getOrFirst()
+    const window = mainWindow.get()
     return window && !window.webContents.isLoadingMainFrame() ? window : null
   }
 
@@ -58,7 +58,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     const window = loadedWindow()
     const requiresRendererReady = word === 'start'
     if (!window || (requiresRendererReady && !readiness.rendererReady)) {
-      const target = mainWindow.getOrFirst()
+      const target = mainWindow.get()
       enqueueScribeCommand(channel, sourceEvent)
       writeOverlayLog('queued renderer command', {
         channel,

@@ -24,7 +24,7 @@ function setUp({ loading = false } = {}) {
   const startSettled = vi.fn<() => void>()
   const focus = vi.fn<() => void>()
   const state = { window: window as BrowserWindow | null }
-  const mainWindow = { getOrFirst: () => state.window, focusMainWindow: focus }
+  const mainWindow = { get: () => state.window, focusMainWindow: focus }
   const commands = createCommandQueue({
     mainWindow,
     readiness,

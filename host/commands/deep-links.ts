@@ -18,7 +18,7 @@ export interface DeepLinks {
 
 export function createDeepLinks(options: {
   environment: HostEnvironment
-  mainWindow: Pick<MainWindow, 'getOrFirst' | 'focusMainWindow'>
+  mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   scribe: ScribeState
   startRecording: (sourceEvent: string) => void
 }): DeepLinks {
@@ -31,7 +31,7 @@ export function createDeepLinks(options: {
   }
 
   function deliverDeepLink(url: string): void {
-    push(mainWindow.getOrFirst()?.webContents, 'app:deep-link', { url })
+    push(mainWindow.get()?.webContents, 'app:deep-link', { url })
   }
 
   return {

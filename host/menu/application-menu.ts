@@ -9,7 +9,7 @@ const separator = { type: 'separator' as const }
 
 export interface ApplicationMenuOptions {
   environment: HostEnvironment
-  mainWindow: Pick<MainWindow, 'getOrFirst'>
+  mainWindow: Pick<MainWindow, 'get'>
   scribe: ScribeState
   commands: { sendScribeCommand: SendScribeCommand }
   autoLaunch: { getAutoLaunchPref(): boolean; setAutoLaunchPref(enabled: boolean): void }
@@ -35,7 +35,7 @@ function buildApplicationMenu(options: ApplicationMenuOptions): Menu {
   const { environment, mainWindow, scribe, commands, autoLaunch } = options
   const isMac = environment.platform === 'darwin'
   const toPage = (channel: 'app:open-user-defaults' | 'app:logout') => () =>
-    push(mainWindow.getOrFirst()?.webContents, channel)
+    push(mainWindow.get()?.webContents, channel)
 
   const launchAtLogin: MenuItemConstructorOptions = {
     label: 'Launch at Login',

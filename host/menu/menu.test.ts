@@ -41,7 +41,7 @@ function setUp(platform: Platform = 'win32') {
   const sent: string[] = []
   const sendScribeCommand = (word: string, source: string) => void sent.push(`${word} ${source}`)
   const page = { isDestroyed: () => false, send: (channel: string) => void sent.push(channel) }
-  const mainWindow = { focusMainWindow: () => {}, page: () => page, getOrFirst: () => null }
+  const mainWindow = { focusMainWindow: () => {}, page: () => page, get: () => null }
   return {
     environment: testEnvironment({}, { platform }),
     scribe,

@@ -9,8 +9,11 @@ export interface DirectRequest {
   signal?: AbortSignal
   /** Sends the session's cookies along. */
   cookies?: boolean
-  /** "none" gives the redirecting answer itself, for requests whose body must not travel on. */
-  redirects?: 'follow' | 'none'
+  /**
+   * "none" gives the redirecting answer itself, for requests whose body must not travel on. "same-origin" does so when
+   * the redirect leaves the origin, and "same-origin-or-fail" fails then.
+   */
+  redirects?: 'follow' | 'none' | 'same-origin' | 'same-origin-or-fail'
 }
 
 interface Redirect {
@@ -25,6 +28,7 @@ const secretHeaders = ['auth', 'authorization', 'cookie']
 
 /**
  * Sends a request from the host straight to the network, past the host's own interception of its windows' requests.
+ * Nothing adds the doctor's token: a caller that needs it sets the "auth" header.
  * Redirects are followed here, since a header that names the doctor must not reach another host.
  */
 export async function sendDirect(request: DirectRequest): Promise<Response> {
@@ -35,7 +39,12 @@ export async function sendDirect(request: DirectRequest): Promise<Response> {
     if (!answer.redirect || request.redirects === 'none') return answer.response
     if (hops === maxRedirects) throw new Error(`${withoutQuery(url)} redirects without end`)
     const next = new URL(answer.redirect.url, url)
-    if (next.origin !== new URL(url).origin) for (const name of secretHeaders) headers.delete(name)
+    if (next.origin !== new URL(url).origin) {
+      if (request.redirects === 'same-origin') return answer.response
+      if (request.redirects === 'same-origin-or-fail')
+        throw new Error(`${withoutQuery(url)} redirects to another origin`)
+      for (const name of secretHeaders) headers.delete(name)
+    }
     if (answer.redirect.method !== method) {
       body = null
       headers.delete('content-type')

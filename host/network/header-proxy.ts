@@ -1,12 +1,12 @@
 import { session } from 'electron'
 import { belongsToDomain } from '../../common/maker-url.ts'
-import type { Reporting, TokenStore } from '../contracts.ts'
-import type { HostEnvironment } from '../environment.ts'
+import type { Reporting } from '../contracts.ts'
 import type { AnsweredRequest } from '../process/session-end.ts'
 import { sendDirect, withoutQuery } from './direct-request.ts'
+import { redirectRule } from './foreign-redirects.ts'
+import { addMakerHeaders, type MakerHeaderOptions } from './maker-headers.ts'
 
-export interface HeaderProxyOptions {
-  environment: HostEnvironment
+export interface HeaderProxyOptions extends MakerHeaderOptions {
   reporting: Reporting
   /** Only the application's own pages may read what other hosts answer. */
   isOwnPage: (url: string) => boolean
@@ -19,8 +19,8 @@ const allowedHeaders =
   'Range, Cache-Control, Pragma, flavour, app-version'
 
 /** Forwards every HTTPS request of the windows, so that the application's pages can read every host's answers. */
-export function createHeaderProxy({ environment, reporting, isOwnPage, answered }: HeaderProxyOptions) {
-  const { version, settings } = environment
+export function createHeaderProxy(options: HeaderProxyOptions) {
+  const { environment, reporting, isOwnPage, answered } = options
   let totalFailures = 0
 
   async function forward(request: Request): Promise<Response> {
@@ -33,14 +33,23 @@ export function createHeaderProxy({ environment, reporting, isOwnPage, answered 
     if (readable && method === 'OPTIONS' && requested.has('access-control-request-method'))
       return new Response(null, { status: 204, headers: crossOriginHeaders(requested) })
 
-    const isMakers = belongsToDomain(url, settings.makerDomain)
+    const isMakers = belongsToDomain(url, environment.settings.makerDomain)
     const headers = new Headers(requested)
-    if (isMakers) headers.set('app-version', version)
+    if (isMakers) addMakerHeaders(headers, options)
+    const redirects = redirectRule(request, isOwnPage)
     let answer: Response
     try {
       // Whole, since storage hosts want the length of an upload and a redirect may ask for it again.
       const body = request.body ? new Uint8Array(await request.arrayBuffer()) : null
-      answer = await sendDirect({ url, method, headers, body, cookies: isMakers, signal: request.signal })
+      answer = await sendDirect({
+        url,
+        method,
+        headers,
+        body,
+        cookies: isMakers,
+        redirects,
+        signal: request.signal,
+      })
     } catch (error) {
       console.error(`[proxy] fetch error for ${shownUrl}:`, error)
       countFailure(error, url)
@@ -98,30 +107,4 @@ function crossOriginHeaders(requested: Headers, answered = new Headers()): Heade
   headers.set('Access-Control-Allow-Headers', wanted ? `${allowedHeaders}, ${wanted}` : allowedHeaders)
   headers.set('Access-Control-Max-Age', '86400')
   return headers
-}
-
-/**
- * Adds the doctor's token and the version to the windows' own requests for the maker's hosts. Electron asks this when
- * the host forwards such a request, and for the host's own requests too.
- */
-export function addMakerHeaders(options: {
-  environment: HostEnvironment
-  tokens: Pick<TokenStore, 'getAuthToken'>
-}): void {
-  const { environment, tokens } = options
-  const domain = environment.settings.makerDomain
-  session.defaultSession.webRequest.onBeforeSendHeaders(
-    { urls: [`https://api.${domain}/*`, `https://*.${domain}/*`] },
-    ({ requestHeaders }, send) => {
-      const token = tokens.getAuthToken()
-      const hasToken = 'auth' in requestHeaders || 'Auth' in requestHeaders
-      send({
-        requestHeaders: {
-          ...requestHeaders,
-          ...(!hasToken && token && { auth: token }),
-          'app-version': environment.version,
-        },
-      })
-    },
-  )
 }

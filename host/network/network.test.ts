@@ -1,10 +1,12 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { pageKeyHeader } from '../bridge/arguments.ts'
 import type { NetworkRequest } from '../bridge/contract.ts'
 import { createSessionEnds } from '../process/session-end.ts'
 import { silentReporting, testEnvironment } from '../testing.ts'
-import { addMakerHeaders, createHeaderProxy } from './header-proxy.ts'
+import { createHeaderProxy } from './header-proxy.ts'
+import { installHeaderHook } from './maker-headers.ts'
 import { createNetworkRequestHandler } from './request-channel.ts'
 
 type BeforeSend = (
@@ -135,13 +137,14 @@ describe('a request of a window', () => {
   const page = 'http://127.0.0.1:3876'
   const reportError = vi.fn<() => void>()
   const forward = (url: string, init: RequestInit = {}) => windows.forward!(new Request(url, init))
-  const sessionEnds = createSessionEnds()
+  const sessionEnds = createSessionEnds('localhost')
+  const makerHeaders = { environment, tokens: { getAuthToken: () => 'stored' }, pageKey: 'key' }
   beforeEach(() => {
     reportError.mockClear()
     createHeaderProxy({
-      environment,
+      ...makerHeaders,
       reporting: { ...silentReporting, reportError },
-      isOwnPage: (url) => url.startsWith(`${page}/`),
+      isOwnPage: (url) => URL.canParse(url) && new URL(url).origin === page,
       answered: sessionEnds.requestAnswered,
     }).install()
   })
@@ -183,29 +186,57 @@ describe('a request of a window', () => {
     expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret')
   })
 
-  it('tells when the server has confirmed the end of a recording session', async () => {
+  it('tells when the maker’s server has confirmed the end of a recording session', async () => {
     const ended: string[] = []
     const stop = sessionEnds.ended.add((id) => void ended.push(id))
-    const end = `${outside}/v1/sessions/s%201/end`
+    const end = `${maker}/v1/sessions/s%201/end`
     answer = (_request, response) => response.writeHead(503).end()
     await forward(end, { method: 'POST' })
     answer = (_request, response) => response.end()
     await forward(end, { method: 'GET' })
-    await forward(`${outside}/v1/sessions/s2`, { method: 'POST' })
+    await forward(`${maker}/v1/sessions/s2`, { method: 'POST' })
+    await forward(`${outside}/v1/sessions/s3/end`, { method: 'POST' })
     expect(ended).toEqual([])
     await forward(end, { method: 'POST' })
     expect(ended).toEqual(['s 1'])
     stop()
   })
 
-  it('gets the doctor’s token unless it has one', () => {
-    addMakerHeaders({ environment, tokens: { getAuthToken: () => 'stored' } })
-    const sent: unknown[] = []
-    for (const requestHeaders of [{}, { Auth: 'own' }] as Record<string, string>[])
-      windows.beforeSend!({ requestHeaders }, (response) => sent.push(response.requestHeaders))
-    expect(sent).toEqual([
-      { auth: 'stored', 'app-version': '1.2.3' },
-      { Auth: 'own', 'app-version': '1.2.3' },
+  it.each([
+    ['a top-level page', { [pageKeyHeader]: 'key' }, 'stored'],
+    ['a page with a token of its own', { [pageKeyHeader]: 'key', Auth: 'own' }, 'own'],
+    ['a frame of the application’s origin', { origin: page }, undefined],
+    ['a frame that guesses the key', { [pageKeyHeader]: 'guess' }, undefined],
+    ['a frame that was handed a token', { auth: 'handed' }, 'handed'],
+    ['the host', {}, undefined],
+  ])('from %s has the right token, and never the page key', async (_who, headers, token) => {
+    await forward(maker, { headers })
+    installHeaderHook(makerHeaders)
+    const sent = [seen[0]!.headers]
+    windows.beforeSend!({ requestHeaders: headers }, (response) => sent.push(response.requestHeaders))
+    expect(sent.map((one) => [one['auth'], one[pageKeyHeader]])).toEqual([
+      [token, undefined],
+      [token, undefined],
     ])
+  })
+
+  // Electron gives the proxy a referrer and an Accept header, and none of the Sec-Fetch headers.
+  it.each([
+    ['the application’s fetch', '/away', { referrer: `${page}/` }, 200],
+    ['a foreign fetch within its origin', '/near', { referrer: 'https://frame.test/' }, 200],
+    ['a foreign fetch', '/away', { referrer: 'https://frame.test/' }, 'failed'],
+    ['a fetch that hides its sender', '/away', {}, 'failed'],
+    ['a foreign picture', '/away', { headers: { accept: 'image/avif,*/*' } }, 302],
+    ['a foreign script', '/away.js', {}, 302],
+  ])('is redirected safely: %s', async (_what, path, init, outcome) => {
+    answer = ({ url }, response) => {
+      if (url === '/there') response.end()
+      else response.writeHead(302, { location: url === '/near' ? '/there' : `${maker}/there` }).end()
+    }
+    const status = await forward(outside + path, init).then(
+      (response) => response.status,
+      () => 'failed',
+    )
+    expect([status, seen.length]).toEqual([outcome, outcome === 200 ? 2 : 1])
   })
 })

@@ -44,6 +44,7 @@ export function createDeviceRegistration(options: {
           headers: {
             'Content-Type': 'application/json',
             Authorization: `Bearer ${accessToken}`,
+            auth: accessToken,
             'app-version': environment.version,
           },
           body: JSON.stringify({ token, platform, appVersion: environment.version }),

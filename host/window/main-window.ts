@@ -54,8 +54,6 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
   let current: BrowserWindow | null = null
 
   const get = () => (current && !current.isDestroyed() ? current : null)
-  const getOrFirst = () =>
-    get() ?? BrowserWindow.getAllWindows().find((window) => !window.isDestroyed()) ?? null
 
   async function createMainWindow(): Promise<void> {
     const atLogin = launchedAtLogin(environment)
@@ -174,11 +172,10 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
   return {
     ...events,
     get,
-    getOrFirst,
     page: () => get()?.webContents ?? null,
     createMainWindow,
     focusMainWindow() {
-      const window = getOrFirst()
+      const window = get()
       if (!window) return
       if (window.isMinimized()) window.restore()
       window.show()

@@ -11,32 +11,43 @@ interface PageRequest {
   setRequestHeader: (name: string, value: string) => void
 }
 
+export interface RequestHeaderSettings {
+  version: string
+  /** The maker's domain. */
+  domain: string
+  pageKey: [header: string, key: string]
+}
+
 /**
- * Sets the header "app-version" on the page's own requests to the maker's hosts. It is sent to the page as text, so it
- * may use nothing from outside itself.
+ * Sets "app-version" and the page key on the page's own requests to the maker's hosts. It is sent to the page as text,
+ * so it may use nothing from outside itself.
  */
-export function setAppVersionHeader(page: PageGlobals, version: string, domain: string): void {
+export function setRequestHeaders(
+  page: PageGlobals,
+  { version, domain, pageKey }: RequestHeaderSettings,
+): void {
   const marks = page as PageGlobals & { ['__nalvoAppVersionHeader']?: boolean }
   if (marks['__nalvoAppVersionHeader']) return
   marks['__nalvoAppVersionHeader'] = true
 
-  const isMakers = (url: string) => {
-    try {
-      const host = new URL(url, page.location.href).hostname
-      return host === domain || host.endsWith(`.${domain}`)
-    } catch {
-      return false
-    }
+  const headersFor = (url: string): [string, string][] => {
+    const { hostname, protocol } = URL.canParse(url, page.location.href)
+      ? new URL(url, page.location.href)
+      : {}
+    if (hostname !== domain && !hostname?.endsWith(`.${domain}`)) return []
+    // The host only sees HTTPS requests, and the key must not reach the network.
+    return protocol === 'https:' ? [['app-version', version], pageKey] : [['app-version', version]]
   }
 
   const ownFetch = page.fetch
   page.fetch = (input, init) => {
     const request = input instanceof Request ? input : null
     const url = input instanceof Request ? input.url : input.toString()
-    if (!isMakers(url)) return ownFetch.call(page, input, init)
+    const added = headersFor(url)
+    if (!added.length) return ownFetch.call(page, input, init)
     const headers = new Headers(request?.headers)
     new Headers(init?.headers).forEach((value, name) => headers.set(name, value))
-    headers.set('app-version', version)
+    for (const [name, value] of added) headers.set(name, value)
     return request
       ? ownFetch.call(page, new Request(request, { ...init, headers }))
       : ownFetch.call(page, input, { ...init, headers })
@@ -51,7 +62,7 @@ export function setAppVersionHeader(page: PageGlobals, version: string, domain: 
   }
   requests.send = function (this: MarkedRequest, ...args) {
     try {
-      if (isMakers(this['__nalvoUrl'] ?? '')) this.setRequestHeader('app-version', version)
+      for (const [name, value] of headersFor(this['__nalvoUrl'] ?? '')) this.setRequestHeader(name, value)
     } catch {
       // The request is worth more than its header.
     }
@@ -59,10 +70,10 @@ export function setAppVersionHeader(page: PageGlobals, version: string, domain: 
   }
 }
 
-/** Runs `setAppVersionHeader` in the page's own context, as soon as the document can hold a script. */
-export function injectAppVersionHeader(version: string, domain: string): void {
-  if (!version || !domain) return
-  const source = `(${setAppVersionHeader.toString()})(window, ${JSON.stringify(version)}, ${JSON.stringify(domain)})`
+/** Runs `setRequestHeaders` in the page's own context, as soon as the document can hold a script. */
+export function injectRequestHeaders(settings: RequestHeaderSettings): void {
+  if (!settings.version || !settings.domain) return
+  const source = `(${setRequestHeaders.toString()})(window, ${JSON.stringify(settings)})`
   const inject = () => {
     const parent = document.head ?? document.documentElement
     if (!parent) return false
