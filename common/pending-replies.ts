@@ -20,10 +20,11 @@ export class PendingReplies<T> {
     return this.byId.has(id)
   }
 
-  /** `send` runs once the reply can be received. If it throws, the request fails with that error. */
+  /** `send` runs once the reply can be received. If it throws, the request fails with that error. A limit of 0 means none. */
   wait(id: string, options: { limitMs: number; timeoutError: () => Error; send?: () => void }): Promise<T> {
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => this.reject(id, options.timeoutError()), options.limitMs)
+      const timeOut = () => this.reject(id, options.timeoutError())
+      const timer = options.limitMs > 0 ? setTimeout(timeOut, options.limitMs) : undefined
       const settling =
         <V>(settle: (value: V) => void) =>
         (value: V) => {

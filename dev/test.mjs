@@ -24,14 +24,16 @@ const steps = [
   { name: 'types of the web application', command: ['tsc', '-p', 'web'] },
   { name: 'lint', command: ['oxlint', '--deny-warnings'] },
   { name: 'format', command: ['oxfmt', '--check'] },
+  { name: 'size of the first screen', command: ['node', 'dev/first-screen-size.mjs'] },
   { name: 'unit tests', command: vitest(reports[0].file) },
-  { name: 'whole roads', command: vitest(reports[1].file, '--config', 'e2e/vitest.config.ts') },
+  { name: 'end-to-end tests', command: vitest(reports[1].file, '--config', 'e2e/vitest.config.ts') },
 ]
 
 const failed = steps.filter(({ name, command: [program, ...args] }) => {
   console.log(`\n── ${name}`)
   const start = Date.now()
-  const { status } = spawnSync(`node_modules/.bin/${program}`, args, { cwd: root, stdio: 'inherit' })
+  const file = program === 'node' ? process.execPath : `node_modules/.bin/${program}`
+  const { status } = spawnSync(file, args, { cwd: root, stdio: 'inherit' })
   console.log(
     `── ${name}: ${status === 0 ? 'passed' : 'FAILED'} in ${((Date.now() - start) / 1000).toFixed(1)} s`,
   )

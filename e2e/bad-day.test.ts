@@ -67,7 +67,7 @@ it('an upload that fails again and again is sent when the doctor asks for it', a
   await press('End session')
   await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
   expect((await latest()).end).toBeNull()
-  services.mend()
+  services.clearFaults()
   await press('Try again')
   await expectNothingMissing(spoken)
 })
@@ -135,7 +135,7 @@ it('audio that a quit leaves unsent is sent at the next start, unless the doctor
   await page.getByText('Ready to transcribe').waitFor()
   await program.call('quit')
   await program.exited
-  services.mend()
+  services.clearFaults()
   await openProgram()
   const left = async () => (await heldSessions(services.url)).find((session) => session.id === id)
   await until('the end of the session', async () => (await left())?.end)
@@ -144,7 +144,7 @@ it('audio that a quit leaves unsent is sent at the next start, unless the doctor
   expect(all.find((session) => session.id === discarded.id)).toMatchObject({ cancelled: true, received: [] })
 })
 
-it('a note that could not be written, and then not saved, is both when the doctor asks for it', async () => {
+it('retries a failed generation and a failed save', async () => {
   const spoken = await speak()
   services.fail({ path: '/agent/runs/', status: 500, times: 1 })
   await press('End session')
@@ -153,7 +153,7 @@ it('a note that could not be written, and then not saved, is both when the docto
   await press('Resume generation')
   const unsaved = page.getByText('This note could not be saved.')
   await unsaved.waitFor()
-  services.mend()
+  services.clearFaults()
   await press('Try again')
   await unsaved.waitFor({ state: 'detached' })
   expect(services.log.findLast(({ method }) => method === 'PUT')).toMatchObject({ status: 200 })

@@ -136,7 +136,7 @@ describe.concurrent('A spoken consultation', () => {
       await until('the first upload', isRefused, 40_000)
       await page.reload()
       await page.waitForFunction(() => 'sdkPage' in window)
-      services.mend()
+      services.clearFaults()
       await page.evaluate((session) => sdkPage.sdk.startRecordingWithSession(session), session)
       await hear(page, 1)
       expect(await stop(page)).toMatchObject({ data: { failedUploads: [], totalFiles: 2 } })

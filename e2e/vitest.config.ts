@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import { defineConfig } from 'vitest/config'
 
@@ -6,8 +7,9 @@ export default defineConfig({
   test: {
     include: ['e2e/**/*.test.ts'],
     globalSetup: ['e2e/harness/build.ts'],
-    // Each test starts the whole program; side by side they would fight for its ports
-    fileParallelism: false,
+    setupFiles: ['e2e/harness/setup.ts'],
+    // Each worker runs a host and a Chromium, which keep about two cores busy
+    maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
     testTimeout: 120_000,
     hookTimeout: 60_000,
   },

@@ -47,6 +47,9 @@ export interface HostSettings {
   dotnetRuntimePage: string
   /** Lets a second DevTools client join an unpackaged host's window. */
   remoteDebuggingPort: number | null
+  /** Loopback ports. Tests that run side by side each take their own. */
+  webServerPort?: number
+  signInCallbackPort?: number
 }
 
 export interface FirebaseSettings {

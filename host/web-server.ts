@@ -30,7 +30,7 @@ export function createWebServer(options: {
   reporting: Reporting
   port?: number
 }): WebServer {
-  const { environment, reporting, port = preferredPort } = options
+  const { environment, reporting, port = environment.settings.webServerPort ?? preferredPort } = options
   let server: Server | null = null
   let developmentServer: DevelopmentServer | null = null
   let webServerUrl: string | null = null

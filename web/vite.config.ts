@@ -4,6 +4,7 @@ import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { firstScreenReport } from './first-screen.ts'
 import { pageFiles } from './page-files.ts'
 import { workerScript } from './worker-script.ts'
 
@@ -17,6 +18,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     workerScript(),
+    firstScreenReport(here('../out/first-screen.json')),
     {
       // The host's web server answers a route with its file, so the one page is written under each route's name.
       name: 'page-files',

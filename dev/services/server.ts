@@ -46,7 +46,7 @@ export interface ServicesServer {
   log: readonly LoggedRequest[]
   fail(fault: Fault): void
   /** Forgets the faults. */
-  mend(): void
+  clearFaults(): void
   /** Forgets faults and log, and puts every service back to its start. */
   reset(): void
   close(): Promise<void>
@@ -63,10 +63,10 @@ export async function startServices(options: {
   const log: LoggedRequest[] = []
   let faults: (Fault & { seen: number })[] = []
   const fail = (fault: Fault) => void faults.push({ ...fault, seen: 0 })
-  const mend = () => void (faults = [])
+  const clearFaults = () => void (faults = [])
   const reset = () => {
     log.length = 0
-    mend()
+    clearFaults()
     for (const service of options.services) service.reset?.()
   }
 
@@ -156,7 +156,7 @@ export async function startServices(options: {
     tlsUrl: tlsPort === null ? null : `https://localhost:${tlsPort}`,
     log,
     fail,
-    mend,
+    clearFaults,
     reset,
     close: async () => {
       await Promise.all([close(plain), secure && close(secure)])

@@ -1,5 +1,5 @@
 /**
- * Starts the built program as a user would, on the stand-in services, and gives the test its hands and eyes:
+ * Starts the built program as a user would, on the stand-in services, and lets the test drive and inspect it:
  *
  *     const program = await startProgram()
  *     const page = await program.page()          // the main window's page, for Playwright
@@ -18,6 +18,8 @@ import { startServices, type ServicesServer } from '@services/server.ts'
 import type { Service } from '@services/service.ts'
 import type { RemoteCalls, RemoteReply } from '../../dev/shell/remote.ts'
 import type { SettingsFile } from '../../host/environment.ts'
+import { portsOf } from './ports.ts'
+import { runningServices } from './running-services.ts'
 import { until } from './until.ts'
 
 /** Where the development build of the application looks for its services; each test's own port stands behind it. */
@@ -53,7 +55,9 @@ export interface Program {
 }
 
 export async function startTestServices(services: Service[] = allServices()): Promise<ServicesServer> {
-  return startServices({ services, port: 0 })
+  const server = await startServices({ services, port: 0 })
+  runningServices.add(server)
+  return server
 }
 
 export async function startProgram(options: ProgramOptions = {}): Promise<Program> {
@@ -66,6 +70,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     apiHost: `http://localhost:${port}`,
     userData,
     remoteDebuggingPort: 0,
+    ...(await portsOf(userData)),
     ...options.settings,
   }
   writeFileSync(settingsFile, JSON.stringify(settings))

@@ -44,7 +44,7 @@ export function createAuth(options: AuthOptions): Auth {
     tokens,
     blobs,
     signInChanged,
-    callbackPort = 50515,
+    callbackPort = environment.settings.signInCallbackPort ?? 50515,
   } = options
   const signOut = new SignOutState()
   const redirectUri = `http://localhost:${callbackPort}/auth-success`

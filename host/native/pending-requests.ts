@@ -1,30 +1,21 @@
+import { PendingReplies } from '../../common/pending-replies.ts'
 import type { ResponseContent } from './messages.ts'
-
-interface PendingRequest {
-  resolve(payload: unknown): void
-  reject(error: Error): void
-  timer: NodeJS.Timeout | null
-}
 
 /** The requests that wait for their answer; the first thing that happens to one settles it. */
 export class PendingRequests {
-  private readonly pendingById = new Map<string, PendingRequest>()
+  private readonly replies = new PendingReplies<unknown>()
 
   /** Waits for the answer to a request; a time limit of 0 or less means none. */
   wait(id: string, name: string, timeoutMs: number): Promise<unknown> {
-    return new Promise((resolve, reject) => {
-      const timeout = () =>
-        this.fail(
-          id,
-          withCode(new Error(`NativeBridge request timed out: ${name} (id=${id})`), 'BRIDGE_TIMEOUT'),
-        )
-      const timer = timeoutMs > 0 ? setTimeout(timeout, timeoutMs) : null
-      this.pendingById.set(id, { resolve, reject, timer })
+    return this.replies.wait(id, {
+      limitMs: timeoutMs,
+      timeoutError: () =>
+        withCode(new Error(`NativeBridge request timed out: ${name} (id=${id})`), 'BRIDGE_TIMEOUT'),
     })
   }
 
   answer({ replyTo, ok, payload, error }: ResponseContent): void {
-    if (ok) this.take(replyTo)?.resolve(payload)
+    if (ok) this.replies.resolve(replyTo, payload)
     else if (error)
       this.fail(
         replyTo,
@@ -34,18 +25,11 @@ export class PendingRequests {
   }
 
   fail(id: string, error: Error): void {
-    this.take(id)?.reject(error)
+    this.replies.reject(id, error)
   }
 
   failAll(reason: string): void {
-    for (const id of Array.from(this.pendingById.keys())) this.fail(id, new Error(`${reason} (id=${id})`))
-  }
-
-  private take(id: string): PendingRequest | undefined {
-    const pending = this.pendingById.get(id)
-    this.pendingById.delete(id)
-    if (pending?.timer) clearTimeout(pending.timer)
-    return pending
+    this.replies.rejectAll((id) => new Error(`${reason} (id=${id})`))
   }
 }
 

@@ -5,9 +5,9 @@ import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { useAppStore } from '@/core/store'
-import { NewSessionPage } from '@/features/session/new-session/new-session-page'
+import { NewSessionPage } from '@/features/session'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
-import { useHostCommands } from '@/features/shell/use-host-commands'
+import { useHostCommands } from '@/features/shell'
 
 let sdk: ReturnType<typeof standInSdk>
 vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))

@@ -23,7 +23,7 @@ export function plainHeaders(headers: HeadersInit = {}): Record<string, string> 
   return { ...headers }
 }
 
-/** The same with names in small letters, so that none stands there twice. */
+/** Lower-cases header names to remove duplicates. */
 export function lowerCaseHeaders(headers?: HeadersInit): Record<string, string> {
   return Object.fromEntries(
     Object.entries(plainHeaders(headers)).map(([name, value]) => [name.toLowerCase(), value]),

@@ -1,4 +1,4 @@
-import { isRecordingEndable, useAppStore } from '@/core/store'
+import { isRecordingEndable, recordingSession, useAppStore } from '@/core/store'
 
 let ending = 0
 
@@ -14,6 +14,5 @@ export async function keepSignedInDuring<T>(work: () => Promise<T>): Promise<T> 
 
 /** A sign-out now would lose audio: something is being recorded, is paused, or is just being ended. */
 export function isRecordingLive(): boolean {
-  const { sessionV2Ongoing, sessionV2ContentById } = useAppStore.getState()
-  return ending > 0 || isRecordingEndable(sessionV2ContentById[sessionV2Ongoing.recording_session_id])
+  return ending > 0 || isRecordingEndable(recordingSession(useAppStore.getState()))
 }

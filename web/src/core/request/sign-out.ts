@@ -1,19 +1,23 @@
+import { messageOf } from '@common/error-text.ts'
 import { singleFlight } from '@common/single-flight.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { getApiHost } from '@/core/hosts'
 import { getAuthTokens, getHost } from '@/core/platform'
-import { apiFetch } from './api-fetch'
 import { LOGIN_URL } from '@/core/app-constants'
-import { withAuthRetry } from './auth-retry'
+import { authorizedCall, authorizedFetch } from './authorized'
 import { clearLocalUserData } from './local-data'
 
 /** Without a connection the doctor should not wait for the host's own limit. */
 const SERVICE_LIMIT_MS = 5000
 
+const alreadyLeaving = () => {}
+
 /** Signs out at the service, clears the page, and hands over to the login page. It never fails. */
 export const logout = singleFlight(async (): Promise<void> => {
   try {
-    await withTimeLimit(SERVICE_LIMIT_MS, () => withAuthRetry(signOutAtService, 'user logout'))
+    await withTimeLimit(SERVICE_LIMIT_MS, () =>
+      authorizedCall(signOutAtService, 'user logout', alreadyLeaving),
+    )
   } catch (error) {
     console.error('Logout error:', error)
   }
@@ -31,13 +35,14 @@ export const isSigningOut = () => logout.running()
 
 async function signOutAtService(): Promise<{ status_code: number; error?: string }> {
   try {
-    const response = await apiFetch(`${getApiHost()}/connect-auth/v1/account/logout`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-    })
+    const response = await authorizedFetch(
+      `${getApiHost()}/connect-auth/v1/account/logout`,
+      { method: 'POST', headers: { 'Content-Type': 'application/json' } },
+      { allowRefresh: true, onAuthDead: alreadyLeaving },
+    )
     return { status_code: response.status, ...((await response.json()) as object) }
   } catch (error) {
-    return { status_code: 500, error: (error instanceof Error && error.message) || 'Logout failed' }
+    return { status_code: 500, error: messageOf(error, 'Logout failed') }
   }
 }
 

@@ -38,13 +38,13 @@ export function restored<T extends AppStoreState>(stored: unknown, current: T): 
     PERSISTED_STORE_KEYS.filter((key) => stored[key] !== undefined).map((key) => [key, stored[key]]),
   )
   try {
-    return withoutPassingThings({ ...current, ...kept })
+    return dropTransientState({ ...current, ...kept })
   } catch {
     return current
   }
 }
 
-function withoutPassingThings<T extends AppStoreState>(state: T): T {
+function dropTransientState<T extends AppStoreState>(state: T): T {
   const sessions = Object.entries(state.sessionV2ContentById)
   const neverCreated = new Set(sessions.filter(([, content]) => wasNeverCreated(content)).map(([id]) => id))
   return {

@@ -1,2 +1,3 @@
 export { AppShell } from './app-shell'
 export { hasPendingUnlink } from './pending-unlinks'
+export { useHostCommands } from './use-host-commands'

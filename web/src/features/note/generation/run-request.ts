@@ -1,4 +1,5 @@
 /** The note agent's wire: one request, answered by server-sent events. The host's transport can't stream them. */
+import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { currentAccessToken, getApiHost, getClientId } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken } from '@/core/request'
 import type { AgentEvent } from './run-snapshot'
@@ -34,8 +35,11 @@ export async function* agentEvents(
 }
 
 async function sendRunRequest(send: () => Promise<Response>): Promise<Response> {
-  let response = await send()
-  if (response.status === 401 && (await refreshUserToken())) response = await send()
+  const response = await repeatAfterRefresh({
+    send,
+    statusOf: ({ status }) => status,
+    refresh: refreshUserToken,
+  })
   if (response.status === 401 || response.status === 403) handleAuthDead()
   return response
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '@common/error-text.ts'
 import { settings } from '@/core/settings'
 import { detectBrowser } from './browser-name'
 import type { ScribeHosts } from './hosts'
@@ -211,10 +212,6 @@ const success = (message: string, data: Record<string, unknown>): Outcome => ({
   message,
   data,
 })
-
-function messageOf(error: unknown, fallback = 'Unknown error'): string {
-  return (error instanceof Error && error.message) || fallback
-}
 
 /** Checks that did not run have not passed. */
 function summaryOf(results: CompatibilityTestResult[], checkCount: number): CompatibilitySummary {

@@ -193,7 +193,7 @@ it('names files that were not uploaded, and sends them again for their own sessi
     status_code: 1001,
     failed_files: ['1.mp3'],
   })
-  server.mend()
+  server.clearFaults()
   expect(await recording.retryUploadRecording(id)).toEqual({
     status_code: 200,
     message: 'Retried 1 files. 1 succeeded.',

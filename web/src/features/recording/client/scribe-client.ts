@@ -13,7 +13,7 @@ import { ScribeTracker } from './tracker'
 import { ScribeHttpTransport } from './transport/http-transport'
 import { ScribeIpcTransport, type MessageBridge } from './transport/ipc-transport'
 import type { ScribeTransport } from './transport/transport'
-import { WidgetManager, type PatientStartRequest, type WidgetConfig } from './widget'
+import type { PatientStartRequest, WidgetConfig, WidgetManager } from './widget'
 
 export interface ScribeClientConfig {
   /** "PROD" selects the production hosts, anything else those of development. */
@@ -60,8 +60,9 @@ export class ScribeClient extends ForwardedCalls {
   readonly sessions: ScribeSessionsApi
   readonly output: ScribeOutputApi
   readonly recording: ScribeRecordingFacade
-  /** Null unless the widget is enabled. */
+  /** Null unless the widget is enabled, and until its code has loaded. */
   widgetManager: WidgetManager | null = null
+  private widgetLoad: Promise<void> | null = null
 
   /** Gives the page's client. Another environment or client id replaces it; a new token is handed to it. */
   static getInstance(config: ScribeClientConfig): ScribeClient {
@@ -91,7 +92,12 @@ export class ScribeClient extends ForwardedCalls {
     this.sessions = new ScribeSessionsApi(this.transport, this.hosts, this.quorvelClient)
     this.output = new ScribeOutputApi(this.transport, this.hosts)
     this.recording = new ScribeRecordingFacade(this.quorvelClient, this.transport, this.hosts, this.tracker)
-    if (config.widget?.enabled) this.widgetManager = new WidgetManager(this, config.widget)
+    if (config.widget?.enabled) {
+      this.widgetLoad = this.loadWidget(config.widget)
+      this.widgetLoad.catch((error: unknown) =>
+        console.error('[NalvoScribe] The widget failed to load:', error),
+      )
+    }
     this.quorvelClient.registerCallback('onTokenRequired', ({ resolve }) => void this.answerToken(resolve))
   }
 
@@ -128,12 +134,20 @@ export class ScribeClient extends ForwardedCalls {
 
   /** Starts the widget's recording for a patient. */
   async startForPatient(request: PatientStartRequest): Promise<void> {
+    await this.widgetLoad
     if (!this.widgetManager)
       throw new Error('[NalvoScribe] Widget is not enabled. Set widget.enabled: true in config.')
     await this.widgetManager.startForPatient(request)
   }
 
+  private async loadWidget(config: WidgetConfig): Promise<void> {
+    const widget = await import('./widget')
+    // A reset meanwhile has cleared it.
+    if (this.widgetLoad) this.widgetManager = new widget.WidgetManager(this, config)
+  }
+
   async resetInstance(): Promise<void> {
+    this.widgetLoad = null
     this.widgetManager?.destroy()
     this.widgetManager = null
     await this.recording.reset()

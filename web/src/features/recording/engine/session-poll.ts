@@ -51,7 +51,7 @@ export async function pollUntilProcessed(
     const hasFailed = !status || status === 'failed' || status === 'expired'
     const isLoaded = hasFailed
       ? await isProcessedAllTheSame(sessionId, phase)
-      : await loadInsistently(sessionId, phase, signal)
+      : await loadWithRetry(sessionId, phase, signal)
     if (!isLoaded || signal.aborted) return 'failed'
     if (phase === 'output') notesDue.emit(sessionId)
     return 'success'
@@ -114,7 +114,7 @@ async function isProcessedAllTheSame(sessionId: string, phase?: SessionPhase): P
   return true
 }
 
-async function loadInsistently(
+async function loadWithRetry(
   sessionId: string,
   phase: SessionPhase | undefined,
   signal: AbortSignal,

@@ -231,7 +231,7 @@ const stopWithMissingFile = async () => {
   server.fail({ path: '/storage/', status: 403 })
   recording.microphone.speak()
   expect(await sdk.endRecording()).toMatchObject({ data: { failedUploads: ['1.mp3'] } })
-  server.mend()
+  server.clearFaults()
   return recording
 }
 

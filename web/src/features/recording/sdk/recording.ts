@@ -1,3 +1,4 @@
+import { messageOf } from '@common/error-text.ts'
 import { sendError, sendEvent, type EventSink } from './callbacks'
 import {
   longestChunkSeconds,
@@ -10,7 +11,7 @@ import {
 import { type ScribeErrorCode } from './errors'
 import { identityHeaders } from './protocol/base-transport'
 import type { EndSessionRequest, EndSessionResponse, SessionRecord } from './protocol/records'
-import { messageOf, type Answer } from './results'
+import type { Answer } from './results'
 import { recordingStorage, type SessionFiles } from './session-files'
 import { lookupStorageProvider } from './storage'
 import type { ErrorEventType, StopResult, UploadType } from './types'

@@ -1,3 +1,4 @@
+import { messageOf } from '@common/error-text.ts'
 import { ScribeError } from './errors'
 
 /** What every asynchronous call of the SDK answers with, in place of failing. */
@@ -22,8 +23,4 @@ export async function wrapResult<T>(operation: () => Promise<Answer<T>>): Promis
 
 export function toScribeError(error: unknown): ScribeError {
   return error instanceof ScribeError ? error : new ScribeError(messageOf(error))
-}
-
-export function messageOf(error: unknown, fallback = 'Unknown error'): string {
-  return (error instanceof Error && error.message) || fallback
 }

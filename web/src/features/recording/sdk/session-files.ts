@@ -1,10 +1,10 @@
+import { messageOf } from '@common/error-text.ts'
 import { singleFlight } from '@common/single-flight.ts'
 import { sendEvent, type EventSink } from './callbacks'
 import type { AudioStore, FailedFile } from './contracts'
 import { UploadError } from './errors'
 import type { GetSessionStatusResponse, UploadTarget } from './protocol/records'
 import type { ProtocolTransport } from './protocol/transport'
-import { messageOf } from './results'
 import { uploadChunkFile } from './storage'
 import { terminalStatuses, type RetryResult } from './types'
 

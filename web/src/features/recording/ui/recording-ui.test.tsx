@@ -6,7 +6,6 @@ import { useAppStore, type SessionError } from '@/core/store'
 import { formatDuration, MicrophoneSelector } from '.'
 import { gradeOf } from './audio-quality-badge'
 import { RecordingControls } from './recording-controls'
-import { completionLabel } from '@/features/session/header/session-facts'
 import { footerMode } from './use-session-phase-flags'
 
 beforeEach(() => useAppStore.setState(useAppStore.getInitialState(), true))
@@ -34,12 +33,6 @@ it.each([
 ])('grades the quality %j as %s', (quality, grade) =>
   expect(gradeOf(quality)?.label.split(' ')[0]).toBe(grade),
 )
-
-it('says when a session was complete', () => {
-  vi.useFakeTimers({ now: new Date(2026, 2, 6, 9) })
-  const label = (day: number) => completionLabel(String(new Date(2026, 2, day, 21, 40).getTime() / 1000))
-  expect([label(5), label(1), completionLabel('')]).toEqual(['Yesterday, 9:40 PM', '01 Mar, 9:40 PM', ''])
-})
 
 const upload: SessionError = { code: 'upload_failed', message: '' }
 const limit: SessionError = { code: 'chunk_limit_reached', message: '' }

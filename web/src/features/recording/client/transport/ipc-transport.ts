@@ -1,3 +1,4 @@
+import { PendingReplies } from '@common/pending-replies.ts'
 import {
   extractErrorMessage,
   RefreshingTransport,
@@ -19,15 +20,10 @@ interface ReplyMessage {
   payload?: Partial<TransportResponse>
 }
 
-interface Pending {
-  settle: (reply: TransportResponse) => void
-  fail: (error: TransportError) => void
-}
-
 /** Sends requests as messages over a bridge, and matches its replies to them by their ids. */
 export class ScribeIpcTransport extends RefreshingTransport {
   private readonly bridge: MessageBridge
-  private readonly pending = new Map<string, Pending>()
+  private readonly pending = new PendingReplies<TransportResponse>()
 
   constructor(options: TransportOptions & { bridge: MessageBridge }) {
     super(options)
@@ -36,9 +32,7 @@ export class ScribeIpcTransport extends RefreshingTransport {
   }
 
   destroy(): void {
-    const waiting = [...this.pending.values()]
-    this.pending.clear()
-    for (const { fail } of waiting) fail(new TransportError('Transport destroyed', 0))
+    this.pending.rejectAll(() => new TransportError('Transport destroyed', 0))
   }
 
   protected async exchange(request: TransportRequest): Promise<TransportResponse> {
@@ -51,49 +45,20 @@ export class ScribeIpcTransport extends RefreshingTransport {
   private ask(request: TransportRequest): Promise<TransportResponse> {
     const correlationId = `${Date.now()}-${Math.random().toString(36).slice(2, 9).padEnd(7, '0')}`
     const body = this.bodyOf(request)
-    return new Promise<TransportResponse>((resolve, reject) => {
-      const timer = setTimeout(
-        () => this.take(correlationId)?.fail(new TransportError('IPC request timed out', 408)),
-        this.timeLimitOf(request, body),
-      )
-      this.pending.set(correlationId, {
-        settle: (reply) => {
-          clearTimeout(timer)
-          resolve(reply)
-        },
-        fail: (error) => {
-          clearTimeout(timer)
-          reject(error)
-        },
-      })
-      const payload = {
-        method: request.method,
-        url: request.url,
-        headers: this.headersOf(request),
-        body,
-      }
-      try {
-        this.bridge.send({ correlationId, type: 'request', payload })
-      } catch (error) {
-        this.pending.delete(correlationId)
-        clearTimeout(timer)
-        throw error
-      }
+    const payload = { method: request.method, url: request.url, headers: this.headersOf(request), body }
+    return this.pending.wait(correlationId, {
+      limitMs: this.timeLimitOf(request, body),
+      timeoutError: () => new TransportError('IPC request timed out', 408),
+      send: () => this.bridge.send({ correlationId, type: 'request', payload }),
     })
   }
 
   private receive({ correlationId, type, payload }: ReplyMessage): void {
     if (type !== 'response' || !correlationId) return
-    this.take(correlationId)?.settle({
+    this.pending.resolve(correlationId, {
       status: payload?.status ?? 0,
       data: payload?.data,
       headers: payload?.headers ?? {},
     })
-  }
-
-  private take(correlationId: string): Pending | undefined {
-    const entry = this.pending.get(correlationId)
-    this.pending.delete(correlationId)
-    return entry
   }
 }

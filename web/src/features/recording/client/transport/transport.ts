@@ -1,3 +1,4 @@
+import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { singleFlight } from '@common/single-flight.ts'
 
 export interface TransportRequest {
@@ -66,14 +67,22 @@ export abstract class RefreshingTransport implements ScribeTransport {
 
   async request(request: TransportRequest): Promise<TransportResponse> {
     const { token } = this
-    try {
-      return await this.exchange(request)
-    } catch (error) {
-      if (!this.refresh || !(error instanceof TransportError) || error.status !== 401) throw error
-      // Another request may have brought a fresh token meanwhile.
-      if (this.token === token) this.token = await this.refresh()
-      return await this.exchange(request)
-    }
+    const answer = await repeatAfterRefresh<TransportResponse | TransportError>({
+      send: () =>
+        this.exchange(request).catch((error: unknown) => {
+          if (error instanceof TransportError) return error
+          throw error
+        }),
+      statusOf: ({ status }) => status,
+      refresh: async () => {
+        if (!this.refresh) return false
+        // Another request may have brought a fresh token meanwhile.
+        if (this.token === token) this.token = await this.refresh()
+        return true
+      },
+    })
+    if (answer instanceof TransportError) throw answer
+    return answer
   }
 
   protected headersOf(request: TransportRequest): Record<string, string> {

@@ -1,3 +1,4 @@
+import { messageOf } from '@common/error-text.ts'
 import type { ScribeClient } from '../scribe-client'
 import { WidgetRenderer } from './renderer'
 import { parseSessionData } from './session-notes'
@@ -221,8 +222,4 @@ export class WidgetManager {
       ...(additional_data && { additionalData: additional_data }),
     }
   }
-}
-
-function messageOf(error: unknown, fallback: string): string {
-  return (error instanceof Error && error.message) || fallback
 }

@@ -1,10 +1,10 @@
 // The shared worker "scribe-sdk-worker": each page's recording has a port of its own, and encodes and uploads there.
+import { messageOf } from '@common/error-text.ts'
 import { sleep } from '@common/sleep.ts'
 import { singleFlight } from '@common/single-flight.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { ProtocolHttpTransport } from '../protocol/http-transport'
 import type { UploadTarget } from '../protocol/records'
-import { messageOf } from '../results'
 import { uploadChunkFile } from '../storage'
 import { Mp3Encoder } from './mp3-encoder'
 import type { MessageFromWorker, MessageToWorker } from './worker-messages'

@@ -1,7 +1,7 @@
+import { messageOf } from '@common/error-text.ts'
 import { sendError, sendEvent } from '../callbacks'
 import type { FailedFile, Recorder, RecorderConfig, RecorderParts } from '../contracts'
 import type { SessionRecord } from '../protocol/records'
-import { messageOf } from '../results'
 import { lookupStorageProvider, uploadChunkFile } from '../storage'
 import { closeMicrophone, openMicrophone } from './microphone'
 import { requireUploadConfig } from './upload-config'

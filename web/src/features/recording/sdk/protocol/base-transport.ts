@@ -1,3 +1,5 @@
+import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
+import { messageOf } from '@common/error-text.ts'
 import { singleFlight } from '@common/single-flight.ts'
 import {
   AuthenticationError,
@@ -9,7 +11,6 @@ import {
   TransportError,
   type ErrorDetails,
 } from '../errors'
-import { messageOf } from '../results'
 import type { ProtocolRequest, ProtocolResponse, ProtocolTransport, TransportOptions } from './transport'
 import { withRetry } from './with-retry'
 
@@ -77,12 +78,12 @@ export abstract class BaseTransport implements ProtocolTransport {
     const accepted = ({ status, succeeded }: Exchange) =>
       succeeded || request.acceptStatuses?.includes(status)
     const tokenBefore = this.token
-    let answer = await this.exchange(request, this.headersOf(request))
-    if (answer.status === HttpStatus.UNAUTHORIZED && !accepted(answer)) {
+    const answer = await repeatAfterRefresh({
+      send: () => this.exchange(request, this.headersOf(request)),
+      statusOf: (answer) => (accepted(answer) ? undefined : answer.status),
       // Another request may have brought a fresh token meanwhile.
-      const isRefreshed = this.token !== tokenBefore || (await this.refreshToken())
-      if (isRefreshed) answer = await this.exchange(request, this.headersOf(request))
-    }
+      refresh: async () => this.token !== tokenBefore || !!(await this.refreshToken()),
+    })
     if (!accepted(answer)) throw errorOf(answer, request.url)
     return { status: answer.status, headers: answer.headers, data: answer.data() }
   }

@@ -1,5 +1,6 @@
+import { messageOf } from '@common/error-text.ts'
 import { DiscoveryError } from '../errors'
-import { messageOf, type Answer } from '../results'
+import type { Answer } from '../results'
 import type { DiscoveryDocument, DiscoveryModel } from './records'
 import type { ProtocolTransport } from './transport'
 import type { RequestValidator } from './validator'

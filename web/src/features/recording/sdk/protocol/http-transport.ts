@@ -1,6 +1,6 @@
+import { messageOf } from '@common/error-text.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { ScribeError, TransportError } from '../errors'
-import { messageOf } from '../results'
 import { BaseTransport, type Exchange } from './base-transport'
 import type { ProtocolRequest } from './transport'
 

@@ -1,6 +1,6 @@
-import { withTimeLimit, TimeLimitError } from '@common/time-limit.ts'
-import { ScribeError, TransportError } from '../errors'
-import { messageOf } from '../results'
+import { messageOf } from '@common/error-text.ts'
+import { PendingReplies } from '@common/pending-replies.ts'
+import { TransportError } from '../errors'
 import { BaseTransport, type Exchange } from './base-transport'
 import type { ProtocolRequest, TransportOptions } from './transport'
 
@@ -30,27 +30,21 @@ export interface IpcBridge {
   onResponse(handler: (message: IpcResponseMessage) => void): void
 }
 
-interface Pending {
-  resolve: (message: IpcResponseMessage) => void
-  reject: (error: Error) => void
-}
-
 /** Carries the session protocol over a bridge that sends the requests for the page. */
 export class ProtocolIpcTransport extends BaseTransport {
   protected readonly labels = { retry: 'IPC Retry attempt', failure: 'IPC error' }
   private readonly bridge: IpcBridge
-  private readonly pending = new Map<string, Pending>()
+  private readonly pending = new PendingReplies<IpcResponseMessage>()
   private counter = 0
 
   constructor(options: TransportOptions & { bridge: IpcBridge }) {
     super(options)
     this.bridge = options.bridge
-    this.bridge.onResponse((message) => this.pending.get(message.correlationId)?.resolve(message))
+    this.bridge.onResponse((message) => this.pending.resolve(message.correlationId, message))
   }
 
   destroy(): void {
-    for (const { reject } of this.pending.values()) reject(new TransportError('IPC transport destroyed'))
-    this.pending.clear()
+    this.pending.rejectAll(() => new TransportError('IPC transport destroyed'))
   }
 
   protected async exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<Exchange> {
@@ -73,26 +67,21 @@ export class ProtocolIpcTransport extends BaseTransport {
 
   private async ask(message: IpcRequestMessage, signal?: AbortSignal): Promise<IpcResponseMessage> {
     const { correlationId, url } = message
-    const answer = () =>
-      new Promise<IpcResponseMessage>((resolve, reject) => {
-        this.pending.set(correlationId, { resolve, reject })
-        const sent = (async () => this.bridge.send(message))()
-        sent.catch((error: unknown) =>
-          reject(
-            new TransportError(`Failed to send IPC request: ${messageOf(error)}`, { correlationId, url }),
-          ),
-        )
-      })
+    const failure = (text: string) => new TransportError(text, { correlationId, url })
+    const fail = (text: string) => this.pending.reject(correlationId, failure(text))
+    const abort = () => fail(messageOf(signal?.reason))
+    const reply = this.pending.wait(correlationId, {
+      limitMs: 15_000,
+      timeoutError: () => failure('IPC request timed out after 15s'),
+    })
+    const sent = (async () => this.bridge.send(message))()
+    sent.catch((error: unknown) => fail(`Failed to send IPC request: ${messageOf(error)}`))
+    if (signal?.aborted) abort()
+    signal?.addEventListener('abort', abort)
     try {
-      return await withTimeLimit(15_000, answer, { signal })
-    } catch (error) {
-      if (error instanceof TimeLimitError)
-        throw new TransportError('IPC request timed out after 15s', { correlationId, url })
-      throw error instanceof ScribeError
-        ? error
-        : new TransportError(messageOf(error), { correlationId, url })
+      return await reply
     } finally {
-      this.pending.delete(correlationId)
+      signal?.removeEventListener('abort', abort)
     }
   }
 }

@@ -1,5 +1,6 @@
+import { messageOf } from '@common/error-text.ts'
 import { ScribeError } from '../errors'
-import { messageOf, type Answer } from '../results'
+import type { Answer } from '../results'
 import { terminalStatuses } from '../types'
 import { pollUntil, type PollOptions } from './poll'
 import type {

@@ -2,7 +2,15 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { setTransport } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { decodeMarkdown, encodeMarkdown } from '@/features/note'
-import { ensureContextDocument, isPartnerAgentSource, scribeService, seedPartnerContext } from '.'
+import {
+  ensureContextDocument,
+  isPartnerAgentSource,
+  scribeService,
+  seedPartnerContext,
+} from '@/features/recording/engine'
+import { wireFeatures } from './wire-features'
+
+wireFeatures()
 
 const READ = 'https://storage/read'
 const WRITE = 'https://storage/write'
