@@ -1,12 +1,14 @@
 import type { ReactNode } from 'react'
 import { ErrorFallback, FullScreenLoader, OfflineScreen } from '@/core/startup'
 import { ConfigFailedScreen, SignedOutScreen } from '@/core/startup/gate-screens'
+import { NoteScreen } from './note'
 
 const never = () => new Promise(() => {})
 const fails = () => Promise.reject(new Error('No connection'))
 
 /** The full-page states of the start-up. */
 export const screens: Record<string, ReactNode> = {
+  note: <NoteScreen />,
   loading: <FullScreenLoader />,
   offline: <OfflineScreen onRetry={fails} />,
   reconnecting: <OfflineScreen onRetry={never} />,

@@ -41,3 +41,20 @@ export type {
   TableConfig,
 } from './tables/table-config'
 export { titleCaseKey } from './title-case-key'
+export { isHiddenCodeKey, pickHiddenCodeFields, readHiddenFields } from './hidden-code-fields'
+export { emptyLineItemCoding, normaliseLineItemCoding, type LineItemCoding } from './line-items/coding'
+export {
+  cellTextOf,
+  interpretStoredColumns,
+  newCustomColumnKey,
+  normaliseCustomColumns,
+  orderedVisibleColumns,
+  visibleColumnsOf,
+  type ColumnState,
+  type NodeAttrs,
+  type OrderedColumn,
+} from './tables/column-model'
+export { configByRowName, configByTableName, configsWithAiSuggestions, tableConfigRegistry } from './tables/registry'
+export { dedupeMedications, isRowEmpty, resolveConflict, rowNounOf, suggestedValuesOf } from './tables/rows'
+export { vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
+export { cellText, EMPTY_LIST, EMPTY_RECORD, listOrEmpty, recordOrEmpty } from './values'

@@ -1,6 +1,6 @@
 // What follow-up and admission share: a flat payload, shown as labelled fields.
 
-import { isHiddenCodeKey } from './hidden-code-fields'
+import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
 import { isScalar, trimmedText } from './payload'
 import type { SectionPayload } from './section'
 

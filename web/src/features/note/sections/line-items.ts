@@ -1,9 +1,9 @@
 // What diagnoses, symptoms and the medical history share: lists of names with details and a code.
 
 import type { JSONContent } from '@tiptap/core'
-import type { SubLabel } from '../blocks'
-import { isHiddenCodeKey } from './hidden-code-fields'
-import { textBlock } from './nodes'
+import { categoryOf, recordOrEmpty, type SubLabel } from '../blocks'
+import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
+import { childrenOf, nodeText, textBlock } from './nodes'
 import { textOf } from './payload'
 import type { TableHeader, TableRow } from './section'
 
@@ -52,6 +52,19 @@ export function buildLineItemList(
   return { type: 'lineItemList', attrs: { categoryKey, headers }, content: entries.map(buildLineItem) }
 }
 
+export function readLineItem(item: JSONContent) {
+  return {
+    name: nodeText(item.content?.[0]),
+    codeId: textOf(item.attrs?.codeId),
+    code: recordOrEmpty(item.attrs?.code),
+    details: childrenOf(item, 'lineItemAttribute').map(
+      ({ content }): Detail => [nodeText(content?.[0]), nodeText(content?.[1])],
+    ),
+  }
+}
+
+export const lineItemsOf = (list: JSONContent | undefined) => childrenOf(list, 'lineItem')
+
 export function cleanCellText(value: unknown): string {
   return textOf(value)
     .replace(/\s*[\r\n]\s*/g, ' ')
@@ -78,4 +91,14 @@ export function lineItemMarkdownLine(name: string, pairs: string[], free = false
 export function labelledLinesMarkdown(label: string, lines: string[]): string {
   const filled = lines.filter(Boolean)
   return filled.length ? [`**${label}**`, ...filled].join('\n') : ''
+}
+
+export function lineItemListMarkdown(list: JSONContent): string {
+  const { label, free, unlabeled } = categoryOf(textOf(list.attrs?.categoryKey))
+  const lines = lineItemsOf(list)
+    .map(readLineItem)
+    .map(({ name, details }) =>
+      lineItemMarkdownLine(name, details.filter(([key, value]) => key && value).map(detailText), free),
+    )
+  return unlabeled ? lines.filter(Boolean).join('\n') : labelledLinesMarkdown(label, lines)
 }

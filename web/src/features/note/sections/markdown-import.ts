@@ -21,9 +21,19 @@ const converter = new Marked({
   renderer: { html: ({ text }) => text.replace(strayBracket, '&lt;') },
 })
 
+export interface MarkdownImportOptions {
+  /** Keeps single line breaks, which markdown turns into spaces. */
+  breaks?: boolean
+}
+
+/** The result is not sanitised: parse it inertly, never assign it to `innerHTML`. */
+export function markdownToHtml(markdown: string, { breaks = false }: MarkdownImportOptions = {}): string {
+  return converter.parse(markdown, { async: false, breaks })
+}
+
 /** Nothing when the markdown cannot be read: callers fall back to the plain text. */
-export function noteMarkdownToJson(markdown: string): JSONContent | undefined {
-  return importHtml(() => converter.parse(markdown, { async: false }))
+export function noteMarkdownToJson(markdown: string, options?: MarkdownImportOptions): JSONContent | undefined {
+  return importHtml(() => markdownToHtml(markdown, options))
 }
 
 /** Bold, links and the like only: a value such as "> 90 %" or "+ ve" starts no quote and no list. */

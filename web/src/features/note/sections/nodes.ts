@@ -17,3 +17,15 @@ export function inlineBlock(type: string, content: JSONContent[], attrs?: JSONCo
 export function unlessEmpty(name: string, value: object): Record<string, object> {
   return Object.keys(value).length ? { [name]: value } : {}
 }
+
+export function childrenOf(node: JSONContent | undefined, type: string): JSONContent[] {
+  return node?.content?.filter((child) => child.type === type) ?? []
+}
+
+/** The trimmed text of a node that holds inline content, with its line breaks. */
+export function nodeText(node: JSONContent | undefined): string {
+  return (node?.content ?? [])
+    .map((child) => (child.type === 'hardBreak' ? '\n' : (child.text ?? '')))
+    .join('')
+    .trim()
+}

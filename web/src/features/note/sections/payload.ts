@@ -2,30 +2,12 @@
 
 import { isRecord } from '@common/is-record.ts'
 import { titleCaseKey } from '../blocks'
-import { isHiddenCodeKey } from './hidden-code-fields'
+import { cellText, isScalar, listOrEmpty } from '../blocks/values'
 import type { SectionPayload, TableHeader, TablePayload, TableRow } from './section'
 
-export function isScalar(value: unknown): value is string | number | boolean {
-  return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean'
-}
+export { cellText as textOf, isScalar, listOrEmpty }
 
-export function listOrEmpty(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : []
-}
-
-/** A list or an object where a text was expected is spelled out, so that the doctor still gets to read it. */
-export function textOf(value: unknown): string {
-  if (isScalar(value)) return String(value)
-  if (!isRecord(value)) return listOrEmpty(value).map(textOf).filter(Boolean).join(', ')
-  return Object.entries(value)
-    .flatMap(([key, part]) => {
-      const text = isHiddenCodeKey(key) ? '' : textOf(part)
-      return text ? `${key}: ${text}` : []
-    })
-    .join('; ')
-}
-
-export const trimmedText = (value: unknown) => textOf(value).trim()
+export const trimmedText = (value: unknown) => cellText(value).trim()
 
 export const isBlank = (value: unknown) => !trimmedText(value)
 
@@ -37,7 +19,7 @@ export function readTablePayload(payload: SectionPayload, nameKey?: string): Tab
     if (isRecord(row)) return [row]
     if (isBlank(row)) return []
     if (Array.isArray(row) && keys.length) return [rowOfCells(row, keys)]
-    return [{ [nameKey ?? keys[0] ?? 'text']: textOf(row) }]
+    return [{ [nameKey ?? keys[0] ?? 'text']: cellText(row) }]
   })
   return { headers, rows }
 }
@@ -45,15 +27,15 @@ export function readTablePayload(payload: SectionPayload, nameKey?: string): Tab
 function readHeader(header: unknown, index: number): TableHeader | [] {
   if (isScalar(header)) return readHeader({ key: header }, index)
   if (!isRecord(header)) return []
-  const key = textOf(header.key) || textOf(header.label) || `col_${index}`
+  const key = cellText(header.key) || cellText(header.label) || `col_${index}`
   const type = header.type === 'markdown' || header.type === 'pills' ? header.type : 'text'
-  return { key, label: textOf(header.label ?? titleCaseKey(key)), type }
+  return { key, label: cellText(header.label ?? titleCaseKey(key)), type }
 }
 
 /** The last column takes the cells that have none. */
 function rowOfCells(cells: unknown[], keys: string[]): TableRow {
   const last = keys.length - 1
   return Object.fromEntries(
-    keys.map((key, index) => [key, textOf(index < last ? cells[index] : cells.slice(last))]),
+    keys.map((key, index) => [key, cellText(index < last ? cells[index] : cells.slice(last))]),
   )
 }

@@ -2,8 +2,9 @@
 
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { titleCaseKey, type CustomColumn, type TableConfig } from '../blocks'
-import { isHiddenCodeKey } from './hidden-code-fields'
+import { cellTextOf, isRowEmpty, titleCaseKey, visibleColumnsOf, type CustomColumn, type TableConfig } from '../blocks'
+import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
+import { childrenOf } from './nodes'
 import { isBlank, isScalar, readTablePayload, textOf } from './payload'
 import type { SectionPayload, TableHeader, TableRow } from './section'
 
@@ -79,13 +80,33 @@ export function tablePayloadMarkdown(payload: SectionPayload, builtIn: readonly 
     ({ key, type }) =>
       type !== 'pills' && !isHiddenCodeKey(key) && !rows.some((row) => isStructured(row[key])),
   )
-  if (!shown.length) return ''
-  return [
-    shown.map(({ label }) => label),
-    shown.map(() => '---'),
-    ...rows.map((row) => shown.map(({ key }) => row[key])),
-  ]
-    .map((cells) => `| ${cells.map(escapeMarkdownCell).join(' | ')} |`)
+  return pipeTable([shown.map(({ label }) => label), ...rows.map((row) => shown.map(({ key }) => row[key]))])
+}
+
+/** The markdown of a clinical table's node: its visible columns, or nothing while it only carries suggestions. */
+export function configuredTableMarkdown(config: TableConfig, table: JSONContent): string {
+  const rows = childrenOf(table, config.rowName).map((row) => row.attrs ?? {})
+  if (table.attrs?.suggestionsOnly === true && rows.every((row) => isRowEmpty(config, row))) return ''
+  const columns = visibleColumnsOf(config, table.attrs)
+  return pipeTable([
+    columns.map(({ column }) => column.label),
+    ...rows.map((row) => columns.map((column) => cellTextOf(row, column))),
+  ])
+}
+
+/** The first row is the header. Short rows are padded, since readers drop the cells beyond the header's. */
+export function pipeTable(rows: unknown[][]): string {
+  const width = Math.max(0, ...rows.map((cells) => cells.length))
+  if (!width) return ''
+  const line = (cells: unknown[]) =>
+    `| ${Array.from({ length: width }, (_, index) => escapeMarkdownCell(cells[index])).join(' | ')} |`
+  return rows
+    .toSpliced(
+      1,
+      0,
+      Array.from({ length: width }, () => '---'),
+    )
+    .map(line)
     .join('\n')
 }
 
@@ -98,6 +119,6 @@ function isStructured(value: unknown): boolean {
 function escapeMarkdownCell(value: unknown): string {
   return textOf(value)
     .replaceAll('|', '\\|')
-    .replace(/\r\n?|\n/g, ' ')
+    .replace(/[\r\n]+/g, ' ')
     .trim()
 }

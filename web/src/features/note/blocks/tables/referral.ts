@@ -58,4 +58,5 @@ export const referralTableConfig: TableConfig = {
   supportsAddColumn: true,
   alwaysShowDelete: true,
   columns: referralColumns,
+  hiddenRowAttrs: ['place_id'],
 }

@@ -10,6 +10,8 @@ export interface TableConfig {
   bodyClassName: string
   /** The built-in columns, in their natural order. */
   columns: readonly TableColumn[]
+  /** Text attributes that rows carry for the server and no column shows. */
+  hiddenRowAttrs?: readonly string[]
   /** Plural, for counts. */
   rowNoun?: string
   supportsAddColumn?: boolean

@@ -6,7 +6,7 @@ import {
   subLabelLabel,
   type SubLabel,
 } from '../../blocks'
-import { pickHiddenCodeFields } from '../hidden-code-fields'
+import { pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
 import {
   buildLineItem,
   buildLineItemList,

@@ -1,14 +1,14 @@
 import type { JSONContent } from '@tiptap/core'
 import { formatShortDate, formatTime12h, hasTimePart, parseIsoDate, titleCaseKey } from '../../blocks'
-import { pickHiddenCodeFields } from '../hidden-code-fields'
+import { pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
 import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
-import { textBlock, unlessEmpty } from '../nodes'
+import { nodeText, textBlock, unlessEmpty } from '../nodes'
 import { trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
 
-const FOLLOW_UP_DATE_LABEL = 'Follow-up date'
+export const FOLLOW_UP_DATE_LABEL = 'Follow-up date'
 
-const followUpFieldLabel = titleCaseKey
+export const followUpFieldLabel = titleCaseKey
 
 /** Without a date that can be read, the interval stands in the date's place. */
 function shownFollowUp(payload: SectionPayload) {
@@ -48,4 +48,10 @@ export function followUpPayloadMarkdown(payload: SectionPayload): string {
     [FOLLOW_UP_DATE_LABEL, interval ? `${dateText} (${interval})` : dateText],
     ...fields.map(([key, text]): Field => [followUpFieldLabel(key), text]),
   ])
+}
+
+export function followUpDateRowMarkdown({ content }: JSONContent): string {
+  const date = nodeText(content?.[0])
+  const interval = nodeText(content?.[1])
+  return fieldsMarkdown([[FOLLOW_UP_DATE_LABEL, date && interval ? `${date} (${interval})` : date || interval]])
 }

@@ -1,15 +1,15 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { titleCaseKey } from '../../blocks'
-import { pickHiddenCodeFields } from '../hidden-code-fields'
+import { pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
 import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
-import { textBlock, unlessEmpty } from '../nodes'
+import { childrenOf, nodeText, textBlock, unlessEmpty } from '../nodes'
 import { listOrEmpty, textOf, trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
 
-const RECOMMENDED_PROCEDURES_LABEL = 'Recommended procedures'
+export const RECOMMENDED_PROCEDURES_LABEL = 'Recommended procedures'
 
-const ipAdmissionFieldLabel = titleCaseKey
+export const ipAdmissionFieldLabel = titleCaseKey
 
 function yesNoLabel(value: unknown): string {
   if (typeof value !== 'boolean') return ''
@@ -65,4 +65,9 @@ export function ipAdmissionPayloadMarkdown(payload: SectionPayload): string {
     [RECOMMENDED_PROCEDURES_LABEL, names.join(', ')],
     ...fieldsOf(payload).map(([key, text]): Field => [ipAdmissionFieldLabel(key), text]),
   ])
+}
+
+export function ipProcedureLineMarkdown(line: JSONContent): string {
+  const names = childrenOf(line, 'ipProcedure').map(nodeText).filter(Boolean)
+  return fieldsMarkdown([[RECOMMENDED_PROCEDURES_LABEL, names.join(', ')]])
 }

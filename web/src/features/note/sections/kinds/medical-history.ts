@@ -10,7 +10,7 @@ import {
   subLabelLabel,
   type LineItemCategory,
 } from '../../blocks'
-import { pickHiddenCodeFields } from '../hidden-code-fields'
+import { pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
 import {
   buildLineItemList,
   cleanCellText,

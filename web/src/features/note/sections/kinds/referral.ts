@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { REFERRAL_BUILTIN_KEYS, referralTableConfig } from '../../blocks'
-import { isHiddenCodeKey } from '../hidden-code-fields'
+import { isHiddenCodeKey } from '../../blocks/hidden-code-fields'
 import { listOrEmpty, readTablePayload, textOf } from '../payload'
 import type { SectionPayload, TableRow } from '../section'
 import { customColumnsOf, hasValues, tableNode, textCells } from '../tables'

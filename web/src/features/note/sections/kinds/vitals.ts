@@ -1,15 +1,15 @@
 import type { JSONContent } from '@tiptap/core'
+import { vitalTableConfig } from '../../blocks'
+import { childrenOf } from '../nodes'
 import { readTablePayload } from '../payload'
 import type { SectionPayload, TableHeader } from '../section'
-import { cellValue, tableNode } from '../tables'
+import { cellValue, pipeTable, tableNode } from '../tables'
 
-export const VITAL_COLUMNS: readonly TableHeader[] = [
-  { key: 'vital_name', label: 'Vital Sign', type: 'text' },
-  { key: 'value', label: 'Value', type: 'text' },
-  { key: 'unit', label: 'Unit', type: 'text' },
-  { key: 'normal_range', label: 'Normal Range', type: 'text' },
-  { key: 'notes', label: 'Notes', type: 'markdown' },
-]
+export const VITAL_COLUMNS: readonly TableHeader[] = vitalTableConfig.columns.map(({ key, label }) => ({
+  key,
+  label,
+  type: key === 'notes' ? 'markdown' : 'text',
+}))
 
 const rowKeys = [...VITAL_COLUMNS.map(({ key }) => key), 'vital_id']
 
@@ -17,5 +17,12 @@ export function buildVitalTable(sectionKey: string, payload: SectionPayload): JS
   const rows = readTablePayload(payload, 'vital_name').rows.map((row) =>
     Object.fromEntries(rowKeys.map((key) => [key, cellValue(row[key])])),
   )
-  return tableNode({ tableName: 'vitalTable', rowName: 'vitalRow' }, { sectionKey }, rows)
+  return tableNode(vitalTableConfig, { sectionKey }, rows)
+}
+
+export function vitalTableMarkdown(table: JSONContent): string {
+  return pipeTable([
+    ['Vital', 'Value', 'Unit', 'Normal Range', 'Notes'],
+    ...childrenOf(table, 'vitalRow').map(({ attrs }) => VITAL_COLUMNS.map(({ key }): unknown => attrs?.[key])),
+  ])
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '@common/is-record.ts'
+
 /** Codes of catalogues and coding systems. They travel with a section, and are never shown. */
 const hiddenCodeKeys = new Set([
   'nalvo_code',
@@ -28,4 +30,8 @@ export function pickHiddenCodeFields(
       ([key, value]) => isHiddenCodeKey(key) && !excluded.includes(key) && (value ?? '') !== '',
     ),
   )
+}
+
+export function readHiddenFields(attrs?: Record<string, unknown>): Record<string, unknown> {
+  return isRecord(attrs?.hiddenFields) ? attrs.hiddenFields : {}
 }

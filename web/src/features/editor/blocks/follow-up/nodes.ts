@@ -1,0 +1,26 @@
+import { followUpDateRowMarkdown, followUpFieldLabel } from '@/features/note/sections'
+import { hiddenFieldsAttribute, stringDataAttr } from '../../schema/attributes'
+import { divNode, labelledFieldNode, plainTextNode } from '../../schema/div-node'
+import { writesChildren, writesText } from '../../schema/markdown-rules'
+
+export const followUpNodes = [
+  divNode({
+    name: 'followUp',
+    className: 'follow-up',
+    group: 'block',
+    content: 'followUpDateRow followUpField*',
+    isolating: true,
+    attributes: hiddenFieldsAttribute,
+    markdown: writesChildren,
+  }),
+  divNode({
+    name: 'followUpDateRow',
+    className: 'follow-up-date-row',
+    content: 'followUpDateText followUpInterval',
+    attributes: stringDataAttr('data-iso-date', 'isoDate'),
+    markdown: writesText(followUpDateRowMarkdown),
+  }),
+  plainTextNode('followUpDateText', 'follow-up-date'),
+  plainTextNode('followUpInterval', 'follow-up-interval'),
+  labelledFieldNode('followUpField', 'follow-up-field', followUpFieldLabel),
+]

@@ -1,0 +1,41 @@
+import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
+import type { KeyboardEvent } from 'react'
+import { AttributeInput } from '../../node-views/attribute-field'
+import { useEditorEditable } from '../../node-views/use-editor-value'
+
+export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNodeViewProps) {
+  const editable = useEditorEditable(editor)
+
+  const moveToValue = (event: KeyboardEvent) => {
+    const position = getPos()
+    if (position === undefined || event.shiftKey || !['Enter', 'Tab'].includes(event.key)) return
+    event.preventDefault()
+    editor.commands.setTextSelection(position + node.nodeSize - 1)
+    editor.view.focus()
+  }
+
+  // Print reads the label from the first child and the value from the second
+  return (
+    <NodeViewWrapper className="kv-item grid grid-cols-[minmax(8rem,13rem)_1fr] items-baseline gap-x-3 py-0.5">
+      <AttributeInput
+        aria-label="Label"
+        placeholder={editable ? 'Label' : undefined}
+        disabled={!editable}
+        className="-ml-1 min-w-0 truncate rounded-xs px-1 font-medium text-ink-soft outline-none focus:bg-sunken"
+        value={node.attrs.keyName}
+        onValueChange={(keyName) => updateAttributes({ keyName })}
+        onKeyDown={moveToValue}
+      />
+      <NodeViewContent className="col-start-2 row-start-1 min-w-0" />
+      {editable && !node.content.size && (
+        <span
+          data-no-print
+          contentEditable={false}
+          className="pointer-events-none col-start-2 row-start-1 text-ink-faint select-none"
+        >
+          Add value
+        </span>
+      )}
+    </NodeViewWrapper>
+  )
+}

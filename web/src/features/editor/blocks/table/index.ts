@@ -1,0 +1,1 @@
+export { createRowNodeType, createTableNodeType } from './nodes'

@@ -1,0 +1,50 @@
+// A node's new attributes reach its view after the input event. A plainly controlled field would be reset to the old
+// text in between and lose its caret, so these hold their own text.
+
+import { useState, type ComponentProps } from 'react'
+import { cn } from '@/core/ui'
+import { cellText } from '@/features/note/blocks'
+
+/** The text to show for an attribute, and its setter. It follows the attribute when that changes from outside. */
+export function useAttributeText(attribute: unknown): [string, (text: string) => void] {
+  const stored = cellText(attribute)
+  const [text, setText] = useState(stored)
+  const [lastStored, setLastStored] = useState(stored)
+  if (stored !== lastStored) {
+    setLastStored(stored)
+    setText(stored)
+  }
+  return [text, setText]
+}
+
+type FieldProps<Tag extends 'input' | 'textarea'> = Omit<ComponentProps<Tag>, 'value' | 'onChange'> & {
+  value: unknown
+  onValueChange: (text: string) => void
+}
+
+function useBinding(value: unknown, onValueChange: (text: string) => void) {
+  const [text, setText] = useAttributeText(value)
+  return {
+    value: text,
+    onChange: ({ target }: { target: { value: string } }) => {
+      setText(target.value)
+      onValueChange(target.value)
+    },
+  }
+}
+
+export function AttributeInput({ value, onValueChange, ...props }: FieldProps<'input'>) {
+  return <input type="text" autoComplete="off" {...props} {...useBinding(value, onValueChange)} />
+}
+
+/** Grows with its text. */
+export function AttributeTextarea({ value, onValueChange, className, ...props }: FieldProps<'textarea'>) {
+  return (
+    <textarea
+      rows={1}
+      className={cn('field-sizing-content resize-none', className)}
+      {...props}
+      {...useBinding(value, onValueChange)}
+    />
+  )
+}

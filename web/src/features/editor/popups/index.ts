@@ -1,0 +1,13 @@
+export { AnchoredDropdown, type AnchoredDropdownProps } from './anchored-dropdown'
+export {
+  BACK_HINTS,
+  CHOOSE_HINTS,
+  COMPLETE_HINTS,
+  DEFAULT_OPTION_HINTS,
+  INSERT_MENU_HINTS,
+  KeyHintBar,
+  type KeyHint,
+} from './key-hint-bar'
+export { NO_RESULTS_TEXT, OptionListPopup, type OptionListItem, type OptionListPopupProps } from './option-list-popup'
+export { findScrollContainer, visibleBoundsOf } from './scroll-geometry'
+export { useOutsidePress } from './use-outside-press'

@@ -1,0 +1,60 @@
+import type { AnyExtension, Extensions } from '@tiptap/core'
+import { Highlight } from '@tiptap/extension-highlight'
+import { TaskItem, TaskList } from '@tiptap/extension-list'
+import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+import { TextAlign } from '@tiptap/extension-text-align'
+import { Color, FontFamily, TextStyle } from '@tiptap/extension-text-style'
+import { Typography } from '@tiptap/extension-typography'
+import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
+import { stringDataAttr } from './attributes'
+import { markdownStorage } from './markdown-rules'
+import { writeTable, writeText } from './standard-markdown'
+
+export const isHttpsUrl = (text: string) => /^https:\/\//i.test(text.trim())
+
+const NoteStarterKit = StarterKit.extend({
+  addExtensions() {
+    return (this.parent?.() ?? []).map((extension) =>
+      extension.name === 'text'
+        ? (extension as typeof Table).extend({ addStorage: markdownStorage(writeText) })
+        : extension,
+    )
+  },
+})
+
+const withColumnAttributes = (cell: typeof TableCell) =>
+  cell.extend({
+    addAttributes() {
+      return {
+        ...this.parent?.(),
+        ...stringDataAttr('data-col-key', 'colKey', null, { omitEmpty: true }),
+        ...stringDataAttr('data-cell-type', 'cellType', 'markdown'),
+      }
+    },
+  })
+
+function standardExtensions(cells: AnyExtension[], link?: StarterKitOptions['link']): Extensions {
+  return [
+    NoteStarterKit.configure({
+      heading: { levels: [1, 2, 3] },
+      link: { openOnClick: false, autolink: true, linkOnPaste: true, ...link },
+    }),
+    Highlight,
+    Table.extend({ addStorage: markdownStorage(writeTable) }).configure({ resizable: true }),
+    TableRow,
+    ...cells,
+    TextStyle,
+    Color,
+    FontFamily,
+    TextAlign.configure({ types: ['heading', 'paragraph'] }),
+    TaskList,
+    TaskItem.configure({ nested: true }),
+    Typography,
+  ]
+}
+
+export const standardNoteExtensions = () => standardExtensions([TableHeader, TableCell].map(withColumnAttributes))
+
+/** For an editor without sections and clinical blocks. */
+export const buildDefaultEditorExtensions = () =>
+  standardExtensions([TableHeader, TableCell], { isAllowedUri: (url) => isHttpsUrl(url) })

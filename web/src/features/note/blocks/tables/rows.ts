@@ -1,0 +1,55 @@
+import { cellText, isScalar, listOrEmpty, recordOrEmpty } from '../values'
+import type { NodeAttrs } from './column-model'
+import type { TableConfig } from './table-config'
+
+export function rowNounOf(config: TableConfig): string {
+  return config.aiSuggestions?.rowNoun ?? config.rowNoun ?? 'rows'
+}
+
+export function isRowEmpty(config: TableConfig, row: NodeAttrs): boolean {
+  const isBlank = (value: unknown) => !cellText(value).trim()
+  return (
+    config.columns.every(({ key, kind }) =>
+      kind === 'pills' ? !listOrEmpty(row[key]).length : isBlank(row[key]),
+    ) && Object.values(recordOrEmpty(row.customFields)).every(isBlank)
+  )
+}
+
+/** The entries of a suggestion that may fill a row's cells, as trimmed strings. */
+export function suggestedValuesOf(config: TableConfig, source: unknown): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(recordOrEmpty(source)).flatMap(([key, value]) => {
+      const accepted = config.columns.some((column) => column.key === key && !column.excludeFromSuggestedValues)
+      const text = accepted && isScalar(value) ? String(value).trim() : ''
+      return text ? [[key, text]] : []
+    }),
+  )
+}
+
+export function dedupeMedications<Medication extends { medication_id?: unknown }>(
+  suggested: readonly Medication[],
+  existingIds: Iterable<string>,
+): Medication[] {
+  const seen = new Set(existingIds)
+  return suggested.filter(({ medication_id }) => {
+    const id = cellText(medication_id).trim()
+    return id !== '' && !seen.has(id) && seen.add(id)
+  })
+}
+
+/** The attributes that settle a row's `pendingConflict`: keep its reading, or replace it with the incoming one. */
+export function resolveConflict(row: NodeAttrs, choice: 'keep' | 'replace'): NodeAttrs {
+  if (choice === 'keep') return { pendingConflict: null }
+  const readingOf = ({ value, unit, date }: NodeAttrs) => ({
+    value: cellText(value),
+    unit: cellText(unit),
+    date: cellText(date),
+  })
+  return {
+    ...readingOf(recordOrEmpty(row.pendingConflict)),
+    // "High" or "Low" described the old value
+    out_of_range: '',
+    trend: [readingOf(row), ...listOrEmpty(row.trend)],
+    pendingConflict: null,
+  }
+}

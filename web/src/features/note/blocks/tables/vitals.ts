@@ -1,0 +1,38 @@
+import type { TableConfig } from './table-config'
+
+/** Not in the registry: the vital nodes have their own node types and views. */
+export const vitalTableConfig: TableConfig = {
+  tableName: 'vitalTable',
+  rowName: 'vitalRow',
+  cssClass: '',
+  rowCssClass: '',
+  bodyClassName: '',
+  rowNoun: 'vitals',
+  columns: [
+    { key: 'vital_name', label: 'Vital Sign', kind: 'text' },
+    { key: 'value', label: 'Value', kind: 'text' },
+    { key: 'unit', label: 'Unit', kind: 'text' },
+    { key: 'normal_range', label: 'Normal Range', kind: 'text' },
+    { key: 'notes', label: 'Notes', kind: 'text' },
+  ],
+}
+
+export interface CatalogueVital {
+  name: string
+  code: string
+  unit: string
+}
+
+export const vitalCatalogue: readonly CatalogueVital[] = [
+  { name: 'Systolic blood pressure', code: 'lb-9242267093', unit: 'mmHg' },
+  { name: 'Diastolic blood pressure', code: 'lb-8296133834', unit: 'mmHg' },
+  { name: 'Body temperature', code: 'lb-199711567', unit: 'F' },
+  { name: 'Peripheral oxygen saturation', code: 'lb-1771358750', unit: '%' },
+  { name: 'Pulse rate', code: 'lb-1201285132', unit: '/min' },
+  { name: 'Respiratory rate', code: 'lb-8415690160', unit: '/min' },
+  { name: 'Body height', code: 'lb-7561569471', unit: 'Cms' },
+  { name: 'Body weight', code: 'lb-7991006736', unit: 'Kgs' },
+  { name: 'Body mass index', code: 'lb-5305097546', unit: 'kg/m2' },
+  { name: 'Fasting blood sugar, plasma', code: 'lb-5349691605', unit: 'mg/dl' },
+  { name: 'Random blood sugar (Mol/Vol)', code: 'lb-7881503220', unit: 'mmol/l' },
+]

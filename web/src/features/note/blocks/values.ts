@@ -1,0 +1,32 @@
+// Payloads and stored attributes come from a language model or an older version: any value may have any type.
+
+import { isRecord } from '@common/is-record.ts'
+import { isHiddenCodeKey } from './hidden-code-fields'
+
+/** Shared defaults, so that components that compare by identity see no change. */
+export const EMPTY_LIST: readonly never[] = Object.freeze([])
+export const EMPTY_RECORD: Readonly<Record<string, never>> = Object.freeze({})
+
+export function isScalar(value: unknown): value is string | number | boolean {
+  return typeof value === 'string' || typeof value === 'number' || typeof value === 'boolean'
+}
+
+export function listOrEmpty(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
+export function recordOrEmpty(value: unknown): Readonly<Record<string, unknown>> {
+  return isRecord(value) ? value : EMPTY_RECORD
+}
+
+/** Any value as text. A list or an object is spelled out, so that the doctor still gets to read it. */
+export function cellText(value: unknown): string {
+  if (isScalar(value)) return String(value)
+  if (!isRecord(value)) return listOrEmpty(value).map(cellText).filter(Boolean).join(', ')
+  return Object.entries(value)
+    .flatMap(([key, part]) => {
+      const text = isHiddenCodeKey(key) ? '' : cellText(part)
+      return text ? `${key}: ${text}` : []
+    })
+    .join('; ')
+}
