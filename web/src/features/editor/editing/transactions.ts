@@ -16,7 +16,8 @@ export function deleteNodeOrSection(tr: Transaction, position: number): void {
   } else tr.delete(position, position + node.nodeSize)
 }
 
-const contentEnd = (tr: Transaction, position: number) => position + 1 + (tr.doc.nodeAt(position)?.content.size ?? 0)
+const contentEnd = (tr: Transaction, position: number) =>
+  position + 1 + (tr.doc.nodeAt(position)?.content.size ?? 0)
 
 export function moveCaretToNodeEnd(tr: Transaction, position: number): void {
   tr.setSelection(TextSelection.create(tr.doc, contentEnd(tr, position)))

@@ -32,7 +32,8 @@ export function reactNodeView(
   const stopEvent =
     ownsEventsIn === undefined
       ? undefined
-      : ({ event }: { event: Event }) => event.target instanceof Element && !!event.target.closest(ownsEventsIn)
+      : ({ event }: { event: Event }) =>
+          event.target instanceof Element && !!event.target.closest(ownsEventsIn)
   return () => ReactNodeViewRenderer(GuardedView, { stopEvent, ...options })
 }
 
@@ -59,7 +60,11 @@ class NodeViewBoundary extends Component<BoundaryProps, BoundaryState> {
   }
 
   override componentDidCatch(error: unknown) {
-    telemetry.error(error, { domain: 'crash', component: 'note_editor', extra: { node: this.props.node.type.name } })
+    telemetry.error(error, {
+      domain: 'crash',
+      component: 'note_editor',
+      extra: { node: this.props.node.type.name },
+    })
   }
 
   override render() {

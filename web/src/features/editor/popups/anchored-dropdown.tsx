@@ -66,7 +66,9 @@ function OpenDropdown({
     style.minWidth = px(fixedWidth === undefined && !fitContent ? rect.width : undefined)
 
     // Lifting the height limit to measure resets the scroll offsets inside
-    const scrolled = [popup, ...popup.querySelectorAll('[data-option-rows]')].map((box) => [box, box.scrollTop] as const)
+    const scrolled = [popup, ...popup.querySelectorAll('[data-option-rows]')].map(
+      (box) => [box, box.scrollTop] as const,
+    )
     style.maxHeight = ''
     const size = { width: popup.offsetWidth, height: popup.offsetHeight }
     const placement = placePopup(rect, size, { width: window.innerWidth, height: window.innerHeight }, align)

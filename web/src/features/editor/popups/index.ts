@@ -8,6 +8,11 @@ export {
   KeyHintBar,
   type KeyHint,
 } from './key-hint-bar'
-export { NO_RESULTS_TEXT, OptionListPopup, type OptionListItem, type OptionListPopupProps } from './option-list-popup'
+export {
+  NO_RESULTS_TEXT,
+  OptionListPopup,
+  type OptionListItem,
+  type OptionListPopupProps,
+} from './option-list-popup'
 export { findScrollContainer, visibleBoundsOf } from './scroll-geometry'
 export { useOutsidePress } from './use-outside-press'

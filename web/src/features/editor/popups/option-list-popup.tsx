@@ -19,8 +19,10 @@ export interface OptionListItem {
   typed?: boolean
 }
 
-export interface OptionListPopupProps
-  extends Pick<AnchoredDropdownProps, 'anchorRef' | 'width' | 'stableWidth' | 'fitContent' | 'onDismiss'> {
+export interface OptionListPopupProps extends Pick<
+  AnchoredDropdownProps,
+  'anchorRef' | 'width' | 'stableWidth' | 'fitContent' | 'onDismiss'
+> {
   items: readonly OptionListItem[]
   /** The current row. The caller owns the keyboard. */
   index: number
@@ -35,7 +37,8 @@ export interface OptionListPopupProps
   onHover?: (index: number) => void
 }
 
-const caption = 'flex items-center gap-1.5 px-2 pt-1.5 pb-1 text-xs font-medium text-ink-faint [&_svg]:size-3.5'
+const caption =
+  'flex items-center gap-1.5 px-2 pt-1.5 pb-1 text-xs font-medium text-ink-faint [&_svg]:size-3.5'
 
 export function OptionListPopup({
   items,
@@ -57,7 +60,8 @@ export function OptionListPopup({
   const pinned = items[typedIndex]
 
   useEffect(() => {
-    if (index >= 0) listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    if (index >= 0)
+      listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [index])
 
   // A list that scrolls under a resting pointer fires mouse moves too
@@ -115,13 +119,17 @@ export function OptionListPopup({
           )}
           {rows.map((item, rowIndex) => (
             <Fragment key={item.key}>
-              {item.group && item.group !== rows[rowIndex - 1]?.group && <div className={caption}>{item.group}</div>}
+              {item.group && item.group !== rows[rowIndex - 1]?.group && (
+                <div className={caption}>{item.group}</div>
+              )}
               {row(item, rowIndex)}
             </Fragment>
           ))}
         </div>
         <div data-option-pinned className="shrink-0">
-          {pinned && <div className={cn('p-1', rows.length > 0 && 'border-t')}>{row(pinned, typedIndex)}</div>}
+          {pinned && (
+            <div className={cn('p-1', rows.length > 0 && 'border-t')}>{row(pinned, typedIndex)}</div>
+          )}
           {footer && <div className="px-3 py-1.5 text-xs text-ink-soft">{footer}</div>}
           <div className="border-t">
             <KeyHintBar hints={hints} />

@@ -68,7 +68,12 @@ export const jsonArrayDataAttr = (name: string, dataAttr: string) =>
   jsonDataAttr(dataAttr, name, [], { omitEmpty: true })
 
 /** The codes of a follow-up or an admission, which are kept but never shown. */
-export const hiddenFieldsAttribute = jsonDataAttr('data-hidden-fields', 'hiddenFields', {}, { omitEmpty: true })
+export const hiddenFieldsAttribute = jsonDataAttr(
+  'data-hidden-fields',
+  'hiddenFields',
+  {},
+  { omitEmpty: true },
+)
 
 export function hasShapeOf(fallback: object | null, value: unknown): boolean {
   return Array.isArray(fallback) ? Array.isArray(value) : isRecord(value)

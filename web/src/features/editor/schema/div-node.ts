@@ -44,7 +44,10 @@ export function labelledFieldNode(name: string, className: string, labelOf: (key
     ],
     renderHTML: ({ node, HTMLAttributes }) => [
       'div',
-      mergeAttributes(HTMLAttributes, { class: className, 'data-label': labelOf(cellText(node.attrs.keyName)) }),
+      mergeAttributes(HTMLAttributes, {
+        class: className,
+        'data-label': labelOf(cellText(node.attrs.keyName)),
+      }),
       ['div', { class: `${className}-value` }, 0],
     ],
     markdown: (state, node) => {

@@ -53,7 +53,8 @@ function standardExtensions(cells: AnyExtension[], link?: StarterKitOptions['lin
   ]
 }
 
-export const standardNoteExtensions = () => standardExtensions([TableHeader, TableCell].map(withColumnAttributes))
+export const standardNoteExtensions = () =>
+  standardExtensions([TableHeader, TableCell].map(withColumnAttributes))
 
 /** For an editor without sections and clinical blocks. */
 export const buildDefaultEditorExtensions = () =>

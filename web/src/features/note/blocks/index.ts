@@ -54,7 +54,12 @@ export {
   type NodeAttrs,
   type OrderedColumn,
 } from './tables/column-model'
-export { configByRowName, configByTableName, configsWithAiSuggestions, tableConfigRegistry } from './tables/registry'
+export {
+  configByRowName,
+  configByTableName,
+  configsWithAiSuggestions,
+  tableConfigRegistry,
+} from './tables/registry'
 export { dedupeMedications, isRowEmpty, resolveConflict, rowNounOf, suggestedValuesOf } from './tables/rows'
 export { vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
 export { cellText, EMPTY_LIST, EMPTY_RECORD, listOrEmpty, recordOrEmpty } from './values'

@@ -1,7 +1,18 @@
 export { FOLLOW_UP_DATE_LABEL, followUpDateRowMarkdown, followUpFieldLabel } from './kinds/follow-up'
-export { ipAdmissionFieldLabel, ipProcedureLineMarkdown, RECOMMENDED_PROCEDURES_LABEL } from './kinds/ip-admission'
+export {
+  ipAdmissionFieldLabel,
+  ipProcedureLineMarkdown,
+  RECOMMENDED_PROCEDURES_LABEL,
+} from './kinds/ip-admission'
 export { VITAL_COLUMNS, vitalTableMarkdown } from './kinds/vitals'
-export { buildLineItem, buildLineItemList, lineItemListMarkdown, lineItemsOf, readLineItem, type LineItemEntry } from './line-items'
+export {
+  buildLineItem,
+  buildLineItemList,
+  lineItemListMarkdown,
+  lineItemsOf,
+  readLineItem,
+  type LineItemEntry,
+} from './line-items'
 export { markdownToHtml, noteMarkdownToJson } from './markdown-import'
 export { emptyParagraph } from './nodes'
 export { sectionsToDocument, sectionsToMarkdown } from './note-converters'
@@ -15,5 +26,12 @@ export {
   type LabReading,
   type LabResultInput,
 } from './lab-result-sections'
-export type { NoteSection, SectionKind, SectionPayload, SectionStatusState, TableHeader, TablePayload } from './section'
+export type {
+  NoteSection,
+  SectionKind,
+  SectionPayload,
+  SectionStatusState,
+  TableHeader,
+  TablePayload,
+} from './section'
 export { configuredTableMarkdown, pipeTable } from './tables'

@@ -57,9 +57,10 @@ export function readLineItem(item: JSONContent) {
     name: nodeText(item.content?.[0]),
     codeId: textOf(item.attrs?.codeId),
     code: recordOrEmpty(item.attrs?.code),
-    details: childrenOf(item, 'lineItemAttribute').map(
-      ({ content }): Detail => [nodeText(content?.[0]), nodeText(content?.[1])],
-    ),
+    details: childrenOf(item, 'lineItemAttribute').map(({ content }): Detail => [
+      nodeText(content?.[0]),
+      nodeText(content?.[1]),
+    ]),
   }
 }
 

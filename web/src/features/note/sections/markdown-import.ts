@@ -32,7 +32,10 @@ export function markdownToHtml(markdown: string, { breaks = false }: MarkdownImp
 }
 
 /** Nothing when the markdown cannot be read: callers fall back to the plain text. */
-export function noteMarkdownToJson(markdown: string, options?: MarkdownImportOptions): JSONContent | undefined {
+export function noteMarkdownToJson(
+  markdown: string,
+  options?: MarkdownImportOptions,
+): JSONContent | undefined {
   return importHtml(() => markdownToHtml(markdown, options))
 }
 

@@ -2,7 +2,14 @@
 
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { cellTextOf, isRowEmpty, titleCaseKey, visibleColumnsOf, type CustomColumn, type TableConfig } from '../blocks'
+import {
+  cellTextOf,
+  isRowEmpty,
+  titleCaseKey,
+  visibleColumnsOf,
+  type CustomColumn,
+  type TableConfig,
+} from '../blocks'
 import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
 import { childrenOf } from './nodes'
 import { isBlank, isScalar, readTablePayload, textOf } from './payload'

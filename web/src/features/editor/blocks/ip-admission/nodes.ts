@@ -1,6 +1,11 @@
 import { mergeAttributes } from '@tiptap/core'
 import { ipAdmissionFieldLabel, ipProcedureLineMarkdown } from '@/features/note/sections'
-import { hiddenFieldsAttribute, jsonArrayDataAttr, jsonDataAttr, stringDataAttr } from '../../schema/attributes'
+import {
+  hiddenFieldsAttribute,
+  jsonArrayDataAttr,
+  jsonDataAttr,
+  stringDataAttr,
+} from '../../schema/attributes'
 import { divNode, labelledFieldNode } from '../../schema/div-node'
 import { writesChildren, writesText } from '../../schema/markdown-rules'
 
@@ -29,7 +34,10 @@ export const ipAdmissionNodes = [
     className: 'ip-procedure',
     content: 'text*',
     marks: '',
-    attributes: { ...stringDataAttr('data-procedure-id', 'procedureId'), ...jsonDataAttr('data-meta', 'meta', {}) },
+    attributes: {
+      ...stringDataAttr('data-procedure-id', 'procedureId'),
+      ...jsonDataAttr('data-meta', 'meta', {}),
+    },
     parseHTML: () => [
       {
         tag: 'div.ip-procedure',

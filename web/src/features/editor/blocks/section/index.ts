@@ -27,7 +27,11 @@ export const sectionBlock = Node.create({
   }),
 
   parseHTML: () => [{ tag: 'section.scribe-section' }],
-  renderHTML: ({ HTMLAttributes }) => ['section', mergeAttributes(HTMLAttributes, { class: 'scribe-section' }), 0],
+  renderHTML: ({ HTMLAttributes }) => [
+    'section',
+    mergeAttributes(HTMLAttributes, { class: 'scribe-section' }),
+    0,
+  ],
 
   addStorage: markdownStorage((state, node) => {
     const title = cellText(node.attrs.displayName)

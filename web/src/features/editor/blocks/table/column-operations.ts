@@ -25,7 +25,11 @@ function seedColumnWidths(attrs: NodeAttrs, key: string) {
 export function addCustomColumn(config: TableConfig, attrs: NodeAttrs): NodeAttrs {
   const state = columnAttributes(config, attrs)
   const key = newCustomColumnKey()
-  return { ...state, columns: [...state.columns, { key, label: '' }], columnWidths: seedColumnWidths(attrs, key) }
+  return {
+    ...state,
+    columns: [...state.columns, { key, label: '' }],
+    columnWidths: seedColumnWidths(attrs, key),
+  }
 }
 
 export function deleteCustomColumn(config: TableConfig, attrs: NodeAttrs, key: string): NodeAttrs {
@@ -39,9 +43,17 @@ export function deleteCustomColumn(config: TableConfig, attrs: NodeAttrs, key: s
   }
 }
 
-export function renameCustomColumn(config: TableConfig, attrs: NodeAttrs, key: string, label: string): NodeAttrs {
+export function renameCustomColumn(
+  config: TableConfig,
+  attrs: NodeAttrs,
+  key: string,
+  label: string,
+): NodeAttrs {
   const state = columnAttributes(config, attrs)
-  return { ...state, columns: state.columns.map((column) => (column.key === key ? { ...column, label } : column)) }
+  return {
+    ...state,
+    columns: state.columns.map((column) => (column.key === key ? { ...column, label } : column)),
+  }
 }
 
 export function hideColumn(config: TableConfig, attrs: NodeAttrs, key: string): NodeAttrs {

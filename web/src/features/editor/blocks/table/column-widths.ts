@@ -30,14 +30,18 @@ interface Fitting {
 export function fitColumnWidths({ keys, stored, available, protectedKey }: Fitting): ColumnWidths {
   const known = keys.flatMap((key) => widthOf(stored, key) ?? [])
   const share = (available - sum(known)) / (keys.length - known.length)
-  const columns = keys.map((key) => ({ key, width: Math.max(MIN_COLUMN_WIDTH_PX, widthOf(stored, key) ?? share) }))
+  const columns = keys.map((key) => ({
+    key,
+    width: Math.max(MIN_COLUMN_WIDTH_PX, widthOf(stored, key) ?? share),
+  }))
   const adjustable = columns.filter(({ key }) => key !== protectedKey)
   const totalOf = (some: typeof columns) => sum(some.map(({ width }) => width))
 
   const slack = available - totalOf(columns)
   const fills = slack >= 0 && adjustable.length > 0
   const growth = fills ? 1 + slack / totalOf(adjustable) : 1
-  for (const column of columns) column.width = Math.round(column.width * (column.key === protectedKey ? 1 : growth))
+  for (const column of columns)
+    column.width = Math.round(column.width * (column.key === protectedKey ? 1 : growth))
 
   let remainder = fills ? Math.floor(available) - totalOf(columns) : 0
   for (const column of [...adjustable, ...adjustable]) {

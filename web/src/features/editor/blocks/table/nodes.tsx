@@ -68,7 +68,8 @@ function rowAttributes(config: TableConfig): Attributes {
   const attributes: Attributes = {}
   // The first definition of a name wins: an id that pills and search share has the pills' HTML name
   const define = (definition: Attributes) => Object.assign(attributes, { ...definition, ...attributes })
-  const text = (name?: string, fallback = '') => name && define(stringDataAttr(dataAttributeName(name), name, fallback))
+  const text = (name?: string, fallback = '') =>
+    name && define(stringDataAttr(dataAttributeName(name), name, fallback))
   const { columns } = config
 
   for (const { key, kind } of columns) if (kind !== 'pills') text(key)

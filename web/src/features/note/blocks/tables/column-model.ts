@@ -39,7 +39,11 @@ export function interpretStoredColumns(config: TableConfig, attrs: NodeAttrs = {
     }
   }
   const columnOrder = stored.map(({ key }) => key)
-  return { customColumns, hiddenColumns: builtInKeys.filter((key) => !columnOrder.includes(key)), columnOrder }
+  return {
+    customColumns,
+    hiddenColumns: builtInKeys.filter((key) => !columnOrder.includes(key)),
+    columnOrder,
+  }
 }
 
 export function orderedVisibleColumns(config: TableConfig, state: ColumnState): OrderedColumn[] {

@@ -19,7 +19,9 @@ export function isRowEmpty(config: TableConfig, row: NodeAttrs): boolean {
 export function suggestedValuesOf(config: TableConfig, source: unknown): Record<string, string> {
   return Object.fromEntries(
     Object.entries(recordOrEmpty(source)).flatMap(([key, value]) => {
-      const accepted = config.columns.some((column) => column.key === key && !column.excludeFromSuggestedValues)
+      const accepted = config.columns.some(
+        (column) => column.key === key && !column.excludeFromSuggestedValues,
+      )
       const text = accepted && isScalar(value) ? String(value).trim() : ''
       return text ? [[key, text]] : []
     }),

@@ -53,5 +53,7 @@ export function followUpPayloadMarkdown(payload: SectionPayload): string {
 export function followUpDateRowMarkdown({ content }: JSONContent): string {
   const date = nodeText(content?.[0])
   const interval = nodeText(content?.[1])
-  return fieldsMarkdown([[FOLLOW_UP_DATE_LABEL, date && interval ? `${date} (${interval})` : date || interval]])
+  return fieldsMarkdown([
+    [FOLLOW_UP_DATE_LABEL, date && interval ? `${date} (${interval})` : date || interval],
+  ])
 }

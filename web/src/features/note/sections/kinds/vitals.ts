@@ -23,6 +23,8 @@ export function buildVitalTable(sectionKey: string, payload: SectionPayload): JS
 export function vitalTableMarkdown(table: JSONContent): string {
   return pipeTable([
     ['Vital', 'Value', 'Unit', 'Normal Range', 'Notes'],
-    ...childrenOf(table, 'vitalRow').map(({ attrs }) => VITAL_COLUMNS.map(({ key }): unknown => attrs?.[key])),
+    ...childrenOf(table, 'vitalRow').map(({ attrs }) =>
+      VITAL_COLUMNS.map(({ key }): unknown => attrs?.[key]),
+    ),
   ])
 }
