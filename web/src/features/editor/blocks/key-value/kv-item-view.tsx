@@ -1,5 +1,6 @@
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import type { KeyboardEvent } from 'react'
+import { cellText } from '@/features/note/blocks'
 import { AttributeInput } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
 
@@ -22,7 +23,7 @@ export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNode
         placeholder={editable ? 'Label' : undefined}
         disabled={!editable}
         className="-ml-1 min-w-0 truncate rounded-xs px-1 font-medium text-ink-soft outline-none focus:bg-sunken"
-        value={node.attrs.keyName}
+        value={cellText(node.attrs.keyName)}
         onValueChange={(keyName) => updateAttributes({ keyName })}
         onKeyDown={moveToValue}
       />

@@ -18,7 +18,7 @@ export function VitalRowView({ node, editor, updateAttributes }: ReactNodeViewPr
       aria-label={label}
       className="w-24"
       disabled={!editable}
-      value={node.attrs[name]}
+      value={cellText(node.attrs[name])}
       onValueChange={(text) => updateAttributes({ [name]: text })}
     />
   )
