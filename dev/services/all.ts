@@ -1,3 +1,4 @@
+import { abhaSdk } from './abha/index.ts'
 import { account } from './account/index.ts'
 import { devices } from './devices/index.ts'
 import { patientDirectory } from './patients/index.ts'
@@ -20,6 +21,7 @@ export function services(): Service[] {
     medicalDatabase(),
     voiceApi(sessions),
     patientDirectory(),
+    abhaSdk(),
     realtimeDatabase(),
     devices(),
     updates(),

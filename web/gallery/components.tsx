@@ -1,6 +1,7 @@
 import { Check, Copy, Mic, MoreHorizontal, Pencil, Trash2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import {
+  Avatar,
   Badge,
   Button,
   ButtonWrapper,
@@ -19,6 +20,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
   Field,
+  Hint,
   Input,
   Logo,
   Notice,
@@ -293,6 +295,9 @@ function Overlays() {
           </TooltipTrigger>
           <TooltipContent>Copies the note as text</TooltipContent>
         </TooltipRoot>
+        <Hint text="Ravi Sample">
+          <Avatar>RS</Avatar>
+        </Hint>
       </Row>
       <Row>
         {[toast.success, toast.error, toast.info, toast.warning].map((show, index) => (

@@ -46,6 +46,11 @@ export interface Settings {
   geolocation: { primary: string; fallback: string }
   /** A small public picture. The computer is online when it can be fetched. */
   connectivityCheck: string
+  /**
+   * The ABHA enrolment SDK: abha.js and abha.css below `<cdnBase>/<version>`. It loads only when both integrity
+   * digests ("sha384-…") are set. The logo is the URL of a 32 x 32 picture.
+   */
+  abha: { cdnBase: string; version: string; scriptDigest: string; styleDigest: string; logo: string }
   /** The product analytics. Nothing is sent without a token. */
   analytics: { token: string; endpoint: string }
   /** The crash reports. Nothing is sent without it. */
@@ -89,6 +94,13 @@ const packaged: Settings = {
     fallback: 'https://geo-fallback.nalvoscribe.invalid',
   },
   connectivityCheck: 'https://www.wikipedia.org/static/favicon/wikipedia.ico',
+  abha: {
+    cdnBase: 'https://cdn.nalvoscribe.invalid/abha-sdk',
+    version: '',
+    scriptDigest: '',
+    styleDigest: '',
+    logo: '',
+  },
   analytics: { token: '', endpoint: '' },
   crashReports: { dsn: '' },
   realtimeDatabase: {
@@ -130,6 +142,13 @@ const development: Settings = {
   defaultWorkspaceId: 'sample-workspace',
   geolocation: { primary: `${services}/geolocation`, fallback: `${services}/geolocation/fallback` },
   connectivityCheck: `${services}/voice/ping`,
+  abha: {
+    cdnBase: `${services}/abha-sdk`,
+    version: '1.0.0',
+    scriptDigest: 'sha384-90bOvWX8IJXdfxRHS3ZP3qWaqZ/O2X+q/rmDAIyQnF06hQ35FX4BjipIwwTBcJke',
+    styleDigest: 'sha384-9x8yedwRvMYXgTg73OrpF994TSWEeQMgKRjwc/lksA+LljK2RcTc8bcGCNF97FSh',
+    logo: '',
+  },
   analytics: { token: '', endpoint: '' },
   crashReports: { dsn: '' },
   realtimeDatabase: {

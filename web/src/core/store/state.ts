@@ -37,8 +37,8 @@ export interface AppStoreState {
   warningType: WarningInfo['type']
   warningScreen: string | undefined
   warningAutoCloseMs: number | undefined
-  /** Rows of the last patient search; the search gives them their form. */
-  searchedPatientsList: object[]
+  /** The matches of the last patient search. */
+  searchedPatientsList: SessionPatient[]
   templateData: EditableTemplate | null
   userSelectedTemplatesList: TemplateOption[]
   templateNameById: Record<string, string>

@@ -1,9 +1,11 @@
 export { cn } from './cn'
 export { dayLabel, formatDateTime, formatRelativeTime, type TimeInput } from './time-texts'
+export { useLatest } from './use-latest'
 export { useOnlineStatus } from './use-online-status'
 export { ThemeProvider, useTheme, type ThemeName, type ThemeProviderProps } from './theme/theme-provider'
 export * as toast from './toast'
 
+export { Avatar } from './avatar'
 export { Badge, type BadgeProps } from './badge'
 export { Button, type ButtonProps } from './button'
 export { ButtonWrapper, type ButtonWrapperProps } from './button-wrapper'
@@ -21,6 +23,7 @@ export {
   DropdownMenuTrigger,
 } from './dropdown-menu'
 export { Field, type FieldProps } from './field'
+export { Hint, type HintProps } from './hint'
 export { Input } from './input'
 export { Logo, LogoMark } from './logo'
 export { Notice, type NoticeProps } from './notice'

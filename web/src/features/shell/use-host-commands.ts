@@ -5,6 +5,7 @@ import { useHostBridge, useSystem } from '@/core/platform'
 import { sessionRoute } from '@/core/app-constants'
 import { logout } from '@/core/request'
 import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
+import { useLatest } from '@/core/ui'
 import { endRecording } from '@/features/recording/engine'
 import {
   beginNewSession,
@@ -12,7 +13,6 @@ import {
   pauseLiveRecording,
   resumePausedRecording,
 } from './recording-session'
-import { useLatest } from './use-latest'
 
 /** Carries out what the host asks of the page: from its tray, menu, shortcuts and links, and when it quits. */
 export function useHostCommands(): void {

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { useLatest } from '@/core/ui'
 import { startRecording } from '@/features/recording/engine'
 import {
   beginNewSession,
@@ -8,7 +9,6 @@ import {
   pauseLiveRecording,
   resumePausedRecording,
 } from './recording-session'
-import { useLatest } from './use-latest'
 
 /** With Alt, or Ctrl on a Mac: S starts or ends the recording, P pauses or resumes it, N begins the next session. */
 export function useRecordingShortcuts(): void {

@@ -1,37 +1,175 @@
-import { UserRound } from 'lucide-react'
-import { useSession, type SessionPatient } from '@/core/store'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useAppStore, useSession, type SessionPatient } from '@/core/store'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { cn, onDemand, Popover, PopoverAnchor, PopoverContent } from '@/core/ui'
+import { usePatientByOid, usePatientProfile } from '@/features/patient'
+import { PatientChip } from './patient-chip'
+import { PatientSearchBox } from './search/patient-search-box'
+import { MIN_QUERY_LENGTH, usePatientSearch } from './search/use-patient-search'
+import { useRecentPatients } from './search/use-recent-patients'
+import { useSlashHotkey } from './search/use-slash-hotkey'
+
+const loadViews = () => import('./picker-views')
+const PatientSearchResults = onDemand(async () => (await loadViews()).PatientSearchResults)
+const PatientFormView = onDemand(async () => (await loadViews()).PatientFormView)
+const AbhaPatientDialog = onDemand(async () => (await loadViews()).AbhaPatientDialog)
+
+function preloadViews(): void {
+  for (const view of [PatientSearchResults, PatientFormView, AbhaPatientDialog]) view.preload()
+}
 
 export interface PatientPickerProps {
   sessionId: string
   disabled?: boolean
-  /** Starts the recording once the patient is saved. */
+  onDisabledClick?: (() => void) | undefined
+  /** Given while a recording can start; "Save and start" calls it. */
   onStartRecording?: (() => void) | undefined
 }
 
-const genders: Record<string, string> = { M: 'Male', F: 'Female', O: 'Other' }
+/** The session's patient: a search box until one is linked, then a chip that opens their details. */
+export function PatientPicker(props: PatientPickerProps) {
+  useEffect(() => {
+    const timer = setTimeout(preloadViews, 1000)
+    return () => clearTimeout(timer)
+  }, [])
+  // A form that was opened for one session must never save into another.
+  return <SessionPatientPicker key={props.sessionId} {...props} />
+}
 
-const detailsOf = ({ age, biologicalSex }: SessionPatient) =>
-  [age ? `${age} y` : '', genders[biologicalSex] ?? biologicalSex].filter(Boolean).join(', ')
+function SessionPatientPicker(props: PatientPickerProps) {
+  const { sessionId, disabled = false } = props
+  const [isOpen, setIsOpen] = useState(false)
+  // Closing resets nothing, so the popover keeps its content while it fades out.
+  const [view, setView] = useState<'search' | 'add' | 'edit'>('search')
+  const [searchText, setSearchText] = useState('')
+  const [activeIndex, setActiveIndex] = useState(0)
+  const [isAbhaOpen, setIsAbhaOpen] = useState(false)
+  const trigger = useRef<HTMLDivElement>(null)
 
-/** The patient of a session. */
-export function PatientPicker({ sessionId }: PatientPickerProps) {
-  const patient = useSession(sessionId, (session) => session?.patient_details)
-  const isOver = useSession(sessionId, (session) => session?.phase === 'output')
-  const details = patient && detailsOf(patient)
+  const sessionCopy = useSession(sessionId, (session) => session?.patient_details)
+  const stored = usePatientByOid(sessionCopy?.oid) ?? sessionCopy
+  const patient = stored?.username ? stored : null
+  const profile = usePatientProfile(patient?.oid, isOpen)
+  const recent = useRecentPatients(isOpen && !patient)
+  const search = usePatientSearch()
+  const matches = useAppStore((state) => state.searchedPatientsList)
+
+  const query = searchText.trim()
+  const isShowingRecent = query.length < MIN_QUERY_LENGTH
+  const isSearching = !isShowingRecent && search.isLoading
+  const list = isShowingRecent ? recent : isSearching ? [] : matches
+
+  const log = (name: string, more?: object) =>
+    telemetry.log({ name, properties: { session_id: sessionId, ...more } })
+  const close = () => setIsOpen(false)
+  const changeSearch = (text: string) => {
+    setSearchText(text)
+    setActiveIndex(0)
+    search.searchPatients(text)
+  }
+  const toggle = (next: 'search' | 'edit') => {
+    log(`patient_${next}_clicked`, patient ? { patient_oid: patient.oid } : {})
+    if (disabled) {
+      logBlocked(`patient_${next}`, sessionId, 'disabled')
+      return props.onDisabledClick?.()
+    }
+    if (isOpen) return close()
+    changeSearch('')
+    setView(next)
+    setIsOpen(true)
+  }
+  const select = async (chosen: SessionPatient) => {
+    const { linkPatient } = await loadViews()
+    if (await linkPatient(sessionId, chosen)) close()
+  }
+  const addNew = () => {
+    log('patient_add_new_clicked')
+    setView('add')
+  }
+  const addViaAbha = () => {
+    log('patient_add_via_abha_clicked')
+    close()
+    setIsAbhaOpen(true)
+  }
+  const onSearchKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return
+    event.preventDefault()
+    if (isSearching) return
+    const active = list[activeIndex]
+    if (event.key === 'ArrowDown') setActiveIndex(Math.min(activeIndex + 1, list.length + 1))
+    else if (event.key === 'ArrowUp') setActiveIndex(Math.max(activeIndex - 1, 0))
+    else if (active) void select(active)
+    else if (activeIndex === list.length) addNew()
+    else addViaAbha()
+  }
+  useSlashHotkey(!patient && !disabled && !isOpen, () => toggle('search'))
+
   return (
-    <div className="flex min-w-0 items-center gap-2.5">
-      <span
-        aria-hidden
-        className="grid size-8 shrink-0 place-items-center rounded-full bg-background-primary-subtle text-foreground-primary-default"
+    <Popover open={isOpen} onOpenChange={setIsOpen}>
+      <h1 className="sr-only">Consultation</h1>
+      <PopoverAnchor ref={trigger} className="flex max-w-full self-start">
+        {patient ? (
+          <PatientChip
+            patient={patient}
+            isActive={isOpen}
+            disabled={disabled}
+            onClick={() => toggle('edit')}
+          />
+        ) : (
+          <PatientSearchBox
+            isSearchOpen={isOpen && view === 'search'}
+            disabled={disabled}
+            searchValue={searchText}
+            isSearching={isSearching}
+            activeIndex={activeIndex}
+            onToggle={() => toggle('search')}
+            onClose={close}
+            onSearchChange={changeSearch}
+            onSearchKeyDown={onSearchKeyDown}
+          />
+        )}
+      </PopoverAnchor>
+      <PopoverContent
+        align="start"
+        aria-label="Patient"
+        className={cn(
+          'flex max-h-(--radix-popover-content-available-height) max-w-[calc(100vw-1rem)] flex-col p-0',
+          view === 'search' ? 'w-104' : 'w-96',
+        )}
+        onOpenAutoFocus={(event) => event.preventDefault()}
+        onCloseAutoFocus={() => {
+          if (document.activeElement === document.body) trigger.current?.querySelector('button')?.focus()
+        }}
+        onInteractOutside={(event) => {
+          if (trigger.current?.contains(event.target as Node)) event.preventDefault()
+        }}
       >
-        <UserRound className="size-4" />
-      </span>
-      <h1 className="flex min-w-0 items-baseline gap-2">
-        <span className="truncate text-base font-semibold">
-          {patient?.username ?? (isOver ? 'Consultation' : 'New consultation')}
-        </span>
-        {details && <span className="shrink-0 text-ink-soft">{details}</span>}
-      </h1>
-    </div>
+        {view === 'search' ? (
+          <PatientSearchResults
+            query={query}
+            patients={list}
+            isSearching={isSearching}
+            isShowingRecent={isShowingRecent}
+            hasSearchError={search.error !== undefined}
+            activeIndex={activeIndex}
+            onActiveIndexChange={setActiveIndex}
+            onSelect={(chosen) => void select(chosen)}
+            onAddNewPatient={addNew}
+            onAddViaAbha={addViaAbha}
+          />
+        ) : (
+          <PatientFormView
+            key={view}
+            sessionId={sessionId}
+            patient={view === 'edit' ? (profile ?? patient) : null}
+            isFullProfile={view === 'edit' && profile !== null}
+            searchValue={query}
+            onClose={close}
+            onStartRecording={props.onStartRecording}
+          />
+        )}
+      </PopoverContent>
+      {isAbhaOpen && <AbhaPatientDialog sessionId={sessionId} open onOpenChange={setIsAbhaOpen} />}
+    </Popover>
   )
 }

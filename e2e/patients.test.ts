@@ -1,0 +1,108 @@
+import { expect, it } from 'vitest'
+import { samplePatients } from '@services/sample/people.ts'
+import { openApp } from './harness/app.ts'
+import { heldSessions } from './harness/consultation.ts'
+
+it('a doctor finds, creates, edits and enrols the patient of a session', async () => {
+  const { page, services } = await openApp()
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const read = async (path: string): Promise<unknown> =>
+    (await fetch(services.url + path, { headers: { auth: 'access' } })).json()
+  const inDirectory = (name: string) => read(`/profiles/v1/patient/search?prefix=${name}`)
+  const inSession = async () => {
+    const [session] = await heldSessions(services.url)
+    const details = await read(`/voice/api/v1/sessions/${session!.id}`)
+    return (details as { data: { patient_details: unknown } }).data.patient_details
+  }
+  const searchBox = page.getByRole('button', { name: 'Search or add patient' })
+  const chip = (text: string) => page.getByRole('button', { name: 'Edit patient details' }).getByText(text)
+  const popoverClosed = () => page.getByRole('dialog').waitFor({ state: 'detached' })
+  const edit = async () => {
+    await popoverClosed()
+    const profile = page.waitForResponse(/flatten=true/)
+    await press('Edit patient details')
+    await (await profile).finished()
+  }
+  const unlink = async () => {
+    await edit()
+    await press('Unlink patient')
+    await searchBox.waitFor()
+    await popoverClosed()
+  }
+
+  await page.getByRole('button', { name: /^New session$/i }).click()
+  await page.getByText(/^sc-(?!5a0000)/).waitFor()
+
+  // Found with the keyboard alone
+  await page.keyboard.press('/')
+  await page.getByRole('option', { name: /Meera Sample/ }).waitFor()
+  await page.keyboard.type('rav')
+  await page.getByRole('option', { name: /Ravindra Example/ }).waitFor()
+  for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
+  await chip('UHID SC1001').waitFor()
+  expect(await inSession()).toMatchObject({ oid: samplePatients.ravi.oid, name: 'Ravi Sample', age: '46' })
+  await unlink()
+  expect(await inSession()).toEqual({})
+
+  // Created, and then edited
+  await searchBox.click()
+  await page.keyboard.type('Nila Sample')
+  await page.getByText('No patients found').waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Age').fill('34')
+  await press('Female')
+  await press('Country code')
+  await page.getByPlaceholder('Search country').fill('united k')
+  await page.keyboard.press('Enter')
+  await page.getByLabel('Mobile').fill('7700 900123')
+  await press('Save patient')
+  await chip('34 yrs, F').waitFor()
+  // The form shows what the front desk has entered since
+  const [{ oid }] = (await inDirectory('nila')) as [{ oid: string }]
+  const body = JSON.stringify({ username: 'SC1999' })
+  await fetch(`${services.url}/profiles/v1/patient/${oid}`, {
+    method: 'PATCH',
+    headers: { auth: 'access' },
+    body,
+  })
+  await edit()
+  await page.getByText('UHID SC1999').waitFor()
+  await page.getByLabel('UHID', { exact: true }).fill('SC1001')
+  await press('Save changes')
+  await page.getByText('Another patient already has this UHID.').waitFor()
+  await page.getByLabel('UHID', { exact: true }).fill('SC2000')
+  await page.keyboard.press('Enter')
+  await chip('UHID SC2000').waitFor()
+  expect(await inDirectory('nila')).toMatchObject([{ username: 'SC2000', ccd: '+44', mobile: '7700900123' }])
+  expect(await inSession()).toMatchObject({ name: 'Nila Sample', gender: 'F', mobile: 7700900123 })
+  await unlink()
+
+  // A script that does not match its digest never runs
+  const enrol = async () => {
+    await searchBox.click()
+    await page.getByRole('option', { name: 'Add via ABHA' }).click()
+  }
+  const script = { 'content-type': 'text/javascript', 'access-control-allow-origin': '*' }
+  await page.route(
+    '**/abha.js',
+    (route) => route.fulfill({ headers: script, body: 'window.initAbhaApp = () => {}' }),
+    { times: 1 },
+  )
+  await enrol()
+  await page.getByText('Could not load the ABHA SDK. Please try again.').waitFor()
+  await page.keyboard.press('Escape')
+  await popoverClosed()
+
+  // Enrolled, although the first link fails
+  await enrol()
+  const frame = page.frameLocator('iframe[title="Add patient via ABHA"]')
+  await frame.getByLabel('OTP').fill('123456')
+  services.fail({ method: 'PATCH', path: '/sessions/', status: 400, times: 1 })
+  await frame.getByRole('button', { name: 'Verify' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Try again' }).click()
+  await chip('Abha Sample').waitFor()
+  expect(await inDirectory('abha')).toMatchObject([
+    { dob: '1988-04-07', is_age: false, abha: 'abha.sample@sample' },
+  ])
+  expect(await inSession()).toMatchObject({ name: 'Abha Sample', mobile: 9000000101 })
+})

@@ -1,0 +1,28 @@
+import type { ReactElement, ReactNode } from 'react'
+import { TooltipContent, TooltipRoot, TooltipTrigger, type TooltipContentProps } from './tooltip'
+
+export interface HintProps {
+  /** Without one there is no tooltip, and the child stays mounted. */
+  text: ReactNode
+  side?: TooltipContentProps['side']
+  children: ReactElement
+}
+
+/** A tooltip on one element: `<Hint text="Refresh"><Button … /></Hint>`. */
+export function Hint({ text, side, children }: HintProps) {
+  return (
+    <TooltipRoot disableHoverableContent>
+      <TooltipTrigger
+        // Focus that a closing popover hands back should not open the tooltip.
+        onFocus={(event) => !event.relatedTarget && event.preventDefault()}
+      >
+        {children}
+      </TooltipTrigger>
+      {text && (
+        <TooltipContent side={side} className="pointer-events-none">
+          {text}
+        </TooltipContent>
+      )}
+    </TooltipRoot>
+  )
+}

@@ -1,0 +1,89 @@
+import type { SessionPatient } from '@/core/store'
+import { dobFromAge, type PatientFields } from '@/features/patient'
+import { countryByIso2, splitPhone, toInternational, type PhoneValue } from '@/features/patient/phone'
+
+export const GENDER_OPTIONS = [
+  { value: 'M', label: 'Male' },
+  { value: 'F', label: 'Female' },
+  { value: 'O', label: 'Other' },
+] as const
+
+export type Gender = (typeof GENDER_OPTIONS)[number]['value']
+
+/** What the form saves. */
+export interface PatientFormValues {
+  username: string
+  age: number
+  biologicalSex: Gender
+  uhid: string
+  /** The national number. */
+  mobile?: string
+  ccd?: string
+}
+
+/** What the form's fields hold. */
+export interface PatientDraft {
+  name: string
+  age: string
+  gender: Gender | undefined
+  phone: PhoneValue
+  uhid: string
+}
+
+const MAX_AGE = 150
+
+export const isAgeText = (text: string) => /^\d*$/.test(text) && Number(text) <= MAX_AGE
+
+export const toDraft = (patient: SessionPatient | null, searchValue = ''): PatientDraft => ({
+  name: patient?.username || searchValue,
+  age: patient?.age ? String(patient.age) : '',
+  gender: GENDER_OPTIONS.find(({ value }) => value === patient?.biologicalSex)?.value,
+  phone: splitPhone(patient?.mobile, patient?.ccd),
+  uhid: patient?.uhid ?? '',
+})
+
+/** Null while a required field is missing. */
+export function toFormValues({ name, age, gender, phone, uhid }: PatientDraft): PatientFormValues | null {
+  if (!name.trim() || !age || !isAgeText(age) || !gender) return null
+  return {
+    username: name.trim(),
+    age: Number(age),
+    biologicalSex: gender,
+    uhid: uhid.trim(),
+    ...(phone.digits && { mobile: phone.digits, ccd: `+${countryByIso2(phone.country).dialCode}` }),
+  }
+}
+
+export const hasChanges = (draft: PatientDraft, initial: PatientDraft) =>
+  draft.name.trim() !== initial.name.trim() ||
+  draft.age !== initial.age ||
+  draft.gender !== initial.gender ||
+  draft.phone.digits !== initial.phone.digits ||
+  (draft.phone.digits !== '' && draft.phone.country !== initial.phone.country) ||
+  draft.uhid.trim() !== initial.uhid.trim()
+
+export const toDirectoryPatient = (values: PatientFormValues): PatientFields => ({
+  fln: values.username,
+  is_age: true,
+  dob: dobFromAge(values.age),
+  gen: values.biologicalSex,
+  mobile: values.mobile ? `${values.ccd ?? ''}${values.mobile}` : '',
+  username: values.uhid,
+})
+
+/** The body of an update. It leaves out what would replace the directory's data with a guess. */
+export function toDirectoryChanges(
+  values: PatientFormValues,
+  shown: SessionPatient,
+  isFullProfile: boolean,
+): PatientFields {
+  const { dob, is_age, mobile, username, ...always } = toDirectoryPatient(values)
+  const { phone, uhid } = toDraft(shown)
+  return {
+    ...always,
+    ...(values.age !== shown.age && { dob, is_age }),
+    // The session's copy has no UHID and no dial code, and may lack the number.
+    ...((isFullProfile || mobile !== (phone.digits && toInternational(phone))) && { mobile }),
+    ...((isFullProfile || username !== uhid.trim()) && { username }),
+  }
+}

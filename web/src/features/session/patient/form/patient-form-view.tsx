@@ -1,0 +1,64 @@
+import { useEffect, useRef, useState } from 'react'
+import type { SessionPatient } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { createPatient, unlinkPatient, updatePatient } from '../patient-actions'
+import type { PatientFormValues } from './form-values'
+import { PatientForm } from './patient-form'
+
+export interface PatientFormViewProps {
+  sessionId: string
+  /** The linked patient when editing, null when adding. */
+  patient: SessionPatient | null
+  isFullProfile: boolean
+  searchValue: string
+  onClose: () => void
+  onStartRecording: (() => void) | undefined
+}
+
+/** The form, connected to the directory and the session. */
+export function PatientFormView(props: PatientFormViewProps) {
+  const { sessionId, onStartRecording } = props
+  const [isSaving, setIsSaving] = useState(false)
+  // The edited patient stays on screen while the popover fades out after a save or an unlink.
+  const [shown, setShown] = useState({ patient: props.patient, isFullProfile: props.isFullProfile })
+  if (props.isFullProfile && !shown.isFullProfile) setShown({ patient: props.patient, isFullProfile: true })
+  const { patient, isFullProfile } = shown
+
+  const form = useRef({ isOpen: true })
+  useEffect(() => {
+    const state = form.current
+    state.isOpen = true
+    return () => void (state.isOpen = false)
+  }, [])
+
+  const run = async (action: Promise<boolean>) => {
+    setIsSaving(true)
+    const isDone = await action
+    setIsSaving(false)
+    if (isDone && form.current.isOpen) props.onClose()
+    return isDone
+  }
+  const save = async (values: PatientFormValues, andStart: boolean) => {
+    if (andStart)
+      telemetry.log({ name: 'patient_save_and_start_clicked', properties: { session_id: sessionId } })
+    const isSaved = await run(
+      patient
+        ? updatePatient(sessionId, values, { patient, isFullProfile })
+        : createPatient(sessionId, values, form.current),
+    )
+    if (isSaved && andStart) onStartRecording?.()
+  }
+
+  return (
+    <PatientForm
+      key={!patient ? 'add' : isFullProfile ? 'edit-full' : 'edit-store'}
+      searchValue={props.searchValue}
+      initialPatient={patient}
+      isSaving={isSaving}
+      canStartRecording={onStartRecording !== undefined}
+      onClose={props.onClose}
+      onSave={(values, andStart) => void save(values, andStart)}
+      onUnlink={() => void run(unlinkPatient(sessionId, patient?.oid ?? ''))}
+    />
+  )
+}

@@ -1,0 +1,160 @@
+/** Keeps the directory, the session and the store in step. Each action shows its own warning when it fails. */
+import { canonicalJson } from '@common/canonical-json.ts'
+import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { changeSession, sessionOf, useAppStore, wasNeverCreated, type SessionPatient } from '@/core/store'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { withPatientDirectory, type PatientFields } from '@/features/patient'
+import { whenCreated } from '@/features/recording/engine'
+import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
+import { addPatientToSession, clearPatientContext } from './session-requests'
+
+const LINK_FAILED = 'Failed to link patient to session.'
+const ADD_FAILED = 'Failed to add patient.'
+const UPDATE_FAILED = 'Failed to update patient.'
+const REMOVE_FAILED = 'Failed to remove patient.'
+
+export function showPatientWarning(message: string): false {
+  useAppStore.getState().setWarningInfo({ message, type: 'error', screen: 'start_session' })
+  return false
+}
+
+export function linkPatient(sessionId: string, patient: SessionPatient): Promise<boolean> {
+  return runAction(sessionId, 'select_patient', LINK_FAILED, (id) => {
+    trackAddClick()
+    log('patient_selected', id, patient.oid)
+    return setSessionPatient(id, patient, LINK_FAILED)
+  })
+}
+
+/** `form` stands for the open form, so that corrections after a failed link go to the patient it created. */
+export function createPatient(sessionId: string, values: PatientFormValues, form?: object): Promise<boolean> {
+  trackAddClick()
+  log('patient_added', sessionId)
+  return createAndLinkPatient(sessionId, toDirectoryPatient(values), values, form)
+}
+
+/** By session: a patient who was created but whose link failed. Saving again must not create a duplicate. */
+const awaitingLink = new Map<string, { oid: string; body: string; form: object | undefined }>()
+
+export function createAndLinkPatient(
+  sessionId: string,
+  body: PatientFields,
+  details: Omit<SessionPatient, 'oid'>,
+  form?: object,
+): Promise<boolean> {
+  return runAction(sessionId, 'link_patient', LINK_FAILED, async (id) => {
+    let oid: string
+    try {
+      oid = await ensureInDirectory(id, body, form)
+    } catch (error) {
+      reportError(error, 'add_patient', id)
+      return showPatientWarning(refusalOf(error) ?? ADD_FAILED)
+    }
+    awaitingLink.set(id, { oid, body: canonicalJson(body), form })
+    const isLinked = await setSessionPatient(id, { ...details, oid }, LINK_FAILED)
+    if (isLinked) awaitingLink.delete(id)
+    return isLinked
+  })
+}
+
+async function ensureInDirectory(sessionId: string, body: PatientFields, form?: object): Promise<string> {
+  const earlier = awaitingLink.get(sessionId)
+  if (earlier?.body === canonicalJson(body)) return earlier.oid
+  if (form && earlier?.form === form) {
+    await updateInDirectory(earlier.oid, body)
+    return earlier.oid
+  }
+  const { oid } = await withPatientDirectory(
+    workspaceId(),
+    (sdk) => sdk.createPatient(body),
+    'create patient',
+  )
+  if (!oid) throw new Error('The directory returned no id for the new patient')
+  return oid
+}
+
+/** `shown` is what the form started from: the directory's full profile, or only the session's short copy. */
+export async function updatePatient(
+  sessionId: string,
+  values: PatientFormValues,
+  shown: { patient: SessionPatient; isFullProfile: boolean },
+): Promise<boolean> {
+  const { oid, email } = shown.patient
+  log('patient_edit_requested', sessionId, oid)
+  if (!oid) {
+    logBlocked('patient_edit', sessionId, 'no_patient_oid')
+    return showPatientWarning('Cannot edit a patient without an ID.')
+  }
+  return runAction(sessionId, 'edit_patient', UPDATE_FAILED, async (id) => {
+    await updateInDirectory(oid, toDirectoryChanges(values, shown.patient, shown.isFullProfile))
+    return setSessionPatient(id, { ...values, oid, email }, 'Failed to sync patient with session.')
+  })
+}
+
+export function unlinkPatient(sessionId: string, oid: string): Promise<boolean> {
+  return runAction(sessionId, 'remove_patient', REMOVE_FAILED, (id) => {
+    log('patient_removed', id, oid)
+    return setSessionPatient(id, null, REMOVE_FAILED)
+  })
+}
+
+async function setSessionPatient(id: string, patient: SessionPatient | null, failure: string) {
+  if (!sessionOf(id)) return false
+  const previous = sessionOf(id)?.patient_details
+  // The context goes first: left behind after a failure, it would steer the next patient's note.
+  if (previous && previous.oid !== patient?.oid && !(await clearPatientContext(id, previous.oid)))
+    return showPatientWarning(failure)
+
+  const result = await addPatientToSession(id, patient)
+  if (!sessionOf(id)) return false
+  if (!result.success) return showPatientWarning(result.error.message || failure)
+  changeSession(id, { patient_details: patient })
+  if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
+  return true
+}
+
+const busySessions = new Set<string>()
+
+/** Runs one action at a time for a session, under the id that the server knows it by. Never throws. */
+async function runAction(
+  sessionId: string,
+  component: string,
+  failure: string,
+  action: (serverId: string) => Promise<boolean>,
+): Promise<boolean> {
+  if (busySessions.has(sessionId)) {
+    logBlocked(component, sessionId, 'in_flight')
+    return false
+  }
+  busySessions.add(sessionId)
+  try {
+    const id = sessionId === useAppStore.getState().newSessionId ? await whenCreated(sessionId) : sessionId
+    if (!id || !sessionOf(id) || wasNeverCreated(sessionOf(id))) return showPatientWarning(failure)
+    return await action(id)
+  } catch (error) {
+    reportError(error, component, sessionId)
+    return showPatientWarning(refusalOf(error) ?? failure)
+  } finally {
+    busySessions.delete(sessionId)
+  }
+}
+
+/** The directory's own words for data that it refuses, such as a UHID that is taken. */
+function refusalOf(error: unknown): string | undefined {
+  const { statusCode, message } = (error ?? {}) as { statusCode?: number; message?: string }
+  return statusCode === 400 || statusCode === 409 ? message : undefined
+}
+
+const workspaceId = () => useAppStore.getState().workspaceID
+
+const updateInDirectory = (id: string, data: PatientFields) =>
+  withPatientDirectory(workspaceId(), (sdk) => sdk.updatePatient({ id, data }), 'update patient')
+
+const trackAddClick = () =>
+  telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_HOME_CLICKS, type: AnalyticsEventType.ADD_NEW_PATIENT })
+
+const log = (name: string, session_id: string, patient_oid?: string) =>
+  telemetry.log({ name, properties: { session_id, ...(patient_oid && { patient_oid }) } })
+
+const reportError = (error: unknown, component: string, session_id: string) =>
+  telemetry.error(error, { domain: 'patient', component, extra: { session_id } })

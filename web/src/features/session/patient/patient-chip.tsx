@@ -1,0 +1,39 @@
+import { UserRound } from 'lucide-react'
+import type { SessionPatient } from '@/core/store'
+import { Avatar, Badge, Hint } from '@/core/ui'
+import { genderLetter } from '@/features/patient'
+
+export interface PatientChipProps {
+  patient: SessionPatient
+  isActive: boolean
+  disabled: boolean
+  onClick: () => void
+}
+
+export function PatientChip({ patient, isActive, disabled, onClick }: PatientChipProps) {
+  const { username, age, biologicalSex, uhid } = patient
+  const meta = [age && `${age} yrs`, genderLetter(biologicalSex)].filter(Boolean).join(', ')
+  return (
+    <Hint side="bottom" text={!isActive && 'Edit details or unlink this patient'}>
+      <button
+        type="button"
+        aria-label="Edit patient details"
+        aria-disabled={disabled}
+        aria-expanded={isActive}
+        onClick={onClick}
+        className="-ml-1 flex h-9 min-w-0 items-center gap-2 rounded-md pr-2 pl-1 transition-colors hover:bg-hover aria-disabled:cursor-not-allowed! aria-disabled:opacity-60 aria-expanded:bg-hover"
+      >
+        <Avatar className="size-7">
+          <UserRound />
+        </Avatar>
+        <span className="truncate text-base font-semibold">{username}</span>
+        {meta && <span className="shrink-0 text-ink-soft">{meta}</span>}
+        {uhid && (
+          <Badge className="min-w-0 shrink-[4]">
+            <span className="truncate">UHID {uhid}</span>
+          </Badge>
+        )}
+      </button>
+    </Hint>
+  )
+}

@@ -1,0 +1,218 @@
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { sessionOf, useAppStore, type PatientRecord, type SessionContent } from '@/core/store'
+import { dobFromAge } from '@/features/patient'
+import { scribeService, whenCreated } from '@/features/recording/engine'
+import { later } from '@/features/recording/engine/sdk.testing'
+import { PatientPicker } from './patient-picker'
+import './picker-views'
+
+const directory = vi.hoisted(() => ({
+  searchPatientByPrefix: vi.fn<(prefix: string) => Promise<object[]>>(),
+  createPatient: vi.fn<(body: object) => Promise<object>>(),
+  updatePatient: vi.fn<(update: { id: string; data: object }) => Promise<object>>(),
+  patients: { get: vi.fn<() => Promise<object>>() },
+}))
+vi.mock('@/features/patient/with-patient-directory', () => ({
+  withPatientDirectory: async (_workspace: string, call: (sdk: object) => unknown) => call(directory),
+}))
+vi.mock('@/features/recording/engine', async (original) => ({
+  ...(await original<object>()),
+  whenCreated: vi.fn(),
+  scribeService: { patchSessionStatus: vi.fn(), removeSessionContext: vi.fn(), getSessionHistory: vi.fn() },
+}))
+
+const patch = vi.mocked<(patch: never, id?: string) => Promise<object>>(scribeService.patchSessionStatus)
+const removeContext = vi.mocked<(request: never) => Promise<object>>(scribeService.removeSessionContext)
+const history = vi.mocked<(request: never) => Promise<object>>(scribeService.getSessionHistory)
+const refused = { success: false, error: { message: '' } }
+
+const ravi: PatientRecord = {
+  oid: 'p1',
+  fln: 'Ravi Sample',
+  gen: 'M',
+  dob: dobFromAge(46),
+  mobile: '98765 43210',
+  username: 'SC1',
+}
+const linkedRavi = { patient_details: { oid: 'p1', username: 'Ravi Sample', age: 46, biologicalSex: 'M' } }
+
+let sessionId = ''
+const warning = () => useAppStore.getState().warningMessage
+const button = (name: string) => screen.findByRole('button', { name })
+
+function show(content: Partial<SessionContent> = {}, disabled = false) {
+  useAppStore.getState().setSessionV2Content(sessionId, { created_at: '1', ...content })
+  const onStartRecording = vi.fn()
+  render(<PatientPicker sessionId={sessionId} disabled={disabled} onStartRecording={onStartRecording} />)
+  return { user: userEvent.setup(), onStartRecording }
+}
+
+beforeEach(() => {
+  vi.resetAllMocks()
+  sessionId = crypto.randomUUID()
+  useAppStore.setState({ ...useAppStore.getInitialState(), workspaceID: 'w1' })
+  directory.searchPatientByPrefix.mockResolvedValue([ravi])
+  directory.createPatient.mockResolvedValue({ oid: 'new' })
+  directory.patients.get.mockResolvedValue(ravi)
+  patch.mockResolvedValue({ success: true })
+  removeContext.mockResolvedValue({ status_code: 200 })
+  history.mockResolvedValue({ status_code: 200, data: [] })
+})
+afterEach(cleanup)
+
+describe('searching', () => {
+  it('links the match once, with the digits of its number', async () => {
+    const link = later<object>()
+    patch.mockReturnValue(link.promise)
+    const { user } = show()
+    await user.keyboard('/rav')
+    await screen.findByRole('option', { name: /46 yrs/ })
+    await user.keyboard('{Enter}{Enter}')
+    link.settle({ success: true })
+
+    await button('Edit patient details')
+    expect(patch.mock.calls).toEqual([
+      [
+        { patient_details: { oid: 'p1', name: 'Ravi Sample', age: '46', gender: 'M', mobile: 9876543210 } },
+        sessionId,
+      ],
+    ])
+  })
+
+  it('drops the answer to an older search', async () => {
+    const older = later<object[]>()
+    directory.searchPatientByPrefix.mockImplementation(async (text) => (text === 'ra' ? older.promise : []))
+    const { user } = show()
+    await user.keyboard('/ra')
+    await waitFor(() => expect(directory.searchPatientByPrefix).toHaveBeenCalled())
+    await user.keyboard('x')
+    await screen.findByText('No patients found for “rax”')
+    await act(async () => older.settle([ravi]))
+    expect(screen.queryByRole('option', { name: /46 yrs/ })).toBeNull()
+  })
+
+  it('tells a failed search from an empty one', async () => {
+    directory.searchPatientByPrefix.mockRejectedValue(new Error('down'))
+    await show().user.keyboard('/ra')
+    await screen.findByText('Could not search right now. You can still add a new patient.')
+    expect(screen.queryByText(/No patients found/)).toBeNull()
+  })
+
+  it('links under the id that the server gives a session still being created', async () => {
+    const creation = later<string>()
+    vi.mocked(whenCreated).mockReturnValue(creation.promise)
+    useAppStore.getState().setNewSessionId(sessionId)
+    const { user } = show({ created_at: '' })
+    await user.keyboard('/rav')
+    await user.click(await screen.findByRole('option', { name: /46 yrs/ }))
+    expect(patch).not.toHaveBeenCalled()
+
+    useAppStore.getState().setSessionV2Content('server-id', { created_at: '1' })
+    creation.settle('server-id')
+    await waitFor(() => expect(sessionOf('server-id')?.patient_details?.oid).toBe('p1'))
+  })
+
+  it('does not bring back a session that was discarded during the link', async () => {
+    const link = later<object>()
+    patch.mockReturnValue(link.promise)
+    const { user } = show()
+    await user.keyboard('/rav')
+    await user.click(await screen.findByRole('option', { name: /46 yrs/ }))
+    await waitFor(() => expect(patch).toHaveBeenCalled())
+    await act(async () => {
+      useAppStore.getState().clearSessionV2Content(sessionId)
+      link.settle({ success: true })
+    })
+    expect(sessionOf(sessionId)).toBeUndefined()
+  })
+
+  it('stays closed while disabled', async () => {
+    const { user } = show({}, true)
+    await user.keyboard('/')
+    await user.click(await button('Search or add patient'))
+    expect(screen.queryByRole('combobox')).toBeNull()
+  })
+})
+
+describe('adding', () => {
+  it('creates one patient however often the link fails, and then starts', async () => {
+    patch.mockResolvedValueOnce(refused).mockResolvedValueOnce(refused)
+    const { user, onStartRecording } = show()
+    await user.keyboard('/Z{Enter}')
+    await user.type(await screen.findByRole('textbox', { name: 'Age' }), '1x51')
+    await user.click(await button('Female'))
+    await user.click(await button('Save and start'))
+    await waitFor(() => expect(warning()).toBe('Failed to link patient to session.'))
+    await user.click(await button('Save patient'))
+    await waitFor(() => expect(patch).toHaveBeenCalledTimes(2))
+    expect(directory.updatePatient).not.toHaveBeenCalled()
+    expect(onStartRecording).not.toHaveBeenCalled()
+
+    await user.type(screen.getByRole('textbox', { name: 'Full name' }), 'oya ')
+    await user.click(await button('Save and start'))
+    await waitFor(() => expect(onStartRecording).toHaveBeenCalledOnce())
+    expect(directory.createPatient).toHaveBeenCalledOnce()
+    expect(directory.updatePatient.mock.calls[0]?.[0]).toMatchObject({ id: 'new', data: { fln: 'Zoya' } })
+    expect(sessionOf(sessionId)?.patient_details).toMatchObject({ oid: 'new', username: 'Zoya', age: 15 })
+  })
+})
+
+describe('editing', () => {
+  const session_context = {
+    past_sessions: [{ session_id: 's0', date_epoch: 1 }],
+    visits: [],
+    attachments: [{ id: 'd1' }],
+  }
+  async function openForm() {
+    const { user } = show({ ...linkedRavi, session_context })
+    await user.click(await button('Edit patient details'))
+    await screen.findByRole('heading', { name: 'Edit patient' })
+    return user
+  }
+
+  it.each([
+    ['Full name', ' Jr', { fln: 'Ravi Sample Jr' }],
+    ['Age', '{Backspace}7', { dob: dobFromAge(47), is_age: true }],
+  ])('writes a date of birth only for a changed age: %s', async (name, keys, changed) => {
+    const user = await openForm()
+    await screen.findByDisplayValue('SC1')
+    await user.type(screen.getByRole('textbox', { name }), `${keys}{Enter}`)
+    await waitFor(() => expect(patch).toHaveBeenCalled())
+    expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual({
+      fln: 'Ravi Sample',
+      gen: 'M',
+      mobile: '+919876543210',
+      username: 'SC1',
+      ...changed,
+    })
+    expect(removeContext).not.toHaveBeenCalled()
+  })
+
+  it('keeps the number and UHID that it could not load', async () => {
+    directory.patients.get.mockRejectedValue(new Error('down'))
+    const user = await openForm()
+    await user.type(screen.getByRole('textbox', { name: 'Full name' }), ' Jr{Enter}')
+    await waitFor(() => expect(patch).toHaveBeenCalled())
+    expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual({ fln: 'Ravi Sample Jr', gen: 'M' })
+  })
+
+  it("unlinks only together with the patient's context", async () => {
+    removeContext.mockResolvedValueOnce({ status_code: 0 })
+    const user = await openForm()
+    await screen.findByDisplayValue('SC1')
+    await user.click(await button('Unlink patient'))
+    await waitFor(() => expect(warning()).toBe('Failed to remove patient.'))
+    expect(sessionOf(sessionId)).toMatchObject({ ...linkedRavi, session_context })
+
+    await user.click(await button('Unlink patient'))
+    await button('Search or add patient')
+    expect(removeContext).toHaveBeenLastCalledWith({
+      txn_id: sessionId,
+      context: { past_sessions: ['s0'], attachments: [{ id: 'd1', patient_oid: 'p1' }] },
+    })
+    expect(patch.mock.calls).toEqual([[{ patient_details: {} }, sessionId]])
+    expect(sessionOf(sessionId)?.session_context).toEqual({})
+  })
+})

@@ -1,0 +1,38 @@
+import { withAuthRetry } from '@/core/request'
+import type { SessionPatient } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { fetchPatientsBulk, toSessionPatient } from '@/features/patient'
+import { scribeService } from '@/features/recording/engine'
+
+const SESSIONS_READ = 30
+const MAX_PATIENTS = 4
+
+/** Null when the history can't be read. */
+export const loadRecentPatients = (): Promise<SessionPatient[] | null> =>
+  readRecentPatients().catch((error: unknown) => {
+    reportFailure(error, 'session_history')
+    return null
+  })
+
+async function readRecentPatients(): Promise<SessionPatient[] | null> {
+  const { status_code, data } = await withAuthRetry(
+    () => scribeService.getSessionHistory({ txn_count: SESSIONS_READ }),
+    'get recent patients',
+  )
+  if (status_code !== 200 || !data) return null
+  const patients = data
+    .flatMap((session) => toSessionPatient(session['patient_details'] as object | null) ?? [])
+    .filter(({ oid }, index, all) => oid && all.findIndex((other) => other.oid === oid) === index)
+    .slice(0, MAX_PATIENTS)
+  const current = await fetchPatientsBulk(patients.map(({ oid }) => oid)).catch((error: unknown) => {
+    reportFailure(error, 'patient_bulk')
+    return []
+  })
+  return patients.map((patient) => {
+    const { uhid, mobile, age } = current.find(({ oid }) => oid === patient.oid) ?? {}
+    return { ...patient, uhid, mobile: mobile || patient.mobile, age: age || patient.age }
+  })
+}
+
+const reportFailure = (error: unknown, component: string) =>
+  telemetry.error(error, { domain: 'api', component, extra: { action: 'recent_patients' } })
