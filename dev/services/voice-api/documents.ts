@@ -183,6 +183,8 @@ export function documentRoutes(base: string, sessions: DoctorSessions, documents
             presigned_url: document.stored === null ? null : documents.presign(origin, document.id, 'read'),
             status: document.status,
             publish: document.publish,
+            published_at: (document.publish['emr_webhook'] as { published_at?: number } | undefined)
+              ?.published_at,
             publish_document_type: document.publishDocumentType,
             tiptap_json: document.tiptapJson,
             content_updated_at: document.updatedAt,
@@ -219,17 +221,6 @@ export function documentRoutes(base: string, sessions: DoctorSessions, documents
       path: `${base}/documents/:id`,
       answer: ({ params }) =>
         documents.delete(params['id']!) ? json({ message: 'Document deleted' }) : missing(params['id']!),
-    },
-    {
-      method: 'POST',
-      path: `${base}/sessions/:session/documents/:id/publish`,
-      answer: ({ params }) => {
-        const document = documents.get(params['id']!)
-        if (!document || document.sessionId !== params['session']) return missing(params['id']!)
-        const now = Math.floor(Date.now() / 1000)
-        document.publish = { emr_webhook: { status: 'published', published_at: now, updated_at: now } }
-        return json({ message: 'Document published', data: { document_id: document.id } })
-      },
     },
   ]
 }

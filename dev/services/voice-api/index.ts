@@ -6,6 +6,7 @@ import { configRoutes } from './config.ts'
 import { documentRoutes, documentStorageRoutes, Documents } from './documents.ts'
 import { neighbourRoutes, openRoutes } from './neighbours.ts'
 import { noteAgentRoute } from './note-agent.ts'
+import { publishRoutes, Vault, vaultStorageRoutes } from './publishing.ts'
 import { addPastSessions, sessionRoutes, sessionsOf } from './sessions.ts'
 import { templateRoutes, Templates } from './templates.ts'
 
@@ -17,12 +18,13 @@ const bases = { api: '', v1: '/voice/api/v1', v2: '/voice/api/v2', v3: '/voice/a
  */
 export function voiceApi(sessions: SessionStore): Service {
   const doctors = new Map<SampleDoctor, ReturnType<typeof doctorApi>>()
+  const vault = new Vault()
   const apiOf = (doctor: SampleDoctor) => {
     const known = doctors.get(doctor)
     if (known) return known
     // Not at a reset: the session protocol's own reset may empty the store after this one.
     if (doctor === sampleDoctor) addPastSessions(sessions, doctor)
-    const api = doctorApi(doctor, sessions)
+    const api = doctorApi(doctor, sessions, vault)
     doctors.set(doctor, api)
     return api
   }
@@ -32,13 +34,14 @@ export function voiceApi(sessions: SessionStore): Service {
     name: 'voice-api',
     routes: [
       ...openRoutes,
+      ...vaultStorageRoutes(vault),
       ...documentStorageRoutes((oid) => apiOfId(oid).documents),
       {
         method: 'GET',
         path: '/content/letterhead/:doctor/:side',
         answer: ({ params }) => apiOfId(params['doctor']!).letterhead(params['side']!),
       },
-      ...doctorApi(sampleDoctor, sessions).routes.map((route, index): Route => ({
+      ...doctorApi(sampleDoctor, sessions, vault).routes.map((route, index): Route => ({
         ...route,
         answer(request) {
           const token = tokenOf(request)
@@ -47,12 +50,15 @@ export function voiceApi(sessions: SessionStore): Service {
         },
       })),
     ],
-    reset: () => doctors.clear(),
+    reset: () => {
+      doctors.clear()
+      vault.reset()
+    },
   }
 }
 
 /** What one doctor can see and change. */
-function doctorApi(doctor: SampleDoctor, allSessions: SessionStore) {
+function doctorApi(doctor: SampleDoctor, allSessions: SessionStore, vault: Vault) {
   const sessions = sessionsOf(doctor, allSessions)
   const templates = new Templates()
   const documents = new Documents(doctor, sessions, templates)
@@ -63,6 +69,7 @@ function doctorApi(doctor: SampleDoctor, allSessions: SessionStore) {
     routes: [
       ...templateRoutes(bases.v1, templates),
       ...documentRoutes(bases.v1, sessions, documents),
+      ...publishRoutes(bases.v1, documents, vault),
       ...sessionRoutes(bases, doctor, sessions, documents),
       noteAgentRoute(sessions, documents, templates),
       ...config.routes,

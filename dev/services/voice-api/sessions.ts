@@ -4,6 +4,7 @@ import type { SampleDoctor } from '../sample/people.ts'
 import { json, problem, type Route, type ServiceRequest } from '../service.ts'
 import type { SessionPhase, SessionStore, StoredSession } from '../recording/session-store.ts'
 import type { Documents } from './documents.ts'
+import { vaultTypeOf } from './publishing.ts'
 import { convert, status } from './results.ts'
 
 /** The store, as far as one doctor may see it. */
@@ -194,6 +195,7 @@ function details(
       lang: document.lang,
       publish: document.publish,
       publish_document_type: document.publishDocumentType,
+      vault_document_type: vaultTypeOf(document.publishDocumentType),
       presigned_url:
         presigned && document.stored !== null ? documents.presign(origin, document.id, 'read') : null,
     })),

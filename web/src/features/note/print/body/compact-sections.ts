@@ -1,0 +1,68 @@
+import { all, build, entryNodes, flattenText, type Entry } from './markup'
+import { byFirstCell } from './table-blocks'
+
+/** What a line of plain text can't show. Struck-out text would read as valid. */
+const NOT_SIMPLE = '.scribe-section, h1, h2, h3, h4, h5, h6, table, img, s, del'
+
+/**
+ * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
+ * `foldedBlocks` holds the entries of the clinical blocks.
+ */
+export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>): void {
+  for (const section of all(body, '.scribe-section')) {
+    const header = section.firstElementChild
+    if (!header?.matches('header')) continue
+    const title = flattenText(header)
+    const entries = readEntries(section, foldedBlocks)
+    if (!entries)
+      header.replaceWith(title && build('p', 'compact-line compact-table-title', build('strong', '', title)))
+    else if (entries.length === 0) section.remove()
+    else section.replaceWith(compactLine(section, title, entries))
+  }
+}
+
+/** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
+function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
+  const entries: Entry[] = []
+  const foldsTables = section.getAttribute('data-kind') === 'TABLE'
+  const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))
+  let text: Entry | null = null
+
+  function read(element: Element): boolean {
+    const folded =
+      foldedBlocks.get(element) ?? (foldsTables && element.matches('table') ? foldTable(element) : null)
+    if (folded) {
+      entries.push(...folded)
+      text = null
+      return true
+    }
+    if (element.matches(NOT_SIMPLE)) return false
+    if (element.matches('div') && (element.querySelector(NOT_SIMPLE) || holdsBlock(element)))
+      return [...element.children].every(read)
+    if (element.querySelector(NOT_SIMPLE)) return false
+    const detail = flattenText(element)
+    if (detail && text) text.detail += ` ${detail}`
+    else if (detail) entries.push((text = { detail }))
+    return true
+  }
+
+  return [...section.children].slice(1).every(read) ? entries : null
+}
+
+function foldTable(table: Element): Entry[] | null {
+  const rows = all(table, 'tr')
+    .filter((row) => row.querySelector('td'))
+    .map((row) => [...row.children].map(flattenText))
+  return byFirstCell(' ')({ headers: [], rows })
+}
+
+function compactLine(section: Element, title: string, entries: Entry[]): Element {
+  const line = build(
+    'p',
+    'compact-line',
+    ...(title ? [build('strong', 'compact-title', `${title}: `)] : []),
+    ...entries.flatMap((entry, index) => [...(index > 0 ? [' | '] : []), ...entryNodes(entry)]),
+  )
+  line.setAttribute('data-section-key', section.getAttribute('data-section-key') ?? '')
+  return line
+}

@@ -1,0 +1,99 @@
+import {
+  all,
+  build,
+  entryNodes,
+  flattenText,
+  inParentheses,
+  joined,
+  textAt,
+  type BlockPrinter,
+  type Entry,
+  type PrintedBlock,
+} from './markup'
+
+/** One labelled line per entry. */
+const asFields = (entries: Entry[]): PrintedBlock => ({
+  element: build('div', '', ...entries.map((entry) => build('p', 'print-field', ...entryNodes(entry)))),
+  entries,
+})
+
+const hasDetail = ({ detail }: Entry) => detail !== ''
+
+function readLineItem(item: Element): Entry {
+  const details = all(item, '.line-item-attribute').map((attribute) => {
+    const [key, value] = [
+      textAt(attribute, '.line-item-attr-key'),
+      textAt(attribute, '.line-item-attr-value'),
+    ]
+    return key && value && `${key}: ${value}`
+  })
+  return { label: textAt(item, '.line-item-name'), detail: joined(details, ', ') }
+}
+
+const lineItems: BlockPrinter = {
+  selector: '.line-item-category',
+  print(view) {
+    const label = textAt(view, '.line-item-category-label')
+    const items = all(view, '.line-item')
+      .map(readLineItem)
+      .filter((item) => item.label)
+    if (items.length === 0) return asFields([])
+    const texts = items.map((item) => joined([item.label, inParentheses(item.detail)], ' '))
+    const list = build('ul', '', ...items.map((item) => build('li', '', ...entryNodes(item))))
+    return {
+      element: build('div', '', label ? build('p', 'print-category', label) : '', list),
+      entries: label ? [{ label, detail: texts.join(', ') }] : items,
+    }
+  },
+}
+
+const followUpDate: BlockPrinter = {
+  selector: '.follow-up-date-row',
+  kind: 'FOLLOW_UP',
+  print(view) {
+    const [date, interval] = [textAt(view, '.follow-up-date'), textAt(view, '.follow-up-interval')]
+    const detail = date ? joined([date, inParentheses(interval)], ' ') : interval
+    return asFields([{ label: textAt(view, '.follow-up-label'), detail }].filter(hasDetail))
+  },
+}
+
+const labelledField = (className: string, kind: string): BlockPrinter => ({
+  selector: `.${className}`,
+  kind,
+  print: (view) =>
+    asFields(
+      [{ label: view.getAttribute('data-label') ?? '', detail: textAt(view, `.${className}-value`) }].filter(
+        hasDetail,
+      ),
+    ),
+})
+
+const plannedProcedures: BlockPrinter = {
+  selector: '.ip-procedure-row',
+  kind: 'IP_ADMISSION',
+  print(view) {
+    const detail = joined(all(view, '.ip-procedure-text').map(flattenText), ', ')
+    return asFields([{ label: textAt(view, '.ip-admission-label'), detail }].filter(hasDetail))
+  },
+}
+
+const keyValue: BlockPrinter = {
+  selector: '.kv-item',
+  kind: 'KEY_VALUE',
+  print(view) {
+    const [label, detail] = [flattenText(view.children[0]), flattenText(view.children[1])]
+    if (!label && !detail) return asFields([])
+    // The value keeps its paragraphs and formatting.
+    const row = build('div', 'kv-item', build('strong', 'kv-key', label), view.children[1] ?? '')
+    return { element: row, entries: [{ label, detail }] }
+  },
+}
+
+export const FIELD_PRINTERS: BlockPrinter[] = [
+  lineItems,
+  followUpDate,
+  labelledField('follow-up-field', 'FOLLOW_UP'),
+  plannedProcedures,
+  labelledField('ip-admission-field', 'IP_ADMISSION'),
+  keyValue,
+]

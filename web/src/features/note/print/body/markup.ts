@@ -1,0 +1,86 @@
+/** Reading the rendered note, and building its printed form. Text only ever goes in as text nodes. */
+
+/** One item of a printed line, such as "Pulse" and "72 bpm". */
+export interface Entry {
+  label?: string
+  detail: string
+}
+
+export const all = (root: Element, selector: string) => [...root.querySelectorAll(selector)]
+
+export const normalise = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
+
+export const joined = (parts: readonly (string | undefined)[], separator: string) =>
+  parts.filter(Boolean).join(separator)
+
+export const inBrackets = (text: string | undefined) => text && `[${text}]`
+export const inParentheses = (text: string | undefined) => text && `(${text})`
+
+const BLOCKS = 'div, p, ul, ol, li, br, blockquote, h1, h2, h3, h4, h5, h6, input, button'
+
+/** An element's text on one line: blocks are joined by a space, list items by a comma. */
+export function flattenText(element: Element | null | undefined): string {
+  if (!element || element.matches('button')) return ''
+  if (element.matches('input')) return normalise(element.getAttribute('value'))
+  if (element.matches('ul, ol')) return joined([...element.children].map(flattenText), ', ')
+  if (!element.querySelector(BLOCKS)) return normalise(element.textContent)
+  const textOf = (node: Node) => {
+    if (!(node instanceof Element)) return node.textContent ?? ''
+    return node.matches(BLOCKS) || node.querySelector(BLOCKS) ? ` ${flattenText(node)} ` : node.textContent
+  }
+  return normalise([...element.childNodes].map(textOf).join(''))
+}
+
+export const textAt = (root: Element, selector: string) => flattenText(root.querySelector(selector))
+
+/** What a field inside the element holds, as the capture copied it into attributes. */
+export const fieldValue = (element: Element | undefined) =>
+  normalise(
+    element?.querySelector('input')?.getAttribute('value') ??
+      element?.querySelector('[data-print-value]')?.getAttribute('data-print-value'),
+  )
+
+// Images in a document without a window load nothing.
+const inert = document.implementation.createHTMLDocument()
+
+export function build(tag: string, className: string, ...children: (Node | string)[]): Element {
+  const element = inert.createElement(tag)
+  if (className) element.className = className
+  element.append(...children)
+  return element
+}
+
+export function entryNodes({ label, detail }: Entry): (Node | string)[] {
+  if (!label) return [detail]
+  return [build('strong', '', label), ...(detail ? [`: ${detail}`] : [])]
+}
+
+export interface Grid {
+  headers: string[]
+  rows: string[][]
+}
+
+export function plainTable({ headers, rows }: Grid): Element {
+  const row = (tag: string, texts: string[]) => build('tr', '', ...texts.map((text) => build(tag, '', text)))
+  return build(
+    'table',
+    '',
+    build('thead', '', row('th', headers)),
+    build('tbody', '', ...rows.map((cells) => row('td', cells))),
+  )
+}
+
+/** A clinical block in both of its printed forms. */
+export interface PrintedBlock {
+  /** Takes the place of the editor's view. */
+  element: Element
+  /** For the compact layout's single line. Null keeps the element there too. */
+  entries: Entry[] | null
+}
+
+export interface BlockPrinter {
+  selector: string
+  /** The block is folded into a line only in sections of this kind; in any section if there is none. */
+  kind?: string
+  print(view: Element): PrintedBlock
+}

@@ -1,0 +1,158 @@
+import {
+  all,
+  fieldValue,
+  flattenText,
+  inBrackets,
+  inParentheses,
+  joined,
+  plainTable,
+  type BlockPrinter,
+  type Entry,
+  type Grid,
+} from './markup'
+
+export function readTableGrid(table: Element, rowClass: string, bodyClass: string): Grid {
+  const headerRow = table.querySelector(`.${bodyClass}`)?.previousElementSibling
+  return {
+    headers: dataCells(headerRow, 'data-col-header-cell').map(
+      (cell) => fieldValue(cell) || flattenText(cell),
+    ),
+    rows: all(table, `.${rowClass}`).map((row) => dataCells(row, 'data-col-cell').map(fieldValue)),
+  }
+}
+
+/** Without marked cells, the last child holds the row's controls. */
+function dataCells(row: Element | null | undefined, attribute: string): Element[] {
+  const children = [...(row?.children ?? [])]
+  const marked = children.filter((child) => child.hasAttribute(attribute))
+  return marked.length > 0 ? marked : children.slice(0, -1)
+}
+
+type Fold = (grid: Grid) => Entry[] | null
+
+/**
+ * Folds each row by its named columns, the first of which must exist. `extras` are the other columns as
+ * "header: value", so that a column that the doctor added is never dropped.
+ */
+function byColumns(names: string[], detailOf: (values: string[], extras: string[]) => string): Fold {
+  return ({ headers, rows }) => {
+    if (!headers.includes(names[0]!)) return null
+    const entries = rows.map((cells) => {
+      const [label = '', ...values] = names.map((name) => cells[headers.indexOf(name)] ?? '')
+      const extras = cells.flatMap((cell, index) =>
+        cell && !names.includes(headers[index] ?? '') ? [joined([headers[index], cell], ': ')] : [],
+      )
+      return { label, detail: detailOf(values, extras) }
+    })
+    return orNull(entries)
+  }
+}
+
+/** The first cell is the label, and the others are the detail. */
+export const byFirstCell =
+  (separator: string): Fold =>
+  ({ rows }) =>
+    orNull(rows.map(([label = '', ...others]) => ({ label, detail: joined(others, separator) })))
+
+function orNull(entries: Entry[]): Entry[] | null {
+  const filled = entries.filter(({ label, detail }) => label || detail)
+  return filled.length > 0 ? filled : null
+}
+
+const spaced = (...parts: (string | undefined)[]) => joined(parts, ' ')
+const listed = (...parts: (string | undefined)[]) => joined(parts, ', ')
+
+function configuredTable(name: string, rowClass: string, kind?: string, fold?: Fold): BlockPrinter {
+  return {
+    selector: `.${name}`,
+    ...(kind && { kind }),
+    print(view) {
+      const grid = readTableGrid(view, rowClass, `${name}-body`)
+      return { element: plainTable(grid), entries: fold?.(grid) ?? null }
+    },
+  }
+}
+
+function readVital(row: Element) {
+  const [nameCell, valueCell, notesCell] = [...(row.firstElementChild?.children ?? [])].filter((cell) =>
+    cell.matches('div'),
+  )
+  const [name, range] = nameCell?.querySelectorAll('span') ?? []
+  return {
+    name: flattenText(name),
+    range: flattenText(range).replace(/^Normal:\s*/, ''),
+    value: fieldValue(valueCell),
+    unit: flattenText(valueCell?.querySelector('span')),
+    notes: fieldValue(notesCell),
+  }
+}
+
+const vitals: BlockPrinter = {
+  selector: '.vital-table',
+  kind: 'VITAL_TABLE',
+  print(view) {
+    const rows = all(view, '.vital-row').map(readVital)
+    return {
+      element: plainTable({
+        headers: ['Vital', 'Value', 'Unit', 'Normal Range', 'Notes'],
+        rows: rows.map(({ name, value, unit, range, notes }) => [name, value, unit, range, notes]),
+      }),
+      entries: orNull(
+        rows.map(({ name, value, unit, notes }) => ({
+          label: name,
+          detail: spaced(value, unit, inBrackets(notes)),
+        })),
+      ),
+    }
+  },
+}
+
+export const TABLE_PRINTERS: BlockPrinter[] = [
+  // A prescription stays a table in both layouts.
+  configuredTable('medication-table', 'medication-row'),
+  vitals,
+  configuredTable(
+    'lab-result-table',
+    'lab-result-row',
+    'LAB_RESULTS',
+    byColumns(['Test Name', 'Value', 'Unit', 'Status'], ([value, unit, status], extras) =>
+      spaced(value, unit, inBrackets(status), inParentheses(listed(...extras))),
+    ),
+  ),
+  configuredTable(
+    'lab-investigation-table',
+    'lab-investigation-row',
+    'LAB_INVESTIGATIONS',
+    byColumns(['Investigation', 'Test On', 'Repeat On', 'Remarks'], ([testOn, repeatOn, remarks], extras) =>
+      spaced(
+        listed(testOn, repeatOn && `Repeat: ${repeatOn}`),
+        inBrackets(remarks),
+        inParentheses(listed(...extras)),
+      ),
+    ),
+  ),
+  configuredTable(
+    'procedure-table',
+    'procedure-row',
+    'PROCEDURES',
+    byColumns(['Procedure', 'Timing', 'Note'], ([timing, note], extras) =>
+      spaced(timing, inBrackets(note), inParentheses(listed(...extras))),
+    ),
+  ),
+  configuredTable(
+    'referral-table',
+    'referral-row',
+    'REFERRAL',
+    byColumns(
+      ['Doctor name', 'Notes', 'Speciality', 'Phone number', 'Hospital'],
+      ([notes, ...details], extras) => spaced(listed(...details, ...extras), inBrackets(notes)),
+    ),
+  ),
+  configuredTable(
+    'examination-findings-table',
+    'examination-findings-row',
+    'EXAMINATION_FINDINGS',
+    byFirstCell(', '),
+  ),
+  configuredTable('plain-table', 'plain-table-row', 'TABLE', byFirstCell(' ')),
+]

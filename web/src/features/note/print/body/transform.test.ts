@@ -1,0 +1,184 @@
+import { describe, expect, it } from 'vitest'
+import { compactPrintTransform } from './transform'
+
+const section = (kind: string, title: string, content: string) =>
+  `<div class="scribe-section" data-kind="${kind}" data-section-key="key">
+    <header><h3 data-section-title>${title}</h3><span>READY</span><button>Delete</button></header><div>${content}</div>
+  </div>`
+
+const field = (text: string) => `<textarea data-print-value="${text}">stale</textarea>`
+
+function table(name: string, rowClass: string, headers: string[], ...rows: string[][]): string {
+  const head = headers.map((text) => `<div data-col-header-cell>${text}</div>`).join('')
+  const cells = (row: string[]) => row.map((text) => `<div data-col-cell>${field(text)}</div>`).join('')
+  const body = rows
+    .map((row) => `<div class="${rowClass}">${cells(row)}<button>Delete row</button></div>`)
+    .join('')
+  return `<div class="${name}"><div>${head}</div><div class="${name}-body">${body}</div></div>`
+}
+
+const vital = (name: string, value: string, unit: string, notes = '') =>
+  `<div class="vital-row"><div><div><span>${name}</span><span>Normal: 60-100</span></div>
+    <div><input value="${value}"><span>${unit}</span></div><div><input value="${notes}"></div></div></div>`
+
+const lineItem = (name: string, key = '', value = '') =>
+  `<div class="line-item"><span class="line-item-name"><span class="not-codified">${name}</span></span>
+    <span class="line-item-attribute"><span class="line-item-attr-key">${key}</span><span class="line-item-attr-value">${value}</span></span></div>`
+const category = (label: string, items: string) =>
+  `<div class="line-item-category"><div class="line-item-category-label">${label}<button>Remove</button></div>${items}</div>`
+
+const task = (text: string, checked: boolean) =>
+  `<li><label><input type="checkbox" value="on" ${checked ? 'checked' : ''}><span>Task item checkbox</span></label><div><p>${text}</p></div></li>`
+
+function print(html: string, compact: boolean) {
+  const { body } = new DOMParser().parseFromString(compactPrintTransform(html, compact), 'text/html')
+  const texts = (root: Element, selector: string) =>
+    [...root.querySelectorAll(selector)].map((one) => one.textContent)
+  return {
+    body,
+    text: body.textContent.replace(/\s+/g, ' ').trim(),
+    lines: texts(body, '.compact-line'),
+    grid: [...body.querySelectorAll('tr')].map((row) => texts(row, 'th, td')),
+  }
+}
+
+describe('the compact layout', () => {
+  const labs = ['Test Name', 'Value', 'Unit', 'Status', 'Method']
+  it.each([
+    [
+      'VITAL_TABLE',
+      `<div class="vital-table">${vital('Pulse', '72', 'bpm', 'after exercise')}${vital('SpO2', '98', '%')}</div>`,
+      'Pulse: 72 bpm [after exercise] | SpO2: 98 %',
+    ],
+    [
+      'LAB_RESULTS',
+      table(
+        'lab-result-table',
+        'lab-result-row',
+        labs,
+        ['Hb', '9', 'g/dL', 'Low', 'CBC'],
+        ['', '', '', '', ''],
+      ),
+      'Hb: 9 g/dL [Low] (Method: CBC)',
+    ],
+    [
+      'LAB_INVESTIGATIONS',
+      table(
+        'lab-investigation-table',
+        'lab-investigation-row',
+        ['Investigation', 'Test On', 'Repeat On', 'Remarks'],
+        ['TSH', 'Monday', '6 weeks', 'fasting'],
+      ),
+      'TSH: Monday, Repeat: 6 weeks [fasting]',
+    ],
+    [
+      'PROCEDURES',
+      table('procedure-table', 'procedure-row', ['Procedure', 'Timing', 'Side'], ['Biopsy', 'today', 'left']),
+      'Biopsy: today (Side: left)',
+    ],
+    [
+      'REFERRAL',
+      table(
+        'referral-table',
+        'referral-row',
+        ['Doctor name', 'Speciality', 'Notes'],
+        ['Dr Rao', 'ENT', 'urgent'],
+      ),
+      'Dr Rao: ENT [urgent]',
+    ],
+    [
+      'EXAMINATION_FINDINGS',
+      table(
+        'examination-findings-table',
+        'examination-findings-row',
+        ['A', 'B', 'C'],
+        ['Throat', 'red', 'no pus'],
+      ),
+      'Throat: red, no pus',
+    ],
+    ['TABLE', '<table><tr><th>A</th><th>B</th></tr><tr><td>Left</td><td>6/6</td></tr></table>', 'Left: 6/6'],
+    [
+      'PATIENT_MEDICAL_HISTORY',
+      category('Allergies', lineItem('Penicillin', 'Reaction', 'rash') + lineItem('Dust')) +
+        category('Surgery', lineItem('')),
+      'Allergies: Penicillin (Reaction: rash), Dust',
+    ],
+    [
+      'DIAGNOSIS',
+      category('', lineItem('Asthma', 'Since', '2019') + lineItem('Gout')),
+      'Asthma: Since: 2019 | Gout',
+    ],
+    [
+      'FOLLOW_UP',
+      `<div class="follow-up-date-row"><span class="follow-up-label">Date</span><span class="follow-up-date">5 Mar</span><span class="follow-up-interval">3 days</span></div>
+       <div class="follow-up-field" data-label="Notes"><div class="follow-up-field-value">with reports</div></div>`,
+      'Date: 5 Mar (3 days) | Notes: with reports',
+    ],
+    [
+      'KEY_VALUE',
+      '<div class="kv-item"><input value="Diet"><div><p>Low</p><p>salt</p></div></div>',
+      'Diet: Low salt',
+    ],
+    ['LIST', '<ul><li><p>Rest</p></li><li><p>Fluids</p></li></ul>', 'Rest, Fluids'],
+    ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5 10 days Hb <b>9'],
+    ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting, ☐ Consent'],
+    [
+      'VITAL_TABLE',
+      `<p>Sitting.</p><div class="vital-table">${vital('Pulse', '72', 'bpm')}</div><p>Recheck.</p>`,
+      'Sitting. | Pulse: 72 bpm | Recheck.',
+    ],
+  ])('folds %s into one line (%#)', (kind, content, line) => {
+    expect(print(section(kind, 'Title', content), true).lines).toEqual([`Title: ${line}`])
+  })
+
+  it.each([
+    ['MEDICATION_TABLE', table('medication-table', 'medication-row', ['Name'], ['Paracetamol']), 'table'],
+    ['LAB_RESULTS', table('lab-result-table', 'lab-result-row', ['Renamed'], ['Hb']), 'table'],
+    ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
+    ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
+  ])('keeps under a title line what a line cannot show: %s (%#)', (kind, content, kept) => {
+    const { lines, body } = print(section(kind, 'Title', content), true)
+    expect(lines).toEqual(['Title'])
+    expect(body.querySelector(kept)).not.toBeNull()
+  })
+})
+
+describe.each([false, true])('with compact %s', (compact) => {
+  it('prints the typed cells without blank rows and columns', () => {
+    const medicines = table(
+      'medication-table',
+      'medication-row',
+      ['Name', 'Route', 'Dose'],
+      ['Paracetamol', '', '650 mg'],
+      ['', '', ''],
+    )
+    expect(print(section('MEDICATION_TABLE', 'Rx', medicines), compact).grid).toEqual([
+      ['Name', 'Dose'],
+      ['Paracetamol', '650 mg'],
+    ])
+  })
+
+  it('leaves out badges, controls and suggestions that were never accepted', () => {
+    const suggested = `<div data-no-print>${table('medication-table', 'medication-row', ['Name'], ['Warfarin'])}</div>`
+    const { text } = print(
+      section('NARRATIVE', 'Advice', `<p>Rest</p>${suggested}<button>Add row</button>`),
+      compact,
+    )
+    expect(text.replaceAll(/[: ]/g, '')).toBe('AdviceRest')
+  })
+
+  it('removes sections with nothing to print', () => {
+    const note = [
+      section('KEY_VALUE', 'Keys', '<div class="kv-item"><input value=""><div><p></p></div></div>'),
+      section('PATIENT_MEDICAL_HISTORY', 'History', category('Allergies', lineItem(''))),
+      section('MEDICATION_TABLE', 'Rx', table('medication-table', 'medication-row', ['Name'], [''])),
+    ]
+    expect(print(note.join(''), compact).text).toBe('')
+  })
+})
+
+it('drops the controls column of a table whose cells are not marked', () => {
+  const html = `<div class="medication-table"><div><div>Name</div><div>Actions</div></div><div class="medication-table-body">
+    <div class="medication-row"><div><input value="Zinc"></div><div data-no-print><button>x</button></div></div></div></div>`
+  expect(print(html, false).grid).toEqual([['Name'], ['Zinc']])
+})

@@ -1,0 +1,112 @@
+import { foldSections } from './compact-sections'
+import { FIELD_PRINTERS } from './field-blocks'
+import { all, build, flattenText, normalise, textAt, type Entry } from './markup'
+import { TABLE_PRINTERS } from './table-blocks'
+
+const EDITING_AIDS = [
+  '.column-resize-handle',
+  '.grip-column',
+  '.grip-row',
+  '.tableControls',
+  '[id^="DndDescribedBy-"]',
+  '[id^="DndLiveRegion-"]',
+  '.not-codified-mirror',
+  '.line-item-add-category-row',
+  '.ip-suggested-procedures',
+  '.line-item[data-blank]',
+  '.ProseMirror-separator',
+  '.ProseMirror-trailingBreak',
+  '.sr-only',
+  'svg',
+].join()
+
+/**
+ * Turns the note as the editor renders it into the body of the print document: editing aids go and clinical blocks
+ * become plain markup. The compact layout also folds each section into one line.
+ *
+ * The classes and attributes that are read here are a contract with the editor's node views.
+ */
+export function compactPrintTransform(html: string, compact: boolean): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  removeEditingAids(body)
+  printCheckboxes(body)
+  const foldedBlocks = printBlocks(body)
+  removeControls(body)
+  all(body, 'table').forEach(trimTable)
+  if (compact) foldSections(body, foldedBlocks)
+  for (const section of all(body, '.scribe-section')) if (!hasSomethingToPrint(section)) section.remove()
+  return body.innerHTML
+}
+
+function removeEditingAids(body: Element): void {
+  for (const aid of all(body, EDITING_AIDS)) aid.remove()
+  // Emptied now and removed later, since table cells may be found by their position.
+  for (const element of all(body, '[data-no-print]')) element.replaceChildren()
+  for (const mark of all(body, '.not-codified')) mark.replaceWith(...mark.childNodes)
+  for (const header of all(body, '.scribe-section > header')) {
+    const title = textAt(header, '[data-section-title]')
+    header.replaceChildren(title && build('h3', '', title))
+  }
+}
+
+/** The label of a checklist's box is for screen readers, and the box's value is always "on". */
+function printCheckboxes(body: Element): void {
+  for (const box of all(body, 'li input[type=checkbox]')) {
+    const item = box.closest('li')!
+    const isChecked = box.hasAttribute('checked')
+    ;(box.closest('label') ?? box).remove()
+    item.classList.add('print-task')
+    if (flattenText(item)) (item.querySelector('p') ?? item).prepend(isChecked ? '☑ ' : '☐ ')
+  }
+}
+
+/** Replaces each clinical block's view. Returns the compact entries of the replacements that have some. */
+function printBlocks(body: Element): Map<Element, Entry[]> {
+  const folded = new Map<Element, Entry[]>()
+  for (const printer of [...TABLE_PRINTERS, ...FIELD_PRINTERS])
+    for (const view of all(body, printer.selector)) {
+      const kind = view.closest('.scribe-section')?.getAttribute('data-kind')
+      const { element, entries } = printer.print(view)
+      view.replaceWith(element)
+      if (entries && (!printer.kind || printer.kind === kind)) folded.set(element, entries)
+    }
+  return folded
+}
+
+const isBlank = (element: Element) => !normalise(element.textContent) && !element.querySelector('img')
+
+function removeControls(body: Element): void {
+  for (const control of all(body, 'button, [data-no-print]')) control.remove()
+  for (const field of all(body, 'input, textarea'))
+    field.replaceWith(field.getAttribute('data-print-value') ?? field.getAttribute('value') ?? '')
+  for (const element of all(body, 'p, li')) if (isBlank(element)) element.remove()
+  for (const element of all(body, '[contenteditable]')) element.removeAttribute('contenteditable')
+}
+
+/** Drops blank rows and columns, and the table if no row is left. */
+function trimTable(table: Element): void {
+  const rows = all(table, 'tr')
+  const bodyRows = rows.filter((row) => row.querySelector('td'))
+  const filled = bodyRows.filter((row) => !isBlank(row))
+  if (filled.length === 0) return table.remove()
+  // With merged cells, a position in a row is not a column.
+  if (all(table, '[colspan], [rowspan]').some(isMerged)) return
+  for (const row of bodyRows) if (!filled.includes(row)) row.remove()
+  for (let column = rows[0]!.children.length - 1; column >= 0; column--) {
+    if (filled.some(({ children }) => children[column] && !isBlank(children[column]!))) continue
+    for (const row of rows) row.children[column]?.remove()
+    table.querySelector('colgroup')?.remove()
+  }
+}
+
+const isMerged = (cell: Element) =>
+  Number(cell.getAttribute('colspan')) > 1 || Number(cell.getAttribute('rowspan')) > 1
+
+function hasSomethingToPrint(section: Element): boolean {
+  const lengthOf = (element: Element) => (element.textContent ?? '').replace(/\s/g, '').length
+  const labels = all(section, 'header, .compact-table-title, .kv-key')
+  return (
+    section.querySelector('table, img') !== null ||
+    lengthOf(section) > labels.reduce((sum, label) => sum + lengthOf(label), 0)
+  )
+}

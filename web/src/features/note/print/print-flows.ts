@@ -1,0 +1,62 @@
+import { getPlatform } from '@/core/platform'
+import { useAppStore } from '@/core/store'
+import { compactPrintTransform } from './body/transform'
+import { captureRenderedNote } from './capture'
+import { getPrintHeaderFooter } from './letterhead'
+import { markOversizedBlocks } from './oversized-blocks'
+import { buildPage, buildPatientLine } from './print-html'
+
+export interface PrintedNote {
+  /** One long page, for the review dialog. */
+  previewHtml: string
+  /** Split into pages, for paper and PDF. */
+  pdfHtml: string
+}
+
+const storedLayout = () => useAppStore.getState().appConfig.print_compact ?? false
+
+/**
+ * Lays a rendered note out for paper; null if it is not mounted. The note and its patient are read before the first
+ * wait, so a later change of tab or session has no effect.
+ */
+export async function previewDocument(
+  sessionId: string,
+  documentId?: string,
+  { compact = storedLayout(), noteHtml = captureRenderedNote(documentId) } = {},
+): Promise<PrintedNote | null> {
+  if (noteHtml === null) return null
+  const patientLine = buildPatientLine(sessionId)
+  const letterhead = getPrintHeaderFooter()
+  const body = compactPrintTransform(noteHtml, compact)
+  const options = { letterhead: await letterhead, patientLine, compact }
+  return {
+    previewHtml: buildPage(body, { ...options, mode: 'preview' }),
+    pdfHtml: await markOversizedBlocks(buildPage(body, { ...options, mode: 'print' })),
+  }
+}
+
+export async function printDocument(request: {
+  sessionId: string
+  documentId?: string
+  compact?: boolean
+}): Promise<void> {
+  const { sessionId, documentId, compact } = request
+  const note = await previewDocument(sessionId, documentId, { compact })
+  if (note) await getPlatform().printer.printHtml(note.pdfHtml)
+}
+
+/** Null if the note is not mounted or the platform makes no PDFs. A failed conversion throws. */
+export async function exportDocumentPdf(
+  sessionId: string,
+  documentId: string,
+  title: string,
+): Promise<{ buffer: ArrayBuffer; fileName: string } | null> {
+  const note = await previewDocument(sessionId, documentId)
+  const pdf = note && (await getPlatform().printer.htmlToPdf(note.pdfHtml))
+  return pdf?.size ? { buffer: await pdf.arrayBuffer(), fileName: pdfFileName(title) } : null
+}
+
+export function pdfFileName(title: string): string {
+  const name = (title || 'document').replace(/[^\w.-]+/g, '-')
+  return /\.pdf$/i.test(name) ? name : `${name}.pdf`
+}

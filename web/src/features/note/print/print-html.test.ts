@@ -1,0 +1,49 @@
+import { afterEach, expect, it } from 'vitest'
+import { useAppStore, type SessionPatient } from '@/core/store'
+import { captureRenderedNote } from './capture'
+import { pdfFileName } from './print-flows'
+import { buildPatientLine, buildPrintHtml } from './print-html'
+
+afterEach(() => document.body.replaceChildren())
+
+it('captures one note only, with what is typed in its fields', () => {
+  document.body.innerHTML = `<div data-print-content>
+    <div data-note-id="other" hidden><div class="ProseMirror"><p>Private remark</p></div></div>
+    <div data-note-id="shown"><button>Toolbar</button><div class="ProseMirror"><input><textarea></textarea></div></div>
+    <div>A toast</div></div>`
+  document.querySelector('input')!.value = '650 mg'
+  document.querySelector('textarea')!.value = 'after food'
+
+  expect(captureRenderedNote()).toMatch(
+    /^<input value="650 mg"><textarea data-print-value="after food">[^<]*<\/textarea>$/,
+  )
+  expect(captureRenderedNote('other')).toBe('<p>Private remark</p>')
+  expect(captureRenderedNote('removed')).toBeNull()
+})
+
+it.each([
+  [{ username: 'A & <B>', age: 34, biologicalSex: 'F' }, 'A & <B>|34 yrs|Female'],
+  [{ username: 'Ravi', age: 0, biologicalSex: 'constructor' }, 'Ravi'],
+  [{ username: '', age: 0, biologicalSex: '' }, undefined],
+])('prints the patient %j as %j', (patient: Omit<SessionPatient, 'oid'>, text) => {
+  useAppStore.getState().setSessionV2Content('s1', { patient_details: { oid: 'p1', ...patient } })
+  const line = buildPatientLine('s1')
+  expect(line && new DOMParser().parseFromString(line, 'text/html').body.textContent).toBe(text)
+})
+
+it("lets nothing of a profile's letterhead into the page but plain lengths and a URL", () => {
+  const html = buildPrintHtml('<p>Note</p>', {
+    headerImage: 'https://clinic.test/a.png" onload="steal()',
+    headerHeight: '1cm}</style><h1>Forged',
+    headerTopMargin: '0.50CM',
+  })
+  const page = new DOMParser().parseFromString(html, 'text/html')
+  expect(page.querySelector('h1, [onload], .print-footer-frame')).toBeNull()
+  expect(html).toMatch(/--header-height: 3cm;\s+--header-top: 0.5CM;/)
+})
+
+it.each([
+  ['Rx: follow up / 2025', 'Rx-follow-up-2025.pdf'],
+  ['scan.PDF', 'scan.PDF'],
+  ['', 'document.pdf'],
+])('names the PDF of %j %s', (title, name) => expect(pdfFileName(title)).toBe(name))

@@ -1,0 +1,88 @@
+import { messageOf } from '@common/error-text.ts'
+import { getApiHost } from '@/core/hosts'
+import { apiFetch } from '@/core/request'
+import type { NoteSection } from '../sections'
+
+/** A presigned multipart upload: its address, and the fields that must precede the file. */
+export interface VaultUploadForm {
+  url: string
+  fields: Record<string, string>
+}
+
+export interface RequestOutcome {
+  status_code: number
+  error?: unknown
+}
+
+/** The host reports a time-out or a lost network as status 0. */
+export const isAccepted = ({ status_code }: RequestOutcome) => status_code >= 200 && status_code < 400
+
+interface AnswerBody {
+  message?: string
+  error?: unknown
+  data?: { upload?: VaultUploadForm }
+}
+
+async function call(path: string, init: RequestInit, fallback: string): Promise<RequestOutcome & AnswerBody> {
+  try {
+    const response = await apiFetch(`${getApiHost()}/voice/api/v1${path}`, init)
+    return { ...parseBody(await response.text()), status_code: response.status }
+  } catch (error) {
+    return { status_code: 500, error: messageOf(error, fallback) }
+  }
+}
+
+function parseBody(text: string): AnswerBody {
+  try {
+    return JSON.parse(text) as AnswerBody
+  } catch {
+    return {}
+  }
+}
+
+const documentPath = (sessionId: string, documentId: string) =>
+  `/sessions/${encodeURIComponent(sessionId)}/documents/${encodeURIComponent(documentId)}`
+
+export function postPublishSections(
+  sessionId: string,
+  documentId: string,
+  sections: NoteSection[],
+  documentType?: string,
+): Promise<RequestOutcome> {
+  const body = JSON.stringify({ sections, publish_document_type: documentType })
+  const init = { method: 'POST', headers: { 'Content-Type': 'application/json' }, body }
+  return call(`${documentPath(sessionId, documentId)}/publish`, init, 'Failed to publish document')
+}
+
+export async function requestVaultUploadForm(
+  sessionId: string,
+  documentId: string,
+  documentType?: string,
+): Promise<RequestOutcome & { upload: VaultUploadForm | undefined }> {
+  const query = documentType ? `?${new URLSearchParams({ publish_document_type: documentType })}` : ''
+  const path = `${documentPath(sessionId, documentId)}/vault-upload${query}`
+  const { status_code, error, data } = await call(path, { method: 'GET' }, 'Failed to get vault upload form')
+  return { status_code, error, upload: data?.upload }
+}
+
+/** Without a limit, a storage that never answers would leave the note "publishing" for good. */
+const UPLOAD_LIMIT_MS = 120_000
+
+/** A plain request of the page: the storage must not get the doctor's token. */
+export async function uploadPdfToVault(form: VaultUploadForm, pdf: Blob): Promise<RequestOutcome> {
+  try {
+    const body = new FormData()
+    for (const [name, value] of Object.entries(form.fields)) body.append(name, value)
+    body.append('file', pdf, 'document.pdf')
+    const response = await fetch(form.url, {
+      method: 'POST',
+      body,
+      signal: AbortSignal.timeout(UPLOAD_LIMIT_MS),
+    })
+    const outcome = { status_code: response.status }
+    if (isAccepted(outcome)) return outcome
+    return { ...outcome, error: (await response.text().catch(() => '')).slice(0, 500) || undefined }
+  } catch (error) {
+    return { status_code: 500, error: messageOf(error, 'Failed to upload PDF to vault') }
+  }
+}
