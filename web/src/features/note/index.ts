@@ -1,28 +1,39 @@
-export {
-  decodeMarkdown,
-  encodeMarkdown,
-  fetchFreshEditUrl,
-  fetchFreshGetUrl,
-  saveDocumentMarkdown,
-} from './document-markdown'
+export { decodeMarkdown, encodeMarkdown, saveDocumentMarkdown } from './documents/document-markdown'
 export { effectiveOutputTemplates } from './output-templates'
-export { fetchDocumentMarkdown, loadDocumentContent } from './read-document'
-export { documentSaveQueue } from './save-queue'
-export { describeRunError } from './generation/run-errors'
+export { fetchDocumentMarkdown, loadDocumentContent } from './documents/read-document'
+export { fetchDocument, saveDocumentJson } from './documents/document-json'
+export { awaitDocumentSaves, documentSaveQueue } from './documents/save-queue'
+export { describeRunError, isTranscriptNotReadyError } from './generation/run-errors'
 export {
+  activeStreamKeyForDocument,
   autoDocumentStreamKey,
+  autoGenerationStarted,
   cancelAgentRun,
   documentBackendVerified,
+  documentHasActiveRun,
+  documentHasErroredRun,
+  documentHasRun,
   erroredRunDocumentId,
+  finishedContentForDocument,
   getAgentRunSnapshot,
   hasAgentRun,
+  markSeedConsumed,
+  runErrorForDocument,
+  seedContentForDocument,
+  wasClosedFromServer,
   subscribeAgentRun,
   subscribeAllAgentRuns,
   templateStreamKey,
 } from './generation/run-registry'
-export { isRunActive, type AgentRunSnapshot } from './generation/run-snapshot'
+export { isRunActive, type AgentMessage, type AgentRunSnapshot } from './generation/run-snapshot'
 export { retryFailedRuns, startAgentRun, startSessionRuns } from './generation/start-runs'
-export { streamJson, streamMarkdown } from './generation/stream-content'
+export { parseJsonPointer } from './generation/state-patch'
+export {
+  deleteStreamContent,
+  setStreamContent,
+  streamJson,
+  streamMarkdown,
+} from './generation/stream-content'
 
 /** The converters between a note's sections, its editor document and its markdown; the first screen needs none. */
 export const loadSectionConverters = () => import('./sections')
@@ -38,3 +49,9 @@ export {
   type FixedSessionTab,
 } from './workspace/session-tabs'
 export { getWorkspaceHandle, registerWorkspace, type WorkspaceHandle } from './workspace/workspace-registry'
+export {
+  findOpenEditorByEditor,
+  getOpenEditor,
+  registerOpenEditor,
+  type EditorHandle,
+} from './workspace/open-editor-registry'

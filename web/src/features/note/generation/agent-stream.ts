@@ -4,13 +4,15 @@
  *     connecting → streaming → finished, and saved
  *                            → broken: finished if the service has the note after all, else error
  */
+import { canonicalJson } from '@common/canonical-json.ts'
 import { errorText } from '@common/error-text.ts'
+import { isRecord } from '@common/is-record.ts'
 import { sleep } from '@common/sleep.ts'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { fetchDocument } from '../document-json'
-import { fetchDocumentMarkdown } from '../read-document'
-import { documentSaveQueue } from '../save-queue'
+import { fetchDocument } from '../documents/document-json'
+import { fetchDocumentMarkdown } from '../documents/read-document'
+import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
 import { agentEvents, type RunOrder } from './run-request'
 import { isRunActive, reduceAgentEvent } from './run-snapshot'
@@ -30,25 +32,29 @@ export async function runAgentStream(
   const timed = () => ({ ...facts, duration_ms: Date.now() - startedAt })
   const notify = () => signal.aborted || runChanged.emit(streamKey)
   telemetry.log({ name: 'agui_streaming_started', properties: facts })
+  const copyBefore = replacesContent(streamKey, order) ? await readCopyBefore(order) : ''
+  const recover = () => markRunRecovered(entry, copyBefore)
   try {
+    if (signal.aborted) return
     for await (const event of agentEvents(order, entry.snapshot.runId, signal)) {
       if (signal.aborted) return
-      entry.snapshot = reduceAgentEvent(entry.snapshot, event)
+      // The run stays active until its note is saved, so that no view opens it half-way
+      if (event.type === 'RUN_FINISHED') await finishAgentRun(streamKey, entry)
+      if (isRunActive(entry.snapshot)) entry.snapshot = reduceAgentEvent(entry.snapshot, event)
       if (!isRunActive(entry.snapshot)) break
       entry.lease?.renewRunLease()
       notify()
     }
-    if (entry.snapshot.phase === 'finished') await finishAgentRun(streamKey, entry)
     if (signal.aborted) return
     if (!isRunActive(entry.snapshot)) telemetry.log({ name: 'agui_streaming_completed', properties: timed() })
-    else if (!(await recover(entry))) {
+    else if (!(await recover())) {
       const failure = new Error('agui stream closed without terminal frame')
       const extra = { ...facts, doc_verified: false }
       fail(entry, 'Connection lost before the note finished generating.', failure, extra)
     }
   } catch (error) {
     if (signal.aborted) return
-    if (await recover(entry))
+    if (await recover())
       telemetry.log({
         name: 'agui_recovered_from_backend',
         properties: { ...facts, trigger: 'stream_error' },
@@ -76,15 +82,16 @@ async function finishAgentRun(streamKey: string, entry: AgentRunEntry): Promise<
   }
   if (!documentId) return
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { status: 'success' })
-  if (markdown.trim())
-    await documentSaveQueue({
-      sessionId,
-      documentId,
-      statusKey: streamKey,
-      json,
-      markdown,
-      preserveTyping: true,
-    })
+  if (!markdown.trim()) return
+  entry.finishedContent = { json, markdown }
+  await documentSaveQueue({
+    sessionId,
+    documentId,
+    statusKey: streamKey,
+    json,
+    markdown,
+    preserveTyping: true,
+  })
 }
 
 function fail(entry: AgentRunEntry, error: string, failure: unknown, extra: Record<string, unknown>): void {
@@ -94,22 +101,51 @@ function fail(entry: AgentRunEntry, error: string, failure: unknown, extra: Reco
 }
 
 /** The service writes on when the stream breaks. Its copy stands, so nothing is saved. */
-async function recover(entry: AgentRunEntry): Promise<boolean> {
+async function markRunRecovered(entry: AgentRunEntry, copyBefore: ServerCopy): Promise<boolean> {
   const { sessionId, controller } = entry
   const documentId = runDocumentId(entry)
-  if (!documentId || !(await verifyDocumentOnBackend(sessionId, documentId))) return false
+  if (!documentId || !(await verifyDocumentOnBackend(sessionId, documentId, copyBefore))) return false
   if (controller.signal.aborted) return false
   entry.backendVerifiedClose = true
   entry.snapshot = { ...entry.snapshot, phase: 'finished', error: null }
+  discardUnsavedContent(documentId)
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { status: 'success' })
   return true
 }
 
-async function verifyDocumentOnBackend(sessionId: string, documentId: string): Promise<boolean> {
+/** A copy that was there before the run proves nothing about the run. */
+async function verifyDocumentOnBackend(
+  sessionId: string,
+  documentId: string,
+  before: ServerCopy,
+): Promise<boolean> {
+  if (before === null) return false
   const isWritten = async () => {
-    const { tiptapJson, presignedUrl } = await fetchDocument(sessionId, documentId)
-    if (tiptapJson && typeof tiptapJson === 'object') return true
-    return Boolean(presignedUrl && (await fetchDocumentMarkdown(sessionId, documentId, presignedUrl))?.trim())
+    const copy = await readServerCopy(sessionId, documentId)
+    return Boolean(copy) && copy !== before
   }
   return (await isWritten()) || sleep(VERIFY_AGAIN_MS).then(isWritten)
+}
+
+/** A stored note in a form that can be compared: empty when there is none, null when it could not be read. */
+type ServerCopy = string | null
+
+async function readServerCopy(sessionId: string, documentId: string): Promise<ServerCopy> {
+  const { tiptapJson, presignedUrl, failed } = await fetchDocument(sessionId, documentId)
+  if (failed) return null
+  if (isRecord(tiptapJson)) return canonicalJson(tiptapJson)
+  return presignedUrl
+    ? ((await fetchDocumentMarkdown(sessionId, documentId, presignedUrl))?.trim() ?? null)
+    : ''
+}
+
+function replacesContent(streamKey: string, { sessionId, documentId }: RunOrder): boolean {
+  const note = sessionOf(sessionId)?.documents.find(({ document_id }) => document_id === documentId)
+  return streamKey.startsWith('regen:') || Boolean(note?.content?.trim())
+}
+
+/** Waits for the doctor's last edits, which would otherwise pass for the run's work. */
+async function readCopyBefore({ sessionId, documentId = '' }: RunOrder): Promise<ServerCopy> {
+  await awaitDocumentSaves(documentId)
+  return readServerCopy(sessionId, documentId)
 }

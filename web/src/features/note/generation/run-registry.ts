@@ -1,7 +1,13 @@
 /** Every generation run of the page by its stream key. Ended runs stay, since views go on showing them. */
+import type { JSONContent } from '@tiptap/core'
 import { Listeners } from '@common/listeners.ts'
 import type { RunLease } from './run-lease'
 import { IDLE_RUN_SNAPSHOT, isRunActive, type AgentRunSnapshot } from './run-snapshot'
+
+export interface FinishedContent {
+  json: JSONContent
+  markdown: string
+}
 
 export interface AgentRunEntry {
   snapshot: AgentRunSnapshot
@@ -12,10 +18,16 @@ export interface AgentRunEntry {
   lease: RunLease | null
   /** Its stream broke, but the service had the whole note: that is the one to show. */
   backendVerifiedClose: boolean
+  finishedContent?: FinishedContent
+  /** A document view has shown `finishedContent`; later views read the server's copy. */
+  seedConsumed?: boolean
 }
 
 export const aguiRunRegistry = new Map<string, AgentRunEntry>()
 export const runChanged = new Listeners<[streamKey: string]>()
+
+/** Documents that were generated in this page. They are never generated automatically again. */
+export const autoGenerationStarted = new Set<string>()
 
 export const templateStreamKey = (sessionId: string, templateId: string) =>
   `stream:${templateId}:auto-${sessionId}`
@@ -48,12 +60,39 @@ export function erroredRunDocumentId(streamKey: string): string | null {
   return entry?.snapshot.phase === 'error' ? runDocumentId(entry) : null
 }
 
-const runsOfDocument = (id: string) =>
-  [...aguiRunRegistry.values()].filter(
-    ({ documentId, snapshot }) => documentId === id || snapshot.state.document_id === id,
-  )
+export const wasClosedFromServer = (streamKey: string) =>
+  aguiRunRegistry.get(streamKey)?.backendVerifiedClose ?? false
 
-export const documentHasActiveRun = (documentId: string) =>
-  runsOfDocument(documentId).some(({ snapshot }) => isRunActive(snapshot))
+const isRunOf = (id: string, { documentId, snapshot }: AgentRunEntry) =>
+  id !== '' && (documentId === id || snapshot.state.document_id === id)
+
+const runsOfDocument = (id: string) => [...aguiRunRegistry.values()].filter((entry) => isRunOf(id, entry))
+
+const erroredRunOf = (id: string) => runsOfDocument(id).find(({ snapshot }) => snapshot.phase === 'error')
+
+const finishedRunForDocument = (id: string) =>
+  runsOfDocument(id).findLast((entry) => entry.snapshot.phase === 'finished' && entry.finishedContent)
+
+export const activeStreamKeyForDocument = (documentId: string) =>
+  [...aguiRunRegistry].find(([, entry]) => isRunOf(documentId, entry) && isRunActive(entry.snapshot))?.[0] ??
+  null
+export const documentHasActiveRun = (documentId: string) => activeStreamKeyForDocument(documentId) !== null
+export const documentHasRun = (documentId: string) => runsOfDocument(documentId).length > 0
+export const documentHasErroredRun = (documentId: string) => erroredRunOf(documentId) !== undefined
+export const runErrorForDocument = (documentId: string) => erroredRunOf(documentId)?.snapshot.error ?? null
 export const documentBackendVerified = (documentId: string) =>
   runsOfDocument(documentId).some((entry) => entry.backendVerifiedClose)
+
+export const finishedContentForDocument = (documentId: string) =>
+  finishedRunForDocument(documentId)?.finishedContent
+
+/** Lets the first view of a generated note open at once, without waiting for the server's copy. */
+export function seedContentForDocument(documentId: string): FinishedContent | undefined {
+  const entry = finishedRunForDocument(documentId)
+  return entry?.seedConsumed ? undefined : entry?.finishedContent
+}
+
+export function markSeedConsumed(documentId: string): void {
+  const entry = finishedRunForDocument(documentId)
+  if (entry) entry.seedConsumed = true
+}

@@ -184,7 +184,10 @@ it.each([true, false])('lets the service’s note stand over half a stream (brok
   agent.mockResolvedValue(stream(written('d1'), { breaks }))
   vi.mocked(scribeService.getDocument)
     .mockResolvedValueOnce({ status_code: 200, data: {} })
-    .mockResolvedValue({ status_code: 200, data: { tiptap_json: { type: 'doc' } } })
+    .mockResolvedValue({
+      status_code: 200,
+      data: { tiptap_json: { type: 'doc', content: [{ type: 'paragraph' }] } },
+    })
   expect(await run()).toMatchObject({ phase: 'finished', error: null })
   expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
 })

@@ -9,10 +9,12 @@ const streamContentRegistry = new Map<
 export const streamJson = (streamKey: string) => streamContentRegistry.get(streamKey)?.json
 export const streamMarkdown = (streamKey: string) => streamContentRegistry.get(streamKey)?.markdown
 
-/** What is missing or empty replaces nothing. */
+/** What is missing replaces nothing. An empty text does: the doctor may have emptied the note. */
 export function setStreamContent(streamKey: string, json?: JSONContent, markdown?: string): void {
   streamContentRegistry.set(streamKey, {
     json: json ?? streamJson(streamKey),
-    markdown: markdown || streamMarkdown(streamKey),
+    markdown: markdown ?? streamMarkdown(streamKey),
   })
 }
+
+export const deleteStreamContent = (streamKey: string) => void streamContentRegistry.delete(streamKey)

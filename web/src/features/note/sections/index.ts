@@ -35,3 +35,4 @@ export type {
   TablePayload,
 } from './section'
 export { configuredTableMarkdown, pipeTable } from './tables'
+export { normaliseTiptapJson } from './legacy-upgrade'

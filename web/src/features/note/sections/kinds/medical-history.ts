@@ -33,7 +33,11 @@ function readHistory(payload: SectionPayload): TablePayload {
 const categoryKeyOf = (row: TableRow) => medicalHistoryCategoryOf(cleanCellText(row.category))
 
 /** The rows decide whether a section is one of allergies. Without rows its title does. */
-export function medicalHistoryScopeOf({ key, display_name, payload }: NoteSection): string {
+export function medicalHistoryScopeOf({
+  key,
+  display_name,
+  payload,
+}: Pick<NoteSection, 'key' | 'display_name' | 'payload'>): string {
   return (
     scopeOfCategories(readHistory(payload).rows.map(categoryKeyOf)) ||
     scopeOfTitle(`${key} ${display_name}`) ||

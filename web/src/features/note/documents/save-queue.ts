@@ -1,14 +1,16 @@
 import type { JSONContent } from '@tiptap/core'
+import { Listeners } from '@common/listeners.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { setLastSavedAt } from '@/features/recording/engine'
 import { saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
+import { sessionDocumentOf } from './document-record'
 
 export interface DocumentSaveRequest {
   sessionId: string
   documentId: string
-  /** Under which the outcome is recorded in the session; the document's id without it. */
+  /** The key under which the outcome is recorded in the session; by default the document's id. */
   statusKey?: string | undefined
   json?: JSONContent | undefined
   markdown: string
@@ -18,14 +20,29 @@ export interface DocumentSaveRequest {
 
 const queues = new Map<string, SerialQueue>()
 
+/** Each document's latest save until it has succeeded, so that a note that is closed and reopened loses nothing. */
+export const unsavedRequests = new Map<string, DocumentSaveRequest>()
+const failedDocuments = new Set<string>()
+export const saveOutcomeChanged = new Listeners()
+
+/** Documents that are deleted, or being deleted. A late save must not bring one back. */
+export const deletedDocuments = new Set<string>()
+
 /** Saves a note after its earlier saves have ended. True when both of its forms were written; it never rejects. */
 export async function documentSaveQueue(request: DocumentSaveRequest): Promise<boolean> {
   const { sessionId, documentId, statusKey = documentId, preserveTyping = false } = request
-  if (!documentId) return false
+  if (!documentId || deletedDocuments.has(documentId)) return false
   const queue = queues.get(documentId) ?? new SerialQueue()
   queues.set(documentId, queue)
+  unsavedRequests.set(documentId, request)
   return queue.run(async () => {
+    if (deletedDocuments.has(documentId)) return false
     const isSaved = await save(request).catch(() => false)
+    if (unsavedRequests.get(documentId) === request) {
+      if (isSaved) unsavedRequests.delete(documentId)
+      failedDocuments[isSaved ? 'delete' : 'add'](documentId)
+      saveOutcomeChanged.emit()
+    }
     const staysTyping = preserveTyping && sessionOf(sessionId)?.ui.save_status_by_doc[statusKey] === 'typing'
     if (!staysTyping)
       useAppStore.getState().setDocSaveStatus(sessionId, statusKey, isSaved ? 'synced' : 'error')
@@ -33,8 +50,23 @@ export async function documentSaveQueue(request: DocumentSaveRequest): Promise<b
   })
 }
 
+/** Resolves when the saves queued so far have ended, however they went. */
+export async function awaitDocumentSaves(documentId: string): Promise<void> {
+  await queues.get(documentId)?.idle()
+}
+
+export const isDocumentSaving = (documentId: string) => Boolean(queues.get(documentId)?.size)
+
+/** True from a failed save until a later one succeeds. */
+export const hasFailedSave = (documentId: string) => failedDocuments.has(documentId)
+
+export function discardUnsavedContent(documentId: string): void {
+  unsavedRequests.delete(documentId)
+  if (failedDocuments.delete(documentId)) saveOutcomeChanged.emit()
+}
+
 async function save({ sessionId, documentId, json, markdown }: DocumentSaveRequest): Promise<boolean> {
-  const editUrl = sessionOf(sessionId)?.documents.find((one) => one.document_id === documentId)?.edit_url
+  const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
   const written = await Promise.all([
     !json || saveDocumentJson(sessionId, documentId, json),
     saveDocumentMarkdown(sessionId, documentId, markdown, editUrl),

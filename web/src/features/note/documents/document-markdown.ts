@@ -2,6 +2,7 @@ import { getTransport, withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { scribeService } from '@/features/recording/engine'
+import { isAccepted } from './api'
 
 /** The storage holds markdown as the Base64 of its UTF-8 bytes. */
 export function encodeMarkdown(markdown: string): string {
@@ -39,24 +40,13 @@ async function put(url: string, body: string): Promise<boolean> {
   }
 }
 
-export async function fetchFreshEditUrl(sessionId: string, documentId: string): Promise<string | null> {
+async function fetchFreshEditUrl(sessionId: string, documentId: string): Promise<string | null> {
   const answer = await withAuthRetry(
     () => scribeService.updateDocument({ document_id: documentId, session_id: sessionId }),
     'fetch document edit url',
   ).catch(() => null)
-  const url = answer && answer.status_code < 400 && answer.data?.presigned_url
+  const url = answer && isAccepted(answer) && answer.data?.presigned_url
   if (!url) return null
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { edit_url: url })
-  return url
-}
-
-export async function fetchFreshGetUrl(sessionId: string, documentId: string): Promise<string | null> {
-  const answer = await withAuthRetry(
-    () => scribeService.getDocument({ documentId }),
-    'fetch document get url',
-  ).catch(() => null)
-  const url = answer && answer.status_code < 400 && answer.data?.presigned_url
-  if (!url) return null
-  useAppStore.getState().setSessionV2Document(sessionId, documentId, { get_url: url })
   return url
 }

@@ -1,0 +1,67 @@
+import { CircleAlert, TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useShallow } from 'zustand/react/shallow'
+import { useAppStore } from '@/core/store'
+import { cn } from './cn'
+import { NumberedList } from './numbered-list'
+
+const icons = { warning: <TriangleAlert />, error: <CircleAlert /> }
+
+export interface AlertBannerProps {
+  message: ReactNode
+  type?: 'warning' | 'error'
+  Icon?: ReactNode
+  listHeader?: string
+  listItems?: readonly string[]
+  ActionComponent?: ReactNode
+}
+
+export function AlertBanner({
+  message,
+  type,
+  Icon,
+  listHeader,
+  listItems,
+  ActionComponent,
+}: AlertBannerProps) {
+  const icon = Icon ?? (type && icons[type])
+  return (
+    <div
+      role="alert"
+      data-no-print
+      className={cn(
+        'flex items-start gap-2.5 rounded-lg border px-3 py-2.5',
+        type === 'warning'
+          ? 'border-warning-line bg-warning-soft text-warning-strong'
+          : 'border-danger-line bg-danger-soft text-danger-strong',
+      )}
+    >
+      {icon && (
+        <span aria-hidden className="mt-0.5 shrink-0 [&_svg]:size-4">
+          {icon}
+        </span>
+      )}
+      <div className="min-w-0 flex-1">
+        <p className="font-medium">{message}</p>
+        {listHeader && <p>{listHeader}</p>}
+        <NumberedList items={listItems} />
+        {ActionComponent && <div className="mt-2">{ActionComponent}</div>}
+      </div>
+    </div>
+  )
+}
+
+/** The store's warning, whichever screen it names: mount it only while `warningScreen` is yours. */
+export function GlobalWarningBanner() {
+  const warning = useAppStore(
+    useShallow((state): AlertBannerProps => ({
+      message: state.warningMessage,
+      type: state.warningType === 'error' ? 'error' : 'warning',
+      Icon: state.warningIcon,
+      listHeader: state.warningListHeader,
+      listItems: state.warningListItems,
+      ActionComponent: state.warningAction,
+    })),
+  )
+  return warning.message ? <AlertBanner {...warning} /> : null
+}

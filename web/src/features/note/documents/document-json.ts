@@ -1,0 +1,61 @@
+import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { scribeService } from '@/features/recording/engine'
+import { isAccepted, readDocumentDetails } from './api'
+
+export interface FetchedDocument {
+  tiptapJson: unknown
+  /** Where the markdown is. */
+  presignedUrl: string | null
+  /** The nulls then say nothing about the document: it may well have content. */
+  failed: boolean
+}
+
+export async function fetchDocument(sessionId: string, documentId: string): Promise<FetchedDocument> {
+  const failure = { tiptapJson: null, presignedUrl: null, failed: true }
+  const data = await readDocumentDetails(documentId, 'fetch document')
+  if (!data) return failure
+  const { presigned_url = null, status, publish_document_type } = data
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, {
+    get_url: presigned_url,
+    ...(status && { status }),
+    ...(publish_document_type !== undefined && { publish_document_type }),
+  })
+  return editorJsonOf(data).then(
+    (tiptapJson) => ({ tiptapJson, presignedUrl: presigned_url, failed: false }),
+    () => failure,
+  )
+}
+
+/** The stored editor document with current node types. One without any content counts as none. */
+export async function editorJsonOf(data: {
+  tiptap_json?: unknown
+  tip_tap_data?: unknown
+}): Promise<unknown> {
+  const json = data.tiptap_json ?? data.tip_tap_data
+  if (!isRecord(json)) return json || null
+  const { type: _type, content = [], ...others } = json
+  if (Array.isArray(content) && !content.length && !Object.keys(others).length) return null
+  // Not needed for the first screen
+  const { normaliseTiptapJson } = await import('../sections')
+  return normaliseTiptapJson(json)
+}
+
+export async function saveDocumentJson(
+  session_id: string,
+  document_id: string,
+  tiptap_json: JSONContent,
+): Promise<boolean> {
+  try {
+    const update = { document_id, session_id, tiptap_json, params: 'tiptap_json=true' }
+    const answer = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')
+    return isAccepted(answer)
+  } catch (error) {
+    const extra = { action: 'save_document_json', session_id, doc_id: document_id }
+    telemetry.error(error, { domain: 'api', component: 's3', extra })
+    return false
+  }
+}

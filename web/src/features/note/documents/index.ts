@@ -1,0 +1,29 @@
+// The documents service. `features/note` exports only the part that the first screen needs.
+
+export { fetchDocument, saveDocumentJson } from './document-json'
+export { saveDocumentMarkdown } from './document-markdown'
+export { sessionDocumentOf } from './document-record'
+export {
+  createNoteDocument,
+  deleteNoteDocument,
+  publishedAtOf,
+  renameNoteDocument,
+  unpublishNote,
+} from './manage-notes'
+export { contentFromJson, readNoteContent, unsavedContentOf, type NoteContent } from './note-content'
+export { fetchDocumentMarkdown, loadDocumentContent } from './read-document'
+export {
+  fetchRecordDocument,
+  ScribeRecordDocumentError,
+  toEpochSeconds,
+  type RecordDocument,
+} from './record-document'
+export {
+  awaitDocumentSaves,
+  documentSaveQueue,
+  hasFailedSave,
+  isDocumentSaving,
+  saveOutcomeChanged,
+  unsavedRequests,
+  type DocumentSaveRequest,
+} from './save-queue'

@@ -1,0 +1,104 @@
+import { withAuthRetry } from '@/core/request'
+import { sessionOf, useAppStore, type PublishState, type SessionDocument } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
+import { isAccepted } from './api'
+import { sessionDocumentOf } from './document-record'
+import { deletedDocuments, discardUnsavedContent } from './save-queue'
+
+/** The accepted answer, or null. An exception is logged under `logPrefix`. */
+async function send<Answer extends { status_code: number }>(
+  call: () => Promise<Answer>,
+  label: string,
+  logPrefix: string,
+): Promise<Answer | null> {
+  try {
+    const answer = await withAuthRetry(call, label)
+    return isAccepted(answer) ? answer : null
+  } catch (error) {
+    console.error(logPrefix, error)
+    return null
+  }
+}
+
+export async function createNoteDocument(
+  sessionId: string,
+  name: string,
+  type?: string,
+  { skipStoreUpdate = false } = {},
+): Promise<SessionDocument | null> {
+  const request = { session_id: sessionId, document_name: name, type: type ?? 'markdown' }
+  const data = (await send(() => scribeService.createDocument(request), 'create document', 'addNote error:'))
+    ?.data
+  if (!data?.document_id) return null
+  const note: SessionDocument = {
+    document_id: data.document_id,
+    template_id: data.template_id ?? '',
+    document_name: name,
+    document_type: 'notes',
+    type: request.type,
+    status: 'success',
+    errors: [],
+    warnings: [],
+    publish: {},
+    vault_document_type: null,
+    get_url: null,
+    edit_url: data.presigned_url ?? null,
+    content: null,
+    lang: '',
+  }
+  if (!skipStoreUpdate) useAppStore.getState().addSessionV2Document(sessionId, note)
+  return note
+}
+
+/** Removes the note at once. If the server refuses, it comes back at the end of the list. */
+export async function deleteNoteDocument(sessionId: string, documentId: string): Promise<boolean> {
+  const note = sessionDocumentOf(sessionOf(sessionId), documentId)
+  const store = useAppStore.getState()
+  deletedDocuments.add(documentId)
+  store.removeSessionV2Document(sessionId, documentId)
+  if (await send(() => scribeService.deleteDocument(documentId), 'delete document', 'deleteNote error:')) {
+    discardUnsavedContent(documentId)
+    return true
+  }
+  deletedDocuments.delete(documentId)
+  if (note && !sessionDocumentOf(sessionOf(sessionId), documentId))
+    store.addSessionV2Document(sessionId, note)
+  return false
+}
+
+/** Renames the note at once, and undoes that if the server refuses. */
+export async function renameNoteDocument(
+  sessionId: string,
+  documentId: string,
+  name: string,
+): Promise<boolean> {
+  const currentName = () => sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name
+  const setName = (document_name: string) =>
+    useAppStore.getState().setSessionV2Document(sessionId, documentId, { document_name })
+  const oldName = currentName()
+  setName(name)
+  const update = { document_id: documentId, session_id: sessionId, document_name: name }
+  if (await send(() => scribeService.updateDocument(update), 'update document', 'renameDocument error:'))
+    return true
+  if (oldName !== undefined && currentName() === name) setName(oldName)
+  return false
+}
+
+export function publishedAtOf(webhook: PublishState['emr_webhook']) {
+  return webhook?.status === 'success' ? webhook.updated_at : webhook?.published_at
+}
+
+/** Marks a published note as changed since. */
+export async function unpublishNote(sessionId: string, documentId: string): Promise<boolean> {
+  const emr_webhook = {
+    status: 'unpublished',
+    updated_at: Math.floor(Date.now() / 1000),
+    published_at: publishedAtOf(sessionDocumentOf(sessionOf(sessionId), documentId)?.publish.emr_webhook),
+  }
+  const publish = { emr_webhook: { ...emr_webhook, error: null } }
+  const update = { document_id: documentId, session_id: sessionId, publish }
+  if (!(await send(() => scribeService.updateDocument(update), 'unpublish document', 'unpublishDoc error:')))
+    return false
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish: { emr_webhook } })
+  return true
+}

@@ -1,0 +1,58 @@
+import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
+import { sessionOf, useAppStore } from '@/core/store'
+import { fetchDocument } from './document-json'
+import { sessionDocumentOf } from './document-record'
+import { fetchDocumentMarkdown } from './read-document'
+import { unsavedRequests } from './save-queue'
+
+export type NoteContent =
+  | { status: 'ready'; source: 'json'; initialJSON: JSONContent }
+  | { status: 'ready'; source: 'markdown'; initialValue: string }
+  /** The document was read, and nothing is stored. */
+  | { status: 'empty' }
+  | { status: 'error'; error: string }
+
+const LOAD_FAILED: NoteContent = { status: 'error', error: 'Failed to load document' }
+
+export const contentFromJson = (initialJSON: JSONContent): NoteContent => ({
+  status: 'ready',
+  source: 'json',
+  initialJSON,
+})
+
+const contentFromMarkdown = (initialValue: string): NoteContent => ({
+  status: 'ready',
+  source: 'markdown',
+  initialValue,
+})
+
+/** What this page has written that the server does not have yet. */
+export function unsavedContentOf(documentId: string): NoteContent | undefined {
+  const request = unsavedRequests.get(documentId)
+  return request && (request.json ? contentFromJson(request.json) : contentFromMarkdown(request.markdown))
+}
+
+/**
+ * A document's latest content: unsaved edits, else the editor JSON, else the markdown. Never rejects. JSON that
+ * `isReadable` refuses falls back to the markdown, and is never taken for an empty note.
+ */
+export async function readNoteContent(
+  sessionId: string,
+  documentId: string,
+  isReadable: (json: JSONContent) => boolean = () => true,
+): Promise<NoteContent> {
+  const unsaved = unsavedContentOf(documentId)
+  if (unsaved) return unsaved
+  const { tiptapJson, presignedUrl, failed } = await fetchDocument(sessionId, documentId)
+  if (failed) return LOAD_FAILED
+  if (isRecord(tiptapJson) && isReadable(tiptapJson)) return contentFromJson(tiptapJson)
+
+  const stored = presignedUrl ? await fetchDocumentMarkdown(sessionId, documentId, presignedUrl) : ''
+  if (stored === null || (tiptapJson && !stored.trim())) return LOAD_FAILED
+  const content = stored.trim()
+    ? stored
+    : (sessionDocumentOf(sessionOf(sessionId), documentId)?.content ?? '')
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { content })
+  return content.trim() ? contentFromMarkdown(content) : { status: 'empty' }
+}

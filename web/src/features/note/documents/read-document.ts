@@ -1,0 +1,74 @@
+import { sleep } from '@common/sleep.ts'
+import { getTransport } from '@/core/request'
+import { useAppStore, type SessionDocument } from '@/core/store'
+import { readDocumentDetails } from './api'
+import { decodeMarkdown } from './document-markdown'
+
+/** A placeholder that only flashes up disturbs more than one that stays a moment. */
+const SHORTEST_READ_MS = 500
+
+/**
+ * A note's markdown: empty when nothing is stored, null when it could not be read. A transcript is stored unencoded
+ * (`raw`), and one that is not there yet is null too.
+ */
+export async function fetchDocumentMarkdown(
+  sessionId: string,
+  documentId: string,
+  getUrl?: string | null,
+  raw = false,
+): Promise<string | null> {
+  const [stored] = await Promise.all([
+    readStored(sessionId, documentId, getUrl).catch(() => FAILED),
+    sleep(SHORTEST_READ_MS),
+  ])
+  if (stored.text === null) return stored.missing && !raw ? '' : null
+  return raw ? stored.text : decodeOrNull(stored.text)
+}
+
+/** Reads a transcript into the store. */
+export async function loadDocumentContent(sessionId: string, document: SessionDocument): Promise<void> {
+  const { document_id, get_url } = document
+  const content = await fetchDocumentMarkdown(sessionId, document_id, get_url, true)
+  if (content !== null) useAppStore.getState().setSessionV2Document(sessionId, document_id, { content })
+}
+
+function decodeOrNull(stored: string): string | null {
+  try {
+    return decodeMarkdown(stored)
+  } catch (error) {
+    console.error('Error decoding base64 string:', error)
+    return null
+  }
+}
+
+interface Stored {
+  text: string | null
+  missing?: boolean
+}
+
+const FAILED: Stored = { text: null }
+
+/** Storage answers 403 to an expired URL as well as for a missing object, so only a fresh URL can tell. */
+async function readStored(sessionId: string, documentId: string, getUrl?: string | null): Promise<Stored> {
+  const first = getUrl ? await read(getUrl) : FAILED
+  if (first.text !== null) return first
+  const freshUrl = await fetchFreshGetUrl(sessionId, documentId)
+  // Without a URL there is no object, unless the first read has just failed to get at it
+  if (freshUrl === '') return { text: null, missing: !getUrl || first.missing }
+  return freshUrl ? read(freshUrl) : FAILED
+}
+
+async function read(url: string): Promise<Stored> {
+  const response = await getTransport().request(url)
+  return response.ok
+    ? { text: await response.text() }
+    : { text: null, missing: [403, 404].includes(response.status) }
+}
+
+/** Empty when the document has no read URL, null when the request failed. */
+async function fetchFreshGetUrl(sessionId: string, documentId: string): Promise<string | null> {
+  const data = await readDocumentDetails(documentId, 'fetch document get url')
+  if (!data?.presigned_url) return data && ''
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { get_url: data.presigned_url })
+  return data.presigned_url
+}

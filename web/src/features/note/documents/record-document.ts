@@ -1,0 +1,61 @@
+import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
+import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
+import { getTransport, refreshUserToken } from '@/core/request'
+import type { PublishState } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
+import { isAccepted } from './api'
+import { editorJsonOf } from './document-json'
+import { decodeMarkdown } from './document-markdown'
+
+export class ScribeRecordDocumentError extends Error {
+  override name = 'ScribeRecordDocumentError'
+  readonly status: number
+
+  constructor(status: number) {
+    super(`Scribe record document fetch failed: ${status}`)
+    this.status = status
+  }
+}
+
+export interface RecordDocument {
+  tiptapJson: JSONContent | null
+  /** Empty when there is editor JSON. */
+  markdown: string
+  /** Published, and not changed since. */
+  published: boolean
+}
+
+/** A note of an earlier session. A 403 here means another doctor's note, so it must not sign the user out. */
+export async function fetchRecordDocument(documentId: string): Promise<RecordDocument> {
+  const answer = await repeatAfterRefresh({
+    send: () => scribeService.getDocument({ documentId }),
+    statusOf: ({ status_code }) => status_code,
+    refresh: refreshUserToken,
+  })
+  const { data } = answer
+  if (!isAccepted(answer) || !data) throw new ScribeRecordDocumentError(answer.status_code)
+  const published = isPublished(data)
+  const json = await editorJsonOf(data)
+  if (isRecord(json)) return { tiptapJson: json, markdown: '', published }
+  if (!data.presigned_url) return { tiptapJson: null, markdown: '', published }
+  const response = await getTransport().request(data.presigned_url)
+  if (!response.ok) throw new ScribeRecordDocumentError(response.status)
+  return { tiptapJson: null, markdown: decodeMarkdown(await response.text()), published }
+}
+
+function isPublished(data: Record<string, unknown>): boolean {
+  const publishedAt = toEpochSeconds(data.published_at)
+  const changedAt = toEpochSeconds(data.content_updated_at)
+  if (publishedAt === undefined) return false
+  if (changedAt !== undefined) return publishedAt >= changedAt
+  return (data.publish as PublishState | undefined)?.emr_webhook?.status !== 'unpublished'
+}
+
+/** The server sends seconds, milliseconds or date strings. */
+export function toEpochSeconds(time: unknown): number | undefined {
+  if (typeof time === 'string')
+    return toEpochSeconds(Number.isNaN(Number(time)) ? Date.parse(time) / 1000 : Number(time))
+  if (typeof time !== 'number' || !Number.isFinite(time) || time <= 0) return undefined
+  return time > 1e11 ? time / 1000 : time
+}

@@ -1,0 +1,32 @@
+import type { Editor } from '@tiptap/core'
+
+/** How the workspace and the assistant reach a note that is open. */
+export interface EditorHandle {
+  documentId: string
+  /** Ask before each use: the editor may be gone. */
+  getEditor(): Editor | null
+  isEditable(): boolean
+  save(): Promise<boolean>
+}
+
+const openEditorRegistry = new Map<string, Map<string, EditorHandle>>()
+
+/** Replaces the document's earlier handle. The function that it returns removes only this one. */
+export function registerOpenEditor(sessionId: string, handle: EditorHandle): () => void {
+  const handles = openEditorRegistry.get(sessionId) ?? new Map<string, EditorHandle>()
+  openEditorRegistry.set(sessionId, handles.set(handle.documentId, handle))
+  return () => {
+    if (handles.get(handle.documentId) !== handle) return
+    handles.delete(handle.documentId)
+    if (!handles.size) openEditorRegistry.delete(sessionId)
+  }
+}
+
+export function getOpenEditor(sessionId: string, documentId: string): EditorHandle | null {
+  return openEditorRegistry.get(sessionId)?.get(documentId) ?? null
+}
+
+export function findOpenEditorByEditor(editor: Editor): EditorHandle | null {
+  const handles = [...openEditorRegistry.values()].flatMap((ofSession) => [...ofSession.values()])
+  return handles.find((handle) => handle.getEditor() === editor) ?? null
+}
