@@ -4,9 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { prepare } from './prepare.mjs'
 
-prepare({ forTests: true })
-const { register } = await import('tsx/esm/api')
-register()
+await prepare({ forTests: true })
 const { chromium } = await import('playwright-core')
 const { chromiumPath } = await import('./shell/browser.ts')
 const { servePage } = await import('./serve-page.ts')

@@ -1,14 +1,6 @@
 // Builds what is stale: the host, its bridge script, the login page and the web application.
-import {
-  copyFileSync,
-  existsSync,
-  readdirSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-  mkdirSync,
-} from 'node:fs'
+// With --release FOLDER it builds all of them there in production mode, for dev/package.
+import { cpSync, existsSync, readdirSync, statSync, utimesSync, writeFileSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
@@ -46,6 +38,20 @@ export async function build({ force = false } = {}) {
   }
 }
 
+/** The settings come in the environment: RELEASE_SETTINGS for the host, VITE_… for the web application. */
+async function buildRelease(folder) {
+  const settings = process.env.RELEASE_SETTINGS
+  if (!folder || !settings) throw new Error('A release is built by "npm run package"')
+  await buildHost(folder, {
+    define: { RELEASE_SETTINGS: JSON.stringify(settings) },
+    minifySyntax: true,
+    sourcemap: false,
+  })
+  await buildOwnPages(folder)
+  await buildWeb(folder, 'production')
+  cpSync(at('build/icons'), join(folder, 'build/icons'), { recursive: true })
+}
+
 function newestTime(path) {
   if (!existsSync(path)) return 0
   const { mtimeMs } = statSync(path)
@@ -54,13 +60,13 @@ function newestTime(path) {
   return Math.max(mtimeMs, ...inside.map((name) => newestTime(join(path, name))))
 }
 
-async function buildHost() {
+async function buildHost(folder = root, options = {}) {
   const { build: esbuild } = await import('esbuild')
-  const common = { bundle: true, sourcemap: true, logLevel: 'warning', absWorkingDir: root }
+  const common = { bundle: true, sourcemap: true, logLevel: 'warning', absWorkingDir: root, ...options }
   await esbuild({
     ...common,
     entryPoints: ['host/main.ts'],
-    outfile: 'out/host/main.js',
+    outfile: join(folder, 'out/host/main.js'),
     platform: 'node',
     format: 'esm',
     target: 'node20',
@@ -74,7 +80,7 @@ async function buildHost() {
       bridge: 'host/bridge/bridge.ts',
       'notification-prompt': 'host/notifications/prompt-preload.ts',
     },
-    outdir: 'out/host',
+    outdir: join(folder, 'out/host'),
     outExtension: { '.js': '.cjs' },
     platform: 'browser',
     format: 'cjs',
@@ -83,32 +89,29 @@ async function buildHost() {
   })
 }
 
-async function buildOwnPages() {
+async function buildOwnPages(folder = root) {
   const { build: esbuild } = await import('esbuild')
-  const folder = 'out/renderer/main_window'
   await esbuild({
     absWorkingDir: root,
     logLevel: 'warning',
     entryPoints: ['renderer/main_window/main.ts', 'renderer/main_window/main.css'],
-    outdir: folder,
+    outdir: join(folder, 'out/renderer/main_window'),
     bundle: true,
     minify: true,
     target: 'chrome130',
   })
-  copyFileSync(at('renderer/main_window/index.html'), at(`${folder}/index.html`))
-  mkdirSync(at('out/renderer/notification_prompt'), { recursive: true })
-  copyFileSync(
-    at('renderer/notification_prompt/index.html'),
-    at('out/renderer/notification_prompt/index.html'),
-  )
+  for (const page of ['renderer/main_window/index.html', 'renderer/notification_prompt/index.html'])
+    cpSync(at(page), join(folder, 'out', page))
 }
 
-async function buildWeb() {
+/** A development build talks to dev/services. */
+async function buildWeb(folder = root, mode = 'development') {
   const { build: vite } = await import('vite')
-  rmSync(at('external/nalvoscribe-web/out'), { recursive: true, force: true })
-  // The services' addresses of a development build are those of dev/services
-  await vite({ configFile: at('web/vite.config.ts'), mode: 'development', logLevel: 'warn' })
+  const outDir = join(folder, 'external/nalvoscribe-web/out')
+  await vite({ configFile: at('web/vite.config.ts'), mode, logLevel: 'warn', build: { outDir } })
 }
 
-if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href)
-  await build({ force: process.argv.includes('--force') })
+if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {
+  const [option, folder] = process.argv.slice(2)
+  await (option === '--release' ? buildRelease(folder) : build({ force: option === '--force' }))
+}

@@ -1,20 +1,33 @@
 // npm start: sets up what is missing, builds what is stale, starts the stand-in services and the program.
 import { spawn } from 'node:child_process'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { hasMicrophone, prepare } from './prepare.mjs'
+import { prepare } from './prepare.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-prepare()
+await prepare()
+const { chooseRuntime } = await import('./runtime.ts')
+const { hasMicrophone, requireSystemTools } = await import('./system-tools.ts')
+
+const runtime = chooseRuntime(root)
+console.log(runtime.announcement)
+const env = { ...process.env, NODE_EXTRA_CA_CERTS: 'out/services/certificate.pem' }
+// Some editors set it in their terminals, and Electron would then run as plain Node
+delete env.ELECTRON_RUN_AS_NODE
+const needsSpeech = runtime.kind === 'shell' && !hasMicrophone() && !env.SHELL_MICROPHONE
+if (runtime.kind === 'shell') requireSystemTools(['chromium', 'fonts', ...(needsSpeech ? ['speech'] : [])])
+
 const { build } = await import('./build.mjs')
 await build()
 
-const start = (args, options = {}) =>
-  spawn(process.execPath, ['--import', 'tsx', ...args], { cwd: root, stdio: 'inherit', ...options })
-
-// In a group of their own: on Ctrl-C the services stay until the program has sent its last audio
-const services = start(['dev/services/main.ts'], { detached: true, stdio: ['ignore', 'pipe', 'inherit'] })
-const endServices = () => services.kill()
-process.once('exit', endServices)
+const services = spawn(process.execPath, ['--import', 'tsx', 'dev/services/main.ts'], {
+  cwd: root,
+  stdio: ['ignore', 'pipe', 'inherit'],
+  // In a group of their own: on Ctrl-C the services stay until the program has sent its last audio
+  detached: true,
+  windowsHide: true,
+})
+process.once('exit', () => services.kill())
 await new Promise((ready, failed) => {
   services.stdout.on('data', (text) => {
     process.stdout.write(text)
@@ -23,22 +36,20 @@ await new Promise((ready, failed) => {
   services.once('exit', (code) => failed(new Error(`The services ended with status ${code}`)))
 })
 
-if (!process.env.DISPLAY && process.platform === 'linux')
-  console.log('There is no display, so the window is not shown. Start this where DISPLAY is set to see it.')
-const env = { ...process.env, NODE_EXTRA_CA_CERTS: 'out/services/certificate.pem' }
-if (!hasMicrophone() && !env.SHELL_MICROPHONE) {
+if (needsSpeech) {
   console.log('There is no sound device: a spoken sample consultation stands in for the microphone.')
-  const { tsImport } = await import('tsx/esm/api')
-  const { writeSpeech } = await tsImport('./speech.ts', import.meta.url)
-  env.SHELL_MICROPHONE = `${root}/out/speech.wav`
+  const { writeSpeech } = await import('./speech.ts')
+  env.SHELL_MICROPHONE = join(root, 'out/speech.wav')
   writeSpeech(env.SHELL_MICROPHONE)
 }
-const host = start(['dev/shell/launch.mjs', 'out/host/main.js', ...process.argv.slice(2)], {
-  env,
-})
+const [program, ...args] = runtime.command
+const host = spawn(program, [...args, ...process.argv.slice(2)], { cwd: root, stdio: 'inherit', env })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.on(signal, () => {
     // Ctrl-C reaches the program by itself; a signal that was sent to this process alone is passed on
     if (signal !== 'SIGINT') host.kill(signal)
   })
-host.once('exit', (code) => process.exit(code ?? 0))
+host.once('exit', (code, signal) => {
+  if (signal) console.error(`The program ended with ${signal}.`)
+  process.exit(code ?? 1)
+})

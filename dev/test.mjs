@@ -1,11 +1,14 @@
 // npm test: everything that must pass, the same on a fresh machine. Every step runs, so one run shows all that is wrong.
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { prepare } from './prepare.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-prepare({ forTests: true })
+// The end-to-end tests end the program by signals, and replace the system's tools by shell scripts
+const runsEndToEnd = process.platform !== 'win32'
+await prepare({ forTests: runsEndToEnd })
 
 const reports = ['unit', 'e2e'].map((name) => ({ name, file: `out/test/${name}.json` }))
 mkdirSync(`${root}/out/test`, { recursive: true })
@@ -26,14 +29,19 @@ const steps = [
   { name: 'format', command: ['oxfmt', '--check'] },
   { name: 'size of the first screen', command: ['node', 'dev/first-screen-size.mjs'] },
   { name: 'unit tests', command: vitest(reports[0].file) },
-  { name: 'end-to-end tests', command: vitest(reports[1].file, '--config', 'e2e/vitest.config.ts') },
 ]
+if (runsEndToEnd)
+  steps.push({
+    name: 'end-to-end tests',
+    command: vitest(reports[1].file, '--config', 'e2e/vitest.config.ts'),
+  })
 
 const failed = steps.filter(({ name, command: [program, ...args] }) => {
   console.log(`\n── ${name}`)
   const start = Date.now()
-  const file = program === 'node' ? process.execPath : `node_modules/.bin/${program}`
-  const { status } = spawnSync(file, args, { cwd: root, stdio: 'inherit' })
+  const file = program === 'node' ? program : join('node_modules', '.bin', program)
+  // Through a shell, since these are .cmd files on Windows
+  const { status } = spawnSync([file, ...args].join(' '), { cwd: root, stdio: 'inherit', shell: true })
   console.log(
     `── ${name}: ${status === 0 ? 'passed' : 'FAILED'} in ${((Date.now() - start) / 1000).toFixed(1)} s`,
   )
@@ -45,6 +53,10 @@ const total = (key) => counts.reduce((sum, report) => sum + (report?.[key] ?? 0)
 console.log(
   `\n${failed.length ? `Failed: ${failed.map((step) => step.name).join(', ')}` : 'Everything passed.'}`,
 )
+if (!runsEndToEnd)
+  console.log(
+    'Skipped on Windows, since they need a POSIX system: the end-to-end tests, and unit tests that run shell scripts.',
+  )
 console.log(`Tests: ${total('numPassedTests')} passed, ${total('numFailedTests')} failed`)
 process.exit(failed.length || !total('numPassedTests') ? 1 : 0)
 

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
+import { builtInSettings, type FirebaseSettings, type ServiceSettings } from './settings.ts'
 
 export type Platform = 'win32' | 'darwin' | 'linux'
 
@@ -25,61 +26,12 @@ export interface HostEnvironment {
   settings: HostSettings
 }
 
-export interface HostSettings {
-  /** Base URL of the sign-in service. */
-  issuer: string
-  /** Base URL of the main API host. */
-  apiHost: string
-  /** Requests to this domain and its subdomains carry the doctor's token. */
-  makerDomain: string
-  /** Base URL of the update feed. */
-  updatesBaseUrl: string
-  /** Where crash reports go; none are sent without it. */
-  crashReportDsn: string
-  /** Push messages reach a Windows installation only with these. */
-  firebase: FirebaseSettings | null
-  /** The packaging gives the program the same one. */
-  bundleIdentifier: string
-  /** The product's public web site. */
-  productSite: string
-  /** Where the runtime that the Windows helper needs can be had: its Windows installer, and its general page. */
-  dotnetInstallerPage: string
-  dotnetRuntimePage: string
+export interface HostSettings extends ServiceSettings {
   /** Lets a second DevTools client join an unpackaged host's window. */
   remoteDebuggingPort: number | null
   /** Loopback ports. Tests that run side by side each take their own. */
   webServerPort?: number
   signInCallbackPort?: number
-}
-
-export interface FirebaseSettings {
-  projectId: string
-  appId: string
-  apiKey: string
-  senderId: string
-}
-
-const packagedSettings: HostSettings = {
-  issuer: 'https://auth.nalvoscribe.invalid',
-  apiHost: 'https://api.nalvoscribe.invalid',
-  makerDomain: 'nalvoscribe.invalid',
-  updatesBaseUrl: 'https://updates.nalvoscribe.invalid/nalvoscribe',
-  crashReportDsn: '',
-  firebase: null,
-  bundleIdentifier: 'invalid.nalvoscribe.desktop',
-  productSite: 'https://www.nalvoscribe.invalid',
-  dotnetInstallerPage:
-    'https://dotnet.microsoft.com/download/dotnet/thank-you/runtime-desktop-10.0.5-windows-x64-installer',
-  dotnetRuntimePage: 'https://dotnet.microsoft.com/download/dotnet/10.0/runtime',
-  remoteDebuggingPort: null,
-}
-
-const developmentSettings: HostSettings = {
-  ...packagedSettings,
-  issuer: 'http://localhost:4810',
-  apiHost: 'http://localhost:4810',
-  makerDomain: 'localhost',
-  updatesBaseUrl: 'http://localhost:4810/nalvoscribe',
 }
 
 /** What the file named by NALVOSCRIBE_SETTINGS may hold; a packaged host ignores it. */
@@ -107,8 +59,9 @@ export function readEnvironment(): HostEnvironment {
       userData: app.getPath('userData'),
     },
     settings: {
-      ...(app.isPackaged ? packagedSettings : developmentSettings),
-      firebase: readFirebaseSettings(process.env),
+      ...builtInSettings,
+      firebase: readFirebaseSettings(process.env) ?? ifComplete(builtInSettings.firebase),
+      remoteDebuggingPort: null,
       ...settings,
     },
   }
@@ -123,6 +76,9 @@ function readFirebaseSettings(variables: NodeJS.ProcessEnv): FirebaseSettings | 
   } = variables
   return projectId && appId && apiKey && senderId ? { projectId, appId, apiKey, senderId } : null
 }
+
+const ifComplete = (firebase: FirebaseSettings | null) =>
+  firebase && Object.values(firebase).every(Boolean) ? firebase : null
 
 export function readSettingsFile(path: string | undefined): SettingsFile {
   if (!path) return {}

@@ -18,7 +18,7 @@ import {
   startDevelopmentServer,
   type DevelopmentServer,
 } from './web-server/development-server.ts'
-import { readEnvFile } from './web-server/env-file.ts'
+import { readHostEnv } from './web-server/env-file.ts'
 import { createStaticFiles } from './web-server/static-files.ts'
 
 const address = '127.0.0.1'
@@ -162,8 +162,8 @@ function findSources(environment: HostEnvironment): string {
   return folder
 }
 
-function useEnvFile({ folders }: HostEnvironment): void {
-  for (const [key, value] of readEnvFile(join(folders.app, 'host.env'))) process.env[key] ??= value
+function useEnvFile(environment: HostEnvironment): void {
+  for (const [key, value] of readHostEnv(environment)) process.env[key] ??= value
 }
 
 async function bindLoopbackPort(server: Server, port: number, reporting: Reporting): Promise<number> {

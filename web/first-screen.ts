@@ -12,7 +12,8 @@ const firstPage = '/features/session/index.ts'
 export function firstScreenReport(reportFile: string): Plugin {
   return {
     name: 'first-screen-report',
-    apply: 'build',
+    // A release is built elsewhere, and must not replace the report on the build that is checked
+    apply: (_config, { command, mode }) => command === 'build' && mode === 'development',
     writeBundle(_options, bundle) {
       if (!bundle['index.html']) return
       const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')

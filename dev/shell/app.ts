@@ -8,8 +8,11 @@ import { Browser, headless } from './browser.ts'
 import { BrowserWindow } from './browser-window.ts'
 import { desk } from './desk.ts'
 
+/** The resources folder of a packaged program, with its archive extracted into "app". */
+export const resourcesFolder = process.env['SHELL_RESOURCES']
+
 export class App extends EventEmitter {
-  isPackaged = false
+  isPackaged = !!resourcesFolder
   readonly commandLine = {
     appendSwitch: (name: string, value?: string) => void this.switches.set(name, value),
   }
@@ -77,7 +80,7 @@ export class App extends EventEmitter {
     return this.about().version
   }
   getAppPath(): string {
-    return process.cwd()
+    return resourcesFolder ? join(resourcesFolder, 'app') : process.cwd()
   }
   getPath(name: string): string {
     return this.folders[name] ?? join(this.folders['appData']!, name === 'userData' ? this.name : name)

@@ -1,8 +1,9 @@
 // One Chromium for the whole host: its start, the opening of windows, the machine's clipboard.
-import { existsSync, readFileSync } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
 import type * as Electron from 'electron'
+import { findChromium, hasDisplay, installAdvice } from '../system-tools.ts'
 import { DevToolsPipe, type DevToolsSession } from './devtools.ts'
 
 export interface Target {
@@ -19,14 +20,12 @@ export interface WindowPlace {
 
 type Display = Pick<Electron.Display, 'size' | 'workArea' | 'scaleFactor'>
 
-export const headless = () => process.env['SHELL_HEADLESS'] === '1' || !process.env['DISPLAY']
+export const headless = () => process.env['SHELL_HEADLESS'] === '1' || !hasDisplay()
 
 export function chromiumPath(): string {
-  const given = process.env['CHROMIUM']
-  if (given) return given
-  for (const folder of (process.env['PATH'] ?? '').split(delimiter))
-    if (existsSync(join(folder, 'chromium'))) return join(folder, 'chromium')
-  throw new Error('No chromium on PATH: install the package "chromium", or name its path in CHROMIUM')
+  const path = findChromium()
+  if (!path) throw new Error(`Chromium is missing. ${installAdvice('chromium')}`)
+  return path
 }
 
 function chromiumArguments(profile: string, remoteDebuggingPort: number | null): string[] {
@@ -45,6 +44,7 @@ function chromiumArguments(profile: string, remoteDebuggingPort: number | null):
     '--disable-quic',
     '--disable-gpu',
     '--password-store=basic',
+    '--use-mock-keychain',
     '--disable-features=Translate,HttpsUpgrades',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',

@@ -12,6 +12,8 @@ Module._load = function (name, ...rest) {
   return name === 'electron' || name === 'electron/main' ? electron.default : load.call(this, name, ...rest)
 }
 Object.defineProperty(process, 'versions', { value: { ...process.versions, electron: '41.7.1' } })
+const { resourcesFolder } = await import('./app.ts')
+if (resourcesFolder) process.resourcesPath = resourcesFolder
 
 const [, , main, ...hostArguments] = process.argv
 process.argv.splice(1, 2, resolve(main))

@@ -1,21 +1,19 @@
 // Opens an address outside the program: in the system's browser, or where there is none, in a plain Chromium window
 // with a profile of its own (a browser's cache keeps addresses, so the profile is never in the user-data folder).
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
+import { findOnPath } from '../system-tools.ts'
 import { Browser, headless } from './browser.ts'
 import { desk } from './desk.ts'
 import { app } from './electron.ts'
-
-const onPath = (name: string) =>
-  (process.env['PATH'] ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)))
 
 export async function openOutside(url: string): Promise<void> {
   if (!/^https?:\/\//.test(url)) return
   if (headless())
     console.log(`[shell] Without a display no browser opens. The program asked for this address:\n  ${url}`)
-  else if (process.getuid?.() !== 0 && onPath('xdg-open'))
+  else if (process.getuid?.() !== 0 && findOnPath('xdg-open'))
     spawn('xdg-open', [url], { stdio: 'ignore', detached: true }).unref()
   else await openPlainWindow(url)
 }

@@ -36,6 +36,8 @@ export interface ProgramOptions {
   /** A wav file that the microphone hears. */
   microphone?: string
   env?: Record<string, string>
+  /** Starts a packaged program: its resources folder, with the archive extracted into "app". */
+  installedIn?: string
 }
 
 export interface Program {
@@ -68,6 +70,8 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   const settings: SettingsFile = {
     issuer: `http://localhost:${port}`,
     apiHost: `http://localhost:${port}`,
+    // The same branch on every machine, unless the test names another
+    platform: 'linux',
     userData,
     remoteDebuggingPort: 0,
     ...(await portsOf(userData)),
@@ -76,22 +80,31 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   writeFileSync(settingsFile, JSON.stringify(settings))
 
   const tools = createFakeTools()
-  const child = fork('dev/shell/launch.mjs', ['out/host/main.js', ...(options.args ?? [])], {
-    execArgv: ['--import', 'tsx'],
-    stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
-    env: {
-      ...process.env,
-      SHELL_HEADLESS: '1',
-      // The real ones could end processes of this machine
-      PATH: `${tools.folder}:${process.env['PATH']}`,
-      ...(options.microphone ? { SHELL_MICROPHONE: options.microphone } : {}),
-      NALVOSCRIBE_SETTINGS: settingsFile,
-      SHELL_CHROMIUM_ARGS: JSON.stringify([
-        `--host-resolver-rules=${servicesHosts.map((host) => `MAP ${host} 127.0.0.1:${port}`).join()}`,
-      ]),
-      ...options.env,
+  const child = fork(
+    'dev/shell/launch.mjs',
+    [
+      options.installedIn ? join(options.installedIn, 'app/out/host/main.js') : 'out/host/main.js',
+      ...(options.args ?? []),
+    ],
+    {
+      execArgv: ['--import', 'tsx'],
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      env: {
+        ...process.env,
+        SHELL_HEADLESS: '1',
+        // The real ones could end processes of this machine
+        PATH: tools.path,
+        ...(options.microphone ? { SHELL_MICROPHONE: options.microphone } : {}),
+        // A packaged program ignores the settings file, and keeps its data in the home folder
+        ...(options.installedIn && { SHELL_RESOURCES: options.installedIn, HOME: userData }),
+        NALVOSCRIBE_SETTINGS: settingsFile,
+        SHELL_CHROMIUM_ARGS: JSON.stringify([
+          `--host-resolver-rules=${servicesHosts.map((host) => `MAP ${host} 127.0.0.1:${port}`).join()}`,
+        ]),
+        ...options.env,
+      },
     },
-  })
+  )
   const output: string[] = []
   for (const stream of [child.stdout, child.stderr])
     stream?.on('data', (text: Buffer) => {

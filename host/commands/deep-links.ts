@@ -3,8 +3,8 @@ import { app } from 'electron'
 import { push } from '../bridge/channels.ts'
 import type { MainWindow, ScribeState } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
+import { urlScheme } from '../settings.ts'
 
-const scheme = 'nalvodoc'
 const source = 'deep-link:start-recording'
 
 export interface DeepLinks {
@@ -38,8 +38,8 @@ export function createDeepLinks(options: {
     registerUrlScheme() {
       const entryScript = environment.argv[1]
       if (!environment.packaged && environment.platform === 'win32' && entryScript)
-        app.setAsDefaultProtocolClient(scheme, process.execPath, [resolve(entryScript)])
-      else app.setAsDefaultProtocolClient(scheme)
+        app.setAsDefaultProtocolClient(urlScheme, process.execPath, [resolve(entryScript)])
+      else app.setAsDefaultProtocolClient(urlScheme)
     },
     takeFromArguments(argv) {
       const url = findDeepLink(argv)
@@ -60,7 +60,7 @@ export function createDeepLinks(options: {
 }
 
 export function findDeepLink(argv: readonly string[]): string | undefined {
-  return argv.find((argument) => argument.startsWith(`${scheme}://`))
+  return argv.find((argument) => argument.startsWith(`${urlScheme}://`))
 }
 
 const startCommands = new Set([
@@ -75,7 +75,7 @@ const startPaths = new Set(['/start', '/start-recording', '/start_recording'])
 export function parseDeepLinkCommand(url: string): 'start-recording' | null {
   if (!URL.canParse(url)) return null
   const { protocol, host, pathname, searchParams } = new URL(url)
-  if (protocol !== `${scheme}:`) return null
+  if (protocol !== `${urlScheme}:`) return null
   const command = searchParams.get('command') ?? searchParams.get('action') ?? ''
   const isStart =
     startCommands.has(normalise(command)) ||

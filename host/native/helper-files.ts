@@ -2,13 +2,16 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { HostEnvironment } from '../environment.ts'
 
-const macBundle = 'NalvoCareDesktopHelper.app'
+export const macBundle = 'NalvoCareDesktopHelper.app'
 export const windowsImage = 'NalvoBriskoHelper.exe'
+/** Where the packaging puts the helper, in the resources folder. */
+export const macHelperResource = `native/mac/${macBundle}`
+export const windowsHelperResource = 'native/windows/NalvoBriskoHelper'
 
 export function macHelperCandidates({ folders }: HostEnvironment): string[] {
   const built = join('mac/build/Release', macBundle)
   return [
-    join(folders.resources, 'native/mac', macBundle),
+    join(folders.resources, macHelperResource),
     join(folders.resources, macBundle),
     join(folders.app, built),
     join(process.cwd(), built),
@@ -26,7 +29,7 @@ export function resolveWindowsHelperPath({ packaged, arch, folders }: HostEnviro
   const built = join(folders.app, 'windows/NalvoBriskoHelper/NalvoBriskoHelper/bin/Debug/net10.0-windows')
   const architectures = arch === 'arm64' ? ['win-arm64', 'win-x64'] : ['win-x64', 'win-arm64']
   const candidates = packaged
-    ? ['native/windows/NalvoBriskoHelper', 'net10.0-windows', 'NalvoBriskoHelper'].map((folder) =>
+    ? [windowsHelperResource, 'net10.0-windows', 'NalvoBriskoHelper'].map((folder) =>
         join(folders.resources, folder, windowsImage),
       )
     : [...architectures, '.'].map((folder) => join(built, folder, windowsImage))

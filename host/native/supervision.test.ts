@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { PassThrough } from 'node:stream'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createFakeTools, type FakeTools } from '../../dev/fake-tools.ts'
 import { silentReporting, testEnvironment } from '../testing.ts'
 import { createDeferredRestart } from './deferred-restart.ts'
@@ -33,6 +33,9 @@ class FakeHelper extends EventEmitter {
   }
   kill = () => (this.killed = true)
 }
+
+/** The system's tools are replaced by shell scripts, which need a POSIX system. */
+const it = test.skipIf(process.platform === 'win32')
 
 const path = process.env['PATH']
 let folder: string
@@ -61,7 +64,7 @@ afterEach(() => {
 function useTools(scripts?: Parameters<typeof createFakeTools>[0]): void {
   if (scripts) tools.remove()
   tools = createFakeTools(scripts)
-  process.env['PATH'] = `${tools.folder}:${path}`
+  process.env['PATH'] = tools.path
 }
 
 function options(platform: 'darwin' | 'win32', packaged = false) {

@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
 import type * as Library from '@eneris/push-receiver'
-import type { FirebaseSettings } from '../environment.ts'
+import type { FirebaseSettings } from '../settings.ts'
 
 /** Receives push messages on Windows, where the system has no service for it. */
 export interface PushReceiver {

@@ -1,12 +1,11 @@
-import { join } from 'node:path'
 import type { Reporting } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
-import { readEnvFile } from '../web-server/env-file.ts'
+import { readHostEnv } from '../web-server/env-file.ts'
 
 /** Where new versions are announced. A clinic may name a server of its own in the file host.env. */
 export function updateFeedUrl(environment: HostEnvironment, reporting: Reporting): string {
-  const { platform, arch, folders, settings } = environment
-  const configured = readEnvFile(join(folders.app, 'host.env')).get('UPDATES_BASE_URL')?.trim()
+  const { platform, arch, settings } = environment
+  const configured = readHostEnv(environment).get('UPDATES_BASE_URL')?.trim()
   const isSecure = !!configured && URL.canParse(configured) && new URL(configured).protocol === 'https:'
   if (configured && !isSecure) reporting.reportEvent('updates_base_url_invalid', { configured })
   const base = isSecure ? configured.replace(/\/+$/, '') : settings.updatesBaseUrl

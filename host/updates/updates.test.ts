@@ -157,7 +157,7 @@ it.each([
   const folder = mkdtempSync(join(tmpdir(), 'feed-'))
   writeFileSync(join(folder, 'host.env'), `UPDATES_BASE_URL=${configured}`)
   const reportEvent = vi.fn()
-  const folders = { app: folder, resources: folder, userData: folder }
+  const folders = { app: join(folder, 'app.asar'), resources: folder, userData: folder }
   const feedOf = (rest: object) =>
     updateFeedUrl(testEnvironment({}, { folders, ...rest }), { ...silentReporting, reportEvent })
   expect(feedOf({ platform: 'win32' })).toBe(feedUrl)

@@ -1,4 +1,13 @@
 import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { HostEnvironment } from '../environment.ts'
+
+/** An installed program's application folder is inside its archive, so a clinic puts host.env among the resources. */
+export function readHostEnv({ folders }: HostEnvironment): Map<string, string> {
+  return new Map(
+    [folders.app, folders.resources].flatMap((folder) => [...readEnvFile(join(folder, 'host.env'))]),
+  )
+}
 
 /** Reads KEY=VALUE lines; "#" begins a comment line, and quotes around a value are dropped. */
 export function readEnvFile(path: string): Map<string, string> {

@@ -1,0 +1,102 @@
+// What electron-builder makes of a built release.
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Configuration } from 'electron-builder'
+import {
+  macBundle,
+  macHelperResource,
+  windowsHelperResource,
+  windowsImage,
+} from '../../host/native/helper-files.ts'
+import { urlScheme } from '../../host/settings.ts'
+import { PackagingError, type ReleaseSettings } from './release-settings.ts'
+
+export type System = 'mac' | 'win'
+
+export interface Edition {
+  system: System
+  arch: 'x64' | 'arm64' | 'universal'
+  /** The folder of the update feed in which this edition looks for new versions: see host/updates/feed.ts. */
+  feed: 'latest' | 'latest-universal'
+  targets: string[]
+}
+
+/** Updates on macOS are installed from the zip. */
+export const editions: Edition[] = [
+  { system: 'mac', arch: 'arm64', feed: 'latest', targets: ['dmg', 'zip'] },
+  { system: 'mac', arch: 'universal', feed: 'latest-universal', targets: ['dmg', 'zip'] },
+  { system: 'win', arch: 'x64', feed: 'latest', targets: ['nsis'] },
+]
+
+const helpers = {
+  mac: { key: 'macHelper', to: macHelperResource, holds: 'Contents/MacOS', is: macBundle },
+  win: {
+    key: 'windowsHelper',
+    to: windowsHelperResource,
+    holds: windowsImage,
+    is: `the folder of ${windowsImage}`,
+  },
+} as const
+
+/** The native helper as an extra resource. It is built elsewhere, and the program works without it. */
+export function findHelper(system: System, { packaging }: ReleaseSettings) {
+  const { key, to, holds, is } = helpers[system]
+  const from = packaging[key]
+  if (!from) {
+    const warning = `No native helper is packaged, so there will be no floating recording pill. Set packaging.${key} to ${is}.`
+    return { resources: [], warning }
+  }
+  if (!existsSync(join(from, holds)))
+    throw new PackagingError(`packaging.${key} must name ${is}, but ${join(from, holds)} doesn't exist.`)
+  return { resources: [{ from, to }], warning: null }
+}
+
+export function builderConfig(
+  { system, feed }: Edition,
+  release: ReleaseSettings,
+  folders: { built: string; output: string },
+): Configuration {
+  const { host, packaging } = release
+  const sqlite = 'node_modules/@photostructure/sqlite'
+  const entitlements = 'build/entitlements.mac.plist'
+  return {
+    appId: host.bundleIdentifier,
+    artifactName: '${productName}-${version}-${arch}.${ext}',
+    directories: { output: join(folders.output, feed), buildResources: 'build' },
+    files: [
+      'package.json',
+      { from: folders.built, to: '.' },
+      `!${sqlite}/{src,scripts}`,
+      `!${sqlite}/prebuilds/{linux,${system === 'mac' ? 'win32' : 'darwin'}}-*`,
+      // The crash reporter's build plugins bring a parser with a binary for this machine only; it is never loaded.
+      '!node_modules/@oxc-parser',
+      '!**/*.map',
+    ],
+    // SQLite's prebuilt binaries use Node-API, so they need no rebuild; but they can't be loaded from an archive.
+    npmRebuild: false,
+    asarUnpack: [`${sqlite}/prebuilds/**`],
+    extraResources: findHelper(system, release).resources,
+    // For macOS; on Windows the program registers the scheme when it starts.
+    protocols: [{ name: 'NalvoScribe', schemes: [urlScheme] }],
+    publish: { provider: 'generic', url: `${host.updatesBaseUrl}/${feed}/` },
+    mac: {
+      icon: 'build/icon.icns',
+      category: 'public.app-category.medical',
+      // The processes that the program starts need the microphone too.
+      entitlements,
+      entitlementsInherit: entitlements,
+      extendInfo: {
+        NSMicrophoneUsageDescription: 'NalvoScribe records the consultation to write your clinical notes.',
+        NSAudioCaptureUsageDescription:
+          'NalvoScribe records this computer’s audio, so that a video consultation is transcribed with both voices.',
+      },
+      // Both halves of a universal program hold the same copies of these, which the merge must be told.
+      x64ArchFiles: 'Contents/Resources/{app.asar.unpacked,native}/**',
+    },
+    win: {
+      icon: 'build/icon.ico',
+      // The updater installs only what this publisher has signed.
+      ...(packaging.publisherName && { signtoolOptions: { publisherName: packaging.publisherName } }),
+    },
+  }
+}

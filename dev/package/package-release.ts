@@ -1,0 +1,52 @@
+import { execFileSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { build, type Configuration } from 'electron-builder'
+import { builderConfig, findHelper, type Edition } from './builder-config.ts'
+import type { ReleaseSettings } from './release-settings.ts'
+
+const root = resolve(import.meta.dirname, '../..')
+
+/** What the package will lack. Throws when a native helper is named but isn't there. */
+export function releaseWarnings(release: ReleaseSettings, editions: Edition[]): string[] {
+  const systems = new Set(editions.map(({ system }) => system))
+  const warnings = [...systems].flatMap((system) => findHelper(system, release).warning ?? [])
+  if (systems.has('win') && !release.packaging.publisherName)
+    warnings.push(
+      'packaging.publisherName is empty. Unless a signing certificate supplies it, the installed program will not check who signed an update.',
+    )
+  if (release.placeholders.length)
+    warnings.push(
+      [
+        'These settings still hold a ".invalid" placeholder, so the program cannot reach them:',
+        ...release.placeholders,
+      ].join('\n  '),
+    )
+  return warnings
+}
+
+/** Builds both programs in production mode and packages them into `output`, one folder for each update feed. */
+export async function packageRelease(options: {
+  release: ReleaseSettings
+  editions: Edition[]
+  output: string
+  /** Lets a test package without Electron's binary. */
+  adjust?: (config: Configuration) => Configuration
+}): Promise<void> {
+  const { release, editions, output, adjust = (config) => config } = options
+  const built = join(output, 'built')
+  rmSync(built, { recursive: true, force: true })
+  execFileSync(process.execPath, ['dev/build.mjs', '--release', built], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ...release.webVariables, RELEASE_SETTINGS: JSON.stringify(release.host) },
+  })
+  for (const edition of editions)
+    await build({
+      projectDir: root,
+      [edition.system]: edition.targets.map((target) => `${target}:${edition.arch}`),
+      config: adjust(builderConfig(edition, release, { built, output })),
+      publish: 'never',
+    })
+  rmSync(built, { recursive: true })
+}

@@ -1,0 +1,61 @@
+/** The services that the host talks to. A release takes them from its settings file: see docs/CONFIGURATION.md. */
+export interface ServiceSettings {
+  /** Base URL of the sign-in service. */
+  issuer: string
+  /** Base URL of the main API host. */
+  apiHost: string
+  /** Requests to this domain and its subdomains carry the doctor's token. */
+  makerDomain: string
+  /** Base URL of the update feed. */
+  updatesBaseUrl: string
+  /** Where crash reports go; none are sent without it. */
+  crashReportDsn: string
+  /** Push messages reach a Windows installation only with all of these. */
+  firebase: FirebaseSettings | null
+  /** The packaging gives the program the same one. */
+  bundleIdentifier: string
+  /** The product's public web site. */
+  productSite: string
+  /** Where the runtime that the Windows helper needs can be had: its Windows installer, and its general page. */
+  dotnetInstallerPage: string
+  dotnetRuntimePage: string
+}
+
+export interface FirebaseSettings {
+  projectId: string
+  appId: string
+  apiKey: string
+  senderId: string
+}
+
+/** Links of this scheme open the program. */
+export const urlScheme = 'nalvodoc'
+
+/** What a release gets for a setting that its file leaves out. */
+export const defaultSettings: ServiceSettings = {
+  issuer: 'https://auth.nalvoscribe.invalid',
+  apiHost: 'https://api.nalvoscribe.invalid',
+  makerDomain: 'nalvoscribe.invalid',
+  updatesBaseUrl: 'https://updates.nalvoscribe.invalid/nalvoscribe',
+  crashReportDsn: '',
+  firebase: { projectId: '', appId: '', apiKey: '', senderId: '' },
+  bundleIdentifier: 'invalid.nalvoscribe.desktop',
+  productSite: 'https://www.nalvoscribe.invalid',
+  dotnetInstallerPage:
+    'https://dotnet.microsoft.com/download/dotnet/thank-you/runtime-desktop-10.0.5-windows-x64-installer',
+  dotnetRuntimePage: 'https://dotnet.microsoft.com/download/dotnet/10.0/runtime',
+}
+
+/** JSON, defined by dev/build.mjs for a release. The bundler then drops the development addresses below. */
+declare const RELEASE_SETTINGS: string | undefined
+
+export const builtInSettings: ServiceSettings =
+  typeof RELEASE_SETTINGS === 'string'
+    ? (JSON.parse(RELEASE_SETTINGS) as ServiceSettings)
+    : {
+        ...defaultSettings,
+        issuer: 'http://localhost:4810',
+        apiHost: 'http://localhost:4810',
+        makerDomain: 'localhost',
+        updatesBaseUrl: 'http://localhost:4810/nalvoscribe',
+      }
