@@ -1,10 +1,12 @@
 import { abhaSdk } from './abha/index.ts'
 import { account } from './account/index.ts'
+import { clinicConfiguration } from './clinic/index.ts'
 import { devices } from './devices/index.ts'
 import { patientDirectory } from './patients/index.ts'
 import { medicalDatabase } from './medical-database/index.ts'
 import { realtimeDatabase } from './realtime/index.ts'
 import { recordingSessions } from './recording/index.ts'
+import { sampleAppointments } from './sample/appointments.ts'
 import type { Service } from './service.ts'
 import { SessionStore } from './recording/session-store.ts'
 import { signIn } from './sign-in/index.ts'
@@ -22,7 +24,8 @@ export function services(): Service[] {
     voiceApi(sessions),
     patientDirectory(),
     abhaSdk(),
-    realtimeDatabase(),
+    clinicConfiguration(),
+    realtimeDatabase({ seed: sampleAppointments }),
     devices(),
     updates(),
   ]

@@ -2,22 +2,27 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { Documents, type Write } from './documents.ts'
 import { customToken, signInRoutes } from './sign-in.ts'
 import { errorBody, framed, ListenStream, WriteStream, type Stream } from './streams.ts'
-import { toFields } from './values.ts'
-import { sampleDoctor } from '../sample/people.ts'
+import { toFields, toPlain } from './values.ts'
 import { json, problem, type Service } from '../service.ts'
+import { doctorOf, tokenOf } from '../sign-in/tokens.ts'
 
 export interface RealtimeDatabase extends Service {
   /** Writes a whole document as another program would: `put('appointments/a1', { status: 'BK' })`. */
   put(path: string, fields: object): void
+  /** A document's fields, with times as milliseconds; undefined when there is none. */
+  get(path: string): unknown
   /** The next live queries are refused for lack of permission. */
   refuseNext(queries: number): void
 }
 
 /**
  * The realtime document database with the clinic's appointments, and its sign-in. The database's own client talks to
- * it: documents, transactions, and live queries with equality, range and "in" filters.
+ * it: documents, transactions, and live queries with equality, range and "in" filters. `seed` gives the documents, by path,
+ * that it holds at its start and after a reset.
  */
-export function realtimeDatabase(options: { project?: string; database?: string } = {}): RealtimeDatabase {
+export function realtimeDatabase(
+  options: { project?: string; database?: string; seed?: () => Record<string, object> } = {},
+): RealtimeDatabase {
   const { project = 'demo-nalvoscribe', database = 'Kestrin' } = options
   const root = `/v1/projects/${project}/databases/${database}/documents`
   const documents = new Documents()
@@ -28,6 +33,12 @@ export function realtimeDatabase(options: { project?: string; database?: string 
     refusals--
     return false
   }
+
+  const nameOf = (path: string) => `${root.slice('/v1/'.length)}/${path}`
+  const put = (path: string, fields: object) =>
+    void documents.commit([{ update: { name: nameOf(path), fields: toFields(fields) } }])
+  const seed = () => Object.entries(options.seed?.() ?? {}).forEach(([path, fields]) => put(path, fields))
+  seed()
 
   const open = (kind: string) => {
     const stream = kind === 'Write' ? new WriteStream(documents) : new ListenStream(documents, mayListen)
@@ -65,7 +76,7 @@ export function realtimeDatabase(options: { project?: string; database?: string 
         path: '/firebase',
         answer: ({ headers }) =>
           headers['authorization'] || headers['auth'] || headers['cookie']
-            ? json({ token: customToken(sampleDoctor.oid) })
+            ? json({ token: customToken(doctorOf(tokenOf({ headers })).oid) })
             : problem(401, 'authentication_failed', 'Sign in first.'),
       },
       {
@@ -109,10 +120,12 @@ export function realtimeDatabase(options: { project?: string; database?: string 
       documents.all.clear()
       for (const stream of streams.values()) stream.end()
       streams.clear()
+      seed()
     },
-    put: (path, fields) => {
-      const name = `${root.slice('/v1/'.length)}/${path}`
-      documents.commit([{ update: { name, fields: toFields(fields) } }])
+    put,
+    get: (path) => {
+      const fields = documents.all.get(nameOf(path))?.fields
+      return fields && toPlain({ mapValue: { fields } })
     },
     refuseNext: (queries) => (refusals = queries),
   }

@@ -142,9 +142,14 @@ function history(doctor: SampleDoctor, sessions: DoctorSessions, { url }: Servic
   const oid = url.searchParams.get('oid')
   const patientOf = (session: StoredSession) =>
     session.fields['patient_details'] as { oid?: string } | undefined
-  const found = sessions.list().filter((one) => !one.cancelled && (!oid || patientOf(one)?.oid === oid))
+  const offset = Number(url.searchParams.get('offset') ?? 0)
+  const [from, to] = [url.searchParams.get('from_date'), url.searchParams.get('to_date')]
+  const found = sessions
+    .list()
+    .filter((one) => !one.cancelled && (!oid || patientOf(one)?.oid === oid))
+    .filter(({ createdAt }) => (!from || createdAt >= from) && (!to || createdAt <= to))
   return json({
-    data: found.slice(0, count).map((session) => ({
+    data: found.slice(offset, offset + count).map((session) => ({
       txn_id: session.id,
       created_at: session.createdAt,
       mode: session.fields['session_mode'] ?? 'consultation',
@@ -154,6 +159,7 @@ function history(doctor: SampleDoctor, sessions: DoctorSessions, { url }: Servic
       user_status: userStatusOf(session),
       processing_status: processingStatus[sessions.phase(session)],
       patient_details: patientOf(session) ?? null,
+      additional_data: session.fields['additional_data'] ?? {},
     })),
   })
 }

@@ -51,6 +51,10 @@ export interface Settings {
    * digests ("sha384-…") are set. The logo is the URL of a 32 x 32 picture.
    */
   abha: { cdnBase: string; version: string; scriptDigest: string; styleDigest: string; logo: string }
+  /** The script of the support chat's widget. Without it there is no chat, and nothing is loaded. */
+  supportChat: { script: string }
+  /** The product's web pages, opened in the system browser. */
+  pages: { download: string; changelog: string }
   /** The product analytics. Nothing is sent without a token. */
   analytics: { token: string; endpoint: string }
   /** The crash reports. Nothing is sent without it. */
@@ -101,6 +105,11 @@ const packaged: Settings = {
     styleDigest: '',
     logo: '',
   },
+  supportChat: { script: '' },
+  pages: {
+    download: 'https://www.nalvoscribe.invalid/download',
+    changelog: 'https://www.nalvoscribe.invalid/changelog',
+  },
   analytics: { token: '', endpoint: '' },
   crashReports: { dsn: '' },
   realtimeDatabase: {
@@ -149,6 +158,8 @@ const development: Settings = {
     styleDigest: 'sha384-9x8yedwRvMYXgTg73OrpF994TSWEeQMgKRjwc/lksA+LljK2RcTc8bcGCNF97FSh',
     logo: '',
   },
+  supportChat: { script: '' },
+  pages: packaged.pages,
   analytics: { token: '', endpoint: '' },
   crashReports: { dsn: '' },
   realtimeDatabase: {

@@ -1,16 +1,11 @@
 import { useEffect } from 'react'
 import { useAppStore } from '../store'
+import { loadSupportChat } from './support-chat'
 
-declare global {
-  interface Window {
-    /** The support chat's command queue, present when the page has loaded the chat. */
-    $crisp?: unknown[]
-  }
-}
-
-/** Tells the support chat who is writing. */
+/** Loads the support chat and tells it who is writing. */
 export function SupportChatIdentity() {
   const user = useAppStore((state) => state.loggedInUserDetails)
+  useEffect(loadSupportChat, [])
   useEffect(() => {
     if (!user || !window.$crisp) return
     const nickname = [user.s, user.fn, user.mn, user.ln].filter(Boolean).join(' ').trim()

@@ -14,6 +14,7 @@ import { linkSessionToAppointment, markContextSynced } from './appointment-scrib
 import { failSession } from './fail-session'
 import { endOtherRecordings } from './end-recording'
 import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
+import { releaseUnrecordedAppointment } from './release-appointment'
 import { scribeService } from './scribe-service'
 import { collectSystemInfo } from './system-info'
 
@@ -157,6 +158,7 @@ function reportRefusal(session_id: string, api_code: string | undefined, duratio
 
 function showFailure(localId: string, error: SessionError): void {
   failSession(localId, error)
+  releaseUnrecordedAppointment(localId)
   if (isStillWanted(localId)) useAppStore.getState().setRecordingSessionId(localId)
 }
 

@@ -273,6 +273,19 @@ it('ends a visit with its recording, and leaves the next patient their appointme
   expect(store()).toMatchObject({ completedQueueAppointments: ['a1'], queueRecordingAppointmentId: 'a2' })
 })
 
+it('does not complete an appointment whose visit could not be ended', async () => {
+  expect(await renderHook(useEndVisit).result.current.endVisit('a1')).toBe(false)
+  expect(store().completedQueueAppointments).toEqual([])
+})
+
+it("releases the queue's appointment when its recording does not start", async () => {
+  store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
+  store().setQueueRecordingAppointmentId('a1')
+  sdk.startRecordingForExistingSession.mockResolvedValueOnce({ status_code: 500 })
+  await startRecording((await createSession())!)
+  expect(store().queueRecordingAppointmentId).toBeNull()
+})
+
 it('refuses a second start, and goes on recording', async () => {
   const id = await record()
   await startRecording(id)

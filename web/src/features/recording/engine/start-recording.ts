@@ -10,6 +10,7 @@ import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
 import { microphoneProblem } from './microphone-problem'
 import { isSessionBusy } from './recording-phase'
+import { releaseUnrecordedAppointment } from './release-appointment'
 import { scribeService } from './scribe-service'
 import { endSessionMixing, startSessionMixing } from './session-mixing'
 
@@ -58,6 +59,7 @@ async function start(sessionId: string, ownIds: Set<string>, isOvertaken: () => 
     console.error('startRecording error:', error)
     giveUp(session_id ?? sessionId, START_FAILED)
   }
+  releaseUnrecordedAppointment(session_id ?? sessionId)
 }
 
 async function record(sessionId: string, isOvertaken: () => boolean): Promise<void> {

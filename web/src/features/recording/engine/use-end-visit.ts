@@ -18,11 +18,14 @@ async function endVisit(appointmentId: string): Promise<boolean> {
     if (useAppStore.getState().queueRecordingAppointmentId === appointmentId)
       store.setQueueRecordingAppointmentId(null)
   }
-  store.addCompletedQueueAppointment(appointmentId)
   try {
     const db = await getFirestoreDb()
-    const { doc, updateDoc } = await import('firebase/firestore')
-    await updateDoc(doc(db, 'appointments', appointmentId), { status: 'CMNP' })
+    const { doc, runTransaction } = await import('firebase/firestore')
+    // Offline, a plain update would show as done at once and then wait forever; a transaction fails.
+    await runTransaction(db, async (transaction) => {
+      transaction.update(doc(db, 'appointments', appointmentId), { status: 'CMNP' })
+    })
+    store.addCompletedQueueAppointment(appointmentId)
     return true
   } catch (error) {
     console.error('Failed to update appointment status:', error)

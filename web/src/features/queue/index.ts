@@ -1,0 +1,8 @@
+export { hasVisitEnded, type QueueAppointment } from './appointment'
+export { useBusinessConfig, type Clinic, type Doctor } from './business-config'
+export { addDays, startOfDay, useToday } from './days'
+export { useFirebaseAuth } from './firebase-auth'
+export { defaultQueueIds, invalidateQueueConfig, useQueueConfig, type QueueDefinition } from './queue-config'
+export { useAppointments } from './use-appointments'
+export { summaryOf, usePatientsBulk, type PatientLookup, type PatientSummary } from './use-patients-bulk'
+export { useWhenOnline } from './use-when-online'

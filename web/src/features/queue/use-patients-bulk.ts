@@ -1,0 +1,47 @@
+import { useEffect, useRef, useState } from 'react'
+import { fetchPatientsBulk, type PatientInfo } from '@/features/patient'
+import { useWhenOnline } from './use-when-online'
+
+export type PatientSummary = PatientInfo
+
+/** "failed" is asked again; "not-found" is the directory's own answer. An oid without an entry is still pending. */
+export type PatientLookup = PatientSummary | 'not-found' | 'failed'
+
+export const summaryOf = (lookup: PatientLookup | undefined) =>
+  typeof lookup === 'object' ? lookup : undefined
+
+const RETRY_AFTER_MS = 10_000
+
+/** Looks up the given patients, each once for the life of the component, and returns all that is known by oid. */
+export function usePatientsBulk(oids: readonly string[]): ReadonlyMap<string, PatientLookup> {
+  const [patientCache, setPatientCache] = useState<ReadonlyMap<string, PatientLookup>>(new Map())
+  const inFlight = useRef(new Set<string>())
+  const [round, setRound] = useState(0)
+  const retry = () => setRound((count) => count + 1)
+  useWhenOnline(retry)
+
+  const wanted = JSON.stringify(oids.filter((oid) => oid && (patientCache.get(oid) ?? 'failed') === 'failed'))
+  useEffect(() => {
+    const open = JSON.parse(wanted) as string[]
+    if (open.length === 0) return
+    const fetchPatients = async (asked: string[]) => {
+      for (const oid of asked) inFlight.current.add(oid)
+      const found = await fetchPatientsBulk(asked).catch((error: unknown) => {
+        console.error('[queue] The patient lookup failed:', error)
+        return null
+      })
+      for (const oid of asked) inFlight.current.delete(oid)
+      const answers = new Map<string, PatientLookup>(
+        asked.map((oid) => [oid, found ? 'not-found' : 'failed']),
+      )
+      for (const patient of found ?? []) answers.set(patient.oid, patient)
+      setPatientCache((known) => new Map([...known, ...answers]))
+    }
+    const missing = open.filter((oid) => !inFlight.current.has(oid))
+    if (missing.length > 0) void fetchPatients(missing)
+    const timer = setTimeout(() => setRound(round + 1), RETRY_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [wanted, round])
+
+  return patientCache
+}

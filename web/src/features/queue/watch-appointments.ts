@@ -1,0 +1,105 @@
+import { messageOf } from '@common/error-text.ts'
+import { getFirestoreDb } from '@/core/realtime'
+import type { QueueAppointment } from './appointment'
+import { AppointmentList, type AppointmentFilter } from './appointment-list'
+import { addDays } from './days'
+
+/** The database accepts this many combinations of "in" values in one query. */
+const MAX_IN_VALUES = 30
+const MAX_QUERIES = 3
+
+export const UNREACHABLE = "Can't reach the queue. Check your connection."
+
+const doctorsPerQuery = (statuses: number) => Math.max(1, Math.floor(MAX_IN_VALUES / Math.max(1, statuses)))
+
+/** Which filters the database applies. What it leaves out is filtered in the page. */
+export function planAppointmentQuery(statuses: number, doctors: number) {
+  if (statuses <= MAX_IN_VALUES && doctors <= doctorsPerQuery(statuses) * MAX_QUERIES)
+    return 'status-and-doctor'
+  return doctors <= MAX_IN_VALUES * MAX_QUERIES ? 'doctor-only' : 'unfiltered'
+}
+
+export interface AppointmentWatcher {
+  /** Called once every query has delivered, and at each change. */
+  onList: (appointments: QueueAppointment[]) => void
+  onError: (message: string, isPermissionError: boolean) => void
+}
+
+const PERMISSION_ERROR =
+  /permission-denied|unauthenticated|PERMISSION_DENIED|Missing or insufficient permissions/
+
+/** Follows one day's appointments until the returned function is called. */
+export function watchAppointments(filter: AppointmentFilter, watcher: AppointmentWatcher): () => void {
+  const stops: (() => void)[] = []
+  let isStopped = false
+  let mergeTimer: ReturnType<typeof setTimeout> | undefined
+
+  const stop = () => {
+    isStopped = true
+    clearTimeout(mergeTimer)
+    for (const stopQuery of stops) stopQuery()
+  }
+  // Without one of its queries the list would be incomplete, so the others end too.
+  const fail = (error: unknown, fallback: string) => {
+    if (isStopped) return
+    stop()
+    const message = messageOf(error, fallback)
+    watcher.onError(message, PERMISSION_ERROR.test(`${(error as { code?: string }).code} ${message}`))
+  }
+
+  const listen = async () => {
+    const db = await getFirestoreDb()
+    const { collection, onSnapshot, orderBy, query, where } = await import('firebase/firestore')
+    if (isStopped) return
+    const { workspaceId, doctors, statuses, dayStart } = filter
+    const plan = planAppointmentQuery(statuses.length, doctors.length)
+    const size = {
+      'status-and-doctor': doctorsPerQuery(statuses.length),
+      'doctor-only': MAX_IN_VALUES,
+      unfiltered: doctors.length,
+    }[plan]
+    const count = Math.ceil(doctors.length / size)
+    const list = new AppointmentList(filter)
+    const states = Array<'waiting' | 'delivered' | 'unreachable'>(count).fill('waiting')
+
+    const merge = () => {
+      mergeTimer = undefined
+      if (states.includes('unreachable')) watcher.onError(UNREACHABLE, false)
+      else if (!states.includes('waiting')) watcher.onList(list.read())
+    }
+    for (let index = 0; index < count; index++) {
+      const live = query(
+        collection(db, 'appointments'),
+        where('bid', '==', workspaceId),
+        where('archive', '==', false),
+        where('full_date', '>=', new Date(dayStart)),
+        where('full_date', '<', new Date(addDays(dayStart, 1))),
+        ...(plan === 'status-and-doctor' ? [where('status', 'in', statuses)] : []),
+        ...(plan === 'unfiltered'
+          ? []
+          : [where('doctor_oid', 'in', doctors.slice(index * size, (index + 1) * size))]),
+        orderBy('full_date'),
+      )
+      const stopQuery = onSnapshot(
+        live,
+        // Else the server's confirmation of an empty list would never arrive.
+        { includeMetadataChanges: true },
+        (snapshot) => {
+          const changed = snapshot.docChanges().flatMap(({ type, doc }) => (type === 'removed' ? [] : doc))
+          list.update(
+            index,
+            snapshot.docs.map(({ id }) => id),
+            changed,
+          )
+          // Offline, the client answers from its cache, and an empty cache says nothing about the queue.
+          states[index] = snapshot.empty && snapshot.metadata.fromCache ? 'unreachable' : 'delivered'
+          mergeTimer ??= setTimeout(merge)
+        },
+        (error) => fail(error, 'Failed to listen to appointments'),
+      )
+      stops.push(stopQuery)
+    }
+  }
+  listen().catch((error: unknown) => fail(error, 'Failed to setup appointments listener'))
+  return stop
+}
