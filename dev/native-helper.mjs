@@ -1,6 +1,7 @@
 // Stands in for the native helper program: speaks length-prefixed JSON on its standard streams, keeps the overlay's
 // preferences, and does what a test tells it over the port named by NATIVE_HELPER_CONTROL. Orders and reports are JSON,
-// one a line: {event, payload} and {request, payload} go to the host, {text} writes stray text, {exit} ends it with that
+// one a line: {event, payload} and {request, payload} go to the host, {chunk} records a chunk,
+// {text} writes stray text, {exit} ends it with that
 // code; {started} and {received} come back.
 import { randomUUID } from 'node:crypto'
 import { connect } from 'node:net'
@@ -22,7 +23,23 @@ function send(content) {
   process.stdout.write(Buffer.concat([length, body]))
 }
 
+const storeFolder = process.argv.find((argument) => argument.startsWith('--localstore='))?.split('=')[1]
+let recorder = null
+if (storeFolder) {
+  const { tsImport } = await import('tsx/esm/api')
+  const { createNativeRecorder } = await tsImport('./native-recorder.ts', import.meta.url)
+  recorder = createNativeRecorder(storeFolder, (name, payload) => send({ kind: 'event', name, payload }))
+}
+
 function answer({ id: replyTo, name, payload }) {
+  if (recorder?.requests[name]) {
+    try {
+      send({ kind: 'response', replyTo, ok: true, payload: recorder.requests[name](payload) })
+    } catch ({ code, message }) {
+      send({ kind: 'response', replyTo, ok: false, error: { code, message } })
+    }
+    return
+  }
   const [, preference, verb] = /^(overlay\.\w+)\.(get|update)$/.exec(name) ?? []
   if (!(preference in preferences)) {
     const error = { code: 'UNKNOWN_REQUEST', message: `Unknown request: ${name}` }
@@ -54,9 +71,10 @@ const report = (line) => control?.write(`${JSON.stringify(line)}\n`)
 control?.on('error', () => process.exit(0))
 if (control)
   createInterface(control).on('line', (line) => {
-    const { event, request, payload, text, exit } = JSON.parse(line)
+    const { event, request, payload, chunk, text, exit } = JSON.parse(line)
     if (event) send({ kind: 'event', name: event, payload })
     if (request) send({ kind: 'request', name: request, payload })
+    if (chunk) recorder.writeChunk(chunk)
     if (text) process.stdout.write(text)
     if (exit !== undefined) process.exit(exit)
   })

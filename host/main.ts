@@ -83,6 +83,7 @@ function startHost(): void {
     'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
     'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
     'notification channels': () => modules.notifications.registerChannels(channels),
+    'native recordings': () => modules.nativeRecordings.start(channels),
     'push registration': () => modules.push.start(),
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
     'preference channels': () => {
@@ -118,7 +119,9 @@ function startHost(): void {
     'native helper': () => nativeHelper.shutDown(),
     'command timers': () => commands.dispose(),
     push: () => modules.push.stop(),
+    'native recordings': () => modules.nativeRecordings.stop(),
     'helper link': () => nativeHelper.disconnect(),
+    'local store': () => modules.nativeRecordings.closeLocalStore(),
     shortcuts: () => shortcuts.unregisterAll(),
     'update checks': () => updates.stopUpdateChecks(),
   }

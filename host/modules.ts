@@ -7,13 +7,14 @@ import { bridgeArguments } from './bridge/arguments.ts'
 import { createHostChannels } from './bridge/channels.ts'
 import { createCommandQueue } from './commands/command-queue.ts'
 import { createDeepLinks } from './commands/deep-links.ts'
-import type { Reporting } from './contracts.ts'
+import type { HelperLink, Reporting } from './contracts.ts'
 import type { HostEnvironment } from './environment.ts'
 import { createLogFile } from './log-files.ts'
 import { refreshToggleItem } from './menu/application-menu.ts'
 import { createShortcuts } from './menu/shortcuts.ts'
 import { createTrayKeeper } from './menu/tray.ts'
 import { createNativeHelper } from './native/native-helper.ts'
+import { createNativeRecordings } from './native/native-recordings.ts'
 import { createHeaderProxy } from './network/header-proxy.ts'
 import { createNotifications } from './notifications/notifications.ts'
 import { createAutoLaunch } from './preferences/auto-launch.ts'
@@ -71,7 +72,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     isOwnPage,
     answered: sessionEnds.requestAnswered,
   })
-  const helper = () => nativeHelper.link
+  const helper = (): HelperLink => nativeHelper.link
   const notifications = createNotifications({
     platform,
     store: settings,
@@ -132,7 +133,25 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     startSettled: () => nativeHelper.completeDeferredHelperRestart(),
   })
   const { sendScribeCommand } = commands
-  const quit = createQuitControl({ scribe, mainWindow, sendScribeCommand, writeOverlayLog })
+  const nativeRecordings = createNativeRecordings({
+    environment,
+    reporting,
+    writeOverlayLog,
+    tokens,
+    scribe,
+    connectAuthRefresh: auth.connectAuthRefresh,
+    ownerSettings: storeOf('native-recording-owners'),
+    getBridge: helper,
+    getPage: () => mainWindow.page(),
+  })
+  const { stopActiveNativeSession, handleNativeSessionEvent, reconcileNativeSessions } = nativeRecordings
+  const quit = createQuitControl({
+    scribe,
+    mainWindow,
+    sendScribeCommand,
+    writeOverlayLog,
+    ...(platform === 'darwin' && { stopActiveNativeSession }),
+  })
   const deepLinks = createDeepLinks({
     environment,
     mainWindow,
@@ -149,6 +168,8 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     scribe,
     mainWindow,
     results,
+    handleNativeSessionEvent,
+    reconcileNativeSessions,
   })
 
   const updates = createUpdates({
@@ -211,6 +232,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     isOwnPage,
     mainWindow,
     nativeHelper,
+    nativeRecordings,
     notifications,
     pageKey,
     push,

@@ -14,6 +14,7 @@ const executables = {
 type Order =
   | { event: string; payload?: unknown }
   | { request: string; payload?: unknown }
+  | { chunk: { withRow: boolean } }
   | { text: string }
   | { exit: number }
 

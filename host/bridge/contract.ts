@@ -209,7 +209,7 @@ export interface LocalSession {
   workspaceId: string
   userOid: string
   syncStatus: string
-  syncState: string
+  syncState: SessionSyncStatus['state'] | null
   backendSessionId: string | null
   lastError: { code: string; message: string } | null
   chunksTotal: number

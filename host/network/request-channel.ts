@@ -5,6 +5,7 @@ import type { NetworkRequest, NetworkResponse } from '../bridge/contract.ts'
 import type { ConnectAuthRefresh, TokenStore } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { sendDirect, withoutQuery } from './direct-request.ts'
+import { clientFlavour } from './client-flavour.ts'
 
 export interface RequestChannelOptions {
   environment: HostEnvironment
@@ -19,7 +20,7 @@ const noAnswer: NetworkResponse = { status: 0, statusText: 'Network Error', ok: 
 export function createNetworkRequestHandler(options: RequestChannelOptions) {
   const { environment, tokens, connectAuthRefresh, timeLimitMs = 15_000 } = options
   const { platform, version, settings } = environment
-  const flavour = `nalvoscribe-desktop-${platform === 'darwin' ? 'mac' : 'windows'}`
+  const flavour = clientFlavour(platform)
   const isMakers = (url: string) => belongsToDomain(url, settings.makerDomain)
 
   function completeHeaders(request: NetworkRequest): Headers {

@@ -7,7 +7,15 @@ import { transcript } from '../sample/consultation.ts'
 import { sampleNotes } from '../sample/templates.ts'
 import { PresignedForms } from './forms.ts'
 import { recordingStorage, storeFile } from './storage.ts'
-import { empty, json, problem, type Route, type Service, type ServiceRequest } from '../service.ts'
+import {
+  empty,
+  json,
+  problem,
+  type Route,
+  type Service,
+  type ServiceAnswer,
+  type ServiceRequest,
+} from '../service.ts'
 import type { SessionStore, StoredSession } from './session-store.ts'
 import { doctorOf, tokenOf } from '../sign-in/tokens.ts'
 
@@ -37,18 +45,25 @@ export function recordingSessions(sessions: SessionStore): Service[] {
   const expiredTokens = new Set<string>()
   let lastToken = ''
 
-  const refused = (request: ServiceRequest) => {
-    const token = /^Bearer (\S+)$/.exec(request.headers['authorization'] ?? '')?.[1]
+  function refusedToken(token: string | undefined) {
     if (!token || expiredTokens.has(token)) return problem(401, 'token_expired', 'Send a valid access token.')
     lastToken = token
-    if (!request.headers['x-timezone'])
-      return problem(400, 'missing_required_field', 'The header X-timezone is missing.')
     return null
   }
+  const refusedOfPage = ({ headers }: ServiceRequest) =>
+    refusedToken(/^Bearer (\S+)$/.exec(headers['authorization'] ?? '')?.[1]) ??
+    (headers['x-timezone']
+      ? null
+      : problem(400, 'missing_required_field', 'The header X-timezone is missing.'))
+  /** The host's upload of native recordings uses the configured base, without discovery. */
+  const refusedOfHost = (request: ServiceRequest) =>
+    request.headers['flavour'] === 'nalvoscribe-desktop-mac' && !request.headers['app-version']
+      ? refusedToken(tokenOf(request))
+      : problem(404, 'not_found', 'Discovery names the address of sessions.')
   const open = (method: Route['method'], path: string, answer: Route['answer']): Route => ({
     method,
-    path: sessionsBase + path,
-    answer: (request) => refused(request) ?? answer(request),
+    path,
+    answer,
   })
   const ofSession = (
     method: Route['method'],
@@ -64,6 +79,73 @@ export function recordingSessions(sessions: SessionStore): Service[] {
   const withForm = (session: StoredSession, request: ServiceRequest) =>
     (session.fields['upload_url'] = forms.issue(session.id, request.origin))
 
+  const sessionRoutes = [
+    open('POST', '/sessions', (request) => {
+      const fields = request.json() as Record<string, unknown>
+      const fault = faultOfRequest(fields)
+      if (fault) return problem(400, 'invalid_request', fault)
+      const id = (fields['session_id'] as string) ?? `sc-${randomBytes(14).toString('hex')}`
+      if (sessions.get(id)) return problem(409, 'invalid_request', `The session '${id}' exists.`)
+      const owner = doctorOf(tokenOf(request)).oid
+      const session = sessions.create(id, { ...fields, owner })
+      return json({ ...summary(session, 'created'), upload_url: withForm(session, request) }, 201)
+    }),
+    ofSession('GET', '', (session, request) => {
+      const phase = sessions.phase(session)
+      const body = {
+        ...summary(session, phase === 'cancelled' ? 'expired' : phase),
+        ...held(session),
+        ...(phase === 'completed' && { transcript, templates: sampleNotes(session.fields['templates']) }),
+        ...(request.url.searchParams.get('version') === 'v2' && {
+          upload_url: withForm(session, request),
+        }),
+      }
+      return json(body, phase === 'processing' ? 202 : phase === 'cancelled' ? 410 : 200)
+    }),
+    ofSession('PATCH', '', (session, request) => {
+      const patch = request.json() as Record<string, unknown>
+      const unknown = Object.keys(patch).filter((name) => !patchable.includes(name))
+      if (unknown.length > 0)
+        return problem(400, 'invalid_request', `A session has no ${unknown.join(', ')}.`)
+      const { user_status: userStatus, processing_status: processingStatus, ...fields } = patch
+      if (typeof userStatus === 'string') session.userStatus = userStatus
+      if (processingStatus === 'cancelled') session.cancelled = true
+      Object.assign(session.fields, fields)
+      return json({ session_id: session.id, status: sessions.phase(session), message: 'Session updated.' })
+    }),
+    ofSession('POST', '/end', (session, request) => {
+      const counts = request.json() as { audio_files_sent: number; audio_files_uploaded: number }
+      const fault = session.end ? null : faultOfEnd(session, counts)
+      if (fault) return problem(400, 'invalid_request', fault)
+      session.end ??= {
+        sent: counts.audio_files_sent,
+        uploaded: counts.audio_files_uploaded,
+        calls: 0,
+        at: Date.now(),
+      }
+      session.end.calls++
+      return json({ ...summary(session, 'processing'), ...held(session), message: 'Session ended.' })
+    }),
+    ofSession('POST', '/process/template/:template', (session, { params }) => {
+      const template_id = params['template']!
+      session.processedTemplates.push(template_id)
+      return json({
+        session_id: session.id,
+        template_id,
+        status: 'processing',
+        message: 'The template is being processed.',
+      })
+    }),
+    ofSession('POST', '/files/:file', (session, { params, body }) => {
+      const fault = storeFile(session, params['file']!, body)
+      return fault ? problem(400, 'invalid_request', fault) : json({ file: params['file'] }, 201)
+    }),
+  ]
+  const mounted = (base: string, refused: (request: ServiceRequest) => ServiceAnswer | null) =>
+    sessionRoutes.map(({ method, path, answer }) =>
+      open(method, base + path, (request) => refused(request) ?? answer(request)),
+    )
+
   const protocol: Service = {
     name: 'recording-sessions',
     crossOrigin: 'exact',
@@ -73,66 +155,8 @@ export function recordingSessions(sessions: SessionStore): Service[] {
         path: `${configuredBase}/.well-known/quorvel`,
         answer: ({ origin }) => json(discovery(origin)),
       },
-      open('POST', '/sessions', (request) => {
-        const fields = request.json() as Record<string, unknown>
-        const fault = faultOfRequest(fields)
-        if (fault) return problem(400, 'invalid_request', fault)
-        const id = (fields['session_id'] as string) ?? `sc-${randomBytes(14).toString('hex')}`
-        if (sessions.get(id)) return problem(409, 'invalid_request', `The session '${id}' exists.`)
-        const owner = doctorOf(tokenOf(request)).oid
-        const session = sessions.create(id, { ...fields, owner })
-        return json({ ...summary(session, 'created'), upload_url: withForm(session, request) }, 201)
-      }),
-      ofSession('GET', '', (session, request) => {
-        const phase = sessions.phase(session)
-        const body = {
-          ...summary(session, phase === 'cancelled' ? 'expired' : phase),
-          ...held(session),
-          ...(phase === 'completed' && { transcript, templates: sampleNotes(session.fields['templates']) }),
-          ...(request.url.searchParams.get('version') === 'v2' && {
-            upload_url: withForm(session, request),
-          }),
-        }
-        return json(body, phase === 'processing' ? 202 : phase === 'cancelled' ? 410 : 200)
-      }),
-      ofSession('PATCH', '', (session, request) => {
-        const patch = request.json() as Record<string, unknown>
-        const unknown = Object.keys(patch).filter((name) => !patchable.includes(name))
-        if (unknown.length > 0)
-          return problem(400, 'invalid_request', `A session has no ${unknown.join(', ')}.`)
-        const { user_status: userStatus, processing_status: processingStatus, ...fields } = patch
-        if (typeof userStatus === 'string') session.userStatus = userStatus
-        if (processingStatus === 'cancelled') session.cancelled = true
-        Object.assign(session.fields, fields)
-        return json({ session_id: session.id, status: sessions.phase(session), message: 'Session updated.' })
-      }),
-      ofSession('POST', '/end', (session, request) => {
-        const counts = request.json() as { audio_files_sent: number; audio_files_uploaded: number }
-        const fault = session.end ? null : faultOfEnd(session, counts)
-        if (fault) return problem(400, 'invalid_request', fault)
-        session.end ??= {
-          sent: counts.audio_files_sent,
-          uploaded: counts.audio_files_uploaded,
-          calls: 0,
-          at: Date.now(),
-        }
-        session.end.calls++
-        return json({ ...summary(session, 'processing'), ...held(session), message: 'Session ended.' })
-      }),
-      ofSession('POST', '/process/template/:template', (session, { params }) => {
-        const template_id = params['template']!
-        session.processedTemplates.push(template_id)
-        return json({
-          session_id: session.id,
-          template_id,
-          status: 'processing',
-          message: 'The template is being processed.',
-        })
-      }),
-      ofSession('POST', '/files/:file', (session, { params, body }) => {
-        const fault = storeFile(session, params['file']!, body)
-        return fault ? problem(400, 'invalid_request', fault) : json({ file: params['file'] }, 201)
-      }),
+      ...mounted(sessionsBase, refusedOfPage),
+      ...mounted(configuredBase, refusedOfHost),
       ...controls(sessions, {
         'expire-forms': () => forms.expireAll(),
         'expire-token': () => expiredTokens.add(lastToken),
