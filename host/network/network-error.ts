@@ -11,11 +11,6 @@ const markers = [
   'ECONNRESET',
   'ETIMEDOUT',
   'EAI_AGAIN',
-  'ENETUNREACH',
-  'EHOSTUNREACH',
-  // Node's fetch
-  'UND_ERR_SOCKET',
-  'UND_ERR_CONNECT_TIMEOUT',
 ]
 
 /** Tells a request that never got its answer, a time limit included, from one that was refused. */

@@ -2,6 +2,7 @@ import { net, powerMonitor } from 'electron'
 import { Listeners } from '../../../common/listeners.ts'
 import { singleFlight } from '../../../common/single-flight.ts'
 import type { HostChannels } from '../../bridge/channels.ts'
+import { sendDirect } from '../../network/direct-request.ts'
 
 const probeLimitMs = 5000
 const pollingMs = 30_000
@@ -28,10 +29,11 @@ export function createConnectivity(apiHost: string) {
 
   /** Any answer counts as online, whatever its status. */
   const isReachable = () =>
-    fetch(new URL('/', apiHost), {
+    sendDirect({
+      url: new URL('/', apiHost).href,
       method: 'HEAD',
-      cache: 'no-store',
-      redirect: 'manual',
+      headers: { 'Cache-Control': 'no-store' },
+      redirects: 'none',
       signal: AbortSignal.timeout(probeLimitMs),
     }).then(
       () => true,

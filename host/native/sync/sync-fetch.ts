@@ -1,11 +1,12 @@
 import { repeatAfterRefresh } from '../../../common/repeat-after-refresh.ts'
 import { withTimeLimit } from '../../../common/time-limit.ts'
 import type { ConnectAuthRefresh, TokenStore } from '../../contracts.ts'
+import { sendDirect, type DirectRequest } from '../../network/direct-request.ts'
 
 export interface SyncRequest {
   method: 'GET' | 'POST' | 'PATCH'
   headers?: Record<string, string>
-  body?: BodyInit
+  body?: string | Uint8Array
 }
 
 export interface SyncFetchOptions {
@@ -74,11 +75,7 @@ export function createSyncFetch(dependencies: {
         const headers = new Headers(request.headers)
         if (isRepeat) for (const name of ['auth', 'authorization']) headers.delete(name)
         applySyncHeaders(headers)
-        return fetchWithTimeout(
-          url,
-          { ...request, headers, credentials: headerStyle === 'none' ? 'omit' : 'include' },
-          timeoutMs,
-        )
+        return fetchWithTimeout({ ...request, url, headers, cookies: headerStyle !== 'none' }, timeoutMs)
       },
       statusOf: ({ status }) => status,
       async refresh() {
@@ -91,10 +88,9 @@ export function createSyncFetch(dependencies: {
   }
 }
 
-/** Node's fetch, not Electron's `net`: that one runs the windows' header hook, which would add the token. */
-function fetchWithTimeout(url: string, init: RequestInit, timeoutMs: number): Promise<SyncResponse> {
+function fetchWithTimeout(request: DirectRequest, timeoutMs: number): Promise<SyncResponse> {
   return withTimeLimit(timeoutMs, async (signal) => {
-    const response = await fetch(url, { ...init, signal })
+    const response = await sendDirect({ ...request, signal })
     const { ok, status, statusText } = response
     return { ok, status, statusText, text: await response.text() }
   })

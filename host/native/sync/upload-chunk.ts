@@ -12,6 +12,8 @@ import {
 } from './errors.ts'
 import type { StepContext } from './step-context.ts'
 
+type Audio = Uint8Array<ArrayBuffer>
+
 const uploadLimitMs = 60_000
 const expiryMarginMs = 30_000
 /** The service's limit. Later chunks are still uploaded; passing it is only reported. */
@@ -58,15 +60,15 @@ export async function uploadChunk(step: StepContext, chunk: ChunkRow): Promise<v
   throw new TerminalSyncError({ code, message: `${name}: ${message}` })
 }
 
-function readChunk({ id, store }: StepContext, name: string): Blob {
+function readChunk({ id, store }: StepContext, name: string): Audio {
   try {
-    return new Blob([store.readChunkFile(id, name)], { type: audioType })
+    return store.readChunkFile(id, name)
   } catch (error) {
     throw new TerminalSyncError({ code: 'chunk_file_missing', message: `${name}: ${errorText(error)}` })
   }
 }
 
-function sendToBackend(step: StepContext, target: unknown, name: string, audio: Blob) {
+function sendToBackend(step: StepContext, target: unknown, name: string, audio: Audio) {
   if (typeof target !== 'string')
     throw new TerminalSyncError({ code: 'invalid_upload_url', message: 'upload url is not a text' })
   return step.send(
@@ -77,7 +79,7 @@ function sendToBackend(step: StepContext, target: unknown, name: string, audio: 
   )
 }
 
-function sendToStorage(step: StepContext, target: unknown, name: string, audio: Blob) {
+async function sendToStorage(step: StepContext, target: unknown, name: string, audio: Audio) {
   const { url, fields } = asRecord(asRecord(target)['uploadData'])
   if (typeof url !== 'string' || !url || !isRecord(fields))
     throw new TerminalSyncError({ code: 'invalid_upload_url', message: 'aws upload payload malformed' })
@@ -86,11 +88,14 @@ function sendToStorage(step: StepContext, target: unknown, name: string, audio: 
     form.append(field, field === 'key' ? String(value).replaceAll('${filename}', () => name) : String(value))
   if (!form.has('Content-Type')) form.append('Content-Type', audioType)
   // Storage ignores every field after the file
-  form.append('file', audio, name)
+  form.append('file', new Blob([audio], { type: audioType }), name)
+  const encoded = new Response(form)
+  const headers = { 'Content-Type': encoded.headers.get('Content-Type')! }
+  const body = new Uint8Array(await encoded.arrayBuffer())
   return step.send(
     `upload ${name}`,
     url,
-    { method: 'POST', body: form },
+    { method: 'POST', headers, body },
     { headerStyle: 'none', timeoutMs: uploadLimitMs },
   )
 }
