@@ -33,7 +33,7 @@ describe('singleFlight', () => {
 })
 
 describe('retry', () => {
-  it('waits as told between runs and gives the last failure', async () => {
+  it('waits between attempts and throws the last error', async () => {
     const times: number[] = []
     const start = Date.now()
     const result = retry(
@@ -66,7 +66,7 @@ describe('retry', () => {
 })
 
 describe('withTimeLimit', () => {
-  it('ends work that never answers, and tells it to stop', async () => {
+  it('rejects and aborts work that never settles', async () => {
     let inner: AbortSignal | undefined
     const result = withTimeLimit(1000, (signal) => {
       inner = signal
@@ -104,7 +104,7 @@ it('SerialQueue keeps the order, also after a failure', async () => {
   expect(queue.size).toBe(0)
 })
 
-it('Listeners reach everyone, although one throws, and stop after their removal', () => {
+it('Listeners calls the others when one throws, and not after removal', () => {
   const failures: unknown[] = []
   const heard: string[] = []
   const changed = new Listeners<[string]>((error) => failures.push(error))

@@ -61,7 +61,7 @@ async function expectNothingMissing(spokenSeconds: number): Promise<void> {
   expectAllAudio(await latest(), spokenSeconds)
 }
 
-it('an upload that fails again and again is sent when the doctor asks for it', async () => {
+it('retries a repeatedly failing upload on request', async () => {
   services.fail({ method: 'POST', path: '/storage/', status: 503 })
   const spoken = await speak()
   await press('End session')
@@ -72,7 +72,7 @@ it('an upload that fails again and again is sent when the doctor asks for it', a
   await expectNothingMissing(spoken)
 })
 
-it('a token that expires and a network that is lost during the stop only cost time', async () => {
+it('survives an expired token and a lost network during the stop', async () => {
   const spoken = await speak()
   await fetch(`${services.url}/recording-sessions/expire-token`, { method: 'POST' })
   await page.context().setOffline(true)
@@ -83,7 +83,7 @@ it('a token that expires and a network that is lost during the stop only cost ti
   await expectNothingMissing(spoken)
 })
 
-it('a reload while the last audio is uploaded goes on where it was', async () => {
+it('resumes the final upload after a reload', async () => {
   const uploads = () =>
     services.log.filter(({ method, path }) => method === 'POST' && path.startsWith('/storage/')).length
   const earlier = uploads()

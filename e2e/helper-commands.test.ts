@@ -53,7 +53,7 @@ const lastStatus = () =>
 it.each([
   { platform: 'win32', modifier: 'Alt', bridgeArguments: ['--bridge-stdio'] },
   { platform: 'darwin', modifier: 'Control', bridgeArguments: ['--bridge-stdio', '--localstore='] },
-] as const)('brings the commands of every source to the page: $platform', async (system) => {
+] as const)('delivers commands from every source to the page: $platform', async (system) => {
   const page = await start(system.platform)
   const press = (keys: string) => program.call('pressShortcut', `${system.modifier}+${keys}`)
   const tray = (label: string) => until(label, () => program.call('pressTray', label).then(() => true))
@@ -104,7 +104,7 @@ it.each([
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
 })
 
-it('goes on without its helper, and tells the next one where it is', async () => {
+it('survives a helper crash and sends the status to the new helper', async () => {
   const page = await start('win32')
   expect(
     await page.evaluate(() => desktopSettingsApi.updateShortcutPreferences({ shortcut: 'Alt + R' })),

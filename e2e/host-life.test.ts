@@ -67,7 +67,7 @@ afterEach(async () => {
   for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
 })
 
-it('hands the links of later starts over, and lets none of them disturb a recording', async () => {
+it('forwards deep links from a second instance without disturbing a recording', async () => {
   const link = 'nalvodoc://recording/start'
   const program = await start({}, [link])
   const page = await readyPage(program)
@@ -107,7 +107,7 @@ it('takes commands from the menu, the shortcuts and the tray', async () => {
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
 })
 
-it('still takes commands after a link to elsewhere', async () => {
+it('still accepts commands after an external link was opened', async () => {
   const program = await start()
   const page = await readyPage(program)
   const starts = async (count: number) => {
@@ -120,7 +120,7 @@ it('still takes commands after a link to elsewhere', async () => {
   await starts(2)
 })
 
-it('loads a crashed page again, whose recording then no longer counts', async () => {
+it('reloads a crashed page and clears its recording state', async () => {
   const program = await start()
   // Not through Playwright, which stops what a crashed page loads next
   const inPage = (code: string) => program.call('evaluate', code)
@@ -173,7 +173,7 @@ it('asks before it closes a page that has something to lose', async () => {
   expect(await program.exited).toBe(0)
 })
 
-it('reloads at once when the browser is asked to, and still obeys a page that was kept', async () => {
+it('reloads at once on request, and still honours a cancelled unload', async () => {
   const program = await start()
   const page = await readyPage(program)
   await page.reload()
@@ -187,7 +187,7 @@ it('reloads at once when the browser is asked to, and still obeys a page that wa
   await until('the start', () => program.call('evaluate', `heard.includes('start')`))
 })
 
-it('only hides its window on macOS, and leaves its own pages to nobody else', async () => {
+it('hides its window on macOS, and keeps foreign pages out of it', async () => {
   const program = await start({ platform: 'darwin' })
   const page = await readyPage(program)
   await program.call('closeWindow')

@@ -79,7 +79,7 @@ async function embed(src: string) {
   return until('the frame', () => page.frames().find((frame) => frame.url().endsWith(src)))
 }
 
-it('lets the application read a host of the maker that allows no other origin', async () => {
+it('lets the application read a service host that sends no CORS headers', async () => {
   const answer = await page.evaluate(async (url) => {
     const response = await fetch(url, {
       method: 'PUT',

@@ -145,7 +145,7 @@ describe.concurrent('A spoken consultation', () => {
       expect(received(held).sort()).toEqual(['1.mp3', '2.mp3'])
     }))
 
-  it('is recorded on after a sound device failed', ({ expect }) =>
+  it('keeps recording after an audio device fails', ({ expect }) =>
     withPage(async (page) => {
       await page.evaluate(async () => {
         const PageContext = AudioContext

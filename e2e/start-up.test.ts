@@ -15,7 +15,7 @@ afterEach(() => program.stop())
 const application = () => program.page((url) => url.startsWith('http://127.0.0.1'))
 const asked = (path: string) => program.services.log.filter((request) => request.path.includes(path)).length
 
-it('opens on the latest session, and stands a lost connection', async () => {
+it('opens on the latest session, and survives a lost connection', async () => {
   const page = await application()
   await page.waitForURL(/\/session\?id=/)
   await page.getByRole('heading').first().waitFor()
@@ -70,7 +70,7 @@ const cacheRecords = (page: Page, workspaceId: string, count: number) =>
     [workspaceId, count] as const,
   )
 
-it('shows a doctor nothing of the one before', async () => {
+it('shows a doctor none of the previous doctor’s data', async () => {
   const page = await application()
   await page.waitForURL(/\/session\?id=/)
   await cacheRecords(page, otherSampleDoctor.workspaceId, 300)

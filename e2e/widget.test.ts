@@ -18,7 +18,7 @@ afterAll(async () => {
   await server.close()
 })
 
-it('records, pauses and ends by keyboard, and shows notes without what could harm the page', async () => {
+it('records, pauses and ends by keyboard, and shows sanitised notes', async () => {
   const heard = (event: string) =>
     page.waitForFunction((name) => document.body.innerText.includes(name), event)
   await page.focus('#start')

@@ -73,7 +73,7 @@ it('keeps its key while the system can not decrypt it, and replaces one that is 
   expect(text(await openStore().fetchStoredAudio('s1', '2.mp3'))).toBe('y')
 })
 
-it('gives a doctor only what is theirs, and loses nothing of the others', async () => {
+it('returns only the signed-in doctor’s audio, and keeps the others’', async () => {
   const blobs = openStore()
   await blobs.save('s1', '1.mp3', bytes('of Asha'))
   await blobs.assignTo('asha')
@@ -85,7 +85,7 @@ it('gives a doctor only what is theirs, and loses nothing of the others', async 
   expect(await blobs.list('s2')).toEqual([])
 })
 
-it('stores a chunk, and changes hands, also while a scanner holds a file', async () => {
+it('stores a chunk and switches owner while a virus scanner locks a file', async () => {
   const held = () =>
     vi.mocked(rename).mockRejectedValueOnce(Object.assign(new Error('held'), { code: 'EPERM' }))
   const blobs = openStore()

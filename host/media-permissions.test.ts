@@ -82,12 +82,12 @@ it('grants pages the microphone and the full screen, and nothing else', async ()
   expect(await ask('media')).toBe(false)
 })
 
-it('tells no page that it has leave for notifications, and lets it see its microphones', () => {
+it('denies the notification permission check, and allows listing microphones', () => {
   installMediaPermissions('darwin', () => true)
   expect([system.check!(null, 'notifications'), system.check!(null, 'media')]).toEqual([false, true])
 })
 
-it('reads the preference for the computer’s own sound leniently', async () => {
+it('reads the system audio preference leniently', async () => {
   const call = channelsOn('darwin', { prefs: { enabled: 0 } })
   expect(await call('desktop:system-audio-prefs:get')).toEqual({ enabled: true })
   expect(await call('desktop:system-audio-prefs:update', { enabled: ' FALSE' })).toEqual({ enabled: false })

@@ -96,7 +96,7 @@ it('starts once for two callers, and on another port when its own is taken', asy
   other.close()
 })
 
-it('gives a page that is to be printed once only', async () => {
+it('serves a print page only once', async () => {
   const path = new URL(server.serveOnce('<p>नमस्ते</p>')!).pathname
   expect(await ask(path)).toMatchObject({ status: 200, body: '<p>नमस्ते</p>' })
   expect(await ask(path)).toMatchObject({ status: 404 })

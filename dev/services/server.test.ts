@@ -17,7 +17,7 @@ const notes = (): Service => {
   }
 }
 
-it('answers, logs, and fails the request that it was told to', async () => {
+it('answers and logs requests, and injects faults', async () => {
   server = await startServices({ services: [notes()], port: 0 })
   server.fail({ method: 'POST', path: '/notes', after: 1, times: 1, status: 503 })
   const post = async () => (await fetch(`${server.url}/notes`, { method: 'POST', body: '{"a":1}' })).status
@@ -35,7 +35,7 @@ it('answers, logs, and fails the request that it was told to', async () => {
   expect(server.log).toHaveLength(0)
 })
 
-it('matches paths by their parts', () => {
+it('matches path parameters', () => {
   expect(matchPath('/a/:id/b', '/a/1/b')).toEqual({ id: '1' })
   expect(matchPath('/a/:id', '/a/')).toBeNull()
   expect(matchPath('/files/*', '/files/x/y')).toEqual({ '*': 'x/y' })

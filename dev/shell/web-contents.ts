@@ -71,7 +71,7 @@ export class WebContents extends EventEmitter {
   private loading = false
   /** The page is one that was asked for, not Chromium's error page or the step after a crash. */
   private wanted = true
-  /** The loader of a navigation under way. */
+  /** The loader of a navigation in flight. */
   private leavingFor = ''
   private frameId = ''
   private world = 0

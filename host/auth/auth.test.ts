@@ -149,7 +149,7 @@ async function signInAs(url: string, doctor: string): Promise<void> {
 }
 
 describe('signing in', () => {
-  it('gives the page its tokens, and stores nothing in clear', async () => {
+  it('gives the page its tokens, and stores nothing in plain text', async () => {
     const answer = (await call('auth:startOidcLogin')) as OidcTokens & { clientId: string }
     expect(answer).not.toHaveProperty('clientSecret')
     expect(window.states()).toEqual([{ type: 'waiting' }, { type: 'waiting' }])
@@ -179,7 +179,7 @@ describe('signing in', () => {
     expect(tokens.getTokens()).toEqual({ authToken: null, refreshToken: null })
   })
 
-  it('does not leave the application in the panel of an attempt begun while it loaded', async () => {
+  it('restores the window size when a sign-in starts while the application loads', async () => {
     system.openBrowser = async () => {}
     window.page.loadURL = async () => void call('auth:startOidcLogin').catch(() => {})
     await call('auth:onAuthSuccess', 'r1', 'a1')
@@ -187,7 +187,7 @@ describe('signing in', () => {
     expect(window.state.onTop).toBe(false)
   })
 
-  it('holds tokens that the disk has no room for', () => {
+  it('keeps tokens in memory when the disk is full', () => {
     const full = () => {
       throw new Error('ENOSPC: no space left on device')
     }
@@ -260,7 +260,7 @@ describe('signing in', () => {
     expect(tokens.getClientCredentials()).toBeNull()
   })
 
-  it('leaves the panel 3 s after a failure, unless the next attempt has it', async () => {
+  it('closes the panel 3 s after a failure, unless a new attempt has started', async () => {
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
     const fail = async () => {
       services.fail({ path: '/.well-known/', status: 503, times: 1 })
@@ -301,7 +301,7 @@ describe('refreshing at the account service', () => {
   const refresh = () => call('auth:refreshConnectToken', apiHost) as Promise<ConnectRefreshResult>
   const sent = () => services.log.filter((r) => r.path.endsWith('/refresh-token'))
 
-  it('goes on with the pair that the refresh before it stored', async () => {
+  it('uses the token pair stored by the previous refresh', async () => {
     tokens.persistTokens('a1', 'r1')
     const [first, second] = await Promise.all([refresh(), refresh(), refresh()])
     expect([first.refreshed, second.refreshed]).toEqual([true, true])
@@ -335,7 +335,7 @@ describe('refreshing at the account service', () => {
     expect(await refresh()).toMatchObject({ refreshed: true })
   })
 
-  it('sends no token to a host that is not the maker’s, and tells a lost network', async () => {
+  it('sends no token to a foreign host, and reports a network error', async () => {
     tokens.persistTokens('a1', 'r1')
     expect(await call('auth:refreshConnectToken', services.url)).toMatchObject({ refreshed: false })
     expect(sent()).toHaveLength(0)

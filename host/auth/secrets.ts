@@ -8,7 +8,7 @@ export interface Secrets {
 }
 
 /**
- * Texts that are stored encrypted, never in clear. Where the system offers no encryption, or the disk is full, they are
+ * Texts that are stored encrypted, never in plain text. Where the system offers no encryption, or the disk is full, they are
  * held in memory only, so that the doctor works on and signs in again at the next start.
  */
 export function createSecrets({ store, reporting }: { store: SettingsStore; reporting: Reporting }): Secrets {

@@ -98,7 +98,7 @@ it('rejects with the message of the handler alone', async () => {
   )
 })
 
-it('loads also when the host has no tokens to tell', () => {
+it('loads when the host has no tokens', () => {
   const { ipc } = fakeHost({ 'auth:getTokensSync': new Error('the host is busy') })
   const { authApi, systemApi, recordingApi } = createBridgeObjects(ipc, onWindows)
   expect(authApi.initialTokens).toEqual({ authToken: null, refreshToken: null })
@@ -117,7 +117,7 @@ it('replays the sync state of every native session on macOS', () => {
   expect(states).toEqual(['a synced', 'b waiting'])
 })
 
-it('answers a status question also when the page fails', async () => {
+it('answers a status request even if the page’s handler throws', async () => {
   const { ipc, push, sent } = fakeHost()
   createBridgeObjects(ipc, onWindows).scribeApi.onGetStatusRequest(() =>
     Promise.reject(new Error('no store')),

@@ -57,7 +57,7 @@ it('keeps repeated commands once, in order', () => {
   expect(commands.commandQueue).toEqual(['scribe:stop', 'scribe:pause', 'scribe:stop'])
 })
 
-it('sends an unacknowledged command three times, and knows the page for silent until it answers', () => {
+it('sends an unacknowledged command three times, then marks the page unresponsive', () => {
   const { commands, readiness, sent, startSettled } = setUp()
   readiness.signalled()
   commands.sendScribeCommand('start', 'tray')

@@ -68,7 +68,7 @@ function buildTray(setup: ReturnType<typeof setUp>, appointments: TrayAppointmen
   return { shown, press }
 }
 
-it('the tray offers the queue and the recording, as far as they are possible', () => {
+it('the tray enables only the available queue and recording actions', () => {
   const setup = setUp()
   expect(buildTray(setup, [], false).shown).toEqual(['Login', '—', 'Exit'])
   const idle = buildTray(setup, [ongoing, booked])
@@ -144,7 +144,7 @@ it('the toggle shortcut ignores what comes too soon after its own start', () => 
   ])
 })
 
-it('a refused shortcut is reported, and takes no other one away', () => {
+it('a refused shortcut is reported, and unregisters no other', () => {
   const reportError = vi.fn<Reporting['reportError']>()
   const options = { platform: 'darwin' as const, writeOverlayLog: () => {} }
   const shortcuts = createShortcuts({

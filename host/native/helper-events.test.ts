@@ -48,7 +48,7 @@ it.each([
   expect(calls).toEqual(words.map((word) => ['command', word, name]))
 })
 
-it('takes a burst of the same event for one press', () => {
+it('treats a burst of identical events as one', () => {
   const { onHelperEvent, calls } = setUp()
   onHelperEvent('recording.start', { from: 'pill' })
   for (let i = 0; i < 3; i++) {
@@ -87,7 +87,7 @@ it('answers the status, and refuses what it does not know', () => {
   })
 })
 
-it('tells the helper where the focus came to rest', () => {
+it('debounces focus changes sent to the helper', () => {
   const window = Object.assign(new EventEmitter(), { isDestroyed: () => false, isFocused: () => true })
   const bridge = { isConnected: () => true, sendEvent: vi.fn() }
   const { trackWindowFocus, untrackWindowFocus } = createFocusTracker()

@@ -39,7 +39,7 @@ const frame = (content: object) =>
 const event = (name: string, payload?: unknown) => frame({ kind: 'event', name, payload })
 const settled = () => new Promise((done) => setImmediate(done))
 
-it('reads frames however the stream cuts them', async () => {
+it('reads frames split across stream chunks', async () => {
   const { heard, helper } = connected()
   const bytes = Buffer.concat([event('recording.start', { ä: '🎙' }), event('overlay.open.app', null)])
   for (const cut of [2, 9, bytes.indexOf('🎙') + 1, bytes.length]) {
@@ -61,7 +61,7 @@ it.each([
   [{ kind: 'shout', name: 'x' }],
   [{ kind: 'response', ok: true }],
   [{ kind: 'response', ok: 'true', replyTo: 'x' }],
-])('passes over %j, and over a frame that is no JSON', async (content) => {
+])('skips %j, and a frame that is not JSON', async (content) => {
   const { heard, helper } = connected()
   const onParseError = vi.fn()
   NativeBridge.onParseError = onParseError
@@ -116,7 +116,7 @@ it('matches answers to requests, and answers those of the helper', async () => {
   ])
 })
 
-it('fails requests that nobody can answer any more', async () => {
+it('rejects pending requests on disconnect', async () => {
   const { bridge, heard, helper } = connected()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const late = bridge.request('late', null, { timeoutMs: 50 })

@@ -138,7 +138,7 @@ it('starts the macOS helper again at most three times a minute', async () => {
   expect(String(reportError.mock.calls[3])).toContain('Native helper exited: code=null signal=SIGSEGV')
 })
 
-it('stops the macOS helper for good, also one that is just about to start', async () => {
+it('stops the macOS helper permanently, also one that is just about to start', async () => {
   const { launchMacHelper, stopMacHelper, pidFile } = macHelper()
   symlinkSync(join(folder, 'planted'), pidFile)
   void launchMacHelper()

@@ -38,7 +38,7 @@ it('fails at an answer that can not be passed on', async () => {
   expect(abort).toHaveBeenCalled()
 })
 
-it('gives the connection back when the page stops reading', async () => {
+it('releases the connection when the page stops reading', async () => {
   const { response, body, abort } = answered({})
   const closed = new Promise((done) => body.once('close', done))
   await (await response).body!.cancel()

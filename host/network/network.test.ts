@@ -106,7 +106,7 @@ describe('a request that the host sends for a page', () => {
     expect((await ask({ retry: true })).status).toBe(401)
   })
 
-  it('leaves the token behind when another host takes over', async () => {
+  it('drops the token on a cross-origin redirect', async () => {
     answer = ({ url }, response) => {
       if (url === '/there') response.end('there')
       else response.writeHead(307, { location: `${outside}/there` }).end()

@@ -45,7 +45,7 @@ it('reads what pages send field by field, and applies the shortcut', async () =>
   ])
 })
 
-it("takes the helper's word, and keeps its own copy while the helper fails", async () => {
+it("uses the helper's answer, and its own cache while the helper fails", async () => {
   const request = vi.fn<HelperLink['request']>(async () => ({ enabled: true, shortcut: 'Alt + R' }))
   const { say } = setUpHelperPreferences({ isConnected: () => true, sendEvent: () => {}, request })
   expect(await say('desktop:shortcut-prefs:get')).toEqual({ enabled: true, shortcut: 'Alt + R' })

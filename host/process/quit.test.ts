@@ -63,7 +63,7 @@ it.each(['completed', 'error', 'discarded'] as const)('goes on when the session 
   expect(quitApp).toHaveBeenCalledTimes(1)
 })
 
-it('stops waiting after ten seconds, for good', () => {
+it('stops waiting after ten seconds, permanently', () => {
   const { ask, destroy, stopActiveNativeSession } = setUp()
   ask()
   vi.advanceTimersByTime(6500)

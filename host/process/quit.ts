@@ -9,7 +9,7 @@ const quittingMs = 1000
 export interface QuitControl {
   /** True while a recording runs, or its last audio is on its way. */
   isBusy(): boolean
-  /** True while a quit is under way, and windows really close. */
+  /** True while a quit is in flight, and windows really close. */
   isQuitting(): boolean
   onBeforeQuit(event: { preventDefault(): void }): void
   /** The updater is about to replace the program. */

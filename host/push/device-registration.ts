@@ -73,7 +73,7 @@ export function createDeviceRegistration(options: {
     /** Another doctor may use this device now. */
     signInChanged: (): Promise<void> =>
       queue.run(async () => {
-        // In its turn: a registration that is under way still notes its token, for the earlier doctor
+        // In its turn: a registration that is in flight still notes its token, for the earlier doctor
         for (const key of Object.values(registeredKeys)) store.delete(key)
         if (current && tokens.getAuthToken()) await registerIfNew(current)
       }),

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('tries again after a guest network has answered in place of the service', async () => {
+it('retries after a captive portal has answered', async () => {
   const fetched = vi.fn(async () => new Response('<html>Sign in to use this network</html>'))
   vi.stubGlobal('fetch', fetched)
   const receiver = createPushReceiver({

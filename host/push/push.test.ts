@@ -82,7 +82,7 @@ it('registers a device until the back end has taken it, and again for the next d
   })
 })
 
-it('registers for the next doctor although the registration for the last one is still under way', async () => {
+it('registers for the next doctor although the registration for the last one is still in flight', async () => {
   const { push } = await start('darwin')
   let answer!: (response: Response) => void
   sendDirect.mockImplementationOnce(() => new Promise((done) => (answer = done)))
@@ -106,7 +106,7 @@ it('registers for the next doctor although the last registration is never answer
   expect(registered()).toHaveLength(3)
 })
 
-it('stores what the receiver needs encrypted, and reads what an earlier version left in clear', async () => {
+it('stores what the receiver needs encrypted, and reads what an earlier version left in plain text', async () => {
   const { receiver } = await start('win32')
   receiver.credentialsChanged({ fcm: { token: 'windows-1' } })
   await settled()

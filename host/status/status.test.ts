@@ -95,7 +95,7 @@ it('a notification opens a window when there is none, and its page is shown the 
   ])
 })
 
-it('lends the file dialog and the browser, within their bounds', async () => {
+it('exposes the file dialog and the browser with their restrictions', async () => {
   const { channels, say } = testChannels()
   registerSystemChannels({ channels, mainWindow: { get: () => ({}) as never }, version: '1.2.3' })
   const folder = mkdtempSync(join(tmpdir(), 'host-files-'))

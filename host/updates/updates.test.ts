@@ -62,7 +62,7 @@ function setUp(platform: 'win32' | 'darwin' = 'win32') {
   return { updates, engine, events, press: () => relaunchAndInstall(), told, recording }
 }
 
-it('goes from an offer to the installation on the doctor’s word only', async () => {
+it('downloads and installs only after the doctor confirms', async () => {
   const { updates, engine, events, press, told, recording } = setUp()
   press()
   events.available('2.0.0')
@@ -135,7 +135,7 @@ it.each([false, true])('restarts on macOS once the download is staged, while rec
   expect(updates.isInstallingUpdate()).toBe(!running)
 })
 
-it('tells who asks from the menu that there is nothing new', async () => {
+it('reports "up to date" for a check from the menu', async () => {
   const { updates, engine } = setUp()
   engine.check.mockResolvedValue({ version: '1.2.3', isNewer: false })
   updates.runUpdateCheck('second-instance')

@@ -40,7 +40,7 @@ it('keeps texts encrypted and for the user alone, also those of an earlier versi
   expect(statSync(folder()).mode & 0o077).toBe(0)
 })
 
-it('waits for a file that a scanner holds, and never takes it for lost', async () => {
+it('waits for a locked file instead of treating it as missing', async () => {
   const files = await createSealedFolder(folder()).open()
   const held = new Error('EBUSY: resource busy or locked')
   vi.mocked(rename).mockRejectedValueOnce(held)

@@ -14,7 +14,7 @@ export interface SealedFolder {
 
 /**
  * A folder of small texts that only this user can read, encrypted by the operating system. What an earlier version left
- * in clear is encrypted when the folder is opened. A name may come from outside: none leads out of the folder.
+ * in plain text is encrypted when the folder is opened. A name may come from outside: none leads out of the folder.
  */
 export function createSealedFolder(folder: string) {
   const pathOf = (name: string) =>
@@ -48,7 +48,7 @@ export function createSealedFolder(folder: string) {
   }
 
   return {
-    /** Waits for a removal that is under way. */
+    /** Waits for a removal that is in flight. */
     open(): Promise<SealedFolder> {
       const removalsBefore = removals
       return changes.run(() => openNow(removalsBefore))

@@ -97,7 +97,7 @@ it('connects again after 3, 6, 9, 12 and 15 s, then leaves it to the doctor', as
   expect(connect).toHaveBeenCalledTimes(7)
 })
 
-it('forgets the phone when it or the doctor ends the link, and stays away', async () => {
+it('forgets the phone when either side unlinks, and does not reconnect', async () => {
   const { connections, connect, device, pairing, call } = setUp()
   await call('whatsapp:connect')
   connections[0]!.opened(null)
@@ -133,4 +133,4 @@ it.each([
   ['(+65) 6123 4567', '6561234567'],
 ])('writes to %s as %s', (given, digits) => expect(toWhatsAppDigits(given)).toBe(digits))
 
-it('sends nothing to what is no number', () => expect(() => toWhatsAppDigits('see file')).toThrow())
+it('sends nothing to an invalid number', () => expect(() => toWhatsAppDigits('see file')).toThrow())

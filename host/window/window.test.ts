@@ -89,7 +89,7 @@ it('tries a failed page three times, and afresh after a finished load', async ()
   expect(loadURL).toHaveBeenCalledTimes(4)
 })
 
-it('leaves an application alone that came by itself, but not the login page in its place', async () => {
+it('skips the retry when the application has loaded, but not when the login page has', async () => {
   const { loader, loadFile, loadURL } = setUpLoader(true)
   loader.scheduleLoadRetry('did-fail-load')
   loader.loaded(true)
@@ -190,7 +190,7 @@ it('opens the print settings itself, and other web addresses in the browser', ()
   expect(desk.opened).toEqual(['https://elsewhere.test/', 'https://other.test/'])
 })
 
-it('a page that asks to be kept goes when the doctor says so, or the program ends', () => {
+it('a page that blocks unload closes on confirmation or at quit', () => {
   const { page, window } = setUp()
   let ending = false
   askBeforeLeaving(window, { records: () => false, isEnding: () => ending })

@@ -60,7 +60,7 @@ it('takes a session from its first file to its transcript', async () => {
   expect(await held.json()).toMatchObject([{ id, phase: 'completed', files: { '1.mp3': 400, '2.mp3': 400 } }])
 })
 
-it('refuses what would lose audio or give the doctor away', async () => {
+it('rejects requests that would lose audio or leak the token', async () => {
   expect(await upload('1.mp3', new Uint8Array())).toBe('1.mp3 is empty.')
   expect(await upload('one.mp3', mp3())).toContain('no name of a chunk')
   expect(await upload('1.mp3', new Uint8Array(400))).toContain('no MP3')

@@ -66,7 +66,7 @@ it('gives a recorded session its transcript and a note of each template, which c
   expect(await read(note.presigned_url)).toBe('bmV3')
 })
 
-it('shows a doctor no session of another one', async () => {
+it('hides other doctors’ sessions', async () => {
   const [past] = (await call<{ txn_id: string }[]>('/v2/transaction/history?count=1')).data
   const doctor = otherSampleDoctor.uuid
   expect((await call('/v2/transaction/history?count=9', { doctor })).data).toEqual([])

@@ -52,7 +52,7 @@ beforeEach(() => {
   vi.spyOn(scribeService, 'getDocument').mockResolvedValue({ status_code: 200, data: read })
 })
 
-it('creates the Context document once for all who ask', async () => {
+it('creates the Context document once for concurrent callers', async () => {
   const { context } = openSession()
   expect(await Promise.all([ensureContextDocument('s1'), ensureContextDocument('s1')])).toEqual(['c1', 'c1'])
   expect(await ensureContextDocument('s1')).toBe('c1')

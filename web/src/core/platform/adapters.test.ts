@@ -43,7 +43,7 @@ describe('network', () => {
     ])
   })
 
-  it('never takes a missing answer for one', async () => {
+  it('treats a missing response as a failure', async () => {
     request.mockResolvedValue({ status: 0, ok: false, body: '' })
     const answer = await network.request('https://api.test/x')
     expect([answer.ok, answer.status, await answer.text()]).toEqual([false, 0, ''])
@@ -200,7 +200,7 @@ it('storage: only the local area is copied to hosts that keep one', () => {
   expect(set.mock.calls).toEqual([['a', '1']])
 })
 
-it('WhatsApp says so when it is not there, and passes on what callers know', async () => {
+it('WhatsApp reports when it is unavailable, and forwards calls otherwise', async () => {
   const document = { phoneNumber: '1', pdfBuffer: new Uint8Array(), fileName: 'a.pdf' }
   expect(await whatsapp.getStatus()).toEqual({ status: 'disconnected' })
   expect(await whatsapp.sendDocument(document)).toEqual({

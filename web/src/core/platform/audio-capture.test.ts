@@ -30,7 +30,7 @@ it('asks the host for the microphone, and the browser when the host fails', asyn
   expect(stop).toHaveBeenCalledOnce()
 })
 
-it('answers neutrally where neither host nor browser knows', async () => {
+it('returns a neutral state when neither host nor browser knows', async () => {
   expect(await capture.queryPermission()).toBe('unsupported')
   expect(await capture.requestPermission()).toBe('unsupported')
   expect(await capture.getMicrophonePermission()).toBe('unknown')
@@ -47,7 +47,7 @@ it('opens the raw signal of the chosen microphone', async () => {
   expect(getUserMedia).toHaveBeenCalledWith({ audio: { ...raw, deviceId: { exact: 'A' } } })
 })
 
-it('tells permission changes until it is told to stop', async () => {
+it('reports permission changes until unsubscribed', async () => {
   browser({ permissions: { query: async () => status } })
   const [heard, early] = [vi.fn(), vi.fn()]
   const remove = capture.onPermissionChange(heard)

@@ -10,7 +10,7 @@ afterEach(() => {
 it.each([
   [false, 14, 'No WhatsApp'],
   [true, 15, 'Send by WhatsApp'],
-])('offers WhatsApp only under a host that lends it: %s', async (lent, count, shown) => {
+])('offers WhatsApp only when the host provides it: %s', async (lent, count, shown) => {
   if (lent) window.whatsappApi = {}
   window.systemApi = { appVersion: '' }
   const { Capability, DesktopOnly, WebOnly, getAppVersion, getFlavour, getPlatform, useCapabilities } =
@@ -32,7 +32,7 @@ it.each([
   expect([getAppVersion(), getFlavour()]).toEqual(['', 'nalvoscribe-desktop-windows'])
 })
 
-it('says what is missing around a component outside the provider', async () => {
+it('throws a clear error outside the provider', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { useHost, getHost } = await import('./index')
   const Outside = () => useHost()

@@ -32,7 +32,7 @@ it('matches answers to their requests, whatever their order', async () => {
   expect([refused.ok, await refused.text()]).toEqual([false, '{"code":7}'])
 })
 
-it('has nothing to read in an answer without a body', async () => {
+it('rejects reading JSON from an empty body', async () => {
   const { transport, sent, answer } = bridge()
   const response = transport.request('https://a/1')
   answer({ correlationId: sent[0]!.correlationId, status: 0 })

@@ -190,7 +190,7 @@ describe('an expired session', () => {
     expect(page.host.logout).not.toHaveBeenCalled()
   })
 
-  it('holds for a recording that starts while the doctor reads the warning', async () => {
+  it('does not sign out when a recording starts during the warning', async () => {
     const page = await openPage()
     page.handleAuthDead()
     await vi.advanceTimersByTimeAsync(1000)
@@ -200,7 +200,7 @@ describe('an expired session', () => {
     expect(page.store.getState().warningMessage).toBeUndefined()
   })
 
-  it('holds until a running end is through, and not for failed uploads', async () => {
+  it('waits for a recording to finish ending, but not for failed uploads', async () => {
     const page = await openPage()
     page.record('processing')
     const end = page.keepSignedInDuring(() => new Promise<void>((resolve) => setTimeout(resolve, 4000)))

@@ -31,7 +31,7 @@ const UNANSWERED_HOLDS_MS = 1000
  */
 export const refreshWentUnanswered = () => Date.now() - unansweredAt < UNANSWERED_HOLDS_MS
 
-/** True when a new access token is in place. All who ask at the same time share one refresh. */
+/** True when a new access token is in place. Concurrent callers share one refresh. */
 export const refreshUserToken: () => Promise<boolean> = singleFlight(async () => {
   const outcome = await (getHost() === 'desktop' ? refreshThroughHost() : refreshWithCookies()).catch(
     (error: unknown): Outcome => {

@@ -86,7 +86,7 @@ test('leads a new user to the onboarding without showing another page', async ()
   expect(seen).not.toContain('/new-session?from=mail')
 })
 
-test('shows some pages to anybody, without asking', () => {
+test('shows public pages without checking the user', () => {
   start('/settings/print/preview')
   expect(place()).toBe('/settings/print/preview')
   expect(whoAmI).not.toHaveBeenCalled()
@@ -139,7 +139,7 @@ test('another user gets an emptied page that starts anew', async () => {
   expect(place()).not.toBe('/session?id=1')
 })
 
-test('a sign-out takes the application away for good', async () => {
+test('a sign-out takes the application away permanently', async () => {
   start('/new-session')
   await arrivesAt('/new-session')
   const seen = new Set<unknown>()
@@ -149,7 +149,7 @@ test('a sign-out takes the application away for good', async () => {
   expect(Array.from(seen)).toEqual([undefined])
 })
 
-test('an answer that names nobody ends no recording', async () => {
+test('a whoami response without a user ends no recording', async () => {
   start('/new-session')
   await arrivesAt('/new-session')
   useAppStore.getState().setSessionV2Content('live', { phase: 'recording' })
@@ -162,7 +162,7 @@ test('an answer that names nobody ends no recording', async () => {
   expect(useAppStore.getState().sessionV2Ongoing.recording_session_id).toBe('live')
 })
 
-test('an unreadable configuration offers another try and takes nobody for a new user', async () => {
+test('an unreadable configuration offers a retry and does not start onboarding', async () => {
   readUserConfig.mockRejectedValue(new Error('No connection'))
   start('/new-session')
   await screen.findByText("Your settings couldn't be loaded")

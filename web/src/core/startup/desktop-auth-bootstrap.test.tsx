@@ -31,7 +31,7 @@ afterEach(() => {
 
 const isReady = () => screen.queryByText('the application') !== null
 
-test('holds the application back until the host has told the token', async () => {
+test('renders the application only once the host has sent the token', async () => {
   expect(isReady()).toBe(false)
   await act(async () => answerTokens({ accessToken: 'stored' }))
   expect(isReady()).toBe(true)

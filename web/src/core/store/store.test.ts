@@ -186,7 +186,7 @@ describe('the stored state', () => {
     expect(Object.keys(stored()!.state)).toEqual([...PERSISTED_STORE_KEYS])
   })
 
-  it('stays away once it was cleared at a sign-out', async () => {
+  it('is not written again after a sign-out cleared it', async () => {
     const { state, stopPersistingStore } = await openPage()
     state().setSessionV2Content('s1', {
       patient_details: { oid: 'p', username: 'Asha', age: 4, biologicalSex: 'F' },
@@ -199,7 +199,7 @@ describe('the stored state', () => {
     expect(stored()).toBeNull()
   })
 
-  it('may not fit: the state in memory holds, and one report without content is made', async () => {
+  it('survives a full storage, and reports it once without content', async () => {
     const { state } = await openPage()
     const { telemetry } = await import('@/core/telemetry')
     const report = vi.spyOn(telemetry, 'error')

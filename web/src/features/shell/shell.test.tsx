@@ -116,7 +116,7 @@ it('does not announce results from before a reload again', () => {
   expect(openShell().told).toEqual([['notifyRendererReady']])
 })
 
-describe('A start of the host', () => {
+describe('A start command from the host', () => {
   const appointment: AppointmentStartRequest = {
     appointmentId: 'a1',
     oid: 'p1',
@@ -158,7 +158,7 @@ it('pauses and resumes for the host, unless the recording has ended meanwhile', 
   expect(store().sessionV2ContentById.now?.phase).toBe('processing')
 })
 
-it('obeys the keys', () => {
+it('handles the keyboard shortcuts', () => {
   const { press } = openShell()
   session('recording')
   expect(press('p', false)).toBe(false)
@@ -172,14 +172,14 @@ it('obeys the keys', () => {
   expect([path, store().autoStartRecording]).toEqual(['/new-session', true])
 })
 
-describe('A page that goes away', () => {
+describe('A page that unloads', () => {
   const leave = (type: string, persisted = false) => {
     const event = Object.assign(new Event(type, { cancelable: true }), { persisted })
     act(() => void window.dispatchEvent(event))
     return event.defaultPrevented
   }
 
-  it('in mid-recording asks to be kept, and cancels the session with its link', () => {
+  it('in mid-recording asks for confirmation, and cancels the session and its link', () => {
     const cancel = vi.spyOn(scribeService, 'cancelSession').mockReturnValue(never)
     openShell()
     store().setLoggedInUserDetails({ oid: 'doctor' })
@@ -196,7 +196,7 @@ describe('A page that goes away', () => {
     ])
   })
 
-  it('while its recording is processed may go', () => {
+  it('is not blocked while its recording is processed', () => {
     openShell()
     session('processing')
     expect(leave('beforeunload')).toBe(false)

@@ -29,7 +29,7 @@ test('makes the shades from one colour', () => {
   ])
 })
 
-test('a theme leaves its element as it was', () => {
+test('removing a theme restores its element', () => {
   const node = document.createElement('div')
   node.style.setProperty('--color-primary', 'red')
   const { rerender, unmount } = render(<ThemeProvider node={node} primaryColor="#0b6b72" />)

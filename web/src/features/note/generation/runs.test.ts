@@ -223,7 +223,7 @@ it.each([
   expect(agent).toHaveBeenCalledTimes(phase === 'error' ? 0 : 1)
 })
 
-it('leaves the note to the next page when this one goes', () => {
+it('releases the lease when the page unloads', () => {
   agent.mockReturnValue(new Promise(() => {}))
   start()
   expect(localStorage).toHaveLength(1)
@@ -251,7 +251,7 @@ it('writes a note of each template for a session that has none', async () => {
   expect([requested(), savedTexts().length]).toEqual([['soap'], 1])
 })
 
-it('saves one after the other, also after a failure, and takes no later typing for saved', async () => {
+it('runs saves in order, also after a failure, and does not mark later typing as saved', async () => {
   let answer = (_response: Response) => {}
   storage
     .mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))

@@ -443,7 +443,7 @@ it.each(protocolCalls)('$name answers, fails and ends at its time limit', async 
   })
 })
 
-it('knows what the discovery found', () => {
+it('exposes the discovery result', () => {
   const api = setting.client.sessions
   expect(api.getDiscoveryDocument()).toMatchObject({ protocol: 'quorvel' })
   expect(api.getDiscoveryConfig()).toMatchObject({ success: true, data: { maxChunkDurationSeconds: 25 } })
@@ -466,7 +466,7 @@ it.each([
   [{ status: 408 }, 'network_error', 408, 'Request timed out.'],
   [{ status: 502, body: 'No upstream' }, 'internal_server_error', 502, 'No upstream'],
   [{ drop: true }, 'network_error', 1005, 'Network error.'],
-])('tells the failure %j from others', async (fault, error_code, status_code, detail) => {
+])('recognises the failure %j', async (fault, error_code, status_code, detail) => {
   server.fail({ path: '/v2/config/', ...fault })
   expect(await setting.client.sessions.getConfig()).toEqual({
     error_code,

@@ -195,7 +195,7 @@ it('reads Base64 values by their type', () => {
   ])
 })
 
-it('checks the computer step by step, and tells a wrong clock', async () => {
+it('runs each system check, and detects a wrong clock', async () => {
   client.updateAuthTokens({ access_token: 'token' })
   const stop = vi.fn()
   const track = { stop, getSettings: () => ({ deviceId: 'mic' }) }
@@ -252,7 +252,7 @@ it.each([
   ['Mozilla/5.0 Chrome/156.0.0.0 Safari/537.36', 'Chrome', '156.0'],
   ['Mozilla/5.0 Version/19.2 Safari/605.1', 'Safari', '19.2'],
   ['curl', 'Unknown', 'Unknown'],
-])('knows the browser of "%s"', (userAgent, browser, version) => {
+])('detects the browser of "%s"', (userAgent, browser, version) => {
   expect(detectBrowser(userAgent)).toEqual({ browser, version })
 })
 

@@ -37,7 +37,7 @@ interface OwnSession {
   sessionEnded: boolean
   /** The files that the service counted then. */
   endedAudioFiles: string[]
-  /** Its end, while that is under way. */
+  /** Its end, while that is in flight. */
   ending: Promise<EndAnswer> | null
 }
 
@@ -282,7 +282,7 @@ export class ScribeRecordingFacade {
   }
 
   /**
-   * Before a start, which overtakes one that is under way. The last patient's recording ends by itself; its failures
+   * Before a start, which overtakes one that is in flight. The last patient's recording ends by itself; its failures
    * reach the SDK's event handlers. The session's own live recording goes on, and the SDK refuses the second start.
    */
   private makeWay(nextId?: string): object {

@@ -8,7 +8,7 @@ const idsOf = (documents: SessionDocument[] = []) =>
   new Set(documents.map((document) => document.document_id))
 
 /**
- * What was changed here while a session's details were under way is newer than they are: documents that were made or
+ * What was changed here while a session's details were in flight is newer than they are: documents that were made or
  * deleted, another patient, other settings. `asked` is the session as it was when its details were asked for.
  */
 export function withLaterChanges<Loaded extends Pick<SessionContent, (typeof LISTS)[number]>>(

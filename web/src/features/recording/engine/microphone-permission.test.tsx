@@ -31,7 +31,7 @@ it.each([
   ['denied', 'Microphone access blocked. Allow it in system settings to record.', 6000],
   ['unsupported', undefined, undefined],
   [new Error('No answer'), 'Unable to access microphone. Please check permissions.', undefined],
-] as const)('answers %s with the right words', async (answer, message, autoClose) => {
+] as const)('shows the right message for %s', async (answer, message, autoClose) => {
   const ask = vi.spyOn(audio, 'requestPermission')
   if (answer instanceof Error) ask.mockRejectedValue(answer)
   else ask.mockResolvedValue(answer)

@@ -87,7 +87,7 @@ it('takes a consultation from its creation to its results', async () => {
 })
 
 describe('createSession', () => {
-  it('makes one session for all who ask at once', async () => {
+  it('creates one session for concurrent callers', async () => {
     const [first, second] = await Promise.all([createSession(), createSession({ force: true })])
     expect(first).toBe(second)
     expect(await createSession()).toBe(first)
@@ -106,7 +106,7 @@ describe('createSession', () => {
     expect(recordingSessionId()).toBe(own)
   })
 
-  it('never makes a waiting patient a session with the appointment of the one who came after', async () => {
+  it('never links a waiting patient’s session to the next patient’s appointment', async () => {
     void createSession()
     const [meera, ravi] = ['Meera', 'Ravi'].map((name) => {
       const next = { ...handoff(name), appointmentId: `visit of ${name}` }
@@ -121,7 +121,7 @@ describe('createSession', () => {
     })
   })
 
-  it('tells the service who is seen, and how the doctor wants it recorded', async () => {
+  it('sends the patient and the doctor’s recording preferences', async () => {
     const config = {
       input_languages: [{ id: 'hi', name: 'Hindi' }],
       output_format_template: [{ id: 't1', name: 'SOAP' }],

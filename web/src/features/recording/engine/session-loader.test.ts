@@ -111,7 +111,7 @@ describe('loadSessionDetails', () => {
     },
   )
 
-  it('keeps what was changed here while the answer was under way', async () => {
+  it('keeps local changes made while the request was in flight', async () => {
     const lists = splitSessionDocuments(details.documents)
     const [context] = lists.context
     known({ ...lists, context: [] })

@@ -52,7 +52,7 @@ export interface RecorderConfig {
    * file could not be stored: then the only copy is the one in memory, until it is uploaded.
    */
   keepFile: (fileName: string, file: Blob) => Promise<boolean>
-  /** Aborts when the session is discarded: uploads under way end, and no further one starts. */
+  /** Aborts when the session is discarded: uploads in flight end, and no further one starts. */
   signal: AbortSignal
 }
 

@@ -39,7 +39,7 @@ export interface RecordingManagerParts {
   config: { debug: boolean; flavour: string | undefined; workerConfig: WorkerConfig }
 }
 
-/** A start under way, until it succeeds, fails or is overtaken. */
+/** A start in flight, until it succeeds, fails or is overtaken. */
 interface Start {
   sessionId: string | undefined
   /** Once it exists. */
@@ -81,7 +81,7 @@ export class RecordingManager {
     return this.starting?.session ?? this.active?.session ?? null
   }
 
-  /** Of the start under way; empty while its new session has no id yet. */
+  /** Of the start in flight; empty while its new session has no id yet. */
   get startingSessionId(): string | undefined {
     return this.starting ? (this.starting.sessionId ?? '') : undefined
   }
@@ -194,7 +194,7 @@ export class RecordingManager {
     this.drop(sessionId)
   }
 
-  /** Lets the session's uploads under way end. Answers how many files it has, if all of them are uploaded. */
+  /** Lets the session's uploads in flight end. Answers how many files it has, if all of them are uploaded. */
   async prepareExternalEndSession(sessionId: string): Promise<number | null> {
     if (this.isRecorded(sessionId))
       throw new ScribeError('The session is still being recorded. End the recording first.')

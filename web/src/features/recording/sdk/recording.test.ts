@@ -235,7 +235,7 @@ const stopWithMissingFile = async () => {
   return recording
 }
 
-it('writes over no file of a session that is recorded on after a reset', async () => {
+it('overwrites no file when a session continues after a reset', async () => {
   const { id, session } = await stopWithMissingFile()
   await sdk.reset()
   await sdk.startRecordingWithSession(session, { version: 'v2' })
@@ -316,7 +316,7 @@ it('cancels one session while another records', async () => {
   expect(held(second.id)).toEqual({ files: ['1.mp3'], end: [1, 1, 1] })
 })
 
-it('saves the audio of a recording that has to make way', async () => {
+it('saves the audio of a recording that a new one replaces', async () => {
   const first = await begin()
   first.microphone.speak()
   first.microphone.speak({ pause: false })

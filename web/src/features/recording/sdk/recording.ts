@@ -135,7 +135,7 @@ export class Recording {
     this.stopping.catch((error: unknown) => console.error('[ZozivoZOV] Error in forceStop:', error))
   }
 
-  /** Drops the audio that is not uploaded, and ends uploads under way. The session is not ended. */
+  /** Drops the audio that is not uploaded, and ends uploads in flight. The session is not ended. */
   discard(): void {
     this.files.discard()
     if (this._isRecording && !this.stopping) this.announceForcedEnd()

@@ -58,7 +58,7 @@ export class SessionFiles {
     return this.failed.map((file) => file.fileName)
   }
 
-  /** Ends the uploads under way and forgets what was not uploaded. */
+  /** Ends the uploads in flight and forgets what was not uploaded. */
   discard(): void {
     this.discarded.abort(new UploadError('The session was discarded.', []))
     this.failed = []

@@ -251,7 +251,7 @@ export class ZozivoZOV {
     this.isInitialized = false
   }
 
-  /** Calls at the start of a page wait for the discovery under way; others go out at once, also while it closes. */
+  /** Calls at the start of a page wait for the discovery in flight; others go out at once, also while it closes. */
   private callSessions<T>(call: (base: string) => Promise<Answer<T>>): Promise<ScribeResult<T>> {
     return wrapResult(async () => {
       if (this.init.running()) await this.init()

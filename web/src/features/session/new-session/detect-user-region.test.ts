@@ -18,7 +18,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('believes the first service that answers', async () => {
+test('uses the first service that answers', async () => {
   request.mockResolvedValueOnce(
     json({ country_code: 'in', country_name: 'India', region: 'Kerala', region_code: 'KL' }),
   )

@@ -71,7 +71,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('records for a patient, without the pauses in its time, and shows what came of it', async () => {
+it('records for a patient, excludes pauses from the timer, and shows the result', async () => {
   await start()
   expect(client.startRecordingV2).toHaveBeenCalledWith({
     templates: ['t'],
@@ -162,7 +162,7 @@ it('shows the first usable note', async () => {
   expect(notesHtml).not.toMatch(/Failed|Other/)
 })
 
-it('refuses a state that can’t follow', () => {
+it('rejects an invalid state transition', () => {
   const states = new WidgetStateMachine()
   expect(() => states.transition('done')).toThrow(
     '[NalvoScribe Widget] Invalid state transition: collapsed → done',

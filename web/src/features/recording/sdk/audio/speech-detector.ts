@@ -20,7 +20,7 @@ export interface SpeechDetector {
   start(): void
   /** Settles when all sound from before the call has been processed. */
   pause(): Promise<void>
-  /** The same, for good. */
+  /** The same, permanently. */
   release(): Promise<void>
   connect(stream: MediaStream): void
 }

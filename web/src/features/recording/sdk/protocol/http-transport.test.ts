@@ -47,7 +47,7 @@ it.each([
   [[500, 429, 200], 3, 'OK'],
   [[503, 503, 503], 3, { httpStatus: 503, code: 'http_error' }],
   [[403], 1, { name: 'ForbiddenError' }],
-])('sends an upload again when it may help: %j', async (statuses, sends, outcome) => {
+])('retries an upload only for retryable errors: %j', async (statuses, sends, outcome) => {
   answers(...statuses)
   const result = make()
     .request(upload)
@@ -61,7 +61,7 @@ it.each([
   else expect(await result).toMatchObject(outcome)
 })
 
-it('ends an attempt that stalls, and all of them when the upload is called off', async () => {
+it('times out a stalled attempt, and aborts all when the upload is cancelled', async () => {
   fetch.mockImplementation(() => new Promise(() => {}))
   const calledOff = new AbortController()
   const result = make()

@@ -62,7 +62,7 @@ it('encodes ids in paths, and sends nothing without a session', async () => {
   expect(request).toHaveBeenCalledTimes(1)
 })
 
-it('polls until the session is done, the time is over, or it is called off', async () => {
+it('polls until done, timed out or cancelled', async () => {
   answer(status('processing'))
   const poll = (options: object) =>
     sessions.pollForCompletion('http://b', 's', options).catch((error: unknown) => error)
