@@ -29,7 +29,12 @@ export function SuggestionHeader({
         {label}
       </span>
       <span className="flex items-center gap-1.5 whitespace-nowrap text-ink-faint">
-        <button type="button" className={cn(link, 'text-foreground-primary-default')} disabled={disabled} onClick={onAccept}>
+        <button
+          type="button"
+          className={cn(link, 'text-foreground-primary-default')}
+          disabled={disabled}
+          onClick={onAccept}
+        >
           {acceptLabel}
         </button>
         <span aria-hidden>·</span>

@@ -15,7 +15,8 @@ const outsideNote = {
 }
 
 const tint = 'bg-[color-mix(in_srgb,var(--color-primary)_5%,var(--color-surface))]'
-const chip = 'min-w-0 truncate rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 text-xs leading-5'
+const chip =
+  'min-w-0 truncate rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 text-xs leading-5'
 
 export interface SuggestedValuesStripProps {
   columnKeys: readonly string[]
@@ -62,7 +63,10 @@ export function SuggestedValuesStrip({
       <span className="flex max-w-full items-center">
         <button
           type="button"
-          className={cn(chip, 'not-disabled:hover:border-solid not-disabled:hover:text-foreground-primary-default')}
+          className={cn(
+            chip,
+            'not-disabled:hover:border-solid not-disabled:hover:text-foreground-primary-default',
+          )}
           title={value}
           disabled={disabled}
           onClick={() => onAccept(key)}
@@ -83,7 +87,11 @@ export function SuggestedValuesStrip({
   }
 
   return (
-    <div {...outsideNote} className={cn('col-span-full grid grid-cols-subgrid', tint, className)} style={style}>
+    <div
+      {...outsideNote}
+      className={cn('col-span-full grid grid-cols-subgrid', tint, className)}
+      style={style}
+    >
       {columnKeys.map((key, index) => (
         <div key={key} className="flex min-w-0 flex-col items-start justify-center gap-1 px-2 py-1.5">
           {index === 0 && (

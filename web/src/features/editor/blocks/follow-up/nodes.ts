@@ -1,7 +1,9 @@
 import { followUpDateRowMarkdown, followUpFieldLabel } from '@/features/note/sections'
+import { reactNodeView } from '../../node-views/react-node-view'
 import { hiddenFieldsAttribute, stringDataAttr } from '../../schema/attributes'
 import { divNode, labelledFieldNode, plainTextNode } from '../../schema/div-node'
 import { writesChildren, writesText } from '../../schema/markdown-rules'
+import { FollowUpDateRowView } from './date-row-view'
 
 export const followUpNodes = [
   divNode({
@@ -19,6 +21,7 @@ export const followUpNodes = [
     content: 'followUpDateText followUpInterval',
     attributes: stringDataAttr('data-iso-date', 'isoDate'),
     markdown: writesText(followUpDateRowMarkdown),
+    addNodeView: reactNodeView(FollowUpDateRowView, { ownsEventsIn: '.follow-up-actions' }),
   }),
   plainTextNode('followUpDateText', 'follow-up-date'),
   plainTextNode('followUpInterval', 'follow-up-interval'),

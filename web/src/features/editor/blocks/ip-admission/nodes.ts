@@ -1,5 +1,6 @@
 import { mergeAttributes } from '@tiptap/core'
 import { ipAdmissionFieldLabel, ipProcedureLineMarkdown } from '@/features/note/sections'
+import { reactNodeView } from '../../node-views/react-node-view'
 import {
   hiddenFieldsAttribute,
   jsonArrayDataAttr,
@@ -8,6 +9,7 @@ import {
 } from '../../schema/attributes'
 import { divNode, labelledFieldNode } from '../../schema/div-node'
 import { writesChildren, writesText } from '../../schema/markdown-rules'
+import { IpAdmissionView, IpProcedureLineView } from './views'
 
 export const ipAdmissionNodes = [
   divNode({
@@ -21,6 +23,7 @@ export const ipAdmissionNodes = [
       ...jsonArrayDataAttr('suggestedProcedures', 'data-suggested-procedures'),
     },
     markdown: writesChildren,
+    addNodeView: reactNodeView(IpAdmissionView, { ownsEventsIn: '.ip-suggested-procedures' }),
   }),
   labelledFieldNode('ipAdmissionField', 'ip-admission-field', ipAdmissionFieldLabel),
   divNode({
@@ -28,6 +31,7 @@ export const ipAdmissionNodes = [
     className: 'ip-procedure-line',
     content: 'ipProcedure+',
     markdown: writesText(ipProcedureLineMarkdown),
+    addNodeView: reactNodeView(IpProcedureLineView),
   }),
   divNode({
     name: 'ipProcedure',

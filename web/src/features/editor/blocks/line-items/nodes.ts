@@ -1,10 +1,13 @@
 import { mergeAttributes } from '@tiptap/core'
 import { categoryOf, cellText } from '@/features/note/blocks'
 import { lineItemListMarkdown } from '@/features/note/sections'
+import { reactNodeView } from '../../node-views/react-node-view'
 import { jsonArrayDataAttr, jsonDataAttr, stringDataAttr } from '../../schema/attributes'
 import { divNode, plainTextNode } from '../../schema/div-node'
 import { writesChildren, writesText } from '../../schema/markdown-rules'
+import { LINE_ITEM_CONTROLS, LineItemGroupsView, LineItemListView, LineItemView } from './views'
 
+const viewOptions = { ownsEventsIn: LINE_ITEM_CONTROLS }
 const headersAttribute = jsonArrayDataAttr('headers', 'data-headers')
 
 export const lineItemNodes = [
@@ -16,6 +19,7 @@ export const lineItemNodes = [
     isolating: true,
     attributes: { ...stringDataAttr('data-scope', 'scope'), ...headersAttribute },
     markdown: writesChildren,
+    addNodeView: reactNodeView(LineItemGroupsView, viewOptions),
   }),
   divNode({
     name: 'lineItemList',
@@ -44,6 +48,7 @@ export const lineItemNodes = [
       ]
     },
     markdown: writesText(lineItemListMarkdown),
+    addNodeView: reactNodeView(LineItemListView, viewOptions),
   }),
   divNode({
     name: 'lineItem',
@@ -55,6 +60,7 @@ export const lineItemNodes = [
       ...jsonDataAttr('data-code', 'code', null, { omitEmpty: true }),
       ...jsonArrayDataAttr('subLabelOptions', 'data-sub-label-options'),
     },
+    addNodeView: reactNodeView(LineItemView, viewOptions),
   }),
   plainTextNode('lineItemName', 'line-item-name'),
   divNode({

@@ -1,7 +1,7 @@
 import type { Attributes } from '@tiptap/core'
 import type { TableConfig } from '@/features/note/blocks'
 import { configuredTableMarkdown } from '@/features/note/sections'
-import { CONTROLS, reactNodeView } from '../../node-views/react-node-view'
+import { reactNodeView } from '../../node-views/react-node-view'
 import {
   dataAttributeName,
   flagDataAttr,
@@ -11,7 +11,7 @@ import {
 } from '../../schema/attributes'
 import { divNode } from '../../schema/div-node'
 import { writesText } from '../../schema/markdown-rules'
-import { ClinicalRowView } from './row-view'
+import { ClinicalRowView } from './row/row-view'
 import { ClinicalTableView } from './table-view'
 
 export function createTableNodeType(config: TableConfig) {
@@ -25,7 +25,7 @@ export function createTableNodeType(config: TableConfig) {
     attributes: tableAttributes(config),
     markdown: writesText((table) => configuredTableMarkdown(config, table)),
     addNodeView: reactNodeView((props) => <ClinicalTableView {...props} config={config} />, {
-      ownsEventsIn: `${CONTROLS}, [data-col-resize-handle], [data-col-reorder-handle]`,
+      ownsEventsIn: '.scribe-table',
     }),
   })
 }
@@ -40,7 +40,7 @@ export function createRowNodeType(config: TableConfig) {
     draggable: false,
     attributes: rowAttributes(config),
     addNodeView: reactNodeView((props) => <ClinicalRowView {...props} config={config} />, {
-      ownsEventsIn: CONTROLS,
+      ownsEventsIn: '.scribe-table-row',
     }),
   })
 }

@@ -1,5 +1,5 @@
 import { vitalTableMarkdown } from '@/features/note/sections'
-import { CONTROLS, reactNodeView } from '../../node-views/react-node-view'
+import { reactNodeView } from '../../node-views/react-node-view'
 import { stringDataAttr } from '../../schema/attributes'
 import { divNode } from '../../schema/div-node'
 import { writesText } from '../../schema/markdown-rules'
@@ -14,7 +14,7 @@ export const vitalTable = divNode({
   selectable: false,
   attributes: stringDataAttr('data-section-key', 'sectionKey'),
   markdown: writesText(vitalTableMarkdown),
-  addNodeView: reactNodeView(VitalTableView, { ownsEventsIn: CONTROLS }),
+  addNodeView: reactNodeView(VitalTableView, { ownsEventsIn: '.vital-table' }),
 })
 
 export const vitalRow = divNode({
@@ -32,5 +32,5 @@ export const vitalRow = divNode({
     ...stringDataAttr('data-notes', 'notes'),
     ...stringDataAttr('data-vital-id', 'vital_id', '', { omitEmpty: true }),
   },
-  addNodeView: reactNodeView(VitalRowView, { ownsEventsIn: CONTROLS }),
+  addNodeView: reactNodeView(VitalRowView, { ownsEventsIn: '.vital-row' }),
 })

@@ -1,0 +1,70 @@
+import { Extension, type Editor } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { followUpOptionsFor, isoFromTypedDate, type FollowUpOption } from '@/features/note/blocks'
+import { moveCaretToNodeEnd } from '../../editing/transactions'
+import { contextAtCaret } from '../shared/field-keymap'
+import {
+  focusHandlers,
+  isPlainKey,
+  nextFieldState,
+  outsideFields,
+  sendRequest,
+  withRequest,
+  type FieldState,
+} from '../shared/field-suggestions'
+import { arrowStep, wrapAround } from '../shared/list-keys'
+import { applyFollowUpDate, followUpDateAt, isoDateOf, moveByStop, setIsoDate } from './fields'
+
+export const followUpKey = new PluginKey<FieldState<FollowUpOption>>('followUpSuggestions')
+
+export function acceptFollowUpOption(editor: Editor, option: FollowUpOption, advance: boolean): boolean {
+  const context = contextAtCaret(editor.state, followUpDateAt)
+  if (!context) return false
+  const { rowPos, fieldPos, fieldNode } = context
+  const tr = withRequest(closeHistory(editor.state.tr), followUpKey, { type: 'accept' })
+  if ('date' in option) applyFollowUpDate(tr, rowPos, option.date, option.label)
+  else setIsoDate(tr, rowPos, isoFromTypedDate(isoDateOf(tr.doc.nodeAt(rowPos)), fieldNode.textContent), '')
+  if (!advance || !moveByStop(tr, context, 1)) moveCaretToNodeEnd(tr, fieldPos)
+  editor.view.dispatch(tr.scrollIntoView())
+  return true
+}
+
+function handleKey(editor: Editor, event: KeyboardEvent): boolean {
+  const { options, index } = followUpKey.getState(editor.state)!
+  if (!options.length || !isPlainKey(event)) return false
+  const step = arrowStep(event.key)
+  if (step)
+    sendRequest(editor.view, followUpKey, { type: 'index', index: wrapAround(index + step, options.length) })
+  else if (event.key === 'Escape') sendRequest(editor.view, followUpKey, { type: 'hide' })
+  else if (event.key === 'Enter' || event.key === 'Tab')
+    acceptFollowUpOption(editor, options[index]!, event.key === 'Tab')
+  else return false
+  return true
+}
+
+export const followUpSuggestions = Extension.create({
+  name: 'followUpSuggestions',
+  priority: 1200,
+  addProseMirrorPlugins() {
+    return [
+      new Plugin<FieldState<FollowUpOption>>({
+        key: followUpKey,
+        state: {
+          init: () => outsideFields,
+          apply(tr, previous) {
+            const context = contextAtCaret(tr, followUpDateAt)
+            if (!context) return outsideFields
+            return nextFieldState(previous, tr, followUpKey, context, ({ typed, query }) =>
+              typed || !query.trim() ? followUpOptionsFor(query, new Date()) : [],
+            )
+          },
+        },
+        props: {
+          handleKeyDown: (_, event) => handleKey(this.editor, event),
+          handleDOMEvents: focusHandlers(followUpKey, true),
+        },
+      }),
+    ]
+  },
+})

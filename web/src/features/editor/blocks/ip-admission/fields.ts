@@ -1,0 +1,99 @@
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
+import { cellText, recordOrEmpty } from '@/features/note/blocks'
+import { moveCaretToNodeEnd, replaceNodeText, setNodeAttributes } from '../../editing/transactions'
+import { childPositions, exitBlockBelow, fieldKeymap, moveToStop } from '../shared/field-keymap'
+
+export interface IpFieldContext {
+  field: 'field' | 'procedure'
+  fieldPos: number
+  fieldNode: Node
+  /** The block's child that holds the caret: the procedure line, or the field itself. */
+  linePos: number
+  lineNode: Node
+  listPos: number
+  listNode: Node
+}
+
+export function ipFieldAt($pos: ResolvedPos): IpFieldContext | undefined {
+  const { name } = $pos.parent.type
+  if (name !== 'ipAdmissionField' && name !== 'ipProcedure') return undefined
+  const lineDepth = name === 'ipProcedure' ? $pos.depth - 1 : $pos.depth
+  return {
+    field: name === 'ipProcedure' ? 'procedure' : 'field',
+    fieldPos: $pos.before(),
+    fieldNode: $pos.parent,
+    linePos: $pos.before(lineDepth),
+    lineNode: $pos.node(lineDepth),
+    listPos: $pos.before(lineDepth - 1),
+    listNode: $pos.node(lineDepth - 1),
+  }
+}
+
+export function ipSlotAt($pos: ResolvedPos): IpFieldContext | undefined {
+  const context = ipFieldAt($pos)
+  return context?.field === 'procedure' ? context : undefined
+}
+
+export const isEmptySlot = (slot: Node) => slot.content.size === 0
+
+export const isCodedSlot = ({ attrs }: Node) =>
+  !!(cellText(attrs.procedureId) || cellText(recordOrEmpty(attrs.meta).service_id))
+
+/** For telling whether two names are the same procedure. */
+export const comparableName = (name: string) => name.trim().toLowerCase()
+
+const lastSlotPos = (line: Node, linePos: number) => linePos + line.nodeSize - 1 - line.lastChild!.nodeSize
+
+/** The position of the line's empty last slot, which is added when it is missing. */
+export function ensureTrailingSlot(tr: Transaction, linePos: number): number {
+  const line = tr.doc.nodeAt(linePos)!
+  if (isEmptySlot(line.lastChild!)) return lastSlotPos(line, linePos)
+  const end = linePos + line.nodeSize - 1
+  tr.insert(end, tr.doc.type.schema.node('ipProcedure'))
+  return end
+}
+
+export function setProcedure(
+  tr: Transaction,
+  slotPos: number,
+  text: string,
+  attrs: { procedureId: string; meta: object },
+): void {
+  setNodeAttributes(tr, slotPos, attrs)
+  replaceNodeText(tr, slotPos, text)
+}
+
+export function uncodeProcedure(tr: Transaction, slotPos: number): void {
+  if (tr.doc.nodeAt(slotPos)?.attrs.procedureId) tr.setNodeAttribute(slotPos, 'procedureId', '')
+}
+
+/** The procedure line's stop is its last slot. */
+function moveByStop(tr: Transaction, { listPos, linePos }: IpFieldContext, step: 1 | -1): boolean {
+  const block = tr.doc.nodeAt(listPos)!
+  const children = childPositions(block, listPos)
+  const ipStops = children.map((pos, index) =>
+    block.child(index).type.name === 'ipProcedureLine' ? lastSlotPos(block.child(index), pos) : pos,
+  )
+  return moveToStop(tr, ipStops[children.indexOf(linePos) + step])
+}
+
+export const nextIpStop = (tr: Transaction, context: IpFieldContext) => moveByStop(tr, context, 1)
+
+const previousIpStop = (tr: Transaction, context: IpFieldContext) => moveByStop(tr, context, -1)
+
+export const ipAdmissionKeymap = fieldKeymap('ipAdmissionKeymap', ipFieldAt, {
+  enter(tr, context) {
+    if (context.field === 'field' || isEmptySlot(context.fieldNode))
+      return nextIpStop(tr, context) || exitBlockBelow(tr, context)
+    uncodeProcedure(tr, context.fieldPos)
+    moveCaretToNodeEnd(tr, ensureTrailingSlot(tr, context.linePos))
+  },
+  tab: nextIpStop,
+  shiftTab: previousIpStop,
+  backspaceAtStart(tr, context) {
+    if (context.field === 'field') return previousIpStop(tr, context)
+    const previous = tr.doc.resolve(context.fieldPos).nodeBefore
+    if (previous) moveCaretToNodeEnd(tr, context.fieldPos - previous.nodeSize)
+  },
+})

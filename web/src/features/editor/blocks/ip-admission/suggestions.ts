@@ -1,0 +1,136 @@
+import { Extension, type Editor } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { cellText, listOrEmpty, recordOrEmpty } from '@/features/note/blocks'
+import { searchProceduresForDoctor, type SearchResult } from '@/features/note/catalogue'
+import { moveCaretToNodeEnd } from '../../editing/transactions'
+import { contextAtCaret } from '../shared/field-keymap'
+import {
+  catalogueSearchView,
+  focusHandlers,
+  isPlainKey,
+  nextFieldState,
+  outsideFields,
+  searchOnClick,
+  sendRequest,
+  withRequest,
+  type FieldState,
+} from '../shared/field-suggestions'
+import { arrowStep, wrapAround } from '../shared/list-keys'
+import {
+  comparableName,
+  ensureTrailingSlot,
+  ipSlotAt,
+  isCodedSlot,
+  isEmptySlot,
+  nextIpStop,
+  setProcedure,
+  uncodeProcedure,
+  type IpFieldContext,
+} from './fields'
+
+export type IpProcedureOption =
+  | { label: string; procedureId: string; serviceId: string; disabled: boolean }
+  | { text: string }
+
+export const ipProcedureKey = new PluginKey<FieldState<IpProcedureOption>>('ipProcedureSuggestions')
+
+const isEnabled = (option: IpProcedureOption) => 'text' in option || !option.disabled
+
+function optionsFor(
+  { lineNode, fieldNode }: IpFieldContext,
+  query: string,
+  results: SearchResult[] = [],
+): IpProcedureOption[] {
+  const onLine = lineNode.children
+    .filter((slot) => slot !== fieldNode)
+    .map((slot) => comparableName(slot.textContent))
+  const option = (label: string, procedureId: string, serviceId: string) => ({
+    label,
+    procedureId,
+    serviceId,
+    disabled: onLine.includes(comparableName(label)),
+  })
+  if (query.trim()) return [...results.map(({ id, name }) => option(name, id, '')), { text: query.trim() }]
+
+  // The common alternatives that note generation sent along with the line's procedures
+  const common = lineNode.children
+    .flatMap(({ attrs }) => listOrEmpty(recordOrEmpty(attrs.meta).suggestions))
+    .map(recordOrEmpty)
+    .map(({ name, service_id }) => option(cellText(name).trim(), '', cellText(service_id)))
+  const names = common.map(({ label }) => comparableName(label))
+  return common.filter((_, index) => names[index] && names.indexOf(names[index]) === index)
+}
+
+export function acceptProcedureOption(editor: Editor, option: IpProcedureOption, advance: boolean): boolean {
+  const context = contextAtCaret(editor.state, ipSlotAt)
+  if (!context) return false
+  const tr = withRequest(closeHistory(editor.state.tr), ipProcedureKey, { type: 'accept' })
+  if ('text' in option) uncodeProcedure(tr, context.fieldPos)
+  else {
+    const { label, procedureId, serviceId } = option
+    setProcedure(tr, context.fieldPos, label, {
+      procedureId,
+      meta: serviceId ? { procedure: label, service_id: serviceId } : {},
+    })
+  }
+  const trailing = ensureTrailingSlot(tr, context.linePos)
+  if (!advance || !nextIpStop(tr, context)) moveCaretToNodeEnd(tr, trailing)
+  editor.view.dispatch(tr.scrollIntoView())
+  return true
+}
+
+function handleKey(editor: Editor, event: KeyboardEvent): boolean {
+  const { options, index } = ipProcedureKey.getState(editor.state)!
+  if (!options.length || !isPlainKey(event)) return false
+  const step = arrowStep(event.key)
+  if (step) {
+    const ahead = options.map((_, distance) => wrapAround(index + step * (distance + 1), options.length))
+    sendRequest(editor.view, ipProcedureKey, {
+      type: 'index',
+      index: ahead.find((at) => isEnabled(options[at]!)) ?? index,
+    })
+  } else if (event.key === 'Escape') sendRequest(editor.view, ipProcedureKey, { type: 'hide' })
+  else if (event.key !== 'Enter' && event.key !== 'Tab') return false
+  else if (isEnabled(options[index]!)) acceptProcedureOption(editor, options[index]!, event.key === 'Tab')
+  return true
+}
+
+const handleClick = searchOnClick(ipProcedureKey, ($pos) => {
+  const slot = ipSlotAt($pos)?.fieldNode
+  return !!slot && !isEmptySlot(slot) && !isCodedSlot(slot)
+})
+
+export const ipProcedureSuggestions = Extension.create({
+  name: 'ipProcedureSuggestions',
+  priority: 1200,
+  addProseMirrorPlugins() {
+    return [
+      new Plugin<FieldState<IpProcedureOption>>({
+        key: ipProcedureKey,
+        state: {
+          init: () => outsideFields,
+          apply(tr, previous) {
+            const context = contextAtCaret(tr, ipSlotAt)
+            if (!context) return outsideFields
+            return nextFieldState(
+              previous,
+              tr,
+              ipProcedureKey,
+              context,
+              ({ typed, forced, query, results }) =>
+                typed || forced || !query.trim() ? optionsFor(context, query, results) : [],
+              isEnabled,
+            )
+          },
+        },
+        props: {
+          handleKeyDown: (_, event) => handleKey(this.editor, event),
+          handleClick,
+          handleDOMEvents: focusHandlers(ipProcedureKey, true),
+        },
+        view: (view) => catalogueSearchView(view, ipProcedureKey, () => searchProceduresForDoctor),
+      }),
+    ]
+  },
+})

@@ -1,0 +1,50 @@
+import type { Transaction } from '@tiptap/pm/state'
+import { fieldKeymap } from '../shared/field-keymap'
+import {
+  focusNextEntry,
+  focusPreviousField,
+  focusSubLabelSlot,
+  focusSubLabelValue,
+  isBlankEntry,
+  isEmptySubLabel,
+  lineItemFieldAt,
+  nextSubLabel,
+  removeEntry,
+  removeSubLabel,
+  type LineItemFieldContext,
+} from './fields'
+
+function leaveIfBlank(tr: Transaction, context: LineItemFieldContext): 'leave' | undefined {
+  if (!isBlankEntry(context.itemNode)) return undefined
+  removeEntry(tr, context)
+  return 'leave'
+}
+
+export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
+  enter(tr, context) {
+    const { field, fieldNode, attrNode, itemPos, category } = context
+    const filled = fieldNode.content.size > 0
+    if (field === 'name') {
+      if (!filled) return leaveIfBlank(tr, context)
+      return category.free ? focusNextEntry(tr, itemPos) : focusSubLabelSlot(tr, itemPos)
+    }
+    if (isEmptySubLabel(attrNode)) {
+      removeSubLabel(tr, context)
+      return focusNextEntry(tr, itemPos)
+    }
+    if (field === 'value') return filled ? nextSubLabel(tr, context, 'value') : removeSubLabel(tr, context)
+    if (filled) focusSubLabelValue(tr, context)
+  },
+  tab(tr, context) {
+    const { field, fieldNode, itemPos, category } = context
+    if (field === 'key') focusSubLabelValue(tr, context)
+    else if (field === 'value') nextSubLabel(tr, context, 'key')
+    else if (fieldNode.content.size && !category.free) focusSubLabelSlot(tr, itemPos)
+  },
+  shiftTab: focusPreviousField,
+  backspaceAtStart(tr, context) {
+    const { field, fieldNode, attrNode } = context
+    if (field === 'name') return leaveIfBlank(tr, context)
+    if (field === 'value' ? !fieldNode.content.size : isEmptySubLabel(attrNode)) removeSubLabel(tr, context)
+  },
+})

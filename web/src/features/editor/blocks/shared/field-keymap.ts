@@ -1,0 +1,86 @@
+// Line items, follow-up and admission are made of small text fields, which keys move between but never split or join.
+
+import { Extension, type Editor } from '@tiptap/core'
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { moveCaretToNodeEnd } from '../../editing/transactions'
+
+export type FieldLocator<Context> = ($pos: ResolvedPos) => Context | undefined
+
+export const contextAtCaret = <Context>(
+  { selection }: Pick<EditorState, 'selection'>,
+  locate: FieldLocator<Context>,
+) => (selection.empty ? locate(selection.$from) : undefined)
+
+/** "leave" also takes the focus from the editor. */
+export type FieldAction<Context> = (tr: Transaction, context: Context) => 'leave' | boolean | void
+
+export function runFieldAction<Context>(
+  editor: Editor,
+  context: Context,
+  action: FieldAction<Context>,
+): void {
+  const { tr } = editor.state
+  const outcome = action(tr, context)
+  if (tr.docChanged || tr.selectionSet) editor.view.dispatch(tr.scrollIntoView())
+  if (outcome === 'leave') editor.commands.blur()
+}
+
+export function fieldKeymap<Context>(
+  name: string,
+  locate: FieldLocator<Context>,
+  actions: Record<'enter' | 'tab' | 'shiftTab' | 'backspaceAtStart', FieldAction<Context>>,
+) {
+  const bind =
+    (action: FieldAction<Context>, applies: ($caret: ResolvedPos) => boolean = () => true) =>
+    ({ editor }: { editor: Editor }) => {
+      const context = contextAtCaret(editor.state, locate)
+      if (!context || !applies(editor.state.selection.$from)) return false
+      runFieldAction(editor, context, action)
+      return true
+    }
+  const backspace = bind(actions.backspaceAtStart, ($caret) => $caret.parentOffset === 0)
+  const forwardDelete = bind(
+    () => {},
+    ($caret) => $caret.parentOffset === $caret.parent.content.size,
+  )
+  return Extension.create({
+    name,
+    priority: 1100,
+    addKeyboardShortcuts: () => ({
+      Enter: bind(actions.enter),
+      Tab: bind(actions.tab),
+      'Shift-Tab': bind(actions.shiftTab),
+      Backspace: backspace,
+      'Mod-Backspace': backspace,
+      Delete: forwardDelete,
+      'Mod-Delete': forwardDelete,
+    }),
+  })
+}
+
+/** The position of each child of the node at `pos`. */
+export function childPositions(node: Node, pos: number): number[] {
+  const positions: number[] = []
+  node.forEach((_, offset) => positions.push(pos + 1 + offset))
+  return positions
+}
+
+/** False when there is no such stop. */
+export function moveToStop(tr: Transaction, stop: number | undefined): boolean {
+  if (stop !== undefined) moveCaretToNodeEnd(tr, stop)
+  return stop !== undefined
+}
+
+/** Puts the caret in an empty paragraph after the block's section, making one if there is none. */
+export function exitBlockBelow(
+  tr: Transaction,
+  { listPos, listNode }: { listPos: number; listNode: Node },
+): void {
+  const $block = tr.doc.resolve(listPos)
+  const after = $block.parent.type.name === 'sectionBlock' ? $block.after() : listPos + listNode.nodeSize
+  const next = tr.doc.nodeAt(after)
+  if (next?.type.name !== 'paragraph' || next.content.size)
+    tr.insert(after, tr.doc.type.schema.node('paragraph'))
+  moveCaretToNodeEnd(tr, after)
+}

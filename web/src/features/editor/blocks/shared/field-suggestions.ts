@@ -1,0 +1,157 @@
+// The state that the option lists of line items, follow-up dates and procedures have in common.
+
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import {
+  TextSelection,
+  type EditorState,
+  type PluginKey,
+  type PluginView,
+  type Transaction,
+} from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import type { SearchResult, TermSearch } from '@/features/note/catalogue'
+
+const SEARCH_DELAY_MS = 200
+
+export interface FieldState<Option> {
+  /** The field that the caret is in. */
+  fieldPos: number | undefined
+  /** Its text. */
+  query: string
+  /** The text has changed since the caret entered the field. */
+  typed: boolean
+  hidden: boolean
+  /** A click asked for a search of the text as it stands. */
+  forced: boolean
+  /** Escape was the last action in the field. */
+  cancelled: boolean
+  /** Of the catalogue search for this very text. */
+  results: SearchResult[] | undefined
+  options: readonly Option[]
+  index: number
+}
+
+export const outsideFields: FieldState<never> = {
+  fieldPos: undefined,
+  query: '',
+  typed: false,
+  hidden: false,
+  forced: false,
+  cancelled: false,
+  results: undefined,
+  options: [],
+  index: 0,
+}
+
+export type FieldRequest =
+  | { type: 'hide' | 'show' | 'force' | 'accept' | 'cancel' }
+  | { type: 'results'; query: string; items: SearchResult[] }
+  | { type: 'index'; index: number }
+
+export const withRequest = (tr: Transaction, key: PluginKey, request: FieldRequest) =>
+  tr.setMeta(key, request)
+
+export function sendRequest(view: EditorView, key: PluginKey, request: FieldRequest): void {
+  view.dispatch(withRequest(view.state.tr, key, request).setMeta('addToHistory', false))
+}
+
+type Flags = Omit<FieldState<never>, 'options' | 'index'>
+
+const flagChanges: Partial<Record<FieldRequest['type'], Partial<Flags>>> = {
+  hide: { hidden: true },
+  show: { hidden: false },
+  force: { forced: true, hidden: false },
+  accept: { typed: false, forced: false, hidden: true, cancelled: false },
+  cancel: { typed: false, forced: false, hidden: true, cancelled: true },
+}
+
+export const isSameField = (previous: FieldState<unknown>, tr: Transaction, fieldPos: number) =>
+  previous.fieldPos !== undefined && tr.mapping.map(previous.fieldPos) === fieldPos
+
+/** The state after a transaction that leaves the caret in a field. */
+export function nextFieldState<Option>(
+  previous: FieldState<Option>,
+  tr: Transaction,
+  key: PluginKey,
+  { fieldPos, fieldNode }: { fieldPos: number; fieldNode: Node },
+  optionsOf: (flags: Flags) => Option[],
+  isEnabled: (option: Option) => boolean = () => true,
+): FieldState<Option> {
+  const request = tr.getMeta(key) as FieldRequest | undefined
+  const query = fieldNode.textContent
+  const same = isSameField(previous, tr, fieldPos)
+  const unchanged = same && query === previous.query
+  const carried = unchanged ? previous : { ...outsideFields, typed: same, forced: same && previous.forced }
+  const answered = request?.type === 'results' && request.query === query
+  const flags: Flags = {
+    ...carried,
+    fieldPos,
+    query,
+    ...(request && flagChanges[request.type]),
+    ...(answered && { results: request.items }),
+  }
+  const options = flags.hidden ? [] : optionsOf(flags)
+  const wanted = request?.type === 'index' ? request.index : unchanged && !answered ? previous.index : 0
+  const clamped = Math.max(0, Math.min(wanted, options.length - 1))
+  const usable = options[clamped] === undefined || isEnabled(options[clamped])
+  return { ...flags, options, index: usable ? clamped : Math.max(0, options.findIndex(isEnabled)) }
+}
+
+/** A plugin view that searches the catalogue for the field's text, once typing has paused. */
+export function catalogueSearchView(
+  view: EditorView,
+  key: PluginKey<FieldState<unknown>>,
+  searchAt: (state: EditorState) => TermSearch | undefined,
+): Required<PluginView> {
+  let pending: { id: string; cancel: () => void } | undefined
+
+  function start(search: TermSearch, query: string) {
+    const request = new AbortController()
+    const run = async () => {
+      const items = await search(query.trim(), request.signal).catch(() => [])
+      if (request.signal.aborted) return
+      pending = undefined
+      sendRequest(view, key, { type: 'results', query, items })
+    }
+    const timer = setTimeout(() => void run(), SEARCH_DELAY_MS)
+    return () => {
+      clearTimeout(timer)
+      request.abort()
+    }
+  }
+
+  return {
+    update() {
+      const { fieldPos, query, hidden, typed, forced, results } = key.getState(view.state) ?? outsideFields
+      const search =
+        !hidden && (typed || forced) && !results && query.trim() ? searchAt(view.state) : undefined
+      const id = search && `${fieldPos}:${query}`
+      if (id === pending?.id) return
+      pending?.cancel()
+      pending = search && id ? { id, cancel: start(search, query) } : undefined
+    },
+    destroy: () => pending?.cancel(),
+  }
+}
+
+/** A click handler that lists the catalogue's matches for an uncoded name. */
+export const searchOnClick =
+  (key: PluginKey, isUncodedName: ($pos: ResolvedPos) => boolean) =>
+  (view: EditorView, pos: number, event: MouseEvent) => {
+    const { doc, tr } = view.state
+    if (!view.editable || event.shiftKey || event.button !== 0 || !isUncodedName(doc.resolve(pos)))
+      return false
+    view.dispatch(withRequest(tr.setSelection(TextSelection.create(doc, pos)), key, { type: 'force' }))
+    return true
+  }
+
+/** Hides the list when the editor loses the focus. With `showOnFocus`, brings it back with the focus. */
+export function focusHandlers(key: PluginKey<FieldState<unknown>>, showOnFocus: boolean) {
+  const send = (type: 'hide' | 'show') => (view: EditorView) => {
+    if (key.getState(view.state)?.fieldPos !== undefined) sendRequest(view, key, { type })
+  }
+  return { blur: send('hide'), ...(showOnFocus && { focus: send('show') }) }
+}
+
+export const isPlainKey = (event: KeyboardEvent) =>
+  !(event.shiftKey || event.ctrlKey || event.metaKey || event.altKey || event.isComposing)

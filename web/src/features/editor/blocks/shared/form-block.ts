@@ -1,0 +1,63 @@
+// Tables and vitals are forms inside the editor: their fields take the events, and the editor's caret stays put.
+
+import type { Editor } from '@tiptap/core'
+import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
+import { Selection } from '@tiptap/pm/state'
+import type { KeyboardEvent, MouseEvent } from 'react'
+import { findViewNode, type NodePlace } from './view-node'
+
+export const FIELDS = 'input, textarea'
+
+/** For a control that must take neither the focus nor the caret. */
+export function keepFocus(event: MouseEvent): void {
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+export const isComposing = (event: KeyboardEvent) => event.nativeEvent.isComposing
+
+/** Props for the wrapper of a table, a row or a card. */
+export function formBlockProps(editor: Editor) {
+  return {
+    contentEditable: false,
+    onMouseDown(event: MouseEvent) {
+      event.stopPropagation()
+      // Else the browser moves the editor's caret next to the block
+      if (editor.isEditable && !(event.target as Element).closest(FIELDS)) event.preventDefault()
+    },
+    onKeyDown(event: KeyboardEvent) {
+      if (!event.ctrlKey && !event.metaKey) return event.stopPropagation()
+      // A field's own history knows nothing of chosen options or deleted rows
+      const key = event.key.toLowerCase()
+      if (event.altKey || (key !== 'z' && key !== 'y')) return
+      event.preventDefault()
+      const step = key === 'y' || event.shiftKey ? redoNoScroll : undoNoScroll
+      step(editor.state, editor.view.dispatch)
+    },
+  }
+}
+
+/**
+ * Tab on a block's last control goes to the text after the block. The browser would skip that text, since it only
+ * stops at controls.
+ */
+export function tabToTextAfter(place: NodePlace, event: KeyboardEvent): void {
+  if (event.key !== 'Tab' || event.shiftKey) return
+  const controls = event.currentTarget.querySelectorAll(`:is(button, ${FIELDS}):enabled`)
+  const found = findViewNode(place)
+  if (!found || event.target !== controls[controls.length - 1]) return
+  const { state, view } = place.editor
+  let $after = state.doc.resolve(found.pos + found.node.nodeSize)
+  if (!$after.nodeAfter && $after.depth) $after = state.doc.resolve($after.after())
+  if (!$after.nodeAfter?.isTextblock) return
+  event.preventDefault()
+  view.dispatch(state.tr.setSelection(Selection.near($after)).scrollIntoView())
+  view.focus()
+}
+
+/** Focuses the first field of the node at `pos`, once React has drawn it. */
+export function focusFieldOf(editor: Editor, pos: number, selector = FIELDS): void {
+  const element = editor.view.nodeDOM(pos)
+  if (!(element instanceof Element)) return
+  requestAnimationFrame(() => element.querySelector<HTMLElement>(selector)?.focus())
+}

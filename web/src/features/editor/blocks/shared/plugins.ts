@@ -1,0 +1,45 @@
+import { Extension, type Editor } from '@tiptap/core'
+import { Plugin, PluginKey, type EditorState, type Transaction } from '@tiptap/pm/state'
+import { DecorationSet, type Decoration } from '@tiptap/pm/view'
+
+export function decorationExtension(
+  name: string,
+  decorate: (state: EditorState, editable: boolean) => Decoration[],
+) {
+  return Extension.create({
+    name,
+    addProseMirrorPlugins() {
+      const decorations = (state: EditorState) =>
+        DecorationSet.create(state.doc, decorate(state, this.editor.options.editable))
+      return [new Plugin({ key: new PluginKey(name), props: { decorations } })]
+    },
+  })
+}
+
+/** Runs `fix` after the transactions that `after` accepts. Nothing is appended when it changes nothing. */
+export function fixUpExtension(
+  name: string,
+  after: (tr: Transaction) => boolean,
+  fix: (tr: Transaction, before: EditorState, editor: Editor) => void,
+) {
+  return Extension.create({
+    name,
+    addProseMirrorPlugins() {
+      return [
+        new Plugin({
+          key: new PluginKey(name),
+          appendTransaction: (transactions, before, state) => {
+            if (!transactions.some(after)) return null
+            const { tr } = state
+            fix(tr, before, this.editor)
+            return tr.docChanged ? tr : null
+          },
+        }),
+      ]
+    },
+  })
+}
+
+export const changedDocument = (tr: Transaction) => tr.docChanged
+
+export const changedDocumentOrSelection = (tr: Transaction) => tr.docChanged || tr.selectionSet

@@ -1,0 +1,167 @@
+import { Search } from 'lucide-react'
+import { useId, useRef, useState, type KeyboardEvent } from 'react'
+import { SparkleIcon, Spinner } from '@/core/ui'
+import { signedInDoctorId, type ColumnSearch, type SearchResult } from '@/features/note/catalogue'
+import { AttributeTextarea } from '../../../node-views/attribute-field'
+import { NO_RESULTS_TEXT, OptionListPopup } from '../../../popups'
+import { isComposing } from '../../shared/form-block'
+import { arrowStep } from '../../shared/list-keys'
+import { usePressOutsideList } from '../../shared/use-press-outside-list'
+import {
+  comboboxAttributes,
+  fieldAttributes,
+  SEARCH_DELAY_MS,
+  useDebouncedSearch,
+  type CellFieldProps,
+} from './cell-field'
+import { HeardInSession } from './heard-in-session'
+import { pillItems, type PillSuggestionList } from './pills-cell'
+
+interface AutocompleteCellProps extends CellFieldProps {
+  searchFn: ColumnSearch | undefined
+  notCodified?: boolean | undefined
+  heardInSessionText?: string | undefined
+  subtitle?: string | undefined
+  suggestions?: PillSuggestionList | undefined
+  onSelect: (result: SearchResult) => void
+}
+
+export function AutocompleteCell(props: AutocompleteCellProps) {
+  const { value, disabled, suggestions, subtitle } = props
+  const listId = useId()
+  const fieldRef = useRef<HTMLDivElement>(null)
+  const inputRef = useRef<HTMLTextAreaElement>(null)
+  const [open, setOpen] = useState(false)
+  const [typed, setTyped] = useState(false)
+  const [highlight, setHighlight] = useState(-1)
+  /** Undefined until a search has answered. */
+  const [results, setResults] = useState<SearchResult[]>()
+  const [searching, setSearching] = useState(false)
+
+  const suggestionCount = suggestions?.options.length ?? 0
+  const pills = suggestions && suggestionCount && !typed ? pillItems(suggestions) : undefined
+  const query = value.trim()
+  const searches = open && !disabled && !pills && query !== ''
+
+  useDebouncedSearch(searches ? query : undefined, SEARCH_DELAY_MS, async (text, signal) => {
+    setSearching(true)
+    signal.addEventListener('abort', () => setSearching(false))
+    const found = (await props.searchFn?.(text, signedInDoctorId(), signal)) ?? []
+    if (signal.aborted) return
+    setSearching(false)
+    setResults(found)
+    setHighlight(-1)
+  })
+
+  const items =
+    pills ??
+    (results ?? []).map(({ id, name, subtitle }, index) => ({
+      key: `${id}:${index}`,
+      label: name,
+      body: subtitle,
+      selected: name === value,
+    }))
+  const shown = (open && !disabled && !!pills) || (searches && (searching || !!results))
+
+  function close() {
+    setOpen(false)
+    setHighlight(-1)
+    setResults(undefined)
+  }
+  usePressOutsideList(open, () => fieldRef.current?.parentElement, close)
+
+  function choose(index: number) {
+    if (pills) suggestions?.onSelect(pills[index]!.option)
+    else props.onSelect(results![index]!)
+    close()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event)) return
+    const step = arrowStep(event.key)
+    if (step && shown && items.length) {
+      event.preventDefault()
+      setHighlight(Math.max(-1, Math.min(items.length - 1, highlight + step)))
+    } else if (event.key === 'Enter') {
+      event.preventDefault()
+      if (shown && items[highlight]) choose(highlight)
+    } else if (event.key === 'Tab' || event.key === 'Escape') {
+      close()
+      if (event.key === 'Escape') inputRef.current?.blur()
+    }
+  }
+
+  return (
+    <>
+      <div ref={fieldRef} className="scribe-cell-field">
+        {!disabled &&
+          (searching ? <Spinner className="scribe-cell-icon" /> : <Search className="scribe-cell-icon" />)}
+        <div className="relative min-w-0 flex-1" data-not-codified={props.notCodified ? '' : undefined}>
+          {props.notCodified && (
+            <div aria-hidden className="not-codified-mirror">
+              <span className="not-codified">{value}</span>
+            </div>
+          )}
+          <AttributeTextarea
+            ref={inputRef}
+            {...fieldAttributes(props)}
+            {...comboboxAttributes(listId, shown, highlight)}
+            {...(suggestionCount > 0 && !disabled && { placeholder: 'Start typing to search' })}
+            value={value}
+            onValueChange={(text) => {
+              props.onChange(text)
+              setTyped(true)
+              setOpen(true)
+              setHighlight(-1)
+              if (!text.trim()) setResults(undefined)
+            }}
+            onFocus={() => setOpen(true)}
+            onClick={() => setOpen(true)}
+            onKeyDown={onKeyDown}
+          />
+        </div>
+        {!disabled && props.heardInSessionText?.trim() && (
+          <HeardInSession text={props.heardInSessionText.trim()} />
+        )}
+      </div>
+      {subtitle && (
+        <div data-no-print data-indented={!disabled || undefined} className="scribe-cell-note text-ink-soft">
+          {subtitle}
+        </div>
+      )}
+      {suggestionCount > 0 && !disabled && (
+        <button
+          type="button"
+          // Focusing the field lists the suggestions too, so the keyboard needs no extra stop
+          tabIndex={-1}
+          data-indented
+          className="scribe-cell-note flex items-center gap-1 text-foreground-primary-default hover:underline"
+          onClick={() => {
+            setTyped(false)
+            setHighlight(-1)
+            setOpen(true)
+            inputRef.current?.focus()
+          }}
+        >
+          <SparkleIcon className="size-2.5" />
+          {`${suggestionCount} other suggestion${suggestionCount > 1 ? 's' : ''}`}
+        </button>
+      )}
+      {shown && (
+        <OptionListPopup
+          id={listId}
+          anchorRef={fieldRef}
+          stableWidth
+          items={items}
+          index={highlight}
+          heading={pills && (suggestions?.spec.heading ?? 'Suggested medicines')}
+          headingIcon={<SparkleIcon className="text-primary" />}
+          emptyText={searching ? 'Searching…' : NO_RESULTS_TEXT}
+          onSelect={choose}
+          onHover={setHighlight}
+          onDismiss={close}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,135 @@
+import { ChevronDown } from 'lucide-react'
+import { useEffect, useId, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react'
+import { cn } from '@/core/ui'
+import type { TableColumn } from '@/features/note/blocks'
+import { OptionListPopup } from '../../../popups'
+import { isComposing } from '../../shared/form-block'
+import { usePressOutsideList } from '../../shared/use-press-outside-list'
+import { comboboxAttributes, fieldAttributes, type CellFieldProps } from './cell-field'
+
+interface DropdownCellProps extends CellFieldProps {
+  column: TableColumn
+  options: readonly string[]
+  optionsKey: string
+}
+
+/**
+ * While the doctor types, the field shows their text and the document already holds its canonical form. So nothing is
+ * lost when the cell unmounts or the page closes, by which time the editor may be gone.
+ */
+interface Draft {
+  text: string
+  written: string
+  /** What Escape goes back to. */
+  before: string
+}
+
+const noSubscription = () => () => {}
+
+export function DropdownCell(props: DropdownCellProps) {
+  const { value, disabled, options, optionsKey, onChange } = props
+  const { optionsFn, optionsSource, normalizeValue } = props.column
+  const listId = useId()
+  const fieldRef = useRef<HTMLDivElement>(null)
+  const inputRef = useRef<HTMLTextAreaElement>(null)
+  const [open, setOpen] = useState(false)
+  const [highlight, setHighlight] = useState(-1)
+  const [draft, setDraft] = useState<Draft>()
+
+  // An undo, or a change by Ask AI, replaces the draft
+  const [lastValue, setLastValue] = useState(value)
+  if (value !== lastValue) {
+    setLastValue(value)
+    if (value !== draft?.written) setDraft(undefined)
+  }
+
+  useEffect(() => {
+    if (optionsKey && !disabled) optionsSource?.prime(optionsKey)
+  }, [optionsSource, optionsKey, disabled])
+  const liveSource = open ? optionsSource : undefined
+  useSyncExternalStore(liveSource?.subscribe ?? noSubscription, () => liveSource?.getVersion())
+
+  function itemsFor(typed: string) {
+    const wanted = typed.toLowerCase()
+    const groups = optionsFn?.(typed, optionsKey) ?? [
+      { label: null, options: options.filter((option) => option.toLowerCase().includes(wanted)) },
+    ]
+    return groups.flatMap(({ label: group, options }) =>
+      options.map((label) => ({ key: `${group ?? ''}:${label}`, label, group, selected: label === value })),
+    )
+  }
+  const items = open && !disabled ? itemsFor(draft?.text ?? '') : []
+  const canonical = (text: string) => normalizeValue?.(text, optionsKey) ?? text
+
+  /** Closes the list. Without `text`, commits what was typed. */
+  function finish(text = draft && canonical(draft.text)) {
+    if (text !== undefined && text !== value) onChange(text)
+    setDraft(undefined)
+    setHighlight(-1)
+    setOpen(false)
+  }
+  usePressOutsideList(open, () => fieldRef.current?.parentElement, finish)
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (isComposing(event)) return
+    const { key } = event
+    if (key === 'Enter' || key === 'ArrowDown' || (key === 'ArrowUp' && items.length)) event.preventDefault()
+    if (key === 'ArrowDown' && !open) setOpen(true)
+    else if (key === 'ArrowDown') setHighlight(Math.min(items.length - 1, highlight + 1))
+    else if (key === 'ArrowUp') setHighlight(Math.max(-1, highlight - 1))
+    else if (key === 'Enter' || key === 'Tab') finish(items[highlight]?.label)
+    else if (key === 'Escape') finish(draft?.before)
+  }
+
+  return (
+    <div ref={fieldRef} className="scribe-cell-field">
+      <textarea
+        ref={inputRef}
+        rows={1}
+        {...fieldAttributes(props)}
+        {...comboboxAttributes(listId, items.length > 0, highlight)}
+        value={draft?.text ?? value}
+        onChange={({ target: { value: text } }) => {
+          const written = canonical(text)
+          setDraft({ text, written, before: draft?.before ?? value })
+          setHighlight(-1)
+          setOpen(true)
+          onChange(written)
+        }}
+        onFocus={() => setOpen(true)}
+        onClick={() => setOpen(true)}
+        onKeyDown={onKeyDown}
+      />
+      {!disabled && (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={`${props.label} options`}
+
+          onClick={() => {
+            if (!open) {
+              setOpen(true)
+              return inputRef.current?.focus()
+            }
+            finish()
+            inputRef.current?.blur()
+          }}
+        >
+          <ChevronDown className={cn('scribe-cell-icon', open && 'rotate-180')} />
+        </button>
+      )}
+      {items.length > 0 && (
+        <OptionListPopup
+          id={listId}
+          anchorRef={fieldRef}
+          stableWidth
+          items={items}
+          index={highlight}
+          onSelect={(index) => finish(items[index]?.label)}
+          onHover={setHighlight}
+          onDismiss={() => finish()}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,54 @@
+import { isValidPhoneNumber } from 'libphonenumber-js'
+import { useState, type KeyboardEvent } from 'react'
+import { AttributeTextarea, useAttributeText } from '../../../node-views/attribute-field'
+import { isComposing } from '../../shared/form-block'
+import { fieldAttributes, type CellFieldProps } from './cell-field'
+
+/** A cell holds one line, which may wrap. */
+export function swallowEnter(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && !isComposing(event)) event.preventDefault()
+}
+
+export function AutoGrowTextCell(props: CellFieldProps) {
+  return (
+    <div className="scribe-cell-field">
+      <AttributeTextarea
+        {...fieldAttributes(props)}
+        value={props.value}
+        onValueChange={props.onChange}
+        onKeyDown={swallowEnter}
+      />
+    </div>
+  )
+}
+
+/** An invalid number is kept: the message only advises. */
+export function PhoneCell(props: CellFieldProps) {
+  const [text, setText] = useAttributeText(props.value)
+  const [touched, setTouched] = useState(text.trim() !== '')
+  const invalid = touched && text.trim() !== '' && !isValidPhoneNumber(text, 'IN')
+  return (
+    <>
+      <div className="scribe-cell-field">
+        <input
+          {...fieldAttributes(props)}
+          type="tel"
+          autoComplete="off"
+          aria-invalid={invalid}
+          value={text}
+          onChange={({ target }) => {
+            const number = target.value.replace(/[^\d+\s()-]/g, '')
+            setText(number)
+            props.onChange(number)
+          }}
+          onBlur={() => setTouched(true)}
+        />
+      </div>
+      {invalid && (
+        <div data-no-print className="scribe-cell-note text-danger">
+          Enter a valid phone number
+        </div>
+      )}
+    </>
+  )
+}

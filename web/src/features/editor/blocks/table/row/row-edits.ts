@@ -1,0 +1,108 @@
+import type { CellSuggestionHandlers } from '@/features/askai/suggestions'
+import {
+  resolveConflict,
+  type NodeAttrs,
+  type PickerContext,
+  type PickerOption,
+  type TableColumn,
+  cellText,
+} from '@/features/note/blocks'
+import type { SearchResult } from '@/features/note/catalogue'
+import { changeNode, findViewNode, mergeAttrs, typeIntoNode } from '../../shared/view-node'
+import type { TablePlace } from '../table-actions'
+import { requestMemorySuggestions } from './memory-suggestions'
+import {
+  autocompleteTextPatch,
+  catalogueIdsOf,
+  customFieldsPatch,
+  pickerOptionPatch,
+  pillDeselectPatch,
+  pillPatch,
+  pillsOf,
+  searchResultPatch,
+  suggestedValuesPatch,
+  textPatch,
+} from './row-patches'
+import { findRowTable } from './use-row-table'
+
+export interface DuplicateError {
+  colKey: string
+  message: string
+}
+
+export type RowEdits = ReturnType<typeof createRowEdits>
+
+/** The handlers of one row's cells. They are made once, so that memoised cells see no change. */
+export function createRowEdits(place: TablePlace, setDuplicate: (error: DuplicateError | null) => void) {
+  const { config } = place
+  let memoryRequest: AbortController | undefined
+
+  const writer = (dispatch: typeof changeNode) => (patchOf: (row: NodeAttrs) => NodeAttrs | undefined) =>
+    void dispatch(place, (tr, row) => {
+      const patch = patchOf(row.node.attrs)
+      if (!patch) return
+      mergeAttrs(tr, row, patch)
+      // Else the table would vanish under the doctor's hands when they empty the row
+      const table = findRowTable(place)
+      if (table?.node.attrs.suggestionsOnly) tr.setNodeAttribute(table.pos, 'suggestionsOnly', false)
+    })
+  const type = writer(typeIntoNode)
+  const choose = writer(changeNode)
+
+  const tableRows = () => findRowTable(place)?.node.children ?? []
+
+  function askMemory(id: string) {
+    if (!config.memorySuggestions) return
+    memoryRequest?.abort()
+    memoryRequest = new AbortController()
+    void requestMemorySuggestions(place, id, memoryRequest.signal)
+  }
+
+  function onAutocompleteChange(column: TableColumn, text: string) {
+    setDuplicate(null)
+    type((row) => autocompleteTextPatch(config, column, row, text))
+  }
+
+  const settle = (action: 'accept' | 'dismiss', keys?: string[]) =>
+    choose((row) => suggestedValuesPatch(config, row, action, keys))
+  const suggestedValues: CellSuggestionHandlers = {
+    onAccept: (key) => settle('accept', [key]),
+    onDismiss: (key) => settle('dismiss', [key]),
+    onAcceptAll: () => settle('accept'),
+    onDismissAll: () => settle('dismiss'),
+    onAcceptKeys: (keys) => settle('accept', keys),
+    onDismissKeys: (keys) => settle('dismiss', keys),
+  }
+
+  return {
+    suggestedValues,
+    onChange: (column: TableColumn, text: string) => type(() => textPatch(config, column, text)),
+    onCustomFieldChange: (key: string, text: string) =>
+      type((row) => customFieldsPatch(row, { [key]: text })),
+    onAutocompleteChange,
+    onAutocompleteSelect(column: TableColumn, result: SearchResult) {
+      const own = findViewNode(place)?.node
+      if (tableRows().some((row) => row !== own && catalogueIdsOf(column, row.attrs).includes(result.id))) {
+        onAutocompleteChange(column, result.name)
+        return setDuplicate({ colKey: column.key, message: `${result.name} is already added to this table` })
+      }
+      setDuplicate(null)
+      choose(() => searchResultPatch(config, column, result))
+      if (column.onSelect) askMemory(result.id)
+    },
+    onPillSelect(column: TableColumn, option: NodeAttrs) {
+      const pills = pillsOf(config, column)
+      if (!pills) return
+      setDuplicate(null)
+      choose(() => pillPatch(config, pills, option))
+      askMemory(cellText(option[pills.optionIdKey]))
+    },
+    onPillDeselect: ({ pills }: TableColumn) => choose((row) => pills && pillDeselectPatch(pills, row)),
+    onPickerSelect: (column: TableColumn, option: PickerOption) =>
+      choose((row) => pickerOptionPatch(config, column, row, option)),
+    getPickerContext: (): PickerContext => ({ rows: tableRows().map((row) => row.attrs) }),
+    onOverride: () => choose((row) => (row.pendingConflict ? resolveConflict(row, 'replace') : undefined)),
+    onCancelConflict: () => choose((row) => resolveConflict(row, 'keep')),
+    abortRequests: () => memoryRequest?.abort(),
+  }
+}

@@ -1,0 +1,123 @@
+import { NodeViewWrapper } from '@tiptap/react'
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import { cn } from '@/core/ui'
+import {
+  RowRemovalStrip,
+  SuggestedValuesStrip,
+  useCellSuggestions,
+  useRowRemovalSuggestion,
+} from '@/features/askai/suggestions'
+import {
+  cellText,
+  cellTextOf,
+  EMPTY_LIST,
+  interpretStoredColumns,
+  isRowEmpty,
+  listOrEmpty,
+  orderedVisibleColumns,
+  recordOrEmpty,
+  type TableColumn,
+} from '@/features/note/blocks'
+import { getDrugDetails, requestDrugDetails, subscribeDrugDetails } from '@/features/note/catalogue'
+import { UNIT_SEPARATOR } from '@/features/note/dosing'
+import { hasNotCodifiedMarker } from '../../../editing/document-queries'
+import { formBlockProps } from '../../shared/form-block'
+import { deleteViewNode } from '../../shared/view-node'
+import { TableCell, type BuiltInCellProps } from '../cells/table-cell'
+import { useTableUiState } from '../table-ui-store'
+import type { TableViewProps } from '../table-view'
+import { RowActions } from './row-actions'
+import { createRowEdits, type DuplicateError } from './row-edits'
+import { catalogueIdsOf, pendingSuggestedValues, pillsOf } from './row-patches'
+import { useRowTable } from './use-row-table'
+
+function useGenericName(medicationId: string): string {
+  useEffect(() => {
+    if (medicationId) requestDrugDetails(medicationId)
+  }, [medicationId])
+  return useSyncExternalStore(subscribeDrugDetails, () =>
+    medicationId ? cellText(getDrugDetails(medicationId)?.generic_name) : '',
+  )
+}
+
+export function ClinicalRowView({ node, editor, getPos, config }: TableViewProps) {
+  const row = node.attrs
+  const place = useMemo(() => ({ editor, getPos, config }), [editor, getPos, config])
+  const { tableAttrs, editable } = useRowTable(place)
+  const { dragOrder, dragActiveKey, deleteHoverKey } = useTableUiState(cellText(tableAttrs.sectionKey))
+  const columns = useMemo(() => {
+    const state = interpretStoredColumns(config, tableAttrs)
+    return orderedVisibleColumns(config, dragOrder ? { ...state, columnOrder: [...dragOrder] } : state)
+  }, [config, tableAttrs, dragOrder])
+
+  const [duplicate, setDuplicate] = useState<DuplicateError | null>(null)
+  const edits = useMemo(() => createRowEdits(place, setDuplicate), [place])
+  useEffect(() => edits.abortRequests, [edits])
+
+  const showsGenericName = config.columns.some((column) => column.showGenericName)
+  const genericName = useGenericName(showsGenericName ? cellText(row.medication_id) : '')
+  const removal = useRowRemovalSuggestion(editor, getPos)
+  const suggested = useCellSuggestions({
+    editor,
+    getPos,
+    generationPending: pendingSuggestedValues(config, row),
+    generationHandlers: edits.suggestedValues,
+  })
+  const keys = columns.map(({ key }) => key)
+  const removalPending = editable && removal.pending
+
+  function builtInProps(column: TableColumn): BuiltInCellProps {
+    const pills = pillsOf(config, column)
+    const conflict: unknown =
+      editable && config.supportsConflict && column.kind === 'value' && row.pendingConflict
+    const attr = (name: string | undefined): unknown => (name ? row[name] : undefined)
+    const uncoded =
+      !!column.onSelect && !!cellText(row[column.key]).trim() && !catalogueIdsOf(column, row).length
+    const listAt = (name: string | undefined) =>
+      Array.isArray(attr(name)) ? listOrEmpty(attr(name)) : EMPTY_LIST
+    return {
+      column,
+      rowOptions: listAt(column.optionsFromAttr),
+      optionsKey: (column.optionsKeyAttrs ?? []).map((name) => cellText(row[name])).join(UNIT_SEPARATOR),
+      pills,
+      pillOptions: listAt(pills?.sourceAttr),
+      selectedPillId: cellText(attr(pills?.selectedIdAttr)),
+      conflictValue: conflict ? cellText(recordOrEmpty(conflict).value) : undefined,
+      errorMessage: duplicate?.colKey === column.key ? duplicate.message : undefined,
+      heardInSessionText: cellText(attr(column.heardInSessionAttr)),
+      subtitle: column.showGenericName ? genericName : '',
+      notCodified: uncoded && hasNotCodifiedMarker(editor),
+    }
+  }
+
+  return (
+    <NodeViewWrapper
+      className={cn('scribe-table-row', config.rowCssClass, removalPending && 'ask-ai-removal-row')}
+      hidden={!editable && isRowEmpty(config, row)}
+      {...formBlockProps(editor)}
+    >
+      {columns.map((entry) => (
+        <TableCell
+          key={entry.key}
+          columnKey={entry.key}
+          label={entry.column.label}
+          value={cellTextOf(row, entry)}
+          disabled={!editable}
+          tint={entry.key === deleteHoverKey ? 'delete' : entry.key === dragActiveKey ? 'drag' : undefined}
+          edits={edits}
+          {...(entry.origin === 'builtin' && builtInProps(entry.column))}
+        />
+      ))}
+      <RowActions
+        editable={editable}
+        alwaysShowDelete={!!config.alwaysShowDelete}
+        trend={config.supportsConflict ? listOrEmpty(row.trend) : EMPTY_LIST}
+        onDelete={() => deleteViewNode(place)}
+      />
+      {removalPending && <RowRemovalStrip {...removal.handlers} />}
+      {editable && !removalPending && keys.some((key) => Object.hasOwn(suggested.pending, key)) && (
+        <SuggestedValuesStrip columnKeys={keys} pending={suggested.pending} {...suggested.handlers} />
+      )}
+    </NodeViewWrapper>
+  )
+}

@@ -1,0 +1,77 @@
+import type { Node } from '@tiptap/pm/model'
+import {
+  cellText,
+  isRowEmpty,
+  listOrEmpty,
+  recordOrEmpty,
+  type NodeAttrs,
+  type TableConfig,
+} from '@/features/note/blocks'
+import { deleteNodeOrSection, setNodeAttributes } from '../../editing/transactions'
+import type { SuggestionCardHandlers } from '../shared/ai-suggestion-cards'
+import { focusFieldOf } from '../shared/form-block'
+import { changeNode, type NodePlace } from '../shared/view-node'
+
+export interface TablePlace extends NodePlace {
+  config: TableConfig
+}
+
+/** The table is only there to carry suggestions. A filled row, such as one accepted from Ask AI, ends that. */
+export function isSuggestionsOnly(config: TableConfig, table: Node): boolean {
+  return table.attrs.suggestionsOnly === true && table.children.every((row) => isRowEmpty(config, row.attrs))
+}
+
+export function writeTableAttrs(place: TablePlace, patchOf: (attrs: NodeAttrs) => NodeAttrs): void {
+  changeNode(place, (tr, { pos, node }) => setNodeAttributes(tr, pos, patchOf(node.attrs)))
+}
+
+export function addRow(place: TablePlace): void {
+  let rowPos = 0
+  const added = changeNode(place, (tr, { pos, node }) => {
+    rowPos = pos + node.nodeSize - 1
+    tr.insert(rowPos, place.editor.schema.node(place.config.rowName))
+  })
+  if (added) focusFieldOf(place.editor, rowPos)
+}
+
+function rowAttrsFromAiSuggestion({ columns }: TableConfig, suggestion: NodeAttrs): NodeAttrs {
+  const attrs: Record<string, string> = {}
+  const copy = (to: string | undefined, from = to) => {
+    if (to && from && suggestion[from] !== undefined && suggestion[from] !== null)
+      attrs[to] = cellText(suggestion[from])
+  }
+  for (const { key, onSelect, pills } of columns) {
+    for (const name of [pills ? undefined : key, onSelect?.idAttr, onSelect?.nalvoIdAttr]) copy(name)
+    if (pills) copy(pills.originalValueAttr, pills.targetColumnKey)
+  }
+  return attrs
+}
+
+export function suggestionCardHandlers(place: TablePlace): SuggestionCardHandlers {
+  const { config, editor } = place
+
+  /** Without an index, all of them. */
+  const settle = (action: 'add' | 'dismiss', index?: number) =>
+    changeNode(place, (tr, { pos, node }) => {
+      const all = listOrEmpty(node.attrs.aiSuggestions)
+      const chosen = all.filter((_, at) => index === undefined || at === index)
+      const remaining = all.filter((_, at) => index !== undefined && at !== index)
+      const placeholder = isSuggestionsOnly(config, node)
+      if (!chosen.length) return
+      if (action === 'dismiss' && placeholder && !remaining.length) return deleteNodeOrSection(tr, pos)
+      tr.setNodeAttribute(pos, 'aiSuggestions', remaining)
+      if (action === 'dismiss') return
+      const rows = chosen.map((suggestion) =>
+        editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, recordOrEmpty(suggestion))),
+      )
+      const end = pos + node.nodeSize - 1
+      tr.replaceWith(placeholder ? pos + 1 : end, end, rows).setNodeAttribute(pos, 'suggestionsOnly', false)
+    })
+
+  return {
+    onAdd: (index) => settle('add', index),
+    onDismiss: (index) => settle('dismiss', index),
+    onAddAll: () => settle('add'),
+    onDismissAll: () => settle('dismiss'),
+  }
+}
