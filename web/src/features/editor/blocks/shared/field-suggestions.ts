@@ -98,9 +98,9 @@ export function nextFieldState<Option>(
 }
 
 /** A plugin view that searches the catalogue for the field's text, once typing has paused. */
-export function catalogueSearchView(
+export function catalogueSearchView<State extends FieldState<unknown>>(
   view: EditorView,
-  key: PluginKey<FieldState<unknown>>,
+  key: PluginKey<State>,
   searchAt: (state: EditorState) => TermSearch | undefined,
 ): Required<PluginView> {
   let pending: { id: string; cancel: () => void } | undefined
@@ -146,7 +146,7 @@ export const searchOnClick =
   }
 
 /** Hides the list when the editor loses the focus. With `showOnFocus`, brings it back with the focus. */
-export function focusHandlers(key: PluginKey<FieldState<unknown>>, showOnFocus: boolean) {
+export function focusHandlers<State extends FieldState<unknown>>(key: PluginKey<State>, showOnFocus: boolean) {
   const send = (type: 'hide' | 'show') => (view: EditorView) => {
     if (key.getState(view.state)?.fieldPos !== undefined) sendRequest(view, key, { type })
   }

@@ -121,7 +121,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
             placeholder={editable ? 'Value' : undefined}
             className="field-sizing-content min-w-10 text-lg font-semibold tabular-nums placeholder:text-base placeholder:font-normal"
             disabled={!editable}
-            value={node.attrs.value}
+            value={cellText(node.attrs.value)}
             onValueChange={write('value')}
           />
           {unit && <span className="shrink-0 text-xs text-ink-soft">{unit}</span>}
