@@ -16,7 +16,7 @@ const outsideNote = {
 
 const tint = 'bg-[color-mix(in_srgb,var(--color-primary)_5%,var(--color-surface))]'
 const chip =
-  'min-w-0 truncate rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 text-xs leading-5'
+  'min-w-0 rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 py-0.5 text-left text-xs'
 
 export interface SuggestedValuesStripProps {
   columnKeys: readonly string[]

@@ -51,7 +51,14 @@ function SectionSearch({
   useOutsidePress(true, [buttonRef, popupRef], close)
 
   return (
-    <AnchoredDropdown ref={popupRef} anchorRef={buttonRef} open fitContent className="flex flex-col" onDismiss={close}>
+    <AnchoredDropdown
+      ref={popupRef}
+      anchorRef={buttonRef}
+      open
+      fitContent
+      className="flex flex-col"
+      onDismiss={close}
+    >
       <div className="flex min-w-75 shrink-0 items-center gap-2 px-3">
         <Search className="size-4 text-ink-faint" />
         <input

@@ -1,9 +1,35 @@
 // What the slash menu, the toolbar and "Add section" offer.
 
 import {
-  BedDouble, Bold, CalendarClock, ClipboardList, FlaskConical, Heading1, Heading2, Heading3, HeartPulse, History,
-  Italic, List, ListChecks, ListOrdered, Minus, NotebookPen, Pilcrow, Pill, Redo2, ScanSearch, Scissors, Stethoscope,
-  Strikethrough, Table, TextQuote, Underline, Undo2, UserRoundPlus, type LucideIcon,
+  BedDouble,
+  Bold,
+  CalendarClock,
+  ClipboardList,
+  FlaskConical,
+  Heading1,
+  Heading2,
+  Heading3,
+  HeartPulse,
+  History,
+  Italic,
+  List,
+  ListChecks,
+  ListOrdered,
+  Minus,
+  NotebookPen,
+  Pilcrow,
+  Pill,
+  Redo2,
+  ScanSearch,
+  Scissors,
+  Stethoscope,
+  Strikethrough,
+  Table,
+  TextQuote,
+  Underline,
+  Undo2,
+  UserRoundPlus,
+  type LucideIcon,
 } from 'lucide-react'
 
 export interface MenuItem {
@@ -81,19 +107,36 @@ const toolbarOnly = itemsOf({
   redo: ['Redo', 'Redo the last change', Redo2, 'redo'],
 })
 
-export const SLASH_MENU_ITEMS: readonly MenuItem[] = [...sections, ...insertSections, ...insertBlocks, ...format, ...toolbarOnly]
+export const SLASH_MENU_ITEMS: readonly MenuItem[] = [
+  ...sections,
+  ...insertSections,
+  ...insertBlocks,
+  ...format,
+  ...toolbarOnly,
+]
 
 /** The items that an editor with these node types can insert. */
 export function buildMenuCatalogue(nodeTypes: ReadonlySet<string>) {
-  const available = (items: MenuItem[]) => items.filter(({ requires }) => !requires || nodeTypes.has(requires))
-  return { sections: available(sections), insertSections: available(insertSections), insertBlocks: available(insertBlocks), format }
+  const available = (items: MenuItem[]) =>
+    items.filter(({ requires }) => !requires || nodeTypes.has(requires))
+  return {
+    sections: available(sections),
+    insertSections: available(insertSections),
+    insertBlocks: available(insertBlocks),
+    format,
+  }
 }
 
 /** The items with a word in their title that starts with the query. */
 export function filterMenuItems(items: readonly MenuItem[], query: string, group?: string): MenuRow[] {
   const wanted = query.trim().toLowerCase()
   return items
-    .filter(({ title }) => title.toLowerCase().split(/[\s-]+/).some((word) => word.startsWith(wanted)))
+    .filter(({ title }) =>
+      title
+        .toLowerCase()
+        .split(/[\s-]+/)
+        .some((word) => word.startsWith(wanted)),
+    )
     .map((item) => ({ ...item, group }))
 }
 

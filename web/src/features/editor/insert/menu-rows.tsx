@@ -32,7 +32,8 @@ export function MenuRows({ rows, navigation: { index, setIndex, pick }, classNam
   const listRef = useRef<HTMLDivElement>(null)
   const pointer = useRef('')
   useEffect(() => {
-    if (rows[index]) listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    if (rows[index])
+      listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [index, rows])
 
   // A list that scrolls under a resting pointer fires mouse moves too
@@ -48,13 +49,18 @@ export function MenuRows({ rows, navigation: { index, setIndex, pick }, classNam
       role="listbox"
       aria-label="Insert"
       tabIndex={-1}
-      className={cn('min-h-0 scroll-py-7 overflow-y-auto overscroll-contain p-1 [scrollbar-width:none]', className)}
+      className={cn(
+        'min-h-0 scroll-py-7 overflow-y-auto overscroll-contain p-1 [scrollbar-width:none]',
+        className,
+      )}
       onMouseDown={keepFocus}
     >
       {rows.map(({ key, title, description, group, icon: Icon }, at) => (
         <Fragment key={key}>
           {group && group !== rows[at - 1]?.group && (
-            <div className="px-2 pt-1.5 pb-0.5 text-[11px] font-semibold tracking-wide text-ink-faint uppercase">{group}</div>
+            <div className="px-2 pt-1.5 pb-0.5 text-[11px] font-semibold tracking-wide text-ink-faint uppercase">
+              {group}
+            </div>
           )}
           <button
             type="button"

@@ -35,7 +35,12 @@ function SlashCommandList({ editor, items, command, ref }: SlashCommandListProps
     },
   }
   return (
-    <AnchoredDropdown anchorRef={anchorRef} open={focused && items.length > 0} fitContent className="flex flex-col">
+    <AnchoredDropdown
+      anchorRef={anchorRef}
+      open={focused && items.length > 0}
+      fitContent
+      className="flex flex-col"
+    >
       <MenuRows rows={items} navigation={navigation} className="max-h-[min(420px,50vh)] min-w-68" />
       <div className="border-t">
         <KeyHintBar hints={INSERT_MENU_HINTS} />
@@ -82,7 +87,8 @@ export const slashCommand = Extension.create<SlashCommandOptions>({
             items: slashMenuRows(nodeTypes, query),
           })
           return {
-            onStart: (props) => void (list = new ReactRenderer(SlashCommandList, { editor, props: propsOf(props) })),
+            onStart: (props) =>
+              void (list = new ReactRenderer(SlashCommandList, { editor, props: propsOf(props) })),
             onUpdate: (props) => list?.updateProps(propsOf(props)),
             onKeyDown: ({ event }) => !event.isComposing && !event.shiftKey && !!list?.ref?.onKey(event.key),
             onExit() {

@@ -5,7 +5,6 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import {
   emptyLineItemCoding,
   isCodifiedCategory,
-  lineItemCategoryKeys,
   normaliseLineItemCoding,
   type LineItemCoding,
 } from '@/features/note/blocks'
@@ -32,7 +31,6 @@ import {
   setEntryCoding,
   type LineItemFieldContext,
 } from './fields'
-import { suggestMedicationsForDiagnoses } from './medication-suggestions'
 import { ghostSuffix, optionsOfField, splitFieldText, type LineItemOption } from './options'
 import { loadSubLabelsInto } from './sub-label-loading'
 
@@ -80,7 +78,6 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
 
   if (match?.id) {
     void loadSubLabelsInto(editor, category, match.id)
-    if (category.key === lineItemCategoryKeys.diagnosis) void suggestMedicationsForDiagnoses(editor)
   }
   return true
 }

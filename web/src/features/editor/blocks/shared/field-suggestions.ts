@@ -146,7 +146,10 @@ export const searchOnClick =
   }
 
 /** Hides the list when the editor loses the focus. With `showOnFocus`, brings it back with the focus. */
-export function focusHandlers<State extends FieldState<unknown>>(key: PluginKey<State>, showOnFocus: boolean) {
+export function focusHandlers<State extends FieldState<unknown>>(
+  key: PluginKey<State>,
+  showOnFocus: boolean,
+) {
   const send = (type: 'hide' | 'show') => (view: EditorView) => {
     if (key.getState(view.state)?.fieldPos !== undefined) sendRequest(view, key, { type })
   }

@@ -115,11 +115,15 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
           )}
           {range && <span className="text-xs text-ink-soft">Normal: {range}</span>}
         </div>
-        <div className="flex items-baseline gap-1.5">
+        <div
+          role="presentation"
+          className="flex items-baseline gap-1.5"
+          onClick={({ currentTarget }) => currentTarget.querySelector('input')?.focus()}
+        >
           <AttributeInput
             aria-label="Value"
             placeholder={editable ? 'Value' : undefined}
-            className="field-sizing-content min-w-10 text-lg font-semibold tabular-nums placeholder:text-base placeholder:font-normal"
+            className="field-sizing-content min-w-4 text-lg font-semibold tabular-nums placeholder:text-base placeholder:font-normal"
             disabled={!editable}
             value={cellText(node.attrs.value)}
             onValueChange={write('value')}
