@@ -179,6 +179,12 @@ describe('the version header', () => {
     expect([fetched[1]!.method, fetched[1]!.headers.get('a')]).toEqual(['POST', 'b'])
   })
 
+  it('is left off a fetch without credentials, which so gets no token', async () => {
+    const { globals, fetched } = page()
+    await globals.fetch('https://records.storage.maker.test/form', { credentials: 'omit' })
+    expect(fetched[0]!.headers.has('page-key')).toBe(false)
+  })
+
   it('is set on request objects for the maker only, with the page key over HTTPS', () => {
     const { globals, headers } = page()
     for (const url of [

@@ -43,7 +43,8 @@ export function setRequestHeaders(
   page.fetch = (input, init) => {
     const request = input instanceof Request ? input : null
     const url = input instanceof Request ? input.url : input.toString()
-    const added = headersFor(url)
+    // Presigned storage addresses lie under the maker's domain too, and are asked without credentials.
+    const added = (init?.credentials ?? request?.credentials) === 'omit' ? [] : headersFor(url)
     if (!added.length) return ownFetch.call(page, input, init)
     const headers = new Headers(request?.headers)
     new Headers(init?.headers).forEach((value, name) => headers.set(name, value))
