@@ -6,6 +6,7 @@ import { patientDirectory } from './patients/index.ts'
 import { medicalDatabase } from './medical-database/index.ts'
 import { realtimeDatabase } from './realtime/index.ts'
 import { recordingSessions } from './recording/index.ts'
+import { medicalRecords } from './records/index.ts'
 import { sampleAppointments } from './sample/appointments.ts'
 import type { Service } from './service.ts'
 import { SessionStore } from './recording/session-store.ts'
@@ -23,6 +24,7 @@ export function services(): Service[] {
     medicalDatabase(),
     voiceApi(sessions),
     patientDirectory(),
+    ...medicalRecords(),
     abhaSdk(),
     clinicConfiguration(),
     realtimeDatabase({ seed: sampleAppointments }),
