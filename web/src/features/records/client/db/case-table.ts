@@ -1,0 +1,65 @@
+import { noteChange, storeChanged } from './changes'
+import { inBatches, inTransaction, openRecordsDb, type LocalCase } from './schema'
+
+/** The care contexts. Every operation is one transaction. */
+export const caseTable = {
+  /** Without deleted and archived ones, the most recently updated first. */
+  async getCasesForOids(bid: string, oids: readonly string[]): Promise<LocalCase[]> {
+    const index = (await openRecordsDb()).transaction('cases').store.index('by-bid-oid')
+    const rows = await Promise.all([...new Set(oids)].map((oid) => index.getAll([bid, oid])))
+    return rows
+      .flat()
+      .filter((row) => row.status !== 'D' && !row.isArchived)
+      .sort((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0))
+  },
+
+  getCase: async (id: string) => (await openRecordsDb()).get('cases', id),
+  getAllCases: async () => (await openRecordsDb()).getAll('cases'),
+
+  /** Writes what `merge` makes of each item and its row as it is at that moment; null leaves the row alone. */
+  async upsertCases<Item extends { id: string }>(
+    items: readonly Item[],
+    merge: (item: Item, current: LocalCase | undefined) => LocalCase | 'delete' | null,
+  ): Promise<void> {
+    let isWritten = false
+    await inTransaction(['cases'], (transaction) => {
+      const store = transaction.objectStore('cases')
+      return inBatches(items, async (item) => {
+        const next = merge(item, await store.get(item.id))
+        if (!next) return
+        isWritten = true
+        await (next === 'delete' ? store.delete(item.id) : store.put(next))
+      })
+    })
+    if (isWritten) storeChanged.cases.emit()
+  },
+
+  /** Merges into an existing row what `change` makes of it; null writes nothing. */
+  patchCase: (id: string, change: (current: LocalCase) => Partial<LocalCase> | null): Promise<void> =>
+    caseTable.upsertCases([{ id }], (_, row) => {
+      const fields = row && change(row)
+      return fields ? { ...row, ...fields } : null
+    }),
+
+  /** Also takes the care context off every record that names it. Answers the row. */
+  async markCaseArchived(id: string): Promise<LocalCase | undefined> {
+    const { row, members } = await inTransaction(['cases', 'records'], async (transaction) => {
+      const [cases, records] = [transaction.objectStore('cases'), transaction.objectStore('records')]
+      const row = await cases.get(id)
+      if (row) await cases.put({ ...row, isArchived: true })
+      const members = (await records.getAll()).filter((record) => record.caseIDs.includes(id))
+      await inBatches(members, (record) =>
+        records.put({ ...record, caseIDs: record.caseIDs.filter((other) => other !== id) }),
+      )
+      return { row, members }
+    })
+    if (row) storeChanged.cases.emit()
+    if (members.length > 0) storeChanged.records.emit()
+    return row
+  },
+
+  deleteCase(id: string): Promise<void> {
+    noteChange('case', id)
+    return caseTable.upsertCases([{ id }], () => 'delete')
+  },
+}

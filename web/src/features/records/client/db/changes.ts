@@ -1,0 +1,25 @@
+import { Listeners } from '@common/listeners.ts'
+
+/** Fired after each write. Page-wide, like the database: a view also hears what another client wrote. */
+export const storeChanged = { records: new Listeners(), cases: new Listeners() }
+
+/** "record" and "case": an edit or deletion was confirmed. "content": cached files became stale. */
+type Subject = 'record' | 'case' | 'content' | 'workspace'
+
+let clock = 0
+const lastChanges = new Map<string, number>()
+
+export function noteChange(subject: Subject, id: string): void {
+  lastChanges.set(`${subject}:${id}`, ++clock)
+}
+
+export type ChangedSince = (subject: Subject, id: string) => boolean
+
+/**
+ * Call before a request. The result tells what has changed here since, and so must not be overwritten by the answer:
+ * a confirmed deletion, for one, leaves no row that could say so.
+ */
+export function watchChanges(): ChangedSince {
+  const start = clock
+  return (subject, id) => (lastChanges.get(`${subject}:${id}`) ?? 0) > start
+}

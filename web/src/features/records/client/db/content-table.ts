@@ -1,0 +1,82 @@
+import type { DescribeResponse, SmartReport } from '../types'
+import { storeChanged, type ChangedSince } from './changes'
+import { putTags, removeContent } from './record-table'
+import {
+  inTransaction,
+  nowInSeconds,
+  openRecordsDb,
+  RECORD_STORES,
+  type LocalRecord,
+  type StoredFile,
+} from './schema'
+
+export type CachedFile = StoredFile & { fileData: Blob }
+
+const holdsBytes = (file: StoredFile): file is CachedFile => file.fileData !== undefined
+
+/** Until a record is uploaded, its cached files are the only copy. */
+const isOnlyCopy = (row: LocalRecord | undefined) => row !== undefined && row.syncState !== 'upload_success'
+
+/** What is in a record: its files and its smart report. */
+export const contentTable = {
+  /** The record's files when all of them are stored, else none. */
+  async getCachedFiles(id: string): Promise<CachedFile[]> {
+    const files = (await (await openRecordsDb()).get('record_meta', id))?.files ?? []
+    return files.every(holdsBytes) ? files : []
+  },
+
+  async getSmartReport(id: string): Promise<SmartReport | null> {
+    const row = await (await openRecordsDb()).get('smart_reports', id)
+    return row ? { verified: row.verified, unverified: row.unverified } : null
+  },
+
+  /** Replaces the stored files of each given type, so pass all files of a type at once. Counts as a visit. */
+  upsertRecordMeta: (documentID: string, files: StoredFile[], isOutdated: () => boolean) =>
+    inTransaction(['records', 'record_meta'], async (transaction) => {
+      const store = transaction.objectStore('record_meta')
+      const [row, stored] = await Promise.all([
+        transaction.objectStore('records').get(documentID),
+        store.get(documentID),
+      ])
+      if (files.length === 0 || isOutdated() || isOnlyCopy(row)) return
+      const kept = stored?.files.filter((old) => !files.some((file) => file.fileType === old.fileType)) ?? []
+      await store.put({ documentID, files: [...kept, ...files], lastVisit: nowInSeconds() })
+    }),
+
+  stampLastVisit: (id: string) =>
+    inTransaction(['record_meta'], async (transaction) => {
+      const store = transaction.objectStore('record_meta')
+      const meta = await store.get(id)
+      if (meta) await store.put({ ...meta, lastVisit: nowInSeconds() })
+    }),
+
+  /** Stores what a describe answer says, except its files. A FHIR record keeps neither files nor report. */
+  async storeDescription(id: string, answer: DescribeResponse, hasFhir: boolean, changed: ChangedSince) {
+    const isWritten = await inTransaction(RECORD_STORES, async (transaction) => {
+      const row = await transaction.objectStore('records').get(id)
+      if (changed('content', id)) return false
+      const keepsEdit = Boolean(row?.isEdited) || changed('record', id)
+      if (!keepsEdit) await putTags(transaction, id, answer.tags)
+      if (hasFhir && !isOnlyCopy(row)) await removeContent(transaction, id)
+      if (!hasFhir && answer.smart_report) {
+        const { verified, unverified } = answer.smart_report
+        await transaction.objectStore('smart_reports').put({ documentID: id, verified, unverified })
+      }
+      if (!row) return false
+      await transaction.objectStore('records').put(describedRow(row, answer, keepsEdit))
+      return true
+    })
+    if (isWritten) storeChanged.records.emit()
+  },
+}
+
+const describedRow = (row: LocalRecord, answer: DescribeResponse, keepsEdit: boolean): LocalRecord => ({
+  ...row,
+  ...(!keepsEdit && {
+    documentType: answer.document_type ?? row.documentType,
+    documentDate: answer.document_date_epoch ?? row.documentDate,
+  }),
+  source: answer.source || row.source,
+  isSmart: Boolean(answer.smart_report),
+  isAnalyzing: false,
+})

@@ -1,0 +1,21 @@
+import type { LocalRecord } from './schema'
+
+/** One object URL per stored image: making one is a blocking call to the browser process. */
+const urls = new Map<string, { thumbnailId: string | undefined; url: string }>()
+
+export function thumbnailUrlOf({ documentID, thumbnail, thumbnailBlob, thumbnailId }: LocalRecord) {
+  const known = urls.get(documentID)
+  if (known && thumbnailBlob && known.thumbnailId === thumbnailId) return known.url
+  releaseThumbnailUrl(documentID)
+  if (!thumbnailBlob) return thumbnail
+  const url = URL.createObjectURL(thumbnailBlob)
+  urls.set(documentID, { thumbnailId, url })
+  return url
+}
+
+export function releaseThumbnailUrl(documentID: string): void {
+  const known = urls.get(documentID)
+  if (!known) return
+  URL.revokeObjectURL(known.url)
+  urls.delete(documentID)
+}

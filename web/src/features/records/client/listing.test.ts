@@ -1,0 +1,158 @@
+// @vitest-environment node
+import { photoFile } from '@services/sample/records/files.ts'
+import { afterEach, expect, it, vi } from 'vitest'
+import { DOCS, ids, idsOf, john, meera, ravi, setUpRecords } from './client.testing'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+it('lists every page once, and then asks only for what has changed', async () => {
+  const { client, store, requests } = await setUpRecords()
+  store.pageSize = 4
+  const [first, second] = await Promise.all([client.listDocuments(ravi), client.listDocuments(ravi)])
+  expect(first).toHaveLength(10)
+  expect(idsOf(second)).toEqual(idsOf(first))
+  expect(first.find((record) => record.document_id === ids.labReport)).toMatchObject({
+    is_smart: true,
+    total_vitals: 13,
+    cases: [ids.reviewCase],
+    metadata: { title: 'Blood tests' },
+  })
+  const newest = store.records.get(ids.prescription)!.updatedAt
+  expect(requests('GET', DOCS).map(({ path }) => path.slice(DOCS.length))).toEqual([
+    '',
+    '?offset=4',
+    '?offset=8',
+    `?u_at__gt=${newest}`,
+  ])
+})
+
+it('lists linked patients, and asks about their records under their own id', async () => {
+  const { client, requests } = await setUpRecords()
+  expect(await client.listDocuments({ ...john, linkedPatientIds: [meera.patientId] })).toHaveLength(2)
+  await client.describeDocument({ ...john, documentId: 'sample-meera-vaccination' })
+  expect(requests('GET', 'vaccination')[0]!.headers['x-pt-id']).toBe(meera.patientId)
+})
+
+it('filters the cached list', async () => {
+  const { client } = await setUpRecords()
+  await client.listDocuments(ravi)
+  const list = async (filter: object) => idsOf(await client.listLocalDocuments({ ...ravi, filter }))
+  expect(await list({ tags: ['cardiology'], fileType: 'img' })).toEqual([ids.photos])
+  expect(await list({ caseId: ids.reviewCase, documentType: 'lr' })).toEqual([ids.labReport])
+  expect(await client.getAllTags(ravi)).toEqual(['cardiology', 'scribe'])
+})
+
+it('fails when it has neither an answer nor a cached record, and otherwise gives the cache', async () => {
+  const { client, goOffline, goOnline, errors } = await setUpRecords()
+  goOffline()
+  await expect(client.listDocuments(ravi)).rejects.toMatchObject({ name: 'NalvoCareApiError' })
+  expect(await client.listCases(ravi)).toEqual([])
+  expect(errors).toHaveLength(2)
+
+  goOnline()
+  await client.listDocuments(ravi)
+  goOffline()
+  const onStale = vi.fn()
+  expect(await client.listDocuments({ ...ravi, onStale })).toHaveLength(10)
+  expect(onStale.mock.calls[0]![0]).toHaveLength(10)
+})
+
+it('stores nothing of a listing that broke off, so that the older pages are not skipped later', async () => {
+  const { client, store, services } = await setUpRecords()
+  store.pageSize = 4
+  services.fail({ path: 'offset=4', status: 502, times: 1 })
+  await expect(client.listDocuments(ravi)).rejects.toThrow('Request failed with status 502')
+  expect(await client.listDocuments(ravi)).toHaveLength(10)
+})
+
+it('does not take a page that is no JSON for an empty list', async () => {
+  const { client, services } = await setUpRecords()
+  services.fail({ path: DOCS, status: 200, body: '<html>Sign in to the guest network</html>' })
+  await expect(client.listDocuments(ravi)).rejects.toThrow('without a list')
+})
+
+it('ends the paging at a repeated token', async () => {
+  const { client, services, requests } = await setUpRecords()
+  const items = [{ record: { item: { document_id: 'a' } } }]
+  services.fail({ path: DOCS, status: 200, body: { items, next_token: 'again' } })
+  expect(idsOf(await client.listDocuments(john))).toEqual(['a'])
+  expect(requests('GET', DOCS)).toHaveLength(2)
+})
+
+it('does not let a listing by file type hide older records from later listings', async () => {
+  const { client } = await setUpRecords()
+  expect(await client.listDocuments({ ...ravi, filter: { fileType: 'PDF' } })).toHaveLength(3)
+  expect(await client.listDocuments(ravi)).toHaveLength(10)
+})
+
+it('does not undo a deletion or an edit that was confirmed while the list was on its way', async () => {
+  const { client, holdAnswer } = await setUpRecords()
+  await client.listDocuments(ravi)
+  const answer = holdAnswer(DOCS)
+  const listing = client.listDocuments({ ...ravi, forceRefresh: true })
+  await answer.arrived
+  await client.deleteDocument({ ...ravi, documentId: ids.letter })
+  await client.editDocument({ ...ravi, documentId: ids.photos, data: { documentType: 'op', tags: ['ecg'] } })
+  answer.release()
+
+  const records = await listing
+  expect(idsOf(records)).not.toContain(ids.letter)
+  expect(records.find((record) => record.document_id === ids.photos)).toMatchObject({
+    document_type: 'op',
+    metadata: { tags: ['ecg'] },
+  })
+})
+
+it('keeps nothing of a listing that answers after sign-out', async () => {
+  const { client, holdAnswer } = await setUpRecords()
+  const answer = holdAnswer(DOCS)
+  const listing = client.listDocuments(ravi)
+  await answer.arrived
+  await client.clearDbForBid(ravi.bid)
+  answer.release()
+  expect(await listing).toEqual([])
+})
+
+it('downloads six thumbnails at a time, and hands out one URL for each', async () => {
+  const { client, addToService } = await setUpRecords()
+  for (let i = 0; i < 20; i++) addToService(`photo-${i}`, { files: [photoFile(`Photo ${i}`, 6)] })
+  const realFetch = globalThis.fetch
+  let [running, most] = [0, 0]
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (url, init) => {
+    most = Math.max(most, ++running)
+    return realFetch(url, init).finally(() => running--)
+  })
+  await client.listDocuments(john)
+  const thumbnails = async () =>
+    (await client.listLocalDocuments(john)).map((one) => one.metadata!.thumbnail!)
+  await vi.waitUntil(async () => (await thumbnails()).every((url) => url.startsWith('blob:')), 10_000)
+  expect(most).toBe(6)
+  expect(await thumbnails()).toEqual(await thumbnails())
+})
+
+it('follows care contexts that were renamed or deleted elsewhere', async () => {
+  const { client, newClient } = await setUpRecords()
+  expect(await client.listCases(ravi)).toHaveLength(3)
+  const elsewhere = await newClient({ cache: false })
+  await elsewhere.deleteCase({ ...ravi, caseId: ids.admissionCase })
+  await elsewhere.updateCase({ ...ravi, caseId: ids.reviewCase, data: { display_name: 'Review' } })
+  const names = (await client.listCases(ravi)).map((one) => one.item?.display_name)
+  expect(names).toEqual(['Review', 'Night call, chest pain'])
+})
+
+it('lists everything again ten seconds after a refresh of the sources', async () => {
+  const { client, requests, store } = await setUpRecords()
+  await client.listDocuments(ravi)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  const waits = vi.spyOn(globalThis, 'setTimeout')
+  const refreshing = client.refreshDocumentSource(ravi)
+  await vi.waitUntil(() => waits.mock.calls.some(([, ms]) => ms === 10_000), 5000)
+  expect(requests('GET', DOCS).at(-1)!.path).toBe(`${DOCS}/refresh`)
+  vi.advanceTimersByTime(10_000)
+  expect(await refreshing).toHaveLength(10)
+  expect(requests('GET', DOCS).at(-1)!.path).toBe(DOCS)
+  expect(client.sourceRefreshedAt).toBe(store.refreshedAt)
+})

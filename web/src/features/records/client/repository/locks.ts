@@ -1,0 +1,25 @@
+/** Runs work that names the same key one after the other. Page-wide, because all clients share one database. */
+class KeyedLock {
+  private readonly last = new Map<string, Promise<unknown>>()
+
+  isHeld(key: string): boolean {
+    return this.last.has(key)
+  }
+
+  run<T>(keys: readonly string[], work: () => Promise<T>): Promise<T> {
+    const result = Promise.allSettled(keys.flatMap((key) => this.last.get(key) ?? []))
+      .then(work)
+      .finally(() => {
+        for (const key of keys) if (this.last.get(key) === result) this.last.delete(key)
+      })
+    for (const key of keys) this.last.set(key, result)
+    return result
+  }
+}
+
+/** Held while a row is being sent: nothing goes out twice, and a deletion never overtakes its upload. */
+export const recordsInFlight = new KeyedLock()
+export const casesInFlight = new KeyedLock()
+
+/** Held while a patient's list is fetched, so that a second listing starts from the first one's watermark. */
+export const listings = new KeyedLock()

@@ -1,0 +1,185 @@
+import { sleep } from '@common/sleep.ts'
+import { watchChanges } from '../db/changes'
+import type { RecordsDb } from '../db/records-db'
+import { errorLogFields } from '../errors'
+import { DOCUMENTS, withQuery } from '../paths'
+import type { MedicalRecord, PatientScope, RecordFileType } from '../types'
+import { listings } from './locks'
+import { newestOfEach, pagesOf, watermarkOf } from './paging'
+import { hasFileType, mergeRecord, resolveRecordSource, toRecordListItem } from './record-rows'
+import { oidsOf, type RecordsRepository } from './repository'
+import { fetchThumbnailsInBackground } from './thumbnails'
+
+export interface ListDocumentsOptions extends PatientScope {
+  /** Gets the cached list before any request is made. */
+  onStale?: (records: MedicalRecord[]) => void
+  sortBy?: 'updatedAt' | 'createdAt'
+  limit?: number
+  filter?: {
+    caseId?: string
+    documentType?: string
+    fileType?: string
+    /** All must be present. */
+    tags?: string[]
+    /** How many records of `fileType` are fetched; 3 when absent. */
+    maxFileTypeFetch?: number
+    /** Narrows the request, not the cached list. */
+    updatedAfter?: number
+  }
+  preferenceType?: RecordFileType
+  /** Fetches everything, not only what has changed. */
+  forceRefresh?: boolean
+}
+
+interface DocumentsPage {
+  items?: { record?: { item?: MedicalRecord } }[]
+  next_token?: string | null
+  source_refreshed_at?: number | null
+}
+
+const DEFAULT_FILE_TYPE_FETCH = 3
+/** How long the service needs to gather a patient's sources. */
+const SOURCE_REFRESH_MS = 10_000
+
+/** Brings the cache up to date and lists from it. Fails only when there is neither an answer nor a cached record. */
+export async function listDocuments(
+  repo: RecordsRepository,
+  options: ListDocumentsOptions,
+): Promise<MedicalRecord[]> {
+  const { db } = repo
+  if (!db) {
+    const items = await repo.reporting(fetchDocumentsFromNetwork(repo, options))
+    return items.map((item) => ({
+      ...item,
+      source: resolveRecordSource(item.source, item.document_type, item.metadata?.tags),
+    }))
+  }
+  options.onStale?.(await buildDocumentList(db, options))
+  const oids = oidsOf(options)
+  const syncs = await Promise.allSettled(
+    oids.map((oid) =>
+      listings.run([`records:${options.bid}:${oid}`], () => syncOidDocuments(repo, db, oid, options)),
+    ),
+  )
+  const [first] = syncs
+  if (first?.status === 'rejected' && syncs.every(({ status }) => status === 'rejected')) {
+    const cached = await db.getRecordsForOids(options.bid, oids)
+    if (cached.length === 0) throw first.reason
+  }
+  return buildDocumentList(db, options)
+}
+
+export const listLocalDocuments = async ({ db }: RecordsRepository, options: ListDocumentsOptions) =>
+  db ? buildDocumentList(db, options) : []
+
+export async function getAllTags({ db }: RecordsRepository, scope: PatientScope): Promise<string[]> {
+  if (!db) return []
+  const rows = await db.getRecordsForOids(scope.bid, oidsOf(scope))
+  const tags = await db.getTagsForRecords(rows.map((row) => row.documentID))
+  return [...new Set([...tags.values()].flat())].sort()
+}
+
+/** Has the service gather the patient's records from their sources again. Empty when it can't be asked. */
+export async function refreshDocumentSource(
+  repo: RecordsRepository,
+  { bid, patientId, preferenceType }: Pick<ListDocumentsOptions, 'bid' | 'patientId' | 'preferenceType'>,
+): Promise<MedicalRecord[]> {
+  const changed = watchChanges()
+  try {
+    await repo.call('GET', `${DOCUMENTS}/refresh`, patientId)
+  } catch {
+    return []
+  }
+  await sleep(SOURCE_REFRESH_MS)
+  if (changed('workspace', bid)) return []
+  return listDocuments(repo, { bid, patientId, preferenceType, forceRefresh: true })
+}
+
+async function buildDocumentList(db: RecordsDb, options: ListDocumentsOptions): Promise<MedicalRecord[]> {
+  const { caseId, documentType, fileType, tags: wantedTags = [] } = options.filter ?? {}
+  const rows = (await db.getRecordsForOids(options.bid, oidsOf(options))).filter(
+    (row) =>
+      (!caseId || row.caseIDs.includes(caseId)) && (!documentType || row.documentType === documentType),
+  )
+  if (options.sortBy === 'createdAt') rows.sort((a, b) => b.uploadDate - a.uploadDate)
+  const tagsById = await db.getTagsForRecords(rows.map((row) => row.documentID))
+  return rows
+    .map((row) => toRecordListItem(row, tagsById.get(row.documentID)!, options.preferenceType))
+    .filter((item) => wantedTags.every((tag) => item.metadata?.tags?.includes(tag)))
+    .filter((item) => !fileType || hasFileType(item, fileType))
+    .slice(0, options.limit)
+}
+
+/** Fetches what changed after the newest cached record, and merges it in once all pages have come. */
+async function syncOidDocuments(
+  repo: RecordsRepository,
+  db: RecordsDb,
+  oid: string,
+  { bid, filter, forceRefresh, preferenceType }: ListDocumentsOptions,
+): Promise<void> {
+  const log = repo.logger.of('read', 'records', { patientOid: oid, bid })
+  const changed = watchChanges()
+  try {
+    const cached = await db.getRecordsForOids(bid, [oid])
+    const watermark = forceRefresh ? 0 : watermarkOf(cached)
+    log.success('network', { watermark, cachedCount: cached.length })
+    const updatedAfter = watermark || filter?.updatedAfter
+    const items = await fetchDocumentsFromNetwork(repo, {
+      patientId: oid,
+      preferenceType,
+      filter: { ...filter, updatedAfter },
+    })
+    if (items.length === 0) return log.success('network')
+    log.success('network', {
+      count: items.length,
+      watermark,
+      documentIds: items.map((item) => item.document_id),
+      documentTypes: [...new Set(items.map((item) => item.document_type ?? ''))],
+    })
+
+    const isFromPartialList = Boolean(filter?.fileType) || (updatedAfter ?? 0) > watermark
+    const writes = await db.upsertRecords(items, (item, row) => {
+      if (changed('workspace', bid)) return null
+      return mergeRecord(item, row, {
+        bid,
+        oid,
+        isFromPartialList,
+        isOutdated: changed('record', item.document_id),
+      })
+    })
+    const documentIds = writes.filter((write) => write.isContentStale).map(({ row }) => row.documentID)
+    if (documentIds.length > 0) log.success('database', { documentIds }, 'invalidated stale cached content')
+    const rows = writes.map(({ row }) => row)
+    fetchThumbnailsInBackground(db, repo.logger, rows)
+  } catch (error) {
+    repo.report(error)
+    log.failure('network', errorLogFields(error))
+    throw error
+  }
+}
+
+async function fetchDocumentsFromNetwork(
+  repo: RecordsRepository,
+  { patientId, preferenceType, limit, filter = {} }: Omit<ListDocumentsOptions, 'bid'>,
+): Promise<MedicalRecord[]> {
+  const { fileType, maxFileTypeFetch = DEFAULT_FILE_TYPE_FETCH, updatedAfter } = filter
+  const stopCount = fileType ? maxFileTypeFetch : (limit ?? Infinity)
+  const query = { u_at__gt: updatedAfter, preference_type: preferenceType?.toLowerCase() }
+  const fetchPage = (offset?: string) =>
+    repo.call<DocumentsPage>('GET', withQuery(DOCUMENTS, { ...query, offset }), patientId)
+
+  const items: MedicalRecord[] = []
+  for await (const page of pagesOf(fetchPage)) {
+    repo.sourceRefreshedAt = page.source_refreshed_at ?? repo.sourceRefreshedAt
+    for (const entry of page.items ?? []) {
+      const item = entry.record?.item
+      if (item?.document_id && (!fileType || hasFileType(item, fileType))) items.push(item)
+    }
+    if (items.length >= stopCount) break
+  }
+  return newestOfEach(
+    items.slice(0, stopCount),
+    (item) => item.document_id,
+    (item) => item.u_at,
+  )
+}

@@ -1,0 +1,131 @@
+import { SerialQueue } from '@common/serial-queue.ts'
+import type { RecordsDb } from './db/records-db'
+import type { LocalCase, LocalRecord } from './db/schema'
+import { errorLogFields, UploadFailedError } from './errors'
+import type { OperationLog, RecordsLogEvent } from './logger'
+import { hasCaseEditToSend, sendCaseCreation, sendCaseDeletion, sendCaseEdit } from './repository/case-edits'
+import { casesInFlight, recordsInFlight } from './repository/locks'
+import { hasEditToSend, sendRecordDeletion, sendRecordEdit } from './repository/record-edits'
+import type { RecordsRepository } from './repository/repository'
+import { postFiles, requestForms } from './repository/uploads'
+
+/** One run at a time in the page, whichever client starts it. */
+const runs = new SerialQueue()
+
+/** Sends one row, and answers whether to log that as done. */
+type Send = (id: string, log: OperationLog) => Promise<unknown>
+
+/** Sends everything that the database holds as pending, of every business. The marks on the rows are its queue. */
+export class RecordsSyncManager {
+  private readonly repo: RecordsRepository
+  private readonly db: RecordsDb
+  private running = false
+
+  constructor(repo: RecordsRepository, db: RecordsDb) {
+    this.repo = repo
+    this.db = db
+  }
+
+  /** Tries each pending row once. Returns at once while a run of this manager is under way. */
+  async syncAll(): Promise<void> {
+    if (this.running) return
+    this.running = true
+    try {
+      await runs.run(() => this.run())
+    } finally {
+      this.running = false
+    }
+  }
+
+  private async run(): Promise<void> {
+    const { repo, db } = this
+    const log = repo.logger.of('create', 'records')
+    log.success('network')
+    // A care context must exist before a record names it.
+    await this.syncPendingCaseCreates()
+    await this.syncPendingRecordUploads()
+
+    const [cases, records] = await Promise.all([db.getAllCases(), db.getAllRecords()])
+    const isArchived = (row: LocalCase | LocalRecord) => row.isArchived
+    await Promise.all([
+      this.phase('update', cases.filter(hasCaseEditToSend), (id) => sendCaseEdit(repo, db, id)),
+      this.phase('delete', cases.filter(isArchived), (id) => sendCaseDeletion(repo, db, id)),
+      this.phase('update', records.filter(hasEditToSend), (id) => sendRecordEdit(repo, db, id)),
+      this.phase('delete', records.filter(isArchived), (id) => sendRecordDeletion(repo, db, id)),
+    ])
+    log.success('network', undefined, 'sync completed')
+  }
+
+  private async syncPendingCaseCreates(): Promise<void> {
+    const rows = (await this.db.getAllCases()).filter((row) => !row.isRemoteCreated)
+    const cases = rows.map(({ caseID, caseName, caseType }) => ({ caseID, caseName, caseType }))
+    await this.phase('create', rows, (id) => sendCaseCreation(this.repo, this.db, id), { cases })
+  }
+
+  private async syncPendingRecordUploads(): Promise<void> {
+    const states = ['uploading', 'upload_failure'] as const
+    const rows = await Promise.all(states.map((state) => this.db.getRecordsBySyncState(state)))
+    // What `addDocument` is sending right now is left to it.
+    const due = rows.flat().filter((row) => !row.isArchived && !recordsInFlight.isHeld(row.documentID))
+    await this.phase('create', due, (id, log) => this.upload(id, log))
+  }
+
+  /** Sends rows of one kind, one at a time. A row that fails keeps its mark. */
+  private async phase(
+    action: RecordsLogEvent['eventType'],
+    rows: LocalCase[] | LocalRecord[],
+    send: Send,
+    details?: object,
+  ): Promise<void> {
+    if (!rows[0]) return
+    const { logger } = this.repo
+    const [entity, idField, lock] =
+      'caseID' in rows[0]
+        ? (['cases', 'caseID', casesInFlight] as const)
+        : (['records', 'documentID', recordsInFlight] as const)
+    logger.of(action, entity).success('network', { count: rows.length, ...details })
+    for (const row of rows) {
+      const id = 'caseID' in row ? row.caseID : row.documentID
+      const log = logger.of(action, entity, { patientOid: row.oid, bid: row.bid })
+      try {
+        if (await lock.run([id], () => send(id, log))) log.success('network', { [idField]: id })
+      } catch (error) {
+        this.repo.report(error)
+        log.failure('network', { [idField]: id, ...errorLogFields(error) })
+      }
+    }
+  }
+
+  /** Logs its own outcome. */
+  private async upload(documentID: string, log: OperationLog): Promise<void> {
+    const { repo, db } = this
+    const record = await db.getTaggedRecord(documentID)
+    if (!record || record.row.syncState === 'upload_success' || record.row.isArchived) return
+    const { oid, documentType, documentDate, title, caseIDs, uploadFields } = record.row
+    const files = await db.getCachedFiles(documentID)
+    if (files.length === 0) return log.failure('database', { documentID })
+
+    const item = {
+      ...uploadFields,
+      document_id: documentID,
+      documentType,
+      documentDate,
+      title,
+      tags: record.tags.length > 0 ? record.tags : undefined,
+      cases: caseIDs.length > 0 ? caseIDs : undefined,
+      files: files.map(({ contentType, fileData }) => ({ contentType, file_size: fileData.size })),
+    }
+    const answer = await requestForms(repo, [item], oid).catch(async (error: unknown) => {
+      await db.patchRecord(documentID, { syncState: 'upload_failure' }).catch(() => {})
+      throw error
+    })
+    const [entry] = answer.batch_response
+    if (!entry || entry.error_details) return
+
+    const errors = await postFiles(repo, files, entry)
+    const allOk = errors.length === 0
+    await db.patchRecord(documentID, { syncState: allOk ? 'upload_success' : 'upload_failure' })
+    log[allOk ? 'success' : 'failure']('network', { documentID, allOk, documentType, caseIDs })
+    if (!allOk) repo.report(new UploadFailedError(errors.map((error) => ({ documentId: documentID, error }))))
+  }
+}
