@@ -1,4 +1,6 @@
 export { cn } from './cn'
+export { controlLook } from './control'
+export { backdrop, menuItem, modalPanel } from './overlay'
 export { dayLabel, formatDateTime, formatRelativeTime, type TimeInput } from './time-texts'
 export { useLatest } from './use-latest'
 export { useOnlineStatus } from './use-online-status'

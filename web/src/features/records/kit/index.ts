@@ -1,0 +1,46 @@
+/**
+ * What the records screens are built from. `binding/` ties them to the client and to one patient's store, `model/`
+ * holds view models and formats, `smart/` reads reports and trends, `controls/` and `pieces/` are small components,
+ * and `panels/` and `viewer/` large ones that are loaded on first use.
+ */
+export {
+  currentRecordsClient,
+  getRecordsClient,
+  onRecordsChanged,
+  type RecordsKitConfig,
+} from './binding/kit-client'
+export { SdkProvider, type SdkProviderProps } from './binding/provider'
+export * from './binding/sdk-context'
+export {
+  POPOVER_FILTER_DEFAULTS,
+  RECORD_FILTER_DEFAULTS,
+  type LoadStatus,
+  type PopoverFilters,
+  type RecordFilters,
+} from './binding/store-slices'
+export { clearVitalTrends, readVitalTrend, writeVitalTrend } from './binding/trend-cache'
+export { useCases } from './binding/use-cases'
+export * from './binding/view-store'
+
+export * from './model/dates'
+export * from './model/files'
+export * from './model/tables'
+export * from './model/view-models'
+
+export { isInsecureLink } from '../client'
+export * from './smart/actions'
+export * from './smart/readings'
+export { parseSmartReport } from './smart/smart-report'
+export { isOutOfRange } from './smart/status'
+export type * from './smart/types'
+export * from './smart/use-copy-to-note'
+export * from './smart/use-record-detail'
+export * from './smart/use-vitals'
+
+export * from './controls/skeleton'
+export * from './controls/typography'
+
+export * from './pieces/art'
+export * from './pieces/badges'
+export * from './pieces/list-items'
+export * from './pieces/states'

@@ -1,0 +1,52 @@
+/** Times are epoch milliseconds, and days are local. */
+import { localDayText } from '../../client'
+import { DATE_PRESETS } from './tables'
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'June', 'July', 'Aug', 'Sept', 'Oct', 'Nov', 'Dec']
+
+/** Such as "05 June 24"; empty for an undated record, whose time is 0. */
+export function formatRecordDate(time: number): string {
+  if (!time) return ''
+  const [year = '', month, day] = toDateText(time).split('-')
+  return `${day} ${MONTHS[Number(month) - 1]} ${year.slice(-2)}`
+}
+
+/** "YYYY-MM-DD", as date fields hold it. */
+export const toDateText = (time: number | null): string => (time === null ? '' : localDayText(new Date(time)))
+
+export const todayIsoDate = (): string => toDateText(Date.now())
+
+/** The start of the day that "YYYY-MM-DD" names. */
+export function parseDateText(text: string): number | null {
+  const [year, month, day] = text.split('-').map(Number)
+  return year && month && day ? new Date(year, month - 1, day).getTime() : null
+}
+
+export const endOfDay = (time: number): number => new Date(time).setHours(23, 59, 59, 999)
+
+const presetSpans = new Map([
+  ['last30', { years: 0, months: 0, days: 30 }],
+  ['last6m', { years: 0, months: 6, days: 0 }],
+  ['lastYear', { years: 1, months: 0, days: 0 }],
+])
+
+export function presetToRange(preset: string, now = Date.now()): { from: number | null; to: number | null } {
+  const span = presetSpans.get(preset)
+  if (!span) return { from: null, to: null }
+  const today = new Date(now)
+  const from = new Date(
+    today.getFullYear() - span.years,
+    today.getMonth() - span.months,
+    today.getDate() - span.days,
+  )
+  return { from: from.getTime(), to: null }
+}
+
+export const presetLabel = (preset: string): string =>
+  DATE_PRESETS.find(({ value }) => value === preset)?.label ?? preset
+
+export function customRangeLabel(from: number | null, to: number | null): string {
+  if (from && to) return `${formatRecordDate(from)} – ${formatRecordDate(to)}`
+  if (from) return `From ${formatRecordDate(from)}`
+  return to ? `Until ${formatRecordDate(to)}` : presetLabel('custom')
+}

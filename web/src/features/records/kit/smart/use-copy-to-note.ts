@@ -1,0 +1,28 @@
+import { useState } from 'react'
+import { useSmartRecordsActions, type AnchorPoint } from './actions'
+import type { CopiedVitalRow } from './types'
+
+/** Under the middle of a button: where the host opens its note picker. */
+export function anchorBelow(button: Element): AnchorPoint {
+  const { left, width, bottom } = button.getBoundingClientRect()
+  return { x: left + width / 2, y: bottom }
+}
+
+/** Hands text to the host by whichever callback it gave. `copy` answers whether it was taken, and may fail. */
+export function useCopyToNote() {
+  const { onCopyToNote, onCopyVitalsToNote, hasCopyToNote } = useSmartRecordsActions()
+  const [isCopying, setCopying] = useState(false)
+
+  async function copy(text: string, anchor: AnchorPoint, rows?: CopiedVitalRow[]): Promise<boolean> {
+    setCopying(true)
+    try {
+      if (!onCopyVitalsToNote) return (await onCopyToNote(text, anchor, rows)) !== false
+      await onCopyVitalsToNote(text)
+      return true
+    } finally {
+      setCopying(false)
+    }
+  }
+
+  return { copy, isCopying, canCopy: hasCopyToNote || onCopyVitalsToNote !== undefined }
+}
