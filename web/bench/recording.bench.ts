@@ -21,6 +21,7 @@ const bench: Bench = {
     const frames = 60 * framesPerMinute
     const taskMs = new Float64Array(frames)
     const cutAt: number[] = []
+    const fileMs: number[] = []
     const atStart = await heldMegabytes()
     const recording = await startRecording()
     let wasmAtStart = 0
@@ -33,7 +34,14 @@ const bench: Bench = {
       taskMs[frame] = performance.now() - start
       if (recording.processed() <= frame) throw new Error('A frame was processed outside its measured time')
       if (frame === 0) wasmAtStart = wasmMegabytes()
-      if (recording.cuts() > cuts) cutAt.push(frame)
+      if (recording.cuts() > cuts) {
+        cutAt.push(frame)
+        // The task that makes the file may have run already
+        const cutEnd = recording.cutEndedAt()
+        taskMs[frame] = cutEnd - start
+        while (recording.files() < recording.cuts()) await nextTask()
+        fileMs.push(performance.now() - cutEnd)
+      }
       if ((frame + 1) % (10 * framesPerMinute) === 0)
         held.push((await heldMegabytes()) + recording.filesHeld() - atStart)
     }
@@ -42,7 +50,7 @@ const bench: Bench = {
     if (failedUploads.length > 0) throw new Error(`${failedUploads.length} files were not uploaded`)
     // The frame after a cut sets up the encoder for the next file.
     const cutMs = cutAt.map((frame) => Math.max(...taskMs.subarray(frame, frame + 2)))
-    const path = taskMs.reduce((sum, ms) => sum + ms, 0) / frames
+    const path = [...taskMs, ...fileMs].reduce((sum, ms) => sum + ms, 0) / frames
     const parts = alone.detector + alone.encoder
     return [
       {
@@ -58,6 +66,11 @@ const bench: Bench = {
       {
         what: `longest task of ${cutMs.length} cuts`,
         measured: `${Math.max(...cutMs).toFixed(1)} ms, half of them under ${median(cutMs).toFixed(1)} ms; encoding 25 s at the cut takes ${alone.wholeChunk.toFixed(0)} ms`,
+        target: 'under 16 ms',
+      },
+      {
+        what: 'the task after a cut, which makes the file',
+        measured: `${Math.max(...fileMs).toFixed(1)} ms at most, half of them under ${median(fileMs).toFixed(1)} ms`,
         target: 'under 16 ms',
       },
       {
@@ -126,10 +139,10 @@ async function startRecording() {
   navigator.mediaDevices.getUserMedia = async () => new MediaStream()
   const events = new CallbackRegistry()
   let cuts = 0
+  let cutEndedAt = 0
   let processed = 0
   const files: WeakRef<Blob>[] = []
   events.register('onAudioEvent', ({ type }) => {
-    if (type === 'chunk_ready') cuts++
     if (type === 'frame_processed') processed++
   })
   let hear: (frame: Float32Array) => void = () => {}
@@ -142,6 +155,13 @@ async function startRecording() {
         return { start: () => {}, pause: async () => {}, end: async () => {}, connect: () => {} }
       }),
   )
+  const setOnClipPoint = vadClient.setOnClipPoint.bind(vadClient)
+  vadClient.setOnClipPoint = (cut) =>
+    setOnClipPoint(() => {
+      cuts++
+      cut()
+      cutEndedAt = performance.now()
+    })
   const transport = new ProtocolHttpTransport({})
   const recorder = new ChunkedRecorder(
     { events, transport, workerConfig: { forceMainThread: true } },
@@ -165,6 +185,8 @@ async function startRecording() {
   return {
     hear: (frame: Float32Array) => hear(frame),
     cuts: () => cuts,
+    cutEndedAt: () => cutEndedAt,
+    files: () => files.length,
     processed: () => processed,
     stop: () => recorder.stop(),
     /** Megabytes of the encoded files that anything still refers to; the browser keeps them outside the page. */

@@ -2,6 +2,7 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { getStorage } from '@/core/platform'
 import { stopPersistingStore, useAppStore } from '@/core/store'
 import { resetTelemetry } from '@/core/telemetry'
+import { lastUser } from './last-user'
 
 type Cleaner = (workspaceId: string | undefined) => void | Promise<void>
 
@@ -38,7 +39,13 @@ export function setUnsentAudioCheck(check: () => boolean | Promise<boolean>): vo
  * It never fails.
  */
 export async function clearLocalUserData(): Promise<void> {
-  const workspaces = Array.from(new Set([restoredWorkspace ?? currentWorkspace(), currentWorkspace()]))
+  const workspaces = Array.from(
+    new Set([
+      restoredWorkspace ?? currentWorkspace(),
+      currentWorkspace(),
+      ...(lastUser()?.workspaceIds ?? []),
+    ]),
+  )
   const steps: (() => unknown)[] = [
     stopPersistingStore,
     ...cleaners.flatMap((clean) => workspaces.map((workspace) => () => clean(workspace))),

@@ -2,7 +2,7 @@ import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@te
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getAuthTokens, getStorage } from '../platform'
-import { clearLocalUserData, setTransport, type TransportResponse } from '../request'
+import { addLocalDataCleaner, clearLocalUserData, setTransport, type TransportResponse } from '../request'
 import { useAppStore } from '../store'
 import { provideUserConfigSources, type UserConfig } from '../user-config'
 import { AuthGate } from './auth-gate'
@@ -47,6 +47,7 @@ const arrivesAt = (path: string) => waitFor(() => expect(place()).toBe(path))
 
 beforeEach(() => {
   getStorage().session.clear()
+  getStorage().local.clear()
   useAppStore.setState(useAppStore.getInitialState(), true)
   whoAmI.mockReset().mockReturnValue(signedIn())
   readUserConfig.mockReset().mockResolvedValue({ onboarding_step: 'onboarding_completed' })
@@ -137,6 +138,30 @@ test('another user gets an emptied page that starts anew', async () => {
   expect(getStorage().local.get('note')).toBeNull()
   expect(getStorage().session.get('nalvoscribe-user-uuid')).toBe('doctor-2')
   expect(place()).not.toBe('/session?id=1')
+})
+
+test('notices another user after a restart, and clears every workspace of the last one', async () => {
+  const cleaner = vi.fn<(workspaceId: string | undefined) => void>()
+  addLocalDataCleaner(cleaner)
+  const reload = vi.spyOn(window.location, 'replace').mockReturnValue()
+  const restartAs = (uuid: string, workspace_id: string) => {
+    cleanup()
+    getStorage().session.clear()
+    whoAmI.mockReturnValue(answer(200, { uuid, workspace_id }))
+    start('/new-session')
+  }
+  for (const workspace of ['clinic-a', 'clinic-b']) {
+    restartAs('doctor-1', workspace)
+    await arrivesAt('/new-session')
+  }
+  expect(cleaner).not.toHaveBeenCalled()
+
+  restartAs('doctor-2', 'clinic-c')
+  await waitFor(() => expect(reload).toHaveBeenCalledOnce())
+  expect(cleaner.mock.calls.flat().filter(Boolean)).toEqual(['clinic-a', 'clinic-b'])
+  restartAs('doctor-2', 'clinic-c')
+  await arrivesAt('/new-session')
+  expect(reload).toHaveBeenCalledOnce()
 })
 
 test('a sign-out takes the application away permanently', async () => {

@@ -1,18 +1,18 @@
 import { getStorage } from '../platform'
-import { clearLocalUserData } from '../request'
+import { clearLocalUserData, lastUser, rememberUser } from '../request'
 
 const USER_ID_KEY = 'nalvoscribe-user-uuid'
 
 /**
- * Lets nobody see what another user left in this page: when it isn't the user of before, the page is emptied and
- * starts anew. False then.
+ * Lets nobody see what another user left, in this page or before a restart. When the user has changed, this clears
+ * the local data, reloads the page and returns false.
  */
-export async function isUserOfThisPage(uuid: string): Promise<boolean> {
+export async function isUserOfThisPage(uuid: string, workspaceId: string | undefined): Promise<boolean> {
   const { session } = getStorage()
-  const lastUser = session.get(USER_ID_KEY)
-  if (lastUser === uuid) return true
-  if (lastUser) await clearLocalUserData()
+  const hasChanged = [session.get(USER_ID_KEY), lastUser()?.uuid].some((last) => last && last !== uuid)
+  if (hasChanged) await clearLocalUserData()
   session.set(USER_ID_KEY, uuid)
-  if (lastUser) window.location.replace(`/${window.location.search}`)
-  return !lastUser
+  rememberUser(uuid, workspaceId)
+  if (hasChanged) window.location.replace(`/${window.location.search}`)
+  return !hasChanged
 }

@@ -52,7 +52,7 @@ async function askWhoAmI(): Promise<SignedInUser> {
     ...(primary_oid && { OID: primary_oid }),
     ...(workspace_id && { BID: workspace_id }),
   })
-  return { uuid, isSame: await isUserOfThisPage(uuid) }
+  return { uuid, isSame: await isUserOfThisPage(uuid, workspace_id) }
 }
 
 /** Who is signed in, asked at the start and whenever the page comes back into view. */

@@ -2,6 +2,7 @@ import { changeSession, recordingSessionId } from '@/core/store'
 import { AnalyticsEventType } from '@/core/enums'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { playAudioCue } from './audio-cues'
+import { endSilence } from './recording-events'
 import { scribeService } from './scribe-service'
 
 /** Acts on the recording session, whatever its phase: whether it can be paused is for the caller to know. */
@@ -22,6 +23,8 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
   const type = action === 'pause' ? AnalyticsEventType.PAUSE_RECORDING : AnalyticsEventType.RESUME_RECORDING
   telemetry.log({ name: 'scribeweb_new_session', type, properties: { session_id } })
   playAudioCue('pause')
+  // The time spent paused is not silence.
+  if (action === 'resume') endSilence()
   const answer = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
   if (answer.status_code < 400) return
   console.error(`${action}Recording failed:`, answer.message)

@@ -13,7 +13,7 @@ const SILENCE_WARNINGS = 30
 const SILENCE_MS = 300_000
 
 let followers = 0
-/** Of the current recording; a pause for silence, or speech, begins it anew. */
+/** Of the current recording; speech, a resume and a pause for silence each reset it. */
 let silence = { warnings: 0, since: 0 }
 
 /**
@@ -83,7 +83,7 @@ function onUploadEvent(event: UploadEvent): void {
   })
 }
 
-function endSilence(): void {
+export function endSilence(): void {
   silence = { warnings: 0, since: 0 }
   const { warningScreen, clearWarningInfo } = useAppStore.getState()
   if (warningScreen === 'recording') clearWarningInfo()

@@ -7,6 +7,7 @@ import {
   endRecording,
   finishRecording,
   pauseRecording,
+  resumeRecording,
   resumeInterruptedRecordings,
   startRecording,
   useEndVisit,
@@ -401,6 +402,19 @@ it('pauses after five minutes in which nobody spoke', async () => {
   silence()
   expect(sessionOf(id)?.phase).toBe('paused')
   expect(sdk.pauseRecording).toHaveBeenCalledOnce()
+})
+
+it('counts the silence anew after a manual pause', async () => {
+  const id = await record()
+  const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
+  silence()
+  pauseRecording()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000)
+  resumeRecording()
+  silence()
+  clock.mockRestore()
+  expect(sessionOf(id)?.phase).toBe('recording')
+  expect(store().warningMessage).toBe("Your voice isn't audible. Please speak a little louder.")
 })
 
 it('refuses to end or pause what is not there', async () => {

@@ -1,5 +1,6 @@
 // @vitest-environment node
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sleep } from '@common/sleep.ts'
 import { CallbackRegistry } from '../callbacks'
 import type { RecorderConfig } from '../contracts'
 import { TransportError } from '../errors'
@@ -113,6 +114,16 @@ it('uploads each chunk as it is cut, and the rest at the stop', async () => {
   expect(happened.at(-1)).toBe('progress {"successCount":2,"totalCount":2}')
 })
 
+it('makes a chunk’s file after the task that cut it', async () => {
+  const { recorder, say, cut } = await record()
+  say(1)
+  cut()
+  await Promise.resolve()
+  expect(keepFile).not.toHaveBeenCalled()
+  await recorder.stop()
+  expect(keepFile).toHaveBeenCalledOnce()
+})
+
 it('goes on with the names of a session that was recorded before', async () => {
   const { recorder, say } = await record({ earlierFiles: 4 })
   say(1)
@@ -121,7 +132,10 @@ it('goes on with the names of a session that was recorded before', async () => {
 })
 
 it('sends chunks whose form has expired with one fresh form, which the next ones use', async () => {
-  refreshUploadUrl.mockResolvedValue(form('fresh'))
+  refreshUploadUrl.mockImplementation(async () => {
+    await vi.waitFor(() => expect(uploads).toHaveLength(3))
+    return form('fresh')
+  })
   answer = async ({ url }) => {
     if (url.endsWith('first')) throw new TransportError('expired')
     return done
@@ -213,9 +227,14 @@ it('reports nothing more of a recording that was discarded', async () => {
   const { recorder, say, cut } = await record()
   say(1)
   cut()
+  await vi.waitFor(() => expect(uploads).toHaveLength(1))
+  say(1)
+  cut()
   discarded.abort()
   recorder.reset()
-  await vi.waitFor(() => expect(uploads[0]?.signal?.aborted).toBe(true))
+  await sleep(0) // the second chunk's turn
+  expect(uploads.map(({ signal }) => signal?.aborted)).toEqual([true])
+  expect(keepFile).toHaveBeenCalledOnce()
   expect(happened).toEqual([])
   expect(refreshUploadUrl).not.toHaveBeenCalled()
 })

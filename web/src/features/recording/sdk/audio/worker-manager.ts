@@ -1,5 +1,6 @@
 import { messageOf } from '@common/error-text.ts'
 import { singleFlight } from '@common/single-flight.ts'
+import { sleep } from '@common/sleep.ts'
 import { TimeLimitError, withTimeLimit } from '@common/time-limit.ts'
 import { sendError } from '../callbacks'
 import type { RecorderConfig, RecorderParts } from '../contracts'
@@ -157,13 +158,25 @@ export class WorkerManager {
       this.outcomes.notEncoded(index, fileName)
       return
     }
-    const blob = this.outcomes.encoded(index, fileName, [file], 'audio/mpeg')
-    const upload = this.upload(fileName, blob).then(
-      (response) => this.outcomes.uploaded(index, response.data),
-      (error: unknown) => this.outcomes.failed(index, fileName, messageOf(error, 'Upload failed')),
-    )
+    const upload = this.storeAndUpload(file, fileName, index)
     this.pendingUploads.add(upload)
     void upload.then(() => this.pendingUploads.delete(upload))
+  }
+
+  private async storeAndUpload(
+    file: Uint8Array<ArrayBuffer>,
+    fileName: string,
+    index: number,
+  ): Promise<void> {
+    // Making a Blob takes as long as the rest of the cut. Together they can delay the screen by a frame.
+    await sleep(0)
+    if (this.config.signal.aborted) return
+    try {
+      const blob = this.outcomes.encoded(index, fileName, [file], 'audio/mpeg')
+      this.outcomes.uploaded(index, (await this.upload(fileName, blob)).data)
+    } catch (error) {
+      this.outcomes.failed(index, fileName, messageOf(error, 'Upload failed'))
+    }
   }
 
   /** A form may have expired: a failed upload has another go with a fresh one. */

@@ -1,0 +1,29 @@
+import { getStorage } from '@/core/platform'
+
+const KEY = 'nalvoscribe-last-user'
+
+/** Whose data the page's databases hold. Like them, and unlike the store, this outlives a restart. */
+interface LastUser {
+  uuid: string
+  workspaceIds: string[]
+}
+
+export function lastUser(): LastUser | null {
+  try {
+    const user = JSON.parse(getStorage().local.get(KEY) ?? '{}') as LastUser
+    return Array.isArray(user.workspaceIds) ? user : null
+  } catch {
+    return null
+  }
+}
+
+export function rememberUser(uuid: string, workspaceId: string | undefined): void {
+  const workspaceIds = new Set(lastUser()?.workspaceIds)
+  if (workspaceId) workspaceIds.add(workspaceId)
+  try {
+    getStorage().local.set(KEY, JSON.stringify({ uuid, workspaceIds: [...workspaceIds] }))
+  } catch (error) {
+    // A full storage must not lock the doctor out.
+    console.error('The signed-in user could not be remembered:', error)
+  }
+}
