@@ -88,7 +88,11 @@ function startHost(): void {
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
     'preference channels': () => {
       helperPreferences.register(channels)
-      registerWhatsAppPreferences(channels, modules.storeOf('whatsapp-msg-send-prefs'))
+      registerWhatsAppPreferences(
+        channels,
+        modules.storeOf('whatsapp-msg-send-prefs'),
+        whatsApp.statusChanged,
+      )
       autoLaunch.register(channels)
       registerDotnetRuntime(channels, environment)
     },

@@ -1,2 +1,11 @@
 /** The routes of the web application that have a file of their own in its build, without ".html". */
-export const pageFiles = ['404', 'new-session', 'session', 'onboarding', 'settings/print']
+export const pageFiles = [
+  '404',
+  'new-session',
+  'session',
+  'onboarding',
+  'settings/print',
+  'template',
+  'template/create',
+  'template/edit',
+]

@@ -163,6 +163,14 @@ it('a refused shortcut is reported, and unregisters no other', () => {
   expect([...desk.shortcuts.keys()]).toEqual(['Control+P', 'Command+Shift+R'])
 })
 
+it.each([
+  ['Ctrl + ArrowUp', 'Control+Up'],
+  ['Cmd + +', 'Command+Plus'],
+  ['Alt + -', 'Alt+-'],
+])('registers the shortcut %s as %s', (text, accelerator) => {
+  expect(normalizeAccelerator(text)).toBe(accelerator)
+})
+
 it('macOS shows the details below the name', () => {
   const [, item] = buildTrayMenu({
     ...setUp('darwin'),

@@ -73,12 +73,22 @@ export function createShortcuts(options: {
   }
 }
 
+const acceleratorNames = new Map([
+  ['Ctrl', 'Control'],
+  ['Cmd', 'Command'],
+  ['ArrowUp', 'Up'],
+  ['ArrowDown', 'Down'],
+  ['ArrowLeft', 'Left'],
+  ['ArrowRight', 'Right'],
+])
+
 /** Turns what the doctor sees, such as "Ctrl + S", into what the system registers. */
 export function normalizeAccelerator(text: string): string {
-  const names: Record<string, string> = { Ctrl: 'Control', Cmd: 'Command' }
+  // A "+" that ends the text is the key itself.
   return text
+    .replace(/\+\s*\+\s*$/, '+Plus')
     .split('+')
-    .map((part) => names[part.trim()] ?? part.trim())
+    .map((part) => acceleratorNames.get(part.trim()) ?? part.trim())
     .join('+')
 }
 

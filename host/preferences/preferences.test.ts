@@ -2,7 +2,9 @@ import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
+import { Listeners } from '../../common/listeners.ts'
 import { desk } from '../../dev/shell/desk.ts'
+import type { WhatsAppStatus } from '../bridge/contract.ts'
 import type { HelperLink } from '../contracts.ts'
 import { memoryStore, testChannels, testEnvironment } from '../testing.ts'
 import { createAutoLaunch } from './auto-launch.ts'
@@ -67,12 +69,33 @@ it.each([
   [{ auto_send_rate_limit: '4', send_via_linked_device: 'false' }, 1],
 ])('keeps the automatic sending within bounds: %o', (partial, auto_send_rate_limit) => {
   const { channels, say } = testChannels()
-  registerWhatsAppPreferences(channels, memoryStore())
+  registerWhatsAppPreferences(channels, memoryStore(), new Listeners())
   say('desktop:whatsapp-auto-send-prefs:update', partial)
   expect(say('desktop:whatsapp-auto-send-prefs:get')).toEqual({
     send_via_linked_device: true,
     auto_send_rate_limit,
     allow_partner_emr_auto_send: true,
+  })
+})
+
+it('lets the WhatsApp switches follow the connection, except one set by hand, also after a restart', () => {
+  const store = memoryStore()
+  const start = () => {
+    const { channels, say } = testChannels()
+    const statusChanged = new Listeners<[WhatsAppStatus]>()
+    registerWhatsAppPreferences(channels, store, statusChanged)
+    const after = (status: WhatsAppStatus) => {
+      statusChanged.emit(status)
+      return say('desktop:whatsapp-auto-send-prefs:get')
+    }
+    return { say, after }
+  }
+  const first = start()
+  first.say('desktop:whatsapp-auto-send-prefs:update', { allow_partner_emr_auto_send: false })
+  expect(first.after('disconnected')).toMatchObject({ send_via_linked_device: false })
+  expect(start().after('connected')).toMatchObject({
+    send_via_linked_device: true,
+    allow_partner_emr_auto_send: false,
   })
 })
 

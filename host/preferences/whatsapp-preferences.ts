@@ -1,9 +1,12 @@
+import type { Listeners } from '../../common/listeners.ts'
 import { pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
-import type { WhatsAppAutoSendPrefs } from '../bridge/contract.ts'
+import type { WhatsAppAutoSendPrefs, WhatsAppStatus } from '../bridge/contract.ts'
 import type { SettingsStore } from '../contracts.ts'
 import { asRecord } from './lenient.ts'
 
 const key = 'prefs'
+const setByHandKey = 'setByHand'
+const switches = ['send_via_linked_device', 'allow_partner_emr_auto_send']
 
 export function normalizeWhatsAppAutoSendPrefs(value: unknown): WhatsAppAutoSendPrefs {
   const given = asRecord(value)
@@ -17,14 +20,37 @@ export function normalizeWhatsAppAutoSendPrefs(value: unknown): WhatsAppAutoSend
   }
 }
 
-/** How prescriptions are sent by themselves. */
-export function registerWhatsAppPreferences(channels: HostChannels, store: SettingsStore): void {
+/**
+ * How prescriptions are sent automatically. The switches follow the connection, except those that the doctor has set
+ * by hand: WhatsApp reconnects at every start, which must not turn sending to patients back on.
+ */
+export function registerWhatsAppPreferences(
+  channels: HostChannels,
+  store: SettingsStore,
+  statusChanged: Listeners<[WhatsAppStatus]>,
+): void {
   const stored = () => normalizeWhatsAppAutoSendPrefs(store.get(key))
-  channels.handle('desktop:whatsapp-auto-send-prefs:get', stored)
-  channels.handle('desktop:whatsapp-auto-send-prefs:update', (_page, partial) => {
-    const prefs = normalizeWhatsAppAutoSendPrefs({ ...stored(), ...asRecord(partial) })
+  const setByHand = () => asRecord(store.get(setByHandKey))
+
+  function update(patch: Record<string, unknown>): WhatsAppAutoSendPrefs {
+    const prefs = normalizeWhatsAppAutoSendPrefs({ ...stored(), ...patch })
     store.set(key, prefs)
     pushToAllWindows('desktop:whatsapp-prefs-updated', prefs)
     return prefs
+  }
+
+  channels.handle('desktop:whatsapp-auto-send-prefs:get', stored)
+  channels.handle('desktop:whatsapp-auto-send-prefs:update', (_page, partial) => {
+    const patch = asRecord(partial)
+    const chosen = switches.filter((name) => typeof patch[name] === 'boolean')
+    if (chosen.length) store.set(setByHandKey, { ...setByHand(), ...allSetTo(chosen, true) })
+    return update(patch)
+  })
+  statusChanged.add((status) => {
+    if (status === 'connecting') return
+    const following = switches.filter((name) => !setByHand()[name])
+    update(allSetTo(following, status === 'connected'))
   })
 }
+
+const allSetTo = (names: string[], value: boolean) => Object.fromEntries(names.map((name) => [name, value]))

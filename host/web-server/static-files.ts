@@ -18,6 +18,7 @@ const contentTypes: Record<string, string> = {
   '.jpeg': 'image/jpeg',
   '.gif': 'image/gif',
   '.webp': 'image/webp',
+  '.mp4': 'video/mp4',
   '.ico': 'image/x-icon',
   '.woff': 'font/woff',
   '.woff2': 'font/woff2',
@@ -27,7 +28,7 @@ const contentTypes: Record<string, string> = {
 }
 
 const assetExtensions = new Set(
-  '.js .mjs .css .json .txt .map .svg .png .jpg .jpeg .gif .webp .ico .woff .woff2 .ttf'.split(' '),
+  '.js .mjs .css .json .txt .map .svg .png .jpg .jpeg .gif .webp .mp4 .ico .woff .woff2 .ttf'.split(' '),
 )
 
 /** Answers requests with the files of the web application's build, and its routes with their pages. */

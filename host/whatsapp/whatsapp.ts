@@ -1,3 +1,4 @@
+import { Listeners } from '../../common/listeners.ts'
 import { pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
 import type { WhatsAppDocument, WhatsAppStatus } from '../bridge/contract.ts'
 import type { Notifications, Reporting } from '../contracts.ts'
@@ -7,6 +8,7 @@ const maxReconnects = 5
 const reconnectDelayMs = (attempt: number) => Math.min(3000 * attempt, 15_000)
 
 export interface WhatsApp {
+  readonly statusChanged: Listeners<[WhatsAppStatus]>
   registerChannels(channels: HostChannels): void
   /** Connects when the doctor's phone was linked before. */
   autoConnectWhatsApp(): Promise<void>
@@ -19,6 +21,7 @@ export function createWhatsApp(options: {
   showNotification: Notifications['showNotification']
 }): WhatsApp {
   const { client, reporting, showNotification } = options
+  const statusChanged = new Listeners<[WhatsAppStatus]>()
   let status: WhatsAppStatus = 'disconnected'
   let phoneNumber: string | null = null
   let device: LinkedDevice | null = null
@@ -31,6 +34,7 @@ export function createWhatsApp(options: {
     status = next
     if (next !== 'connected') phoneNumber = null
     pushToAllWindows('whatsapp:status-change', next)
+    statusChanged.emit(next)
   }
 
   async function connectWhatsApp(): Promise<void> {
@@ -134,6 +138,7 @@ export function createWhatsApp(options: {
     reporting.reportError(error, { domain: 'infra', component: 'whatsapp', extra })
 
   return {
+    statusChanged,
     registerChannels(channels) {
       channels.handle('whatsapp:connect', () => {
         reconnects = 0

@@ -45,5 +45,14 @@ export const otherSampleDoctor = {
   mobile: '+910000000002',
 } as const
 
-export const sampleDoctors = [sampleDoctor, otherSampleDoctor] as const
+/** Has just joined the sample clinic, and has not been through the onboarding. */
+export const newSampleDoctor = {
+  ...sampleDoctor,
+  uuid: '5a3c1e52-0000-4000-8000-000000000003',
+  oid: '900000000000003',
+  firstName: 'Kiran',
+  mobile: '+910000000003',
+} as const
+
+export const sampleDoctors = [sampleDoctor, otherSampleDoctor, newSampleDoctor] as const
 export type SampleDoctor = (typeof sampleDoctors)[number]

@@ -1,4 +1,4 @@
-import type { SampleDoctor } from '../sample/people.ts'
+import { newSampleDoctor, type SampleDoctor } from '../sample/people.ts'
 import { clinicalNotesId } from '../sample/templates.ts'
 import { json, problem, type Route, type ServiceAnswer, type ServiceRequest } from '../service.ts'
 import type { Templates } from './templates.ts'
@@ -56,11 +56,12 @@ const firstConfig = (doctor: SampleDoctor) => ({
   header: null as unknown,
   footer: null as unknown,
   print_compact: false,
+  ai_memory_enabled: true,
   notes_ids: [] as unknown[],
   supported_integrations: [] as unknown[],
   integrations: [] as unknown[],
   settings: { model_training_consent: { value: true, editable: true } },
-  onboarding_step: 'onboarding_completed',
+  onboarding_step: doctor === newSampleDoctor ? null : 'onboarding_completed',
 })
 
 /** The doctor's configuration, and the pictures that were saved with it. */

@@ -1,9 +1,11 @@
+import { sampleMemoryLines } from '../sample/memory-lines.ts'
 import { sampleDoctor, sampleDoctors, type SampleDoctor } from '../sample/people.ts'
 import { problem, type Route, type Service } from '../service.ts'
 import type { SessionStore } from '../recording/session-store.ts'
 import { doctorOf, isExpired, tokenOf } from '../sign-in/tokens.ts'
 import { configRoutes } from './config.ts'
 import { documentRoutes, documentStorageRoutes, Documents } from './documents.ts'
+import { memoryLineRoutes } from './memory-lines.ts'
 import { neighbourRoutes, openRoutes } from './neighbours.ts'
 import { noteAgentRoute } from './note-agent.ts'
 import { publishRoutes, Vault, vaultStorageRoutes } from './publishing.ts'
@@ -72,6 +74,7 @@ function doctorApi(doctor: SampleDoctor, allSessions: SessionStore, vault: Vault
       ...publishRoutes(bases.v1, documents, vault),
       ...sessionRoutes(bases, doctor, sessions, documents),
       noteAgentRoute(sessions, documents, templates),
+      ...memoryLineRoutes(bases.v1, templates, doctor === sampleDoctor ? sampleMemoryLines() : []),
       ...config.routes,
       ...neighbourRoutes,
     ],

@@ -113,7 +113,7 @@ async function createFromInstruction(request: ServiceRequest) {
   if (!instruction && !file) return problem(400, 'bad_request', 'Give an instruction or a sample note.')
   const wish = typeof instruction === 'string' ? instruction : ''
   return json({
-    title: wish.slice(0, 60) || 'Template from a file',
+    title: wish.split('\n')[0]!.slice(0, 60) || 'Template from a file',
     template_instructions: [wish, sampleTemplates[0]!.desc].filter(Boolean).join('\n\n'),
   })
 }

@@ -1,11 +1,22 @@
-import { lazy, useState, type ComponentType } from 'react'
+import { lazy, Suspense, useState, type ComponentType, type ReactNode } from 'react'
+import { TemplateEditorSkeleton, TemplatesPageSkeleton } from '@/features/templates'
 
 /** Every page by its path. Each is loaded when it is first needed; `page-files.ts` names them too. */
 const pages: Record<string, () => Promise<ComponentType>> = {
   '/new-session': async () => (await import('@/features/session')).NewSessionPage,
   '/session': async () => (await import('@/features/session')).SessionRoutePage,
+  '/template': async () => (await import('@/features/templates/pages')).TemplatesPage,
+  '/template/create': async () => (await import('@/features/templates/pages')).TemplateCreatePage,
+  '/template/edit': async () => (await import('@/features/templates/pages')).TemplateEditPage,
   '/settings/print': async () => (await import('@/features/print/page')).PrintSettingsPage,
   '/onboarding': async () => (await import('@/features/onboarding')).OnboardingPage,
+}
+
+/** Shown in place of the full-screen loader while a page's code loads. */
+const skeletons: Record<string, ReactNode> = {
+  '/template': <TemplatesPageSkeleton />,
+  '/template/create': <TemplateEditorSkeleton />,
+  '/template/edit': <TemplateEditorSkeleton />,
 }
 
 export const pagePaths = Object.keys(pages)
@@ -31,5 +42,10 @@ export function preloadPage(path: string): void {
 /** React holds back what it had to wait for, by up to 300 ms; a page that is loaded already shows at once. */
 export function PageAt({ path }: { path: string }) {
   const [Page] = useState<ComponentType>(() => loaded.get(path) ?? loadedLater.get(path)!)
-  return <Page />
+  if (!skeletons[path]) return <Page />
+  return (
+    <Suspense fallback={skeletons[path]}>
+      <Page />
+    </Suspense>
+  )
 }

@@ -40,6 +40,10 @@ export interface Settings {
   loginHost: string
   /** Where the web application itself is reached in a browser. */
   webAppUrl: string
+  /** The account console, with its privacy page. */
+  accountConsole: string
+  /** Serves the desktop installers that a browser is offered. */
+  updateServer: string
   /** Stands in until the doctor's own workspace is known. */
   defaultWorkspaceId: string
   /** Asked in this order in which country the doctor is. */
@@ -92,6 +96,8 @@ const packaged: Settings = {
   objectStorageSuffix: '.storage.nalvoscribe.invalid',
   loginHost: 'https://accounts.nalvoscribe.invalid',
   webAppUrl: 'https://scribe.nalvoscribe.invalid',
+  accountConsole: 'https://console.nalvoscribe.invalid',
+  updateServer: 'https://updates.nalvoscribe.invalid',
   defaultWorkspaceId: '',
   geolocation: {
     primary: 'https://geo.nalvoscribe.invalid',
@@ -148,6 +154,8 @@ const development: Settings = {
   objectStorageSuffix: 'storage/',
   loginHost: services,
   webAppUrl: 'http://localhost:3876',
+  accountConsole: services,
+  updateServer: services,
   defaultWorkspaceId: 'sample-workspace',
   geolocation: { primary: `${services}/geolocation`, fallback: `${services}/geolocation/fallback` },
   connectivityCheck: `${services}/voice/ping`,

@@ -29,6 +29,8 @@ export {
   useWhatsApp,
   WebOnly,
 } from './react'
+export { DESKTOP_SETTINGS_DEFAULTS } from './desktop-settings'
+export { useWhatsAppStatus } from './use-whatsapp-status'
 export type { AppUpdatesAdapter } from './app-updates'
 export type { AudioInput, DesktopAudioCapture, MicrophonePermission } from './audio-capture'
 export type { AuthTokensAdapter, TokenPair } from './auth-tokens'

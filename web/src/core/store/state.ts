@@ -42,7 +42,7 @@ export interface AppStoreState {
   templateData: EditableTemplate | null
   userSelectedTemplatesList: TemplateOption[]
   templateNameById: Record<string, string>
-  templateAction: 'create' | 'edit'
+  templateAction: 'create' | 'ai' | 'edit'
   loggedInUserDetails: LoggedInUserDetails | null
   userRegion: UserRegion | null
   selectedMicrophone: MicrophoneChoice | null

@@ -118,8 +118,8 @@ export interface PendingQueueHandoff {
 /** The template being created or edited. */
 export interface EditableTemplate {
   id?: string
-  title: string
-  desc: string
+  title?: string
+  desc?: string
   default?: boolean
   section_ids?: string[]
 }

@@ -7,6 +7,8 @@ export interface ToastOptions {
   description?: ReactNode
   /** Stays until the doctor, or `dismiss`, removes it. */
   untilDismissed?: boolean
+  /** For a lasting toast that would cover what it is about in the usual place. */
+  position?: 'bottom-right'
 }
 
 type ToastKind = 'success' | 'error' | 'info' | 'warning'

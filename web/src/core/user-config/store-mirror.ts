@@ -86,6 +86,11 @@ function mirror(config: UserConfig, libraryIsKnown: boolean): void {
     // No session can be created without a language.
     store.setUserLevelPreferences(preferencesOfRegion())
   }
+
+  // Saving the defaults writes the consent back, so it is taken over even when no preferences were saved.
+  const model_training_consent = config.settings?.model_training_consent
+  if (model_training_consent && !config.selected_preferences)
+    store.setUserLevelPreferences({ ...useAppStore.getState().userLevelPreferences, model_training_consent })
 }
 
 /** The service may leave out when a note was added; the store still knows. */

@@ -1,19 +1,30 @@
-import { useNavigate } from 'react-router'
-import { useAppStore } from '@/core/store'
-import { Button, Logo } from '@/core/ui'
+import type { ComponentType } from 'react'
+import { CompleteScreen } from './complete-screen'
+import { useOnboardingV2, type OnboardingScreen } from './flow'
+import { OnboardingV2Frame } from './onboarding-frame'
+import { OnboardingGate } from './onboarding-gate'
+import { PreferencesScreen } from './preferences/preferences-screen'
+import { SetupCheckScreen } from './setup-check/setup-check-screen'
+import { WelcomeScreen } from './welcome/welcome-screen'
+
+const SCREENS: Record<OnboardingScreen, ComponentType> = {
+  welcome: WelcomeScreen,
+  preferences: PreferencesScreen,
+  'setup-check': SetupCheckScreen,
+  complete: CompleteScreen,
+}
 
 export function OnboardingPage() {
-  const navigate = useNavigate()
-  const start = () => {
-    useAppStore.getState().setOnboardingState('onboarding_started')
-    void navigate('/new-session', { replace: true })
-  }
   return (
-    <main className="flex h-full flex-col items-center justify-center gap-6">
-      <Logo />
-      <Button size="lg" onClick={start}>
-        Start a new session
-      </Button>
-    </main>
+    <OnboardingGate>
+      <OnboardingV2Frame>
+        <CurrentScreen />
+      </OnboardingV2Frame>
+    </OnboardingGate>
   )
+}
+
+function CurrentScreen() {
+  const Screen = SCREENS[useOnboardingV2().screen]
+  return <Screen />
 }

@@ -7,3 +7,4 @@ export {
   type TemplateResult,
 } from './template-config'
 export { allTemplatesQuery, allTemplatesQueryKey, useAllTemplates } from './use-all-templates'
+export { TemplateEditorSkeleton, TemplatesPageSkeleton } from './skeletons'

@@ -8,7 +8,8 @@ import { UploadHeaderFooterTab } from './upload-tab'
 import { usePrintSettings, type PrintSettings } from './use-print-settings'
 
 function leave(): void {
-  if (window.history.length > 1) window.history.back()
+  // Unlike the history's length, this does not count the blank page that a new window may start with.
+  if (window.navigation.canGoBack) window.history.back()
   else window.close()
 }
 

@@ -1,0 +1,135 @@
+import { ArrowLeft, ArrowRight } from 'lucide-react'
+import { useLayoutEffect, useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react'
+import { Button, cn, singleClick, Spinner } from '@/core/ui'
+import {
+  ONBOARDING_SCREENS,
+  OnboardingContext,
+  type ActionHandler,
+  type OnboardingData,
+  type OnboardingFlow,
+  type OnboardingScreen,
+  type OnboardingScreenConfig,
+} from './flow'
+
+const NO_DATA: OnboardingData = { specialities: [], languages: [] }
+
+/** Holds the flow's state, and draws the logo, the step dots and the buttons around the current screen. */
+export function OnboardingV2Frame({ children }: { children: ReactNode }) {
+  const [screen, goTo] = useState<OnboardingScreen>('welcome')
+  const [data, replaceData] = useState(NO_DATA)
+  const [screenConfig, setScreenConfig] = useState<OnboardingScreenConfig | null>(null)
+  const flow = useMemo<OnboardingFlow>(
+    () => ({
+      screen,
+      goTo,
+      data,
+      setData: (change) => replaceData((current) => ({ ...current, ...change })),
+      resetData: () => replaceData(NO_DATA),
+      setScreenConfig,
+    }),
+    [screen, data],
+  )
+  const step = ONBOARDING_SCREENS.indexOf(screen)
+  const screenArea = useSlideIn(step)
+  const { running, press } = useOneAction()
+  const { primaryAction, skipAction, onBack } = screenConfig ?? {}
+
+  return (
+    <OnboardingContext value={flow}>
+      <div className="flex h-dvh flex-col overflow-hidden bg-surface">
+        <header className="flex h-16 shrink-0 items-center justify-between px-6">
+          <img src="/assets/nalvo-logo-desktop.svg" alt="nalvo.scribe" width={192} height={32} />
+          <StepDots step={step} />
+        </header>
+        <main className="relative min-h-0 flex-1">
+          <div ref={screenArea} className="flex h-full overflow-y-auto px-18 [scrollbar-width:none]">
+            <div className="m-auto w-full max-w-4xl py-3">{children}</div>
+          </div>
+          {onBack && (
+            <Button
+              variant="outline"
+              size="icon"
+              aria-label="Back"
+              className="absolute top-1/2 left-6 -translate-y-1/2 rounded-full"
+              disabled={!!running}
+              onClick={press('back', onBack)}
+            >
+              {running === 'back' ? <Spinner /> : <ArrowLeft />}
+            </Button>
+          )}
+        </main>
+        <footer className="flex h-28 shrink-0 flex-col items-center gap-1.5 pt-3">
+          <Button
+            size="lg"
+            className="min-w-64"
+            disabled={!primaryAction || primaryAction.disabled || !!running}
+            onClick={press('primary', primaryAction?.onClick)}
+          >
+            {primaryAction?.label}
+            {running === 'primary' ? <Spinner /> : <ArrowRight />}
+          </Button>
+          {skipAction && (
+            <Button variant="quiet" disabled={!!running} onClick={press('skip', skipAction.onClick)}>
+              {running === 'skip' && <Spinner />}
+              {skipAction.label}
+            </Button>
+          )}
+          {primaryAction?.subLabel && <p className="mt-1 text-xs text-ink-soft">{primaryAction.subLabel}</p>}
+        </footer>
+      </div>
+    </OnboardingContext>
+  )
+}
+
+function StepDots({ step }: { step: number }) {
+  return (
+    <div className="flex gap-1.5">
+      <output className="sr-only">{`Step ${step + 1} of ${ONBOARDING_SCREENS.length}`}</output>
+      {ONBOARDING_SCREENS.map((screen, index) => (
+        <span
+          key={screen}
+          className={cn(
+            'h-1.5 rounded-full transition-all duration-500',
+            index === step ? 'w-8 bg-primary' : 'w-4 bg-line',
+          )}
+        />
+      ))}
+    </div>
+  )
+}
+
+type ActionName = 'primary' | 'skip' | 'back'
+
+/** Runs one action at a time. */
+function useOneAction() {
+  const [running, setRunning] = useState<ActionName | null>(null)
+  async function run(name: ActionName, handler: ActionHandler | undefined) {
+    const work = handler?.()
+    // Disabling the buttons for a handler that has already finished would only drop the keyboard focus.
+    if (!work) return
+    setRunning(name)
+    await work.finally(() => setRunning(null))
+  }
+  // The next screen has its buttons in the same place, so a double click would press those too.
+  const press = (name: ActionName, handler: ActionHandler | undefined): ((event: MouseEvent) => void) =>
+    singleClick(() => void run(name, handler))
+  return { running, press }
+}
+
+/** Slides the element in from the right on a step forward, and from the left on a step back. */
+function useSlideIn(step: number) {
+  const element = useRef<HTMLDivElement>(null)
+  const lastStep = useRef(step)
+  useLayoutEffect(() => {
+    const direction = Math.sign(step - lastStep.current)
+    lastStep.current = step
+    if (!direction || !element.current) return
+    element.current.scrollTop = 0
+    if (window.matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    element.current.animate(
+      { translate: [`${direction * 100}%`, '0'] },
+      { duration: 500, easing: 'ease-out' },
+    )
+  }, [step])
+  return element
+}

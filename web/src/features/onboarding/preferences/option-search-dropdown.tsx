@@ -1,0 +1,99 @@
+import { Command } from 'cmdk'
+import { ChevronsUpDown, Plus, Search } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { Button, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
+import type { OnboardingOption } from '../flow'
+
+interface OptionSearchDropdownProps {
+  options: OnboardingOption[]
+  onAdd: (option: OnboardingOption) => void
+  searchPlaceholder: string
+  emptyMessage: string
+  disabled: boolean
+  onSelectOther?: () => void
+}
+
+const ITEM = 'flex h-8 cursor-default items-center gap-2 rounded-sm px-2 aria-selected:bg-ink/10'
+
+export function OptionSearchDropdown({
+  options,
+  onAdd,
+  searchPlaceholder,
+  emptyMessage,
+  disabled,
+  onSelectOther,
+}: OptionSearchDropdownProps) {
+  const [open, setOpen] = useState(false)
+  const [search, setSearch] = useState('')
+  /** Runs once the panel has closed: a new pill would move it, and a dialog would lose its focus to it. */
+  const chosen = useRef<(() => void) | null>(null)
+  const found = options.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase()))
+
+  function choose(action: () => void) {
+    chosen.current = action
+    setOpen(false)
+  }
+
+  function finishClosing() {
+    setSearch('')
+    chosen.current?.()
+    chosen.current = null
+  }
+
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <Button variant="outline" disabled={disabled} className="w-full font-normal text-ink-faint">
+          <Search />
+          Select from dropdown
+          <ChevronsUpDown className="ml-auto" />
+        </Button>
+      </PopoverTrigger>
+      <PopoverContent
+        align="start"
+        sideOffset={4}
+        className="w-(--radix-popover-trigger-width) p-0"
+        onCloseAutoFocus={finishClosing}
+      >
+        <Command
+          shouldFilter={false}
+          label={searchPlaceholder}
+          className="flex max-h-[min(16rem,var(--radix-popover-content-available-height))] flex-col"
+        >
+          <div className="flex items-center gap-2 border-b px-3">
+            <Search aria-hidden className="size-4 text-ink-faint" />
+            <Command.Input
+              value={search}
+              onValueChange={setSearch}
+              placeholder={searchPlaceholder}
+              className="h-9 w-full bg-transparent outline-none"
+            />
+          </div>
+          <Command.List className="min-h-0 scroll-pb-11 overflow-y-auto overscroll-contain">
+            <div className="p-1">
+              {!found.length && <p className="py-3 text-center text-ink-soft">{emptyMessage}</p>}
+              {found.map((option) => (
+                <Command.Item
+                  key={option.id}
+                  value={option.id}
+                  className={ITEM}
+                  onSelect={() => choose((option.id === 'other' && onSelectOther) || (() => onAdd(option)))}
+                >
+                  <span className="truncate">{option.name}</span>
+                </Command.Item>
+              ))}
+            </div>
+            {onSelectOther && (
+              <div className="sticky bottom-0 rounded-b-lg border-t bg-raised p-1 font-medium">
+                <Command.Item className={ITEM} onSelect={() => choose(onSelectOther)}>
+                  <Plus aria-hidden className="size-4" />
+                  Add custom
+                </Command.Item>
+              </div>
+            )}
+          </Command.List>
+        </Command>
+      </PopoverContent>
+    </Popover>
+  )
+}

@@ -1,0 +1,39 @@
+import { withAuthRetry } from '@/core/request'
+import { toast } from '@/core/ui'
+import { getSDK } from '@/features/recording/engine'
+
+interface SaveUserConfigOptions {
+  /** The part of the user's configuration to write. */
+  data: Record<string, unknown>
+  request_type?: string
+  /** Names the write in the console. */
+  description?: string
+  showErrorToast?: boolean
+  query_params?: string
+}
+
+type SaveResult =
+  | { success: true; statusCode: number }
+  | { success: false; error: string; statusCode?: number }
+
+/** Never rejects. */
+export async function saveUserConfig({
+  description = 'update config',
+  showErrorToast = true,
+  request_type = 'user',
+  ...request
+}: SaveUserConfigOptions): Promise<SaveResult> {
+  const fail = (error: string, statusCode?: number): SaveResult => {
+    if (showErrorToast) toast.error(error)
+    return { success: false, error, statusCode }
+  }
+  try {
+    const update = () => getSDK().sessions.updateConfig({ ...request, request_type })
+    const { status_code } = await withAuthRetry(update, description)
+    if (status_code >= 400) return fail('Something went wrong. Please try again.', status_code)
+    return { success: true, statusCode: status_code }
+  } catch (error) {
+    console.error(`Error in ${description}:`, error)
+    return fail('An unexpected error occurred. Please try again.')
+  }
+}

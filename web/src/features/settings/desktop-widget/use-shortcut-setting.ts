@@ -1,0 +1,101 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { ShortcutPrefs } from '@bridge/contract.ts'
+import { useDesktopSettings } from '@/core/platform'
+import { toast } from '@/core/ui'
+import { captureShortcut, defaultShortcutFor, detectShortcutOs } from './shortcut-keys'
+
+export type HotkeyTab = 'preset' | 'custom'
+export type ShortcutSetting = ReturnType<typeof useShortcutSetting>
+
+interface ShortcutForm {
+  hotkeyEnabled: boolean
+  hotkeyTab: HotkeyTab
+  selectedPreset: string
+  customKey: string
+  customKeyError: string | null
+  isListeningForKey: boolean
+}
+
+function formOf({ enabled, shortcut }: ShortcutPrefs, preset: string): ShortcutForm {
+  return {
+    hotkeyEnabled: enabled,
+    hotkeyTab: shortcut === preset ? 'preset' : 'custom',
+    selectedPreset: preset,
+    customKey: shortcut,
+    customKeyError: null,
+    isListeningForKey: false,
+  }
+}
+
+/** The global shortcut that starts and stops a recording. It is written only by `handleSaveShortcut`. */
+export function useShortcutSetting(onShortcutSaved: () => void) {
+  const desktopSettings = useDesktopSettings()
+  const [os] = useState(detectShortcutOs)
+  const preset = defaultShortcutFor(os)
+  const [saved, setSaved] = useState<ShortcutPrefs>({ enabled: true, shortcut: preset })
+  const [form, setForm] = useState(() => formOf(saved, preset))
+  const [isSavingShortcut, setIsSaving] = useState(false)
+  const edit = useCallback(
+    (change: Partial<ShortcutForm>) => setForm((current) => ({ ...current, ...change })),
+    [],
+  )
+
+  useEffect(() => {
+    desktopSettings.getShortcutPreferences().then(
+      ({ enabled, shortcut }) => {
+        const prefs = { enabled, shortcut: shortcut.trim() || preset }
+        setSaved(prefs)
+        setForm(formOf(prefs, preset))
+      },
+      (error: unknown) => console.error('[Settings] failed to load shortcut preferences', error),
+    )
+  }, [desktopSettings, preset])
+
+  useEffect(() => {
+    if (!form.isListeningForKey) return undefined
+    const capture = (event: KeyboardEvent) => {
+      // Nothing else may act on the press: Escape would close the dialog, other keys could start a recording.
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      const captured = captureShortcut(event, os)
+      if (captured)
+        edit({ customKey: captured.shortcut, customKeyError: captured.error, isListeningForKey: false })
+    }
+    window.addEventListener('keydown', capture, { capture: true })
+    return () => window.removeEventListener('keydown', capture, { capture: true })
+  }, [form.isListeningForKey, os, edit])
+
+  const isCustom = form.hotkeyTab === 'custom'
+  const canSaveShortcut = !isSavingShortcut && !(isCustom && (form.isListeningForKey || form.customKeyError))
+
+  async function handleSaveShortcut(): Promise<void> {
+    if (!canSaveShortcut) return
+    const prefs = { enabled: form.hotkeyEnabled, shortcut: isCustom ? form.customKey : form.selectedPreset }
+    if (prefs.enabled === saved.enabled && prefs.shortcut === saved.shortcut) return onShortcutSaved()
+    setIsSaving(true)
+    try {
+      setSaved(await desktopSettings.updateShortcutPreferences(prefs))
+      onShortcutSaved()
+    } catch (error) {
+      console.error('[Settings] failed to save shortcut preferences', error)
+      toast.error('The shortcut could not be saved. Please try again.')
+    }
+    setIsSaving(false)
+  }
+
+  return {
+    ...form,
+    // The error is hidden while listening, but kept: the refused keys are still there if listening is cancelled.
+    customKeyError: form.isListeningForKey ? null : form.customKeyError,
+    presets: [preset],
+    isSavingShortcut,
+    canSaveShortcut,
+    handleSaveShortcut,
+    onHotkeyEnabledChange: (hotkeyEnabled: boolean) => edit({ hotkeyEnabled, isListeningForKey: false }),
+    onHotkeyTabChange: (hotkeyTab: HotkeyTab) => edit({ hotkeyTab, isListeningForKey: false }),
+    onSelectedPresetChange: (selectedPreset: string) => edit({ selectedPreset }),
+    onStartListening: () => edit({ isListeningForKey: true }),
+    cancelListening: () => edit({ isListeningForKey: false }),
+    onResetToDefault: () => setForm(formOf({ enabled: form.hotkeyEnabled, shortcut: preset }, preset)),
+  }
+}

@@ -1,0 +1,85 @@
+import { screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { captureShortcut } from './desktop-widget/shortcut-keys'
+
+beforeEach(() => void vi.resetModules())
+
+async function openApp() {
+  const testing = await import('@/core/stand-ins.testing')
+  const server = await (await import('@/features/templates/library.testing')).connectUserConfig()
+  const { SettingsDialog } = await import('.')
+  const onOpenChange = vi.fn()
+  return {
+    server,
+    onOpenChange,
+    toasts: testing.watchToasts(),
+    writes: () => testing.configWrites(server),
+    show: () => testing.renderPage(<SettingsDialog open onOpenChange={onOpenChange} />),
+  }
+}
+
+const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
+
+it("never saves defaults over a configuration that could not be read, and then saves only the doctor's edit", async () => {
+  const app = await openApp()
+  const stored = { selected_preferences: null, settings: { model_training_consent: { value: false } } }
+  app.server.fail({ method: 'GET', path: '/config/', status: 500 })
+  app.show()
+  await screen.findByText('English (United States)')
+  await userEvent.click(screen.getByRole('switch', { name: 'Auto Download' }))
+  await userEvent.click(button('Save changes'))
+  await waitFor(() => expect(app.toasts).toEqual(['Something went wrong. Please try again.']))
+  expect(app.writes()).toEqual([])
+
+  app.server.clearFaults()
+  app.server.fail({ method: 'GET', path: '/config/', status: 200, body: { data: stored } })
+  await userEvent.click(button('Save changes'))
+  await waitFor(() => expect(app.onOpenChange).toHaveBeenCalledWith(false))
+  expect(app.writes()).toMatchObject([{ auto_download: true, scribe_enabled: false }])
+})
+
+it('lets automatic detection replace the other languages, and needs a language to save', async () => {
+  const app = await openApp()
+  app.show()
+  await userEvent.click(await screen.findByRole('button', { name: 'English (India)' }))
+  expect(button('Save changes').disabled).toBe(true)
+  await userEvent.click(screen.getByRole('option', { name: 'Auto Detect Language' }))
+  await userEvent.click(screen.getByRole('option', { name: 'Hindi' }))
+  expect(button('Auto Detect Language')).toBeTruthy()
+  expect(button('Save changes').disabled).toBe(false)
+  await userEvent.click(screen.getByRole('option', { name: /Auto Detect/ }))
+  expect(button('Save changes').disabled).toBe(true)
+})
+
+it('captures a shortcut without closing on Escape, and saves only a valid one', async () => {
+  const updateShortcutPreferences = vi.fn(async (prefs: object) => prefs)
+  const app = await openApp()
+  vi.stubGlobal('desktopSettingsApi', { updateShortcutPreferences })
+  app.show()
+  await userEvent.click(button('Desktop Widget'))
+  await userEvent.click(screen.getByRole('tab', { name: 'Set a custom key' }))
+  await userEvent.click(button(/Click to change/))
+  await userEvent.keyboard('{Escape}')
+  expect(app.onOpenChange).not.toHaveBeenCalled()
+  expect(button('Save changes').disabled).toBe(true)
+  await userEvent.click(button(/Click to change/))
+  await userEvent.keyboard('{Control>}k{/Control}')
+  await userEvent.click(button('Save changes'))
+  expect(updateShortcutPreferences).toHaveBeenCalledWith({ enabled: true, shortcut: 'Ctrl + K' })
+})
+
+const noModifier = { code: '', ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
+it.each([
+  ['mac', { key: 'ß', code: 'KeyS', altKey: true }, 'Alt + S', null],
+  ['mac', { key: 'Dead', code: 'Backquote', ctrlKey: true }, 'Ctrl + `', null],
+  ['mac', { key: ' ', metaKey: true }, 'Cmd + Space', /reserved/],
+  ['mac', { key: 'z', metaKey: true, shiftKey: true }, 'Shift + Cmd + Z', /exactly two keys/],
+  ['windows', { key: 'F4', code: 'F4', altKey: true }, 'Alt + F4', /reserved/],
+  ['other', { key: 'c', ctrlKey: true }, 'Ctrl + C', null],
+] as const)('on %s, %j is captured as %s', (os, press, shortcut, error) => {
+  expect(captureShortcut({ ...noModifier, ...press }, os)).toEqual({
+    shortcut,
+    error: error && (expect.stringMatching(error) as string),
+  })
+})

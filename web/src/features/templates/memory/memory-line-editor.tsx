@@ -1,0 +1,74 @@
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { Button, cn, Textarea } from '@/core/ui'
+import { MAX_STATEMENT_LENGTH, normalizeMemoryText } from './memory-rules'
+
+interface MemoryLineEditorProps {
+  initialText?: string
+  /** Resolves to true when the text was saved; the editor then closes. */
+  onSave: (statement: string) => Promise<boolean>
+  onCancel: () => void
+  saveLabel?: string
+  disabled?: boolean
+}
+
+export function MemoryLineEditor({
+  initialText = '',
+  onSave,
+  onCancel,
+  saveLabel = 'Save',
+  disabled = false,
+}: MemoryLineEditorProps) {
+  const field = useRef<HTMLTextAreaElement>(null)
+  const [text, setText] = useState(initialText)
+  const [isSaving, setIsSaving] = useState(false)
+  const statement = normalizeMemoryText(text)
+  const isTooLong = statement.length > MAX_STATEMENT_LENGTH
+  const canSave =
+    statement !== '' && !isTooLong && statement !== normalizeMemoryText(initialText) && !isSaving && !disabled
+
+  // On opening, and again after a refused save, which disabled the field.
+  useEffect(() => {
+    if (isSaving) return
+    field.current?.focus()
+    field.current?.setSelectionRange(field.current.value.length, field.current.value.length)
+  }, [isSaving])
+
+  async function save() {
+    if (!canSave) return
+    setIsSaving(true)
+    const saved = await onSave(statement)
+    setIsSaving(false)
+    if (saved) onCancel()
+  }
+
+  function handleKey(event: KeyboardEvent) {
+    if (event.key === 'Escape') onCancel()
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void save()
+  }
+
+  return (
+    <div>
+      <Textarea
+        ref={field}
+        aria-label="Memory text"
+        aria-invalid={isTooLong || undefined}
+        disabled={isSaving}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={handleKey}
+        className="block"
+      />
+      <div className="mt-2 flex items-center gap-2">
+        <span className={cn('mr-auto text-xs tabular-nums', isTooLong ? 'text-danger' : 'text-ink-faint')}>
+          {`${statement.length}/${MAX_STATEMENT_LENGTH}`}
+        </span>
+        <Button variant="outline" size="sm" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button size="sm" disabled={!canSave} onClick={() => void save()}>
+          {isSaving ? 'Saving...' : saveLabel}
+        </Button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,2 @@
+export { TemplateCreatePage, TemplateEditPage } from './template-editor-page'
+export { TemplatesPage } from './templates-page'

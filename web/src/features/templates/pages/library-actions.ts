@@ -1,0 +1,51 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
+import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
+import {
+  addToMyTemplates,
+  currentLibrary,
+  GENERIC_ERROR,
+  hasTemplate,
+  updateMyTemplates,
+  type MyTemplateEntry,
+} from '../template-config'
+import { allTemplatesQueryKey } from '../use-all-templates'
+
+const libraryWithout = (id: string) => currentLibrary().filter((entry) => entry.id !== id)
+
+export async function toggleLibraryMembership({ id, title }: TemplateListEntry): Promise<void> {
+  if (!id) return
+  if (!hasTemplate(currentLibrary(), id)) {
+    const added = await addToMyTemplates({ id, name: title || '' })
+    return added.ok ? toast.success('Template added to My Library') : toast.error(added.message)
+  }
+  if (currentLibrary().length === 1)
+    return toast.error('At least one template must be in your library. Add another before removing this one.')
+  const removed = await updateMyTemplates(libraryWithout(id))
+  if (!removed.ok) return toast.error(removed.message)
+  removeFromDefaultOutputs(id, removed.data)
+  toast.success('Template removed from My Library.')
+}
+
+export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: QueryClient): Promise<void> {
+  if (!id) return
+  const answer = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
+  if (answer.status_code >= 400) return toast.error(GENERIC_ERROR)
+  toast.success(answer.msg || 'Template deleted successfully')
+  const library = libraryWithout(id)
+  useAppStore.getState().setUserSelectedTemplatesList(library)
+  removeFromDefaultOutputs(id, library)
+  await queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
+}
+
+/** Keeps the default output templates inside the library. Only the store's copy changes. */
+function removeFromDefaultOutputs(id: string, library: MyTemplateEntry[]): void {
+  const { userLevelPreferences, setUserLevelPreferences } = useAppStore.getState()
+  const kept = userLevelPreferences.output_format_template.filter((entry) => entry.id !== id)
+  setUserLevelPreferences({
+    ...userLevelPreferences,
+    output_format_template: kept.length ? kept : library.slice(0, 1),
+  })
+}

@@ -1,0 +1,29 @@
+import Markdown from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { useAppStore } from '@/core/store'
+import { Dialog, DialogContent } from '@/core/ui'
+import './markdown.css'
+
+/** Previews the store's `templateData`. */
+export function TemplateInfoDialog({
+  open,
+  onOpenChange,
+}: {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}) {
+  const template = useAppStore((state) => state.templateData)
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent
+        title={<span className="capitalize">{template?.title}</span>}
+        className="template-markdown capitalize"
+      >
+        {/* An image would be loaded from an outside host. */}
+        <Markdown remarkPlugins={[remarkGfm]} disallowedElements={['img']}>
+          {template?.desc}
+        </Markdown>
+      </DialogContent>
+    </Dialog>
+  )
+}

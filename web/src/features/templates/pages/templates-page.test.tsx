@@ -1,0 +1,130 @@
+import { screen, waitFor, within } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { Route, Routes } from 'react-router'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { sizeText, templateFileProblem } from './template-file'
+
+vi.mock('./markdown-editor', () => ({ MarkdownEditor: () => null }))
+beforeEach(() => void vi.resetModules())
+
+/** A freshly loaded application with only the template pages. */
+async function openApp() {
+  const testing = await import('@/core/stand-ins.testing')
+  const { useAppStore } = await import('@/core/store')
+  const { TemplatesPage, TemplateCreatePage, TemplateEditPage } = await import('.')
+  const server = await (await import('../library.testing')).connectUserConfig()
+  const routes = (
+    <Routes>
+      <Route path="/template" element={<TemplatesPage />} />
+      <Route path="/template/create" element={<TemplateCreatePage />} />
+      <Route path="/template/edit" element={<TemplateEditPage />} />
+    </Routes>
+  )
+  return {
+    server,
+    state: useAppStore.getState,
+    toasts: testing.watchToasts(),
+    created: () => testing.sentBodies(server, 'POST', '/v1/template'),
+    show: (path = '/template') => testing.renderPage(routes, path),
+  }
+}
+
+const card = async (title: string) => within(await screen.findByRole('listitem', { name: title }))
+const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }))
+function gate() {
+  let release = () => {}
+  return { heldUntil: new Promise<void>((resolve) => (release = resolve)), release }
+}
+
+it('moves the default output to the next template, and refuses to empty the library', async () => {
+  const app = await openApp()
+  app.show()
+  for (const [index, title] of ['Clinical Notes', 'SOAP Note', 'Patient Summary'].entries()) {
+    await userEvent.click((await card(title)).getByRole('switch'))
+    await waitFor(() => expect(app.toasts).toHaveLength(index + 1))
+  }
+  expect(app.toasts.at(-1)).toMatch(/^At least one template/)
+  expect(app.state().userLevelPreferences.output_format_template).toMatchObject([{ name: 'Patient Summary' }])
+})
+
+it('reports a refused list as a failure, and asks again at the next mount', async () => {
+  const app = await openApp()
+  app.server.fail({ path: '/v1/template', status: 500, times: 1 })
+  app.show()
+  await screen.findByText('Failed to fetch templates')
+  expect(screen.queryByText('No templates found')).toBeNull()
+  await press('Create Template')
+  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  await card('SOAP Note')
+})
+
+it('saves a supplied template as one copy, staying busy while the library is written', async () => {
+  const app = await openApp()
+  const page = app.show()
+  await press('Actions for SOAP Note')
+  expect(screen.queryByRole('menuitem', { name: 'Delete' })).toBeNull()
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
+  const { heldUntil, release } = gate()
+  app.server.fail({ method: 'PUT', path: '/config/', heldUntil })
+  await press('Save Template')
+  await waitFor(() => expect(app.server.log.at(-1)?.method).toBe('PUT'))
+  await press('Save Template')
+  release()
+  await card('SOAP Note - copy')
+  expect(app.created()).toHaveLength(1)
+  expect(page.address()).toBe('/template?tab=my-library')
+})
+
+it('keeps the text after a refused save, then updates and deletes an own template', async () => {
+  const app = await openApp()
+  app.show('/template/create')
+  await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
+  app.server.fail({ method: 'POST', path: '/v1/template', drop: true, times: 1 })
+  await press('Save Template')
+  await waitFor(() => expect(app.toasts).toEqual(['Something went wrong. Please try again.']))
+  await press('Save Template')
+  await press('Actions for Diet')
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
+  await userEvent.type(screen.getByLabelText('Template Name'), ' plan')
+  await press('Save Template')
+  await press('Actions for Diet plan')
+  expect(app.created()).toHaveLength(1)
+  expect(app.state().userSelectedTemplatesList[0]?.name).toBe('Diet plan')
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
+  await press('Delete')
+  await waitFor(() => expect(screen.queryByText('Diet plan')).toBeNull())
+  expect(app.state().userSelectedTemplatesList).toHaveLength(3)
+})
+
+it('drops a cancelled AI result once the doctor has moved on', async () => {
+  const app = await openApp()
+  const page = app.show()
+  const { heldUntil, release } = gate()
+  app.server.fail({ path: 'ai-create-template', heldUntil })
+  const { getSDK } = await import('@/features/recording/engine')
+  const generate = vi.spyOn(getSDK().documents, 'aiGenerateTemplate')
+  await press('AI Generate Template')
+  await userEvent.type(screen.getByLabelText('Paste Text Content'), 'Knee exam')
+  await press('Process Template')
+  await press('Cancel')
+  await press('Create Template')
+  await userEvent.type(screen.getByLabelText('Template Name'), 'Mi')
+  release()
+  await waitFor(() => expect(generate).toHaveResolved())
+  await userEvent.keyboard('ne')
+  expect(app.state().templateData).toEqual({ title: 'Mine' })
+  expect(page.address()).toMatch('/template/create')
+})
+
+it.each([
+  ['SCAN.PDF', 2_097_152, null],
+  ['scan.pdf', 2_097_153, 'File size exceeds 2MB limit'],
+  ['letter.docx', 1, 'File type not supported: letter.docx'],
+  ['pdf', 1, 'File type not supported: pdf'],
+])('checks the file %s of %d bytes', (name, size, problem) => {
+  expect(templateFileProblem({ name, size })).toBe(problem)
+})
+
+it('writes file sizes', () => {
+  expect([0, 500, 1536, 2048, 2_097_152].map(sizeText)).toEqual(['0 B', '500 B', '1.5 KB', '2 KB', '2 MB'])
+})

@@ -1,0 +1,70 @@
+import { useQueryClient } from '@tanstack/react-query'
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import { TemplateTab } from '@/core/enums'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore, type EditableTemplate } from '@/core/store'
+import { toast, useIsMounted } from '@/core/ui'
+import { getSDK } from '@/features/recording/engine'
+import { addCreatedTemplateToLibrary, currentLibrary, GENERIC_ERROR } from '../template-config'
+import { allTemplatesQueryKey } from '../use-all-templates'
+import { templatesRoute } from './routes'
+
+const LOG_TAG = 'add/update template error'
+
+const fieldsOf = ({ title, desc }: EditableTemplate) => ({ title: title ?? '', desc, section_ids: [] })
+
+/** Resolves to the tab that shows the saved template, or to null if it was refused. */
+async function create(template: EditableTemplate): Promise<TemplateTab | null> {
+  const fields = fieldsOf(template)
+  const answer = await withAuthRetry(() => getSDK().documents.createTemplate(fields), 'create template')
+  if (answer.status_code >= 400) return null
+  if (answer.template_id && !(await addCreatedTemplateToLibrary(answer.template_id, fields.title)).ok) {
+    toast.warning('The template was saved, but could not be added to your library. Switch it on to use it.')
+    return TemplateTab.TEMPLATE_DIRECTORY
+  }
+  toast.success(answer.msg || 'Template created successfully')
+  return TemplateTab.MY_LIBRARY
+}
+
+async function update(template_id: string, template: EditableTemplate): Promise<TemplateTab | null> {
+  const request = { template_id, ...fieldsOf(template) }
+  const answer = await withAuthRetry(() => getSDK().documents.updateTemplate(request), 'update template')
+  if (answer.status_code >= 400) return null
+  // Sessions offer the template under its name in the library.
+  const renamed = currentLibrary().map((entry) =>
+    entry.id === template_id ? { ...entry, name: request.title } : entry,
+  )
+  useAppStore.getState().setUserSelectedTemplatesList(renamed)
+  toast.success(answer.msg || 'Template updated successfully')
+  return TemplateTab.TEMPLATE_DIRECTORY
+}
+
+export function useSaveTemplate() {
+  const navigate = useNavigate()
+  const queries = useQueryClient()
+  const isMounted = useIsMounted()
+  const [isSaving, setIsSaving] = useState(false)
+
+  async function saveTemplate(): Promise<void> {
+    const { templateData, templateAction, setTemplateData } = useAppStore.getState()
+    if (!templateData) return console.error(LOG_TAG, 'Template data is not set')
+    // Stays set after a success: a second press before the next page shows would create a second template.
+    setIsSaving(true)
+    const ownId = templateAction === 'edit' && !templateData.default && templateData.id
+    const tab = await (ownId ? update(ownId, templateData) : create(templateData)).catch((error: unknown) => {
+      console.error(LOG_TAG, error)
+      return null
+    })
+    if (!tab) {
+      toast.error(GENERIC_ERROR)
+      return setIsSaving(false)
+    }
+    void queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
+    if (!isMounted()) return
+    setTemplateData(null)
+    void navigate(templatesRoute(tab))
+  }
+
+  return { isSaving, saveTemplate }
+}
