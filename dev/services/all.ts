@@ -1,6 +1,7 @@
 import { abhaSdk } from './abha/index.ts'
 import { account } from './account/index.ts'
 import { clinicConfiguration } from './clinic/index.ts'
+import { AgentPlatform } from './agent/index.ts'
 import { devices } from './devices/index.ts'
 import { patientDirectory } from './patients/index.ts'
 import { medicalDatabase } from './medical-database/index.ts'
@@ -28,6 +29,7 @@ export function services(): Service[] {
     abhaSdk(),
     clinicConfiguration(),
     realtimeDatabase({ seed: sampleAppointments }),
+    new AgentPlatform(),
     devices(),
     updates(),
   ]

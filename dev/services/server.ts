@@ -159,6 +159,7 @@ export async function startServices(options: {
     clearFaults,
     reset,
     close: async () => {
+      for (const service of options.services) service.close?.()
       await Promise.all([close(plain), secure && close(secure)])
     },
   }

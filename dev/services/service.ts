@@ -47,6 +47,8 @@ export interface Service {
   crossOrigin?: 'exact' | 'any'
   /** Puts the service back to how it was at its start. */
   reset?: () => void
+  /** Closes what the HTTP server does not, such as upgraded sockets. */
+  close?: () => void
 }
 
 export const json = (body: unknown, status = 200): ServiceAnswer => ({ status, body })

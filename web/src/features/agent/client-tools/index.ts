@@ -1,0 +1,5 @@
+export * from './json-rpc'
+export * from './registry'
+export { toCallToolResult, toErrorResult } from './results'
+export * from './runtime'
+export * from './types'

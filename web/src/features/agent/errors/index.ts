@@ -1,0 +1,3 @@
+export * from './api-error'
+export * from './error-utils'
+export * from './tirsa-error'

@@ -1,0 +1,96 @@
+import { disconnection, type DisconnectionDetails } from '../transport/disconnection'
+
+const MAX_CONNECTION_ATTEMPTS = 5
+const BASE_DELAY_MS = 1000
+const MAX_DELAY_MS = 16_000
+
+export interface Reconnectable {
+  hasSession: () => boolean
+  isConnected: () => boolean
+  /** Starts the current session again. Reports its own failure, and resolves with whether it worked. */
+  restart: () => Promise<boolean>
+  giveUp: (details: DisconnectionDetails) => void
+}
+
+export const isOffline = () => !(globalThis.navigator?.onLine ?? true)
+
+/** Decides when a dropped session is tried again: after a backoff, when the network returns, or on wake. */
+export class Reconnector {
+  /** Counts every transport. Only a wake, the network's return and the session's end reset it. */
+  private connectionAttempts = 0
+  private reconnectTimer?: ReturnType<typeof setTimeout>
+  private readonly target: Reconnectable
+
+  constructor(target: Reconnectable) {
+    this.target = target
+  }
+
+  get attempts(): number {
+    return this.connectionAttempts
+  }
+
+  countAttempt(): void {
+    this.connectionAttempts++
+  }
+
+  scheduleReconnect(details: DisconnectionDetails): void {
+    if (this.isExhausted || !this.target.hasSession()) return this.target.giveUp(details)
+    this.cancelTimer()
+    const delay = Math.min(BASE_DELAY_MS * 2 ** this.connectionAttempts, MAX_DELAY_MS)
+    this.reconnectTimer = setTimeout(() => void this.reconnect(details), delay)
+  }
+
+  cancelTimer(): void {
+    clearTimeout(this.reconnectTimer)
+  }
+
+  /** The transport is confirmed, so nothing that was waiting for a chance may replace it. */
+  standDown(): void {
+    this.cancelTimer()
+    window.removeEventListener('online', this.onOnline)
+  }
+
+  registerNetworkReconnect(): void {
+    window.addEventListener('online', this.onOnline, { once: true })
+  }
+
+  registerVisibilityReconnect(): void {
+    document.addEventListener('visibilitychange', this.onVisibilityChange)
+  }
+
+  reset(): void {
+    this.connectionAttempts = 0
+    this.standDown()
+    document.removeEventListener('visibilitychange', this.onVisibilityChange)
+  }
+
+  private get isExhausted(): boolean {
+    return this.connectionAttempts >= MAX_CONNECTION_ATTEMPTS
+  }
+
+  private async reconnect(details: DisconnectionDetails): Promise<void> {
+    if (!this.target.hasSession()) return
+    if (isOffline()) {
+      console.warn('[agent] Still offline, waiting for network restore...')
+      this.registerNetworkReconnect()
+    } else if (!(await this.target.restart()) && this.isExhausted) this.target.giveUp(details)
+  }
+
+  private readonly onOnline = () => {
+    if (!this.target.hasSession()) return
+    this.cancelTimer()
+    this.connectionAttempts = 0
+    // Stays registered until a transport is confirmed, so that a failed try gets another chance
+    this.registerNetworkReconnect()
+    void this.target.restart().then((worked) => {
+      if (!worked) console.error('[agent] Reconnect after network restore failed')
+    })
+  }
+
+  private readonly onVisibilityChange = () => {
+    if (document.visibilityState !== 'visible' || this.target.isConnected() || !this.target.hasSession())
+      return
+    this.connectionAttempts = 0
+    this.scheduleReconnect(disconnection('network_error', 'Reconnecting after wake', 1006))
+  }
+}
