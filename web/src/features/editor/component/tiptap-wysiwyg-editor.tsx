@@ -1,36 +1,94 @@
-import type { Editor, Extensions, JSONContent } from '@tiptap/core'
-import { EditorContent, useEditor } from '@tiptap/react'
-import { useEffect } from 'react'
-import { Markdown } from 'tiptap-markdown'
-import { buildDefaultEditorExtensions } from '../schema/standard-extensions'
+import type { Editor } from '@tiptap/core'
+import { EditorContent } from '@tiptap/react'
+import { memo, useEffect, useImperativeHandle, useRef, useState, type ReactNode, type Ref } from 'react'
+import { cn, Notice, useLatest } from '@/core/ui'
+import { NoteEditorToolbar, type FavouriteNote } from '../toolbar/note-editor-toolbar'
+import type { ExecCommand } from './commands'
+import { EditorActivity } from './editor-activity'
+import { createEditorHandle, type NoteEditorHandle } from './editor-handle'
+import { settleDocument, useCreatedEditor, type EditorSetup } from './use-created-editor'
 import './editor.css'
 
-export interface TiptapWysiwygEditorProps {
-  initialJSON?: JSONContent
-  customExtensions?: Extensions
-  editable?: boolean
+export interface TiptapWysiwygEditorProps extends EditorSetup {
+  /** The doctor changed something. Read the content through the handle when it is time to save. */
   onChange: () => void
+  /** The doctor left the editor. May be called twice for one departure. */
+  onBlur?: () => void
+  onFocusChange?: (focused: boolean, exec: ExecCommand) => void
   onEditorReady?: (editor: Editor) => void
+  showToolbar?: boolean
+  /** Drawn between the toolbar and the text. */
+  toolbarActions?: ReactNode
+  favouriteNote?: FavouriteNote
+  /** For the box around the text, which brings its own margins. */
+  className?: string
+  ref?: Ref<NoteEditorHandle>
 }
 
-export function TiptapWysiwygEditor({
-  initialJSON,
-  customExtensions,
-  editable = true,
-  onChange,
-  onEditorReady,
-}: TiptapWysiwygEditorProps) {
-  const editor = useEditor({
-    immediatelyRender: false,
-    extensions: [...(customExtensions ?? buildDefaultEditorExtensions()), Markdown],
-    content: initialJSON,
-    editable,
-    editorProps: { attributes: { class: 'scribe-editor' } },
-    onUpdate: onChange,
-  })
+/** The one rich-text editor. Put it into a scroll container without padding: its toolbar sticks to the top. */
+export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: TiptapWysiwygEditorProps) {
+  const { editable = true, showToolbar = true, toolbarActions, favouriteNote, className, ref } = props
+  const latest = useLatest(props)
+  const wrapperRef = useRef<HTMLDivElement>(null)
+  const containerRef = useRef<HTMLDivElement>(null)
+  const [activity] = useState(() => new EditorActivity())
+  const [focused, setFocused] = useState(false)
+  const { editor, isUnreadable } = useCreatedEditor(props, activity.exec)
+
+  useImperativeHandle(ref, () => createEditorHandle(editor, activity), [editor, activity])
+
   useEffect(() => {
-    if (editor) onEditorReady?.(editor)
-  }, [editor, onEditorReady])
-  useEffect(() => editor?.setEditable(editable), [editor, editable])
-  return <EditorContent editor={editor} className="wysiwyg-wrapper" />
-}
+    if (!editor || editor.isDestroyed) return undefined
+    settleDocument(editor)
+    const disconnect = activity.connect(editor, wrapperRef.current!, containerRef.current!, {
+      onChange: () => latest.current.onChange(),
+      onBlur: () => latest.current.onBlur?.(),
+      onFocusChange: (isFocused) => {
+        setFocused(isFocused)
+        latest.current.onFocusChange?.(isFocused, activity.exec)
+      },
+    })
+    latest.current.onEditorReady?.(editor)
+    return disconnect
+  }, [editor, activity, latest])
+
+  useEffect(() => {
+    if (editor && !editor.isDestroyed && editor.isEditable !== editable) editor.setEditable(editable)
+  }, [editor, editable])
+
+  if (isUnreadable) {
+    return (
+      <Notice tone="danger" title="Failed to load document" className="m-6">
+        It holds content that this version cannot show. The stored note has not been changed.
+      </Notice>
+    )
+  }
+  return (
+    <div ref={wrapperRef} className={cn('wysiwyg-wrapper', focused && 'wysiwyg-focused')}>
+      {showToolbar && (
+        <NoteEditorToolbar
+          editor={editor}
+          exec={activity.exec}
+          onPress={activity.suppressBlurDuringPress}
+          favouriteNote={favouriteNote}
+        />
+      )}
+      {toolbarActions && (
+        <div data-no-print className="px-10 pt-3">
+          {toolbarActions}
+        </div>
+      )}
+      {/* React's events also arrive here from the popups of node views */}
+      <div
+        ref={containerRef}
+        className={cn('relative px-10 pt-3 pb-6', className)}
+        onPointerDownCapture={activity.notePointer}
+        onPointerUpCapture={activity.notePointer}
+        onClickCapture={activity.notePointer}
+        onDropCapture={activity.notePointer}
+      >
+        <EditorContent editor={editor} />
+      </div>
+    </div>
+  )
+})

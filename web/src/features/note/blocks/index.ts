@@ -22,7 +22,13 @@ export {
   scopeOfCategories,
   scopeOfTitle,
 } from './line-items/scopes'
-export { findSubLabel, mergeSubLabels, subLabelLabel, type SubLabel } from './line-items/sub-labels'
+export {
+  findSubLabel,
+  mergeSubLabels,
+  subLabelLabel,
+  subLabelSlug,
+  type SubLabel,
+} from './line-items/sub-labels'
 export { examinationFindingsTableConfig } from './tables/examination-findings'
 export { labInvestigationTableConfig } from './tables/lab-investigation'
 export { labResultTableConfig } from './tables/lab-result'

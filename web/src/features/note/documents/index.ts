@@ -10,7 +10,13 @@ export {
   renameNoteDocument,
   unpublishNote,
 } from './manage-notes'
-export { contentFromJson, readNoteContent, unsavedContentOf, type NoteContent } from './note-content'
+export {
+  contentFromJson,
+  isLatestContent,
+  readNoteContent,
+  unsavedContentOf,
+  type NoteContent,
+} from './note-content'
 export { fetchDocumentMarkdown, loadDocumentContent } from './read-document'
 export {
   fetchRecordDocument,

@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { sessionOf, useAppStore } from '@/core/store'
+import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { fetchDocument } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
@@ -31,6 +31,16 @@ const contentFromMarkdown = (initialValue: string): NoteContent => ({
 export function unsavedContentOf(documentId: string): NoteContent | undefined {
   const request = unsavedRequests.get(documentId)
   return request && (request.json ? contentFromJson(request.json) : contentFromMarkdown(request.markdown))
+}
+
+/** False when this page has since written, or read, another text for the document. */
+export function isLatestContent(
+  session: SessionContent | undefined,
+  documentId: string,
+  markdown = '',
+): boolean {
+  const latest = unsavedRequests.get(documentId)?.markdown ?? sessionDocumentOf(session, documentId)?.content
+  return typeof latest !== 'string' || latest === markdown
 }
 
 /**

@@ -13,9 +13,9 @@ export {
   readLineItem,
   type LineItemEntry,
 } from './line-items'
-export { markdownToHtml, noteMarkdownToJson } from './markdown-import'
+export { inlineMarkdownToJson, markdownToHtml, noteMarkdownToJson } from './markdown-import'
 export { emptyParagraph } from './nodes'
-export { sectionsToDocument, sectionsToMarkdown } from './note-converters'
+export { orderedSections, sectionsToDocument, sectionsToMarkdown, sectionToBlock } from './note-converters'
 export {
   emptyLabResultTable,
   insertBeforeLabResultTable,
@@ -36,3 +36,9 @@ export type {
 } from './section'
 export { configuredTableMarkdown, pipeTable } from './tables'
 export { normaliseTiptapJson } from './legacy-upgrade'
+export { blocksToMarkdown, inlineToMarkdown, inlineToPlainText } from './block-markdown'
+export { blocksToPayload, documentToSections, kindBlockOf } from './document-to-sections'
+export { diagnosisItemToLineItem, diagnosisRowToItem, type DiagnosisItem } from './kinds/diagnosis'
+export { bulletListToPayload, tableToPayload } from './kinds/standard-blocks'
+export { isSymptomList, symptomItemText } from './kinds/symptoms'
+export * from './new-sections'

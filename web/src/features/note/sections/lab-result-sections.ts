@@ -3,6 +3,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { labResultTableConfig } from '../blocks'
+import { newSection } from './nodes'
 import { isBlank, listOrEmpty, textOf, trimmedText } from './payload'
 
 export interface LabReading {
@@ -41,21 +42,11 @@ function labTable(sectionKey: string, hiddenColumns: string[], content: JSONCont
   return { type: tableName, attrs: { sectionKey, columns: [], hiddenColumns }, content }
 }
 
-function wrapLabResultsSection(table: JSONContent, order: number): JSONContent {
-  return {
-    type: 'sectionBlock',
-    attrs: {
-      sectionKey: textOf(table.attrs?.sectionKey),
-      kind: 'LAB_RESULTS',
-      displayName: 'Lab Results',
-      order,
-      statusState: 'ready',
-      statusError: null,
-      editedByUser: true,
-    },
-    content: [table],
-  }
-}
+const wrapLabResultsSection = (table: JSONContent, order: number) =>
+  newSection(
+    { sectionKey: textOf(table.attrs?.sectionKey), order, kind: 'LAB_RESULTS', title: 'Lab Results' },
+    table,
+  )
 
 export const emptyLabResultTable = (sectionKey: string) => labTable(sectionKey, [], [{ type: rowName }])
 

@@ -1,7 +1,9 @@
 // What follow-up and admission share: a flat payload, shown as labelled fields.
 
+import type { JSONContent } from '@tiptap/core'
 import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
-import { isScalar, trimmedText } from './payload'
+import { childrenOf, nodeText } from './nodes'
+import { isScalar, textOf, trimmedText } from './payload'
 import type { SectionPayload } from './section'
 
 export type Field = [name: string, text: string]
@@ -16,4 +18,18 @@ export function furtherFields(payload: SectionPayload, ownKeys: readonly string[
 /** One line for each field that has a text, under its label. */
 export function fieldsMarkdown(fields: Field[]): string {
   return fields.flatMap(([label, text]) => (text ? `**${label}**: ${text}` : [])).join('\n')
+}
+
+/** A block's fields by key. Two fields of one key are joined, so that neither text is lost. */
+export function readFields(block: JSONContent | undefined, fieldType: string): Map<string, string> {
+  const fields = new Map<string, string>()
+  for (const field of childrenOf(block, fieldType)) {
+    const key = textOf(field.attrs?.keyName ?? 'notes')
+    fields.set(key, [fields.get(key), nodeText(field)].filter(Boolean).join('\n'))
+  }
+  return fields
+}
+
+export function furtherEntries(fields: Map<string, string>, ownKeys: readonly string[]): SectionPayload {
+  return Object.fromEntries([...fields].filter(([key, text]) => text && !ownKeys.includes(key)))
 }

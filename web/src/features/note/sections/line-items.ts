@@ -1,10 +1,10 @@
 // What diagnoses, symptoms and the medical history share: lists of names with details and a code.
 
 import type { JSONContent } from '@tiptap/core'
-import { categoryOf, recordOrEmpty, type SubLabel } from '../blocks'
+import { categoryOf, findSubLabel, recordOrEmpty, subLabelSlug, type SubLabel } from '../blocks'
 import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
 import { childrenOf, nodeText, textBlock } from './nodes'
-import { textOf } from './payload'
+import { readTablePayload, textOf } from './payload'
 import type { TableHeader, TableRow } from './section'
 
 export type Detail = [key: string, value: string]
@@ -79,6 +79,31 @@ export function rowDetails(row: TableRow, headers: TableHeader[], skipped: reado
     .map((key): Detail => [key, cleanCellText(row[key])])
     .filter(([, value]) => value)
 }
+
+/**
+ * An item's details as a row's cells. No detail is lost: one that would overwrite the name or a code gets a key of its
+ * own, and two with one label share their cell.
+ */
+export function detailCells(
+  details: Detail[],
+  headers: TableHeader[],
+  subLabels: readonly SubLabel[],
+  reserved: readonly string[],
+): Record<string, string> {
+  const cells = new Map<string, string>()
+  for (const [text, value] of details.filter(([, value]) => value)) {
+    const label = text || 'Note'
+    const header = headers.find((header) => header.label.trim().toLowerCase() === label.toLowerCase())
+    const named = header?.key ?? findSubLabel(label, subLabels)?.key ?? (subLabelSlug(label) || label)
+    const key = reserved.includes(named) || isHiddenCodeKey(named) ? `${named}_detail` : named
+    cells.set(key, [cells.get(key), value].filter(Boolean).join(', '))
+  }
+  return Object.fromEntries(cells)
+}
+
+/** The headers that a list keeps from its payload. */
+export const storedHeaders = (node: JSONContent | undefined) =>
+  readTablePayload({ headers: node?.attrs?.headers as unknown }).headers
 
 export const detailText = ([label, value]: Detail) => `${label}: ${value}`
 

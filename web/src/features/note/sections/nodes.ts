@@ -1,4 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
+import type { SectionKind } from './section'
 
 export function emptyParagraph(): JSONContent {
   return { type: 'paragraph' }
@@ -28,4 +29,24 @@ export function nodeText(node: JSONContent | undefined): string {
     .map((child) => (child.type === 'hardBreak' ? '\n' : (child.text ?? '')))
     .join('')
     .trim()
+}
+
+/** A section that was made in the editor. */
+export function newSection(
+  { sectionKey, order, kind, title }: { sectionKey: string; order: number; kind: SectionKind; title: string },
+  block: JSONContent,
+): JSONContent {
+  return {
+    type: 'sectionBlock',
+    attrs: {
+      sectionKey,
+      kind,
+      displayName: title,
+      order,
+      statusState: 'ready',
+      statusError: null,
+      editedByUser: true,
+    },
+    content: [block],
+  }
 }

@@ -13,12 +13,12 @@ const EMPTY_NOTE_DOCUMENT: JSONContent = { type: 'doc', content: [emptyParagraph
 
 /** The note as the editor's document: one section block for each section. */
 export function sectionsToDocument(note: Note): JSONContent {
-  const content = sectionsOf(note).map(sectionToBlock)
+  const content = orderedSections(note).map(sectionToBlock)
   return content.length ? { type: 'doc', content } : EMPTY_NOTE_DOCUMENT
 }
 
 export function sectionsToMarkdown(note: Note): string {
-  return sectionsOf(note)
+  return orderedSections(note)
     .map((section) => {
       const body = converterOf(section.kind)?.markdown(section.payload, section)
       return body ? `### ${section.display_name}\n${body}` : `### ${section.display_name}`
@@ -27,7 +27,8 @@ export function sectionsToMarkdown(note: Note): string {
     .trim()
 }
 
-function sectionToBlock(section: NoteSection): JSONContent {
+export function sectionToBlock(given: NoteSection): JSONContent {
+  const section = withDefaults(given)
   return {
     type: 'sectionBlock',
     attrs: {
@@ -44,22 +45,24 @@ function sectionToBlock(section: NoteSection): JSONContent {
 }
 
 /** The sections in their order, each with a key, a title and a payload. One without an order comes last. */
-function sectionsOf(note: Note): NoteSection[] {
+export function orderedSections(note: Note): NoteSection[] {
   const place = ({ order }: NoteSection) => (Number.isFinite(order) ? order : Number.MAX_SAFE_INTEGER)
   return (listOrEmpty(note.sections) as NoteSection[])
     .filter((section) => isRecord(section))
-    .map((section) => {
-      // The editor takes a section without a kind for a narrative, and so its text is read as one
-      const kind = section.kind ?? 'NARRATIVE'
-      return {
-        ...section,
-        kind,
-        key: textOf(section.key),
-        display_name: textOf(section.display_name),
-        payload: payloadOf(kind, section.payload),
-      }
-    })
+    .map(withDefaults)
     .sort((a, b) => place(a) - place(b))
+}
+
+function withDefaults(section: NoteSection): NoteSection {
+  // The editor takes a section without a kind for a narrative, and so its text is read as one
+  const kind = section.kind ?? 'NARRATIVE'
+  return {
+    ...section,
+    kind,
+    key: textOf(section.key),
+    display_name: textOf(section.display_name),
+    payload: payloadOf(kind, section.payload),
+  }
 }
 
 function payloadOf(kind: string, payload: unknown): SectionPayload {

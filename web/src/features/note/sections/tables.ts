@@ -4,15 +4,17 @@ import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import {
   cellTextOf,
+  interpretStoredColumns,
   isRowEmpty,
+  recordOrEmpty,
   titleCaseKey,
   visibleColumnsOf,
   type CustomColumn,
   type TableConfig,
 } from '../blocks'
 import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
-import { childrenOf } from './nodes'
-import { isBlank, isScalar, readTablePayload, textOf } from './payload'
+import { childrenOf, unlessEmpty } from './nodes'
+import { isBlank, isScalar, listOrEmpty, readTablePayload, textOf } from './payload'
 import type { SectionPayload, TableHeader, TableRow } from './section'
 
 /** A table cannot be without rows: it gets an empty one. */
@@ -71,6 +73,32 @@ export function customColumnsOf(
   }
 }
 
+/** The attributes of a table node's rows. */
+export const rowsOf = (config: TableConfig, table: JSONContent | undefined): TableRow[] =>
+  childrenOf(table, config.rowName).map((row) => row.attrs ?? {})
+
+/** The values under these keys that are not blank, unchanged. */
+export function filledValues(row: TableRow, keys: readonly (string | undefined)[]): TableRow {
+  return Object.fromEntries(keys.flatMap((key) => (key && !isBlank(row[key]) ? [[key, row[key]]] : [])))
+}
+
+export const filledList = (key: string, value: unknown): TableRow => unlessEmpty(key, listOrEmpty(value))
+
+export const matchTypeOf = (row: TableRow) =>
+  row.match_type === 'none' ? {} : filledValues(row, ['match_type'])
+
+/** A deleted column leaves its values in the rows, for undo. They are no longer part of the note. */
+export function customFieldsOf(config: TableConfig, table: JSONContent | undefined, row: TableRow): TableRow {
+  const { customColumns } = interpretStoredColumns(config, table?.attrs)
+  return Object.fromEntries(
+    Object.entries(recordOrEmpty(row.customFields)).filter(
+      ([key]) => isHiddenCodeKey(key) || customColumns.some((column) => column.key === key),
+    ),
+  )
+}
+
+export const textHeader = ({ key, label }: CustomColumn): TableHeader => ({ key, label, type: 'text' })
+
 type BuiltInColumn = CustomColumn & { alwaysHidden?: boolean }
 
 /** For rows that came without headers: the built-in columns that they fill, or in a free table their own keys. */
@@ -78,7 +106,7 @@ export function headersOfRows(rows: TableRow[], builtIn: readonly BuiltInColumn[
   const columns = builtIn.length
     ? builtIn.filter(({ key, alwaysHidden }) => !alwaysHidden && hasValues(rows, key))
     : [...new Set(rows.flatMap(Object.keys))].map((key) => ({ key, label: titleCaseKey(key) }))
-  return columns.map(({ key, label }) => ({ key, label, type: 'text' }))
+  return columns.map(textHeader)
 }
 
 export function tablePayloadMarkdown(payload: SectionPayload, builtIn: readonly BuiltInColumn[]): string {
@@ -92,7 +120,7 @@ export function tablePayloadMarkdown(payload: SectionPayload, builtIn: readonly 
 
 /** The markdown of a clinical table's node: its visible columns, or nothing while it only carries suggestions. */
 export function configuredTableMarkdown(config: TableConfig, table: JSONContent): string {
-  const rows = childrenOf(table, config.rowName).map((row) => row.attrs ?? {})
+  const rows = rowsOf(config, table)
   if (table.attrs?.suggestionsOnly === true && rows.every((row) => isRowEmpty(config, row))) return ''
   const columns = visibleColumnsOf(config, table.attrs)
   return pipeTable([

@@ -1,13 +1,18 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import type { TableConfig } from '../../blocks'
+import { visibleColumnsOf, type TableConfig } from '../../blocks'
 import { unlessEmpty } from '../nodes'
 import { listOrEmpty, readTablePayload } from '../payload'
-import type { SectionPayload, TableRow } from '../section'
+import type { SectionPayload, TablePayload, TableRow } from '../section'
 import {
   cellValue,
   customColumnsOf,
+  customFieldsOf,
   filledCells,
+  filledList,
+  filledValues,
+  rowsOf,
+  textHeader,
   hasValues,
   idAttrsOf,
   pickSuggestedValues,
@@ -43,4 +48,24 @@ export function buildConfiguredTable(
     ...(config.aiSuggestions && { aiSuggestions: listOrEmpty(payload.ai_suggestions).filter(isRecord) }),
   }
   return tableNode(config, attrs, rows.map(rowAttrs))
+}
+
+export function readConfiguredTable(config: TableConfig, table: JSONContent): TablePayload {
+  const cellsOf = (row: TableRow) =>
+    config.columns.map(({ key, pills, onSelect }) => ({
+      ...(pills
+        ? {
+            ...filledList(key, row[pills.sourceAttr]),
+            ...filledValues(row, [pills.selectedIdAttr, pills.originalValueAttr, pills.matchTypeAttr]),
+          }
+        : filledValues(row, [key, onSelect?.idAttr, onSelect?.nalvoIdAttr])),
+      ...(onSelect?.unitsAttr && filledList(onSelect.unitsAttr, row[onSelect.unitsAttr])),
+    }))
+  return {
+    headers: visibleColumnsOf(config, table.attrs).map(({ column }) => textHeader(column)),
+    rows: rowsOf(config, table).map(
+      (row) => Object.assign({}, ...cellsOf(row), customFieldsOf(config, table, row)) as TableRow,
+    ),
+    ...(config.aiSuggestions && { ai_suggestions: listOrEmpty(table.attrs?.aiSuggestions).filter(isRecord) }),
+  }
 }

@@ -11,15 +11,20 @@ import {
   buildLineItem,
   buildLineItemList,
   cleanCellText,
+  detailCells,
   detailText,
+  lineItemsOf,
+  readLineItem,
+  storedHeaders,
   lineItemMarkdownLine,
   rowDetails,
   type Detail,
 } from '../line-items'
-import { readTablePayload } from '../payload'
-import type { SectionPayload, TableHeader, TableRow } from '../section'
+import { readTablePayload, textOf } from '../payload'
+import type { SectionPayload, TableHeader, TablePayload, TableRow } from '../section'
+import { textHeader } from '../tables'
 
-interface DiagnosisItem {
+export interface DiagnosisItem {
   name: string
   diagnosis_id: string
   icd10_code: string
@@ -28,7 +33,7 @@ interface DiagnosisItem {
   hidden_fields: Record<string, unknown>
 }
 
-function diagnosisRowToItem(row: TableRow, headers: TableHeader[]): DiagnosisItem {
+export function diagnosisRowToItem(row: TableRow, headers: TableHeader[]): DiagnosisItem {
   return {
     name: cleanCellText(row.diagnosis),
     diagnosis_id: cleanCellText(row.diagnosis_id),
@@ -53,7 +58,7 @@ function detailsOf(item: DiagnosisItem, headers: TableHeader[], options: readonl
   ])
 }
 
-function diagnosisItemToLineItem(
+export function diagnosisItemToLineItem(
   item: DiagnosisItem,
   subLabelOptions: readonly SubLabel[] = [],
   headers: TableHeader[] = [],
@@ -83,4 +88,26 @@ export function diagnosisMarkdown(payload: SectionPayload): string {
     .map((item) => lineItemMarkdownLine(item.name, detailsOf(item, headers).map(detailText)))
     .filter(Boolean)
     .join('\n')
+}
+
+export function readDiagnosisList(list: JSONContent | undefined): TablePayload {
+  const headers = storedHeaders(list)
+  const lacks = (key: string) => !headers.some((header) => header.key === key)
+  if (lacks('diagnosis')) headers.unshift(textHeader({ key: 'diagnosis', label: 'Diagnosis' }))
+
+  const rows = lineItemsOf(list)
+    .map(readLineItem)
+    .flatMap(({ name, codeId, code, details }) => {
+      const attributes = detailCells(details, headers, diagnosisSubLabels, ['diagnosis'])
+      const keys = Object.keys(attributes)
+      if (!name && !keys.length) return []
+      headers.push(
+        ...keys
+          .filter(lacks)
+          .map((key) => textHeader({ key, label: subLabelLabel(key, diagnosisSubLabels) })),
+      )
+      const icd10 = { icd10_code: textOf(code.icd10_code), icd10_name: textOf(code.icd10_name) }
+      return { ...code, diagnosis: name, diagnosis_id: codeId, ...icd10, ...attributes }
+    })
+  return { headers, rows }
 }

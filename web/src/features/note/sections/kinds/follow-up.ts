@@ -1,7 +1,14 @@
 import type { JSONContent } from '@tiptap/core'
-import { formatShortDate, formatTime12h, hasTimePart, parseIsoDate, titleCaseKey } from '../../blocks'
-import { pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
-import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
+import {
+  combineDateAndTime,
+  formatShortDate,
+  formatTime12h,
+  hasTimePart,
+  parseIsoDate,
+  titleCaseKey,
+} from '../../blocks'
+import { pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
+import { fieldsMarkdown, furtherEntries, furtherFields, readFields, type Field } from '../labelled-fields'
 import { nodeText, textBlock, unlessEmpty } from '../nodes'
 import { trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
@@ -10,16 +17,15 @@ export const FOLLOW_UP_DATE_LABEL = 'Follow-up date'
 
 export const followUpFieldLabel = titleCaseKey
 
+const ownKeys = ['date', 'interval', 'notes', 'time']
+
 /** Without a date that can be read, the interval stands in the date's place. */
 function shownFollowUp(payload: SectionPayload) {
   const text = trimmedText(payload.date)
   const date = parseIsoDate(text)
   const interval = trimmedText(payload.interval)
   const time = date && hasTimePart(text) ? formatTime12h(date) : trimmedText(payload.time)
-  const fields: Field[] = [
-    ['notes', trimmedText(payload.notes)],
-    ...furtherFields(payload, ['date', 'interval', 'notes', 'time']),
-  ]
+  const fields: Field[] = [['notes', trimmedText(payload.notes)], ...furtherFields(payload, ownKeys)]
   if (time) fields.unshift(['time', time])
   return date
     ? { isoDate: text, dateText: formatShortDate(date), interval, fields }
@@ -56,4 +62,21 @@ export function followUpDateRowMarkdown({ content }: JSONContent): string {
   return fieldsMarkdown([
     [FOLLOW_UP_DATE_LABEL, date && interval ? `${date} (${interval})` : date || interval],
   ])
+}
+
+export function readFollowUpBlock(block: JSONContent | undefined): SectionPayload {
+  const row = block?.content?.[0]
+  const isoDate = trimmedText(row?.attrs?.isoDate)
+  const dateText = nodeText(row?.content?.[0])
+  const interval = nodeText(row?.content?.[1])
+  const fields = readFields(block, 'followUpField')
+  const { date, unparsedTime } = combineDateAndTime(isoDate, fields.get('time') ?? '')
+  return {
+    ...readHiddenFields(block?.attrs),
+    date,
+    interval: date ? interval : dateText || interval,
+    notes: fields.get('notes') ?? '',
+    ...(unparsedTime && { time: unparsedTime }),
+    ...furtherEntries(fields, ownKeys),
+  }
 }

@@ -1,8 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { titleCaseKey } from '../../blocks'
-import { pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
-import { fieldsMarkdown, furtherFields, type Field } from '../labelled-fields'
+import { recordOrEmpty, titleCaseKey } from '../../blocks'
+import { pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
+import { fieldsMarkdown, furtherEntries, furtherFields, readFields, type Field } from '../labelled-fields'
 import { childrenOf, nodeText, textBlock, unlessEmpty } from '../nodes'
 import { listOrEmpty, textOf, trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
@@ -10,6 +10,8 @@ import type { SectionPayload } from '../section'
 export const RECOMMENDED_PROCEDURES_LABEL = 'Recommended procedures'
 
 export const ipAdmissionFieldLabel = titleCaseKey
+
+const ownKeys = ['recommended', 'procedures', 'notes']
 
 function yesNoLabel(value: unknown): string {
   if (typeof value !== 'boolean') return ''
@@ -34,10 +36,7 @@ function proceduresOf(payload: SectionPayload) {
 }
 
 function fieldsOf(payload: SectionPayload): Field[] {
-  return [
-    ['notes', trimmedText(payload.notes)],
-    ...furtherFields(payload, ['recommended', 'procedures', 'notes']),
-  ]
+  return [['notes', trimmedText(payload.notes)], ...furtherFields(payload, ownKeys)]
 }
 
 export function buildIpAdmissionBlock(payload: SectionPayload): JSONContent {
@@ -70,4 +69,31 @@ export function ipAdmissionPayloadMarkdown(payload: SectionPayload): string {
 export function ipProcedureLineMarkdown(line: JSONContent): string {
   const names = childrenOf(line, 'ipProcedure').map(nodeText).filter(Boolean)
   return fieldsMarkdown([[RECOMMENDED_PROCEDURES_LABEL, names.join(', ')]])
+}
+
+export function readIpAdmissionBlock(block: JSONContent | undefined): SectionPayload {
+  const fields = readFields(block, 'ipAdmissionField')
+  const line = childrenOf(block, 'ipProcedureLine').at(-1)
+  return {
+    ...readHiddenFields(block?.attrs),
+    recommended: /^y/i.test(fields.get('advised') ?? ''),
+    procedures: childrenOf(line, 'ipProcedure').flatMap(readIpProcedure),
+    notes: fields.get('notes') ?? '',
+    ...furtherEntries(fields, ['advised', ...ownKeys]),
+  }
+}
+
+/** A renamed procedure is no longer the one that the server matched. */
+function readIpProcedure(chip: JSONContent): SectionPayload | [] {
+  const procedure = nodeText(chip)
+  if (!procedure) return []
+  const meta = recordOrEmpty(chip.attrs?.meta)
+  const isRenamed = meta.procedure !== undefined && trimmedText(meta.procedure) !== procedure
+  const dropped = ['procedure_id', ...(isRenamed ? ['service_id', 'raw_name', 'match_type'] : [])]
+  const procedure_id = textOf(chip.attrs?.procedureId)
+  return {
+    ...Object.fromEntries(Object.entries(meta).filter(([key]) => !dropped.includes(key))),
+    procedure,
+    ...(procedure_id && { procedure_id }),
+  }
 }

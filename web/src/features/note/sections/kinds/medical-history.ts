@@ -10,19 +10,27 @@ import {
   subLabelLabel,
   type LineItemCategory,
 } from '../../blocks'
-import { pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
+import { isHiddenCodeKey, pickHiddenCodeFields } from '../../blocks/hidden-code-fields'
 import {
   buildLineItemList,
   cleanCellText,
+  detailCells,
   detailText,
+  lineItemsOf,
+  readLineItem,
+  storedHeaders,
   labelledLinesMarkdown,
   lineItemMarkdownLine,
   rowDetails,
   type Detail,
   type LineItemEntry,
 } from '../line-items'
-import { readTablePayload } from '../payload'
+import { childrenOf } from '../nodes'
+import { readTablePayload, textOf } from '../payload'
 import type { NoteSection, SectionPayload, TableHeader, TablePayload, TableRow } from '../section'
+import { textCells, textHeader } from '../tables'
+
+const MEDICAL_HISTORY_HEADERS = ['condition', 'category', 'status', 'since', 'note']
 
 /** Only rows that name a condition count. */
 function readHistory(payload: SectionPayload): TablePayload {
@@ -114,4 +122,32 @@ export function medicalHistoryMarkdown(payload: SectionPayload, scope: string): 
     )
     .filter(Boolean)
     .join('\n\n')
+}
+
+export function readMedicalHistoryGroups(groups: JSONContent | undefined): TablePayload {
+  const received = storedHeaders(groups)
+  const lists = childrenOf(groups, 'lineItemList').map((list) => ({
+    category: categoryOf(textOf(list.attrs?.categoryKey)),
+    items: lineItemsOf(list)
+      .map(readLineItem)
+      .filter(({ name }) => name),
+  }))
+  const codeKeys = lists.flatMap(({ category }) => category.codeKey ?? [])
+  const rows = lists.flatMap(({ category: { key, free, subLabels, codeKey }, items }) =>
+    items.map(({ name, codeId, code, details }) => ({
+      condition: name,
+      category: key,
+      ...(!free && detailCells(details, received, subLabels, ['condition', 'category', ...codeKeys])),
+      ...textCells(code, Object.keys(code)),
+      ...(codeKey && codeId && { [codeKey]: codeId }),
+    })),
+  )
+
+  const added = [...new Set([...MEDICAL_HISTORY_HEADERS, ...rows.flatMap(Object.keys)])].filter(
+    (key) =>
+      !isHiddenCodeKey(key) && !codeKeys.includes(key) && !received.some((header) => header.key === key),
+  )
+  const headers = [...received, ...added.map((key) => textHeader({ key, label: subLabelLabel(key) }))]
+  const blankRow = Object.fromEntries(headers.map(({ key }) => [key, '']))
+  return { headers, rows: rows.map((row) => ({ ...blankRow, ...row })) }
 }

@@ -1,11 +1,22 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { medicationTableConfig as config, type TableColumn } from '../../blocks'
+import { interpretStoredColumns, medicationTableConfig as config, type TableColumn } from '../../blocks'
 import { isHiddenCodeKey } from '../../blocks/hidden-code-fields'
 import { unlessEmpty } from '../nodes'
 import { listOrEmpty, readTablePayload, textOf } from '../payload'
-import type { SectionPayload, TableRow } from '../section'
-import { customColumnsOf, hasValues, pickSuggestedValues, tableNode, textCells } from '../tables'
+import type { SectionPayload, TablePayload, TableRow } from '../section'
+import {
+  customColumnsOf,
+  customFieldsOf,
+  filledValues,
+  hasValues,
+  matchTypeOf,
+  rowsOf,
+  textHeader,
+  pickSuggestedValues,
+  tableNode,
+  textCells,
+} from '../tables'
 
 export function buildMedicationTable(sectionKey: string, payload: SectionPayload): JSONContent {
   const { headers, rows } = readTablePayload(payload, 'drug_name')
@@ -61,5 +72,29 @@ function rowAttrs(row: TableRow, fieldKeys: string[]): TableRow {
     medication_id: textOf(row.medication_id),
     match_type: textOf(row.match_type ?? 'none'),
     original_drug_name: textOf(row.drug_name),
+  }
+}
+
+/** The name as it was heard is always written, and the catalogue's candidates never. */
+export function readMedicationTable(table: JSONContent): TablePayload {
+  const { customColumns, hiddenColumns, columnOrder } = interpretStoredColumns(config, table.attrs)
+  const builtIn = config.columns.filter(({ kind }) => kind !== 'pills')
+  const columns = [
+    ...builtIn.filter(({ key }) => key === 'raw_name' || !hiddenColumns.includes(key)),
+    ...customColumns,
+  ]
+  const ordered = columnOrder.flatMap((key) => columns.find((column) => column.key === key) ?? [])
+  return {
+    headers: [...new Set([...ordered, ...columns])].map(textHeader),
+    rows: rowsOf(config, table).map((row) => ({
+      ...filledValues(
+        row,
+        builtIn.map(({ key }) => key),
+      ),
+      ...customFieldsOf(config, table, row),
+      ...filledValues(row, ['medication_id', 'original_drug_name']),
+      ...matchTypeOf(row),
+    })),
+    ai_suggestions: listOrEmpty(table.attrs?.aiSuggestions).filter(isRecord),
   }
 }

@@ -1,10 +1,21 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
-import { REFERRAL_BUILTIN_KEYS, referralTableConfig } from '../../blocks'
+import { REFERRAL_BUILTIN_KEYS, referralTableConfig, visibleColumnsOf } from '../../blocks'
 import { isHiddenCodeKey } from '../../blocks/hidden-code-fields'
-import { listOrEmpty, readTablePayload, textOf } from '../payload'
-import type { SectionPayload, TableRow } from '../section'
-import { customColumnsOf, hasValues, tableNode, textCells } from '../tables'
+import { isBlank, listOrEmpty, readTablePayload, textOf } from '../payload'
+import type { SectionPayload, TablePayload, TableRow } from '../section'
+import {
+  customColumnsOf,
+  customFieldsOf,
+  filledList,
+  filledValues,
+  hasValues,
+  matchTypeOf,
+  rowsOf,
+  textHeader,
+  tableNode,
+  textCells,
+} from '../tables'
 
 const hiddenWhenEmpty = ['specialty', 'phone', 'hospital']
 
@@ -33,4 +44,25 @@ export function buildReferralTable(sectionKey: string, payload: SectionPayload):
     { sectionKey, columns, hiddenColumns, columnOrder },
     rows.map(rowAttrs),
   )
+}
+
+export function readReferralTable(table: JSONContent): TablePayload {
+  const config = referralTableConfig
+  const rows = rowsOf(config, table).flatMap((row): TableRow[] => {
+    const cells = { ...textCells(row, REFERRAL_BUILTIN_KEYS), ...customFieldsOf(config, table, row) }
+    if (Object.values(cells).every(isBlank)) return []
+    const ids = filledValues(row, ['raw_name', 'doctor_id', 'place_id'])
+    return [{ ...cells, ...ids, ...filledList('suggestions', row.suggestions), ...matchTypeOf(row) }]
+  })
+
+  const visible = visibleColumnsOf(config, table.attrs).map(({ column }) => column)
+  const fields = config.columns.filter(({ key }) => REFERRAL_BUILTIN_KEYS.includes(key))
+  const headers = [...new Set([...visible, ...fields])].map(textHeader)
+  if (rows.some((row) => row.raw_name)) {
+    const afterName = headers.findIndex(({ key }) => key === 'referred_to') + 1
+    headers.splice(afterName, 0, textHeader({ key: 'raw_name', label: 'Raw Name' }))
+  }
+  if (rows.some((row) => row.suggestions))
+    headers.push({ key: 'suggestions', label: 'Suggestions', type: 'pills' })
+  return { headers, rows }
 }

@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { lineItemCategoryKeys } from '../../blocks'
-import { buildLineItemList, type Detail, type LineItemEntry } from '../line-items'
+import { buildLineItemList, lineItemsOf, readLineItem, type Detail, type LineItemEntry } from '../line-items'
 import type { NoteSection, SectionPayload } from '../section'
 import { listItems } from './list'
 
@@ -33,4 +33,24 @@ function readDetails(parts: string[]): Detail[] | undefined {
     else return undefined
   }
   return details
+}
+
+export function symptomItemText(symptom: {
+  name: string
+  attributes: readonly { label: string; value: string }[]
+}): string {
+  const name = symptom.name.trim()
+  const pairs = symptom.attributes
+    .filter(({ value }) => value.trim())
+    .map(({ label, value }) => `${label.trim() || 'Note'}: ${value.trim()}`)
+  return name && pairs.length ? `**${name}** (${pairs.join('; ')})` : name
+}
+
+export function readSymptomList(list: JSONContent): SectionPayload {
+  const items = lineItemsOf(list)
+    .map(readLineItem)
+    .map(({ name, details }) =>
+      symptomItemText({ name, attributes: details.map(([label, value]) => ({ label, value })) }),
+    )
+  return { items: items.filter(Boolean) }
 }

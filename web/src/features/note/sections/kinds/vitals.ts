@@ -2,8 +2,8 @@ import type { JSONContent } from '@tiptap/core'
 import { vitalTableConfig } from '../../blocks'
 import { childrenOf } from '../nodes'
 import { readTablePayload } from '../payload'
-import type { SectionPayload, TableHeader } from '../section'
-import { cellValue, pipeTable, tableNode } from '../tables'
+import type { SectionPayload, TableHeader, TablePayload } from '../section'
+import { cellValue, filledValues, pipeTable, rowsOf, tableNode } from '../tables'
 
 export const VITAL_COLUMNS: readonly TableHeader[] = vitalTableConfig.columns.map(({ key, label }) => ({
   key,
@@ -27,4 +27,11 @@ export function vitalTableMarkdown(table: JSONContent): string {
       VITAL_COLUMNS.map(({ key }): unknown => attrs?.[key]),
     ),
   ])
+}
+
+export function readVitalTable(table: JSONContent): TablePayload {
+  return {
+    headers: [...VITAL_COLUMNS],
+    rows: rowsOf(vitalTableConfig, table).map((row) => filledValues(row, rowKeys)),
+  }
 }

@@ -1,0 +1,41 @@
+import type { ChainedCommands, Editor } from '@tiptap/core'
+
+export interface CommandPayload {
+  level?: number
+  alignment?: string
+  href?: string
+  color?: string
+  fontFamily?: string
+}
+
+export type ExecCommand = (command: string, payload?: CommandPayload) => void
+
+type Command = (chain: ChainedCommands, payload: CommandPayload) => ChainedCommands
+
+const commands = new Map(
+  Object.entries<Command>({
+    heading: (chain, { level }) => chain.toggleHeading({ level: (level || 1) as 1 | 2 | 3 }),
+    paragraph: (chain) => chain.setParagraph(),
+    bold: (chain) => chain.toggleBold(),
+    italic: (chain) => chain.toggleItalic(),
+    underline: (chain) => chain.toggleUnderline(),
+    strike: (chain) => chain.toggleStrike(),
+    bulletList: (chain) => chain.toggleBulletList(),
+    orderedList: (chain) => chain.toggleOrderedList(),
+    taskList: (chain) => chain.toggleTaskList(),
+    blockquote: (chain) => chain.toggleBlockquote(),
+    hr: (chain) => chain.setHorizontalRule(),
+    align: (chain, { alignment = 'left' }) => chain.setTextAlign(alignment),
+    link: (chain, { href }) => (href ? chain.setLink({ href }) : chain.unsetLink()),
+    undo: (chain) => chain.undo(),
+    redo: (chain) => chain.redo(),
+    color: (chain, { color = '' }) => chain.setColor(color),
+    fontFamily: (chain, { fontFamily = '' }) => chain.setFontFamily(fontFamily),
+  }),
+)
+
+export function runCommand(editor: Editor, name: string, payload: CommandPayload = {}): void {
+  const command = commands.get(name)
+  if (name === 'focus') editor.commands.focus(null, { scrollIntoView: false })
+  else if (command) command(editor.chain().focus(), payload).run()
+}

@@ -1,0 +1,152 @@
+import type { Editor, EditorEvents } from '@tiptap/core'
+import { userEdit } from '../editing/transactions'
+import { runCommand, type ExecCommand } from './commands'
+
+const START_UP_MS = 50
+const RECENT_POINTER_MS = 100
+
+/** Menus and lists that belong to an editor but are drawn on the page's body. */
+const POPUPS = '[data-editor-popup], [data-option-list]'
+
+export interface ActivityListener {
+  onChange(): void
+  onBlur(): void
+  onFocusChange(focused: boolean): void
+}
+
+/** Tells the doctor's edits from the program's, and notices when the doctor leaves the editor. */
+export class EditorActivity {
+  private editor: Editor | null = null
+  private container: HTMLElement | null = null
+  private listener: ActivityListener | null = null
+  private isFocused = false
+  private isStartingUp = true
+  private isBlurSuppressed = false
+  private isRunningCommand = false
+  private lastPointerAt = -Infinity
+  private leaveCheck: ReturnType<typeof setTimeout> | undefined
+
+  /** `wrapper` holds the toolbar and the `container` of the editable area. Returns the function that disconnects. */
+  connect(
+    editor: Editor,
+    wrapper: HTMLElement,
+    container: HTMLElement,
+    listener: ActivityListener,
+  ): () => void {
+    Object.assign(this, { editor, container, listener })
+    const connection = new AbortController()
+    const options = { capture: true, signal: connection.signal }
+
+    const startUp = setTimeout(() => {
+      if (this.isStartingUp) this.dropFocus()
+      this.isStartingUp = false
+    }, START_UP_MS)
+    for (const type of ['pointerdown', 'keydown', 'beforeinput'])
+      wrapper.addEventListener(type, this.endStartUp, options)
+    container.addEventListener('focusout', () => this.isBlurSuppressed || this.checkLeaving(), options)
+    // A press on something that takes no focus, or past an open menu, leaves the editor too
+    const onPress = ({ target }: Event) => {
+      const isOutside = target instanceof Element && !wrapper.contains(target) && !target.closest(POPUPS)
+      if (isOutside && this.isFocused) this.blur()
+    }
+    document.addEventListener('mousedown', onPress, options)
+    editor.on('focus', this.onFocus).on('blur', this.onEditorBlur)
+    // Stays until the editor is destroyed: a cell commits its text while it unmounts
+    editor.off('update', this.onUpdate).on('update', this.onUpdate)
+
+    return () => {
+      connection.abort()
+      clearTimeout(startUp)
+      clearTimeout(this.leaveCheck)
+      editor.off('focus', this.onFocus).off('blur', this.onEditorBlur)
+      this.container = null
+    }
+  }
+
+  exec: ExecCommand = (command, payload) => {
+    if (!this.editor) return
+    if (command === '__suppressBlur' || command === '__unsuppressBlur') {
+      this.isBlurSuppressed = command === '__suppressBlur'
+      return
+    }
+    // The focus that a command asks for arrives a frame after its change
+    this.isRunningCommand = true
+    try {
+      runCommand(this.editor, command, payload)
+    } finally {
+      this.isRunningCommand = false
+    }
+  }
+
+  /** Changes that follow at once count as the doctor's, whatever has the focus. */
+  notePointer = (): void => {
+    this.lastPointerAt = performance.now()
+  }
+
+  suppressBlurDuringPress = (): void => {
+    this.isBlurSuppressed = true
+    const press = new AbortController()
+    const end = ({ type, target }: Event) => {
+      if (type === 'blur' && target instanceof Element) return
+      this.isBlurSuppressed = false
+      press.abort()
+    }
+    for (const type of ['pointerup', 'pointercancel', 'blur']) {
+      window.addEventListener(type, end, { capture: true, signal: press.signal })
+    }
+  }
+
+  blur(): void {
+    this.isBlurSuppressed = false
+    this.dropFocus()
+    if (this.isFocused) this.onEditorBlur()
+  }
+
+  /** Not Tiptap's blur command, which also clears the caret of whatever field the doctor is typing in. */
+  private dropFocus(): void {
+    const { activeElement } = document
+    if (activeElement instanceof HTMLElement && this.container?.contains(activeElement)) activeElement.blur()
+  }
+
+  private endStartUp = (): void => {
+    if (!this.isStartingUp) return
+    this.isStartingUp = false
+    if (this.editor?.isFocused) this.onFocus()
+  }
+
+  private onFocus = (): void => {
+    if (this.isStartingUp || !this.editor?.isEditable) return
+    this.isFocused = true
+    this.listener?.onFocusChange(true)
+  }
+
+  private onEditorBlur = (): void => {
+    if (this.isBlurSuppressed || this.isStartingUp) return
+    this.isFocused = false
+    this.listener?.onFocusChange(false)
+    this.listener?.onBlur()
+  }
+
+  private onUpdate = ({ editor, transaction }: EditorEvents['update']): void => {
+    if (!editor.isEditable) return
+    const hasFocus = this.isFocused || this.holdsFocus()
+    const isByDoctor =
+      hasFocus || this.isRunningCommand || performance.now() - this.lastPointerAt < RECENT_POINTER_MS
+    // Plugins tidy the document after a mere click, which is no edit
+    if (transaction.getMeta(userEdit) !== true && !(transaction.docChanged && isByDoctor)) return
+    this.listener?.onChange()
+    // No blur will follow an edit that was made without the focus
+    if (!this.isFocused && this.container) this.checkLeaving()
+  }
+
+  private holdsFocus = () => this.container?.contains(document.activeElement) ?? false
+
+  /** Waits a turn, so that focus moving between the editor and its own fields does not count as leaving. */
+  private checkLeaving(): void {
+    clearTimeout(this.leaveCheck)
+    this.leaveCheck = setTimeout(() => {
+      const isInside = this.holdsFocus() || document.activeElement?.closest(POPUPS)
+      if (!this.isFocused && !(isInside && document.hasFocus())) this.listener?.onBlur()
+    })
+  }
+}

@@ -1,0 +1,44 @@
+import TurndownService from 'turndown'
+import { cellsOf, parseInertHtml, sanitizeNoteHtml, spanOf } from './sanitize-html'
+
+const converter = new TurndownService({
+  headingStyle: 'atx',
+  hr: '---',
+  bulletListMarker: '-',
+})
+  .addRule('tableCell', {
+    filter: ['th', 'td'],
+    replacement: (content, cell) => {
+      const span = spanOf(cell as Element, 'colspan')
+      const text = content
+        .replace(/\s*[\r\n]\s*/g, ' ')
+        .trim()
+        .replaceAll('|', '\\|')
+      return ` ${text} |${'  |'.repeat(span - 1)}`
+    },
+  })
+  .addRule('tableRow', {
+    filter: 'tr',
+    replacement: (content, node) => {
+      const row = node as Element
+      const cells = cellsOf(row)
+      // A second separator, after a row that is headed by its first cell, would show as a row of dashes
+      const isHeader =
+        row.closest('table')?.querySelector('tr') === row && cells.some((cell) => cell.localName === 'th')
+      const separator = cells.map((cell) => ' --- |'.repeat(spanOf(cell, 'colspan'))).join('')
+      return isHeader ? `|${content}\n|${separator}\n` : `|${content}\n`
+    },
+  })
+  .addRule('tableRowGroup', { filter: ['thead', 'tbody', 'tfoot'], replacement: (content) => content })
+  .addRule('table', {
+    filter: 'table',
+    replacement: (content) => `\n\n${content.replace(/\n+(?=\|)/g, '\n')}\n\n`,
+  })
+
+// The converter leaves "<" alone, and the text of "Hb <lower limit>" would be read back as a tag
+const escapeMarkdown = converter.escape.bind(converter)
+converter.escape = (text) => escapeMarkdown(text).replace(/<(?=[a-z/!?])/gi, '\\<')
+
+export const htmlToMarkdownUnsanitized = (html: string) => converter.turndown(parseInertHtml(html))
+
+export const htmlToMarkdown = (html: string) => htmlToMarkdownUnsanitized(sanitizeNoteHtml(html))

@@ -1,0 +1,49 @@
+import { Extension } from '@tiptap/core'
+import { Fragment, Slice, type Schema } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
+
+/** Pasted plain text is read as markdown, and copied text is written as markdown. */
+export const markdownClipboard = Extension.create({
+  name: 'noteClipboard',
+  addProseMirrorPlugins() {
+    const { editor } = this
+    return [
+      new Plugin({
+        props: {
+          // ProseMirror falls back to its own parser on null, although its types don't say so
+          clipboardTextParser: (text, _context, asPlainText) =>
+            (asPlainText ? null : parseText(text, editor.schema))!,
+          clipboardTextSerializer: (slice) =>
+            editor.storage.markdown?.serializer.serialize(copiedBlocks(slice, editor.schema)) ?? '',
+        },
+      }),
+    ]
+  },
+})
+
+/** A single line starts no block, so that "> 90%" keeps its sign. */
+function parseText(text: string, schema: Schema): Slice | null {
+  if (/[\r\n]/.test(text.trim())) {
+    const blocks = noteMarkdownToJson(text, { breaks: true })?.content
+    return blocks?.length ? Slice.maxOpen(Fragment.fromJSON(schema, blocks), false) : null
+  }
+  const inline = inlineMarkdownToJson(text.trim())
+  if (!inline) return null
+  const space = (edge: RegExp) => (edge.test(text) ? [{ type: 'text', text: ' ' }] : [])
+  const content = [...space(/^ /), ...inline, ...space(/ $/)]
+  return new Slice(Fragment.fromJSON(schema, [{ type: 'paragraph', content }]), 1, 1)
+}
+
+/** Leaves out the nodes that merely surround the selection: a copied word comes without its section's title. */
+function copiedBlocks({ content, openStart, openEnd }: Slice, schema: Schema): Fragment {
+  let blocks = content
+  let inner = content
+  for (let depth = Math.min(openStart, openEnd); depth > 0 && inner.childCount === 1; depth--) {
+    const parent = inner.child(0)
+    inner = parent.content
+    if (parent.isTextblock) return Fragment.from(schema.node('paragraph', null, inner))
+    if (inner.firstChild?.type.isInGroup('block') && !inner.firstChild.isAtom) blocks = inner
+  }
+  return blocks
+}

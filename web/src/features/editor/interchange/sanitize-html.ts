@@ -1,0 +1,56 @@
+import { isHttpsUrl } from '../schema/standard-extensions'
+
+/** Nothing in the result runs or loads. */
+export const parseInertHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html').body
+
+/**
+ * Reduces foreign HTML to what a note can hold. This is no XSS filter: event attributes and `svg` stay, so the result
+ * may only be parsed inertly, and never assigned to `innerHTML`.
+ */
+export function sanitizeNoteHtml(html: string): string {
+  const body = parseInertHtml(html)
+  for (const element of body.querySelectorAll('script, style, noscript, iframe, object, embed, img'))
+    element.remove()
+  for (const link of body.querySelectorAll('a[href]')) {
+    if (!isHttpsUrl(link.getAttribute('href') ?? '')) link.replaceWith(...link.childNodes)
+  }
+  for (const table of body.querySelectorAll('table')) {
+    const rows = [...table.querySelectorAll('tr')]
+      .filter((row) => row.closest('table') === table)
+      .map(cellsOf)
+    if (!isRegular(rows)) flatten(rows)
+    if (!rows[0]?.some((cell) => cell.localName === 'th')) rows[0]?.forEach(makeHeaderCell)
+  }
+  return body.innerHTML
+}
+
+export const cellsOf = (row: Element) => [...row.children].filter((cell) => cell.matches('th, td'))
+
+/** Browsers cap a span at 1,000 too. */
+export const spanOf = (cell: Element, name: 'colspan' | 'rowspan') =>
+  Math.min(1000, Math.max(1, Number.parseInt(cell.getAttribute(name) ?? '') || 1))
+
+function isRegular(rows: Element[][]): boolean {
+  const widths = rows.map((cells) => cells.reduce((width, cell) => width + spanOf(cell, 'colspan'), 0))
+  return new Set(widths).size <= 1 && rows.flat().every((cell) => spanOf(cell, 'rowspan') === 1)
+}
+
+/** Drops the spans, and widens the last cell of a short row. No content moves. */
+function flatten(rows: Element[][]): void {
+  const width = Math.max(...rows.map((cells) => cells.length))
+  for (const cells of rows) {
+    for (const cell of cells) {
+      cell.removeAttribute('rowspan')
+      cell.removeAttribute('colspan')
+    }
+    if (cells.length < width) cells.at(-1)?.setAttribute('colspan', String(width - cells.length + 1))
+  }
+}
+
+function makeHeaderCell(cell: Element): void {
+  const header = cell.ownerDocument.createElement('th')
+  const colspan = cell.getAttribute('colspan')
+  if (colspan !== null) header.setAttribute('colspan', colspan)
+  header.append(...cell.childNodes)
+  cell.replaceWith(header)
+}

@@ -1,0 +1,127 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
+import { toast } from '@/core/ui'
+import {
+  awaitDocumentSaves,
+  documentSaveQueue,
+  hasFailedSave,
+  isDocumentSaving,
+  sessionDocumentOf,
+  unsavedRequests,
+} from '@/features/note/documents'
+import { editorMarkdown } from '../interchange/editor-markdown'
+import type { NoteAddress, NoteForms } from './use-document-save'
+
+export const SAVE_FAILED = 'This note could not be saved.'
+
+/** Notes with edits that the server may not have yet. A closed note stays here until its save has succeeded. */
+const unsettled = new Set<NoteSaver>()
+
+function saveBeforeUnload(event: Event): void {
+  for (const saver of unsettled) {
+    if (!saver.hasUnsavedEdits()) continue
+    void saver.saveIfNeeded()
+    // The requests would end with the page, so the host asks the doctor first
+    event.preventDefault()
+  }
+}
+
+/** Decides when one editor's note has to be saved, and sees to it that no edit is left out. */
+export class NoteSaver {
+  private editor: Editor | null = null
+  /** The document as it was loaded or last handed to the save queue. */
+  private savedDoc: Node | null = null
+  private changes = 0
+  private queuedChanges = 0
+  private isClosed = false
+  private readonly address: () => NoteAddress
+  private readonly write: (forms: NoteForms) => Promise<boolean>
+
+  constructor(address: () => NoteAddress, write: (forms: NoteForms) => Promise<boolean>) {
+    this.address = address
+    this.write = write
+  }
+
+  /** From now on the editor holds the whole note. Returns the function to call when it goes away. */
+  open(editor: Editor): () => void {
+    this.editor = editor
+    this.savedDoc = editor.state.doc
+    this.isClosed = false
+    if (hasFailedSave(this.address().documentId)) this.setStatus('error')
+    return () => {
+      this.isClosed = true
+      void this.saveIfNeeded()
+    }
+  }
+
+  noteChange = (): void => {
+    this.changes++
+    this.setStatus('typing')
+    unsettled.add(this)
+    window.addEventListener('beforeunload', saveBeforeUnload)
+    if (this.isClosed) void this.saveIfNeeded()
+  }
+
+  hasUnsavedEdits(): boolean {
+    return this.changes > this.queuedChanges || unsavedRequests.has(this.address().documentId)
+  }
+
+  /** Saves new edits, or repeats a save that failed. True once the server has everything. */
+  saveIfNeeded = async (): Promise<boolean> => {
+    const { documentId, streamKey } = this.address()
+    const { editor } = this
+    if (!editor) return !hasFailedSave(documentId)
+    if (this.changes > this.queuedChanges) {
+      this.queuedChanges = this.changes
+      this.savedDoc = editor.state.doc
+      return this.settle(this.write({ json: editor.getJSON(), markdown: editorMarkdown(editor) }))
+    }
+    const failed = unsavedRequests.get(documentId)
+    if (failed && !isDocumentSaving(documentId)) {
+      return this.settle(documentSaveQueue({ ...failed, statusKey: streamKey, preserveTyping: false }))
+    }
+    await awaitDocumentSaves(documentId)
+    return !hasFailedSave(documentId)
+  }
+
+  /** For callers that may have changed the document themselves, which the editor does not report. */
+  save = (): Promise<boolean> => {
+    if (this.changes === this.queuedChanges && this.hasUnreportedText()) this.noteChange()
+    return this.saveIfNeeded()
+  }
+
+  /** Compares the text, since plugins add and remove blank slots as the caret moves. */
+  private hasUnreportedText(): boolean {
+    const { editor, savedDoc } = this
+    if (!editor || !savedDoc || editor.isDestroyed || editor.state.doc.eq(savedDoc)) return false
+    return editor.storage.markdown?.serializer.serialize(savedDoc) !== editorMarkdown(editor)
+  }
+
+  private async settle(saving: Promise<boolean>): Promise<boolean> {
+    const carriedChanges = this.queuedChanges
+    const isSaved = await saving
+    if (this.changes > carriedChanges) this.setStatus('typing')
+    else if (isSaved) unsettled.delete(this)
+    else if (this.isClosed) this.warnOfFailure()
+    return isSaved
+  }
+
+  /** The note's own notice has gone with its view. */
+  private warnOfFailure(): void {
+    const { sessionId, documentId } = this.address()
+    if (!hasFailedSave(documentId)) return
+    const name = sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'the note'
+    toast.error(SAVE_FAILED, {
+      id: `unsaved-${documentId}`,
+      description: `Your changes are kept while the app stays open. Open ${name} again to save them.`,
+    })
+  }
+
+  private setStatus(status: DocumentSaveStatus): void {
+    const { sessionId, documentId, streamKey = documentId } = this.address()
+    // Every key comes here, and a write wakes all of the store's subscribers
+    if (sessionOf(sessionId)?.ui.save_status_by_doc[streamKey] === status) return
+    useAppStore.getState().setDocSaveStatus(sessionId, streamKey, status)
+  }
+}

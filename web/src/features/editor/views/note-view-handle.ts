@@ -1,0 +1,13 @@
+import type { JSONContent } from '@tiptap/core'
+
+export interface NoteViewHandle {
+  /** Empty while a run has not named its document. */
+  getDocumentId(): string
+  getMarkdown(): string
+  getJson(): JSONContent | undefined
+  /** Reads the editor at once, and writes only if something changed. True when the server has everything. */
+  save(): Promise<boolean>
+}
+
+/** Every note view is a column that fills its place and scrolls itself. */
+export const noteViewLayout = 'flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto'

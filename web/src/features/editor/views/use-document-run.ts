@@ -1,0 +1,104 @@
+import type { JSONContent } from '@tiptap/core'
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { toast } from '@/core/ui'
+import {
+  activeStreamKeyForDocument,
+  autoDocumentStreamKey,
+  autoGenerationStarted,
+  describeRunError,
+  documentHasRun,
+  getAgentRunSnapshot,
+  getOpenEditor,
+  hasAgentRun,
+  startAgentRun,
+  subscribeAgentRun,
+  subscribeAllAgentRuns,
+  wasClosedFromServer,
+} from '@/features/note'
+import type { StreamFinishResult } from './streaming-note-view'
+import type { useDocumentLoader } from './use-document-loader'
+
+export const useRunValue = <Value>(read: () => Value) => useSyncExternalStore(subscribeAllAgentRuns, read)
+
+function clearRegenerating(sessionId: string, documentId: string): void {
+  if (sessionOf(sessionId)?.ui.regenerating_doc_id !== documentId) return
+  useAppStore.getState().setSessionV2Ui(sessionId, { regenerating_doc_id: null })
+}
+
+interface DocumentRunOptions {
+  sessionId: string
+  record: SessionDocument
+  loader: ReturnType<typeof useDocumentLoader>
+  streamTrigger?: string | null
+  onStreamTriggerConsumed?: () => void
+}
+
+/**
+ * The run that a stored note's view has to show in place of the note: an active one, a regeneration, or an automatic
+ * one for a note that has nothing stored. It stays until `endRun` has handed its result to the loader.
+ */
+export function useDocumentRun({
+  sessionId,
+  record,
+  loader,
+  streamTrigger,
+  onStreamTriggerConsumed,
+}: DocumentRunOptions) {
+  const documentId = record.document_id
+  const activeKey = useRunValue(() => activeStreamKeyForDocument(documentId))
+  const hasRun = useRunValue(() => documentHasRun(documentId))
+  const canGenerate = record.document_type === 'custom' && Boolean(record.template_id)
+  const startsByItself =
+    canGenerate &&
+    record.status === 'success' &&
+    loader.state.status === 'empty' &&
+    !hasRun &&
+    !autoGenerationStarted.has(documentId)
+
+  const [shownKey, setShownKey] = useState<string | null>(null)
+  const streamKey = shownKey ?? activeKey ?? (startsByItself ? autoDocumentStreamKey(documentId) : null)
+  if (streamKey !== shownKey) setShownKey(streamKey)
+
+  const regenerate = useEffectEvent(() => {
+    if (!streamKey) {
+      // Queues the doctor's last edits ahead of the run
+      void getOpenEditor(sessionId, documentId)?.save()
+      const regenKey = `regen:${documentId}:${Date.now()}`
+      startAgentRun({ sessionId, documentId, templateId: record.template_id, streamKey: regenKey })
+      useAppStore.getState().setSessionV2Ui(sessionId, { regenerating_doc_id: documentId })
+    }
+    onStreamTriggerConsumed?.()
+  })
+  const isRequested =
+    Boolean(streamTrigger) && canGenerate && (loader.state.status !== 'loading' || streamKey !== null)
+  useEffect(() => {
+    if (isRequested) regenerate()
+  }, [isRequested])
+  useEffect(() => () => clearRegenerating(sessionId, documentId), [sessionId, documentId])
+
+  const endRun = ({ success, json }: StreamFinishResult) => {
+    if (!streamKey) return
+    setShownKey(null)
+    autoGenerationStarted.add(documentId)
+    clearRegenerating(sessionId, documentId)
+    if (json && hasSections(json)) loader.setContent(json)
+    // The editor that was open before the run has gone, and what it loaded may be older than the doctor's edits
+    else if (wasClosedFromServer(streamKey) || loader.state.status !== 'empty') loader.reload()
+
+    const { phase, error } = getAgentRunSnapshot(streamKey)
+    if (!success && phase === 'error' && loader.state.status === 'ready') {
+      toast.error('Failed to generate note', { description: describeRunError(error) })
+    }
+  }
+
+  const endIfCancelled = useEffectEvent((key: string) => hasAgentRun(key) || endRun({ success: false }))
+  useEffect(
+    () => (streamKey ? subscribeAgentRun(streamKey, () => endIfCancelled(streamKey)) : undefined),
+    [streamKey],
+  )
+
+  return { streamKey, endRun }
+}
+
+const hasSections = (json: JSONContent) => json.content?.some(({ type }) => type === 'sectionBlock') ?? false

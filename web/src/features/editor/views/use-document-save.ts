@@ -1,0 +1,37 @@
+import type { JSONContent } from '@tiptap/core'
+import { useMemo } from 'react'
+import { sessionOf } from '@/core/store'
+import { useLatest } from '@/core/ui'
+import { setStreamContent } from '@/features/note'
+import { documentSaveQueue, sessionDocumentOf, unpublishNote } from '@/features/note/documents'
+
+export interface NoteAddress {
+  sessionId: string
+  /** Empty while a run has not named its document. */
+  documentId: string
+  /** For a note that is shown under a run's key, which then also keys its save status. */
+  streamKey?: string
+}
+
+export interface NoteForms {
+  json?: JSONContent
+  markdown: string
+}
+
+/** Saves the doctor's edits of a note. Keeps its identity, and uses the ids of the latest render. */
+export function useDocumentSave(address: NoteAddress) {
+  const latest = useLatest(address)
+  return useMemo(
+    () => ({
+      save: ({ json, markdown }: NoteForms) => {
+        const { sessionId, documentId, streamKey } = latest.current
+        if (streamKey) setStreamContent(streamKey, json, markdown)
+        // What was published is no longer what the note says
+        const publishStatus = sessionDocumentOf(sessionOf(sessionId), documentId)?.publish.emr_webhook?.status
+        if (publishStatus === 'success') void unpublishNote(sessionId, documentId)
+        return documentSaveQueue({ sessionId, documentId, statusKey: streamKey, json, markdown })
+      },
+    }),
+    [latest],
+  )
+}

@@ -1,0 +1,74 @@
+import type { JSONContent } from '@tiptap/core'
+import { blocksToMarkdown, inlineToPlainText } from './block-markdown'
+import { converterOf } from './kinds'
+import { textOf } from './payload'
+import type { NoteSection, SectionKind, SectionPayload, SectionStatusState } from './section'
+
+type UnorderedSection = Omit<NoteSection, 'order'>
+
+/** The editor's document as sections. Whatever stands outside a section's own block becomes a narrative section. */
+export function documentToSections(document: JSONContent): NoteSection[] {
+  const sections: UnorderedSection[] = []
+  let stray: JSONContent[] = []
+  for (const block of document.content ?? []) {
+    if (block.type === 'sectionBlock') {
+      sections.push(...narrativeOf(stray), ...sectionsOfBlock(block))
+      stray = []
+    } else stray.push(block)
+  }
+  return [...sections, ...narrativeOf(stray)].map((section, order) => ({ ...section, order }))
+}
+
+export function blocksToPayload(kind: string, children: readonly JSONContent[] = []): SectionPayload {
+  const reader = converterOf(kind)?.reader
+  return reader ? reader.read(kindBlockOf(kind, children)) : { markdown: blocksToMarkdown(children) }
+}
+
+/** The child that holds a section's payload, wherever it stands. None for a narrative, which is all its children. */
+export function kindBlockOf(kind: string, children: readonly JSONContent[] = []): JSONContent | undefined {
+  return children.find(({ type = '' }) => converterOf(kind)?.reader?.nodeTypes.includes(type))
+}
+
+function sectionsOfBlock({ attrs = {}, content = [] }: JSONContent): UnorderedSection[] {
+  const kind = textOf(attrs.kind ?? 'NARRATIVE') as SectionKind
+  const section = {
+    key: textOf(attrs.sectionKey) || crypto.randomUUID(),
+    display_name: textOf(attrs.displayName),
+    kind,
+    payload: blocksToPayload(kind, content),
+    status: {
+      state: textOf(attrs.statusState ?? 'ready') as SectionStatusState,
+      error: (attrs.statusError ?? null) as string | null,
+    },
+    edited_by_user: Boolean(attrs.editedByUser),
+  }
+  if (!converterOf(kind)?.reader) return [section]
+  const ownBlock = kindBlockOf(kind, content)
+  return [section, ...narrativeOf(content.filter((child) => child !== ownBlock))]
+}
+
+function narrativeOf(blocks: JSONContent[]): UnorderedSection[] {
+  const { title, rest } = splitLeadingHeading(blocks.filter((block) => !isEmptyParagraph(block)))
+  const markdown = blocksToMarkdown(rest)
+  if (!title && !markdown) return []
+  return [
+    {
+      key: 'narrative',
+      display_name: title || 'Additional notes',
+      kind: 'NARRATIVE',
+      payload: { markdown },
+      status: { state: 'ready', error: null },
+      edited_by_user: true,
+    },
+  ]
+}
+
+const isEmptyParagraph = ({ type, content }: JSONContent) =>
+  type === 'paragraph' && !inlineToPlainText(content).trim()
+
+function splitLeadingHeading(blocks: JSONContent[]) {
+  const [first, ...others] = blocks
+  return first?.type === 'heading'
+    ? { title: inlineToPlainText(first.content).trim(), rest: others }
+    : { title: '', rest: blocks }
+}
