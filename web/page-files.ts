@@ -5,6 +5,7 @@ export const pageFiles = [
   'session',
   'onboarding',
   'settings/print',
+  'integrations',
   'template',
   'template/create',
   'template/edit',

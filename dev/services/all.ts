@@ -3,6 +3,7 @@ import { account } from './account/index.ts'
 import { clinicConfiguration } from './clinic/index.ts'
 import { AgentPlatform } from './agent/index.ts'
 import { devices } from './devices/index.ts'
+import { partnerSystems } from './integrations/index.ts'
 import { patientDirectory } from './patients/index.ts'
 import { medicalDatabase } from './medical-database/index.ts'
 import { realtimeDatabase } from './realtime/index.ts'
@@ -30,6 +31,7 @@ export function services(): Service[] {
     clinicConfiguration(),
     realtimeDatabase({ seed: sampleAppointments }),
     new AgentPlatform(),
+    ...partnerSystems(),
     devices(),
     updates(),
   ]

@@ -40,7 +40,7 @@ export interface LinkedPhone {
   scan(): void
   /** Ends the connection, as a lost network (408) or the phone itself (401) does. */
   hangUp(statusCode: number): void
-  messages: { to: string; fileName: string; text: string }[]
+  messages: { to: string; fileName: string; caption?: string; text: string }[]
 }
 
 /** Set by electron.ts: what a menu item with a role of its own does. */

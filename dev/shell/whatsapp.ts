@@ -33,8 +33,10 @@ export function makeWASocket({ auth }: Pick<Baileys.SocketConfig, 'auth'>) {
       const [number = ''] = jid.split('@')
       return unansweredNumber.test(number) ? undefined : [{ jid, exists: !unknownNumber.test(number) }]
     },
-    async sendMessage(to: string, { document, fileName }: { document: Buffer; fileName: string }) {
-      messages.push({ to, fileName, text: document.toString() })
+    async sendMessage(to: string, message: { document: Buffer; fileName: string; caption?: string }) {
+      const { document, fileName, caption } = message
+      // One character per byte, so that a test can turn the text back into the PDF
+      messages.push({ to, fileName, caption, text: document.toString('latin1') })
     },
     logout: async () => hangUp(401),
     end: async () => {},

@@ -34,6 +34,7 @@ import {
   RadioGroup,
   RadioItem,
   SearchableSelect,
+  SearchField,
   Skeleton,
   Spinner,
   Switch,
@@ -188,6 +189,7 @@ function Fields() {
         options={languages}
         onSelectionChange={(id) => setChosen(languages.filter((language) => language.id === id))}
       />
+      <SearchField placeholder="Search templates" value="" onChange={() => {}} />
       <Input disabled defaultValue="Not yours to change" aria-label="Disabled" />
       <Textarea placeholder="Notes for the assistant" aria-label="Notes" />
     </Section>

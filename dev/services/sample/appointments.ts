@@ -36,13 +36,19 @@ export function appointmentFor(patient: SamplePatient, time: string, status: str
   }
 }
 
+/** What a partner system adds to an appointment when the sample doctor has written its prescription there. */
+export const prescribedFor = (patient: SamplePatient, services = 'http://localhost:4810') => ({
+  rx_created_by: sampleDoctor.oid,
+  prescription_url: `${services}/prescriptions/${patient.oid}`,
+})
+
 const tele = { mode: 'tele', vc_meta: { meet_link: 'https://meet.nalvoscribe.invalid/sample-visit' } }
 const bookedByPartner = { partner_meta: { source: 'rodadaruzur', conversation_id: 'sample-conversation' } }
 const colleague = { doctor_oid: sampleColleague.oid }
 
 /** The number is the patient's place in `clinicPatients`. */
 const day: [patient: number, time: string, status: string, more?: object][] = [
-  [3, '9:00', 'CM'],
+  [3, '9:00', 'CM', prescribedFor(clinicPatients[3]!)],
   [4, '9:15', 'CM'],
   [0, '9:30', 'CK'],
   [1, '9:45', 'CK'],

@@ -48,10 +48,10 @@ export const otherSampleDoctor = {
 /** Has just joined the sample clinic, and has not been through the onboarding. */
 export const newSampleDoctor = {
   ...sampleDoctor,
-  uuid: '5a3c1e52-0000-4000-8000-000000000003',
-  oid: '900000000000003',
+  uuid: '5a3c1e52-0000-4000-8000-000000000004',
+  oid: '900000000000004',
   firstName: 'Kiran',
-  mobile: '+910000000003',
+  mobile: '+910000000004',
 } as const
 
 export const sampleDoctors = [sampleDoctor, otherSampleDoctor, newSampleDoctor] as const

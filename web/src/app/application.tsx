@@ -13,6 +13,7 @@ import {
   ToastWrapper,
 } from '@/core/startup'
 import { ThemeProvider } from '@/core/ui'
+import { SendPrescriptionGlobal } from '@/features/messaging'
 import { configureSDK, getLatestSessionId, loadSessionDetails } from '@/features/recording/engine'
 import { AppShell } from '@/features/shell'
 import { NotFoundPage } from './not-found-page'
@@ -61,6 +62,7 @@ function RootLayout({ children }: { children: ReactNode }) {
                 <AuthGate latestSession={latestSession}>
                   <OfflineToast />
                   <SupportChatIdentity />
+                  <SendPrescriptionGlobal />
                   {isPrintSettingsWindow ? children : <AppShell>{children}</AppShell>}
                 </AuthGate>
               </BrowserRouter>

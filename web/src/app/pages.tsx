@@ -1,4 +1,5 @@
 import { lazy, Suspense, useState, type ComponentType, type ReactNode } from 'react'
+import { IntegrationsSkeleton } from '@/features/messaging'
 import { TemplateEditorSkeleton, TemplatesPageSkeleton } from '@/features/templates'
 
 /** Every page by its path. Each is loaded when it is first needed; `page-files.ts` names them too. */
@@ -8,12 +9,14 @@ const pages: Record<string, () => Promise<ComponentType>> = {
   '/template': async () => (await import('@/features/templates/pages')).TemplatesPage,
   '/template/create': async () => (await import('@/features/templates/pages')).TemplateCreatePage,
   '/template/edit': async () => (await import('@/features/templates/pages')).TemplateEditPage,
+  '/integrations': async () => (await import('@/features/messaging/integrations')).IntegrationsPage,
   '/settings/print': async () => (await import('@/features/print/page')).PrintSettingsPage,
   '/onboarding': async () => (await import('@/features/onboarding')).OnboardingPage,
 }
 
 /** Shown in place of the full-screen loader while a page's code loads. */
 const skeletons: Record<string, ReactNode> = {
+  '/integrations': <IntegrationsSkeleton />,
   '/template': <TemplatesPageSkeleton />,
   '/template/create': <TemplateEditorSkeleton />,
   '/template/edit': <TemplateEditorSkeleton />,

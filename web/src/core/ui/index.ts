@@ -38,6 +38,7 @@ export { Popover, PopoverAnchor, PopoverClose, PopoverContent, PopoverTrigger } 
 export { Progress } from './progress'
 export { RadioGroup, RadioItem } from './radio-group'
 export { SearchableSelect, type SearchableSelectProps } from './searchable-select'
+export { SearchField } from './search-field'
 export { singleClick } from './single-click'
 export { Skeleton } from './skeleton'
 export { SPARKLE_PATH, SparkleIcon } from './sparkle-icon'

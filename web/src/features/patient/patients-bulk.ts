@@ -13,6 +13,8 @@ export interface PatientInfo {
   isAgeApproximate: boolean | undefined
   age: number
   mobile: string | undefined
+  /** The dial code, such as "+91". */
+  ccd: string | undefined
   uhid: string | undefined
 }
 
@@ -49,5 +51,6 @@ const toPatientInfo = (record: PatientRecord): PatientInfo => ({
   isAgeApproximate: record.is_age,
   age: ageFromDob(record.dob),
   mobile: record.mobile,
+  ccd: record.ccd,
   uhid: record.username,
 })

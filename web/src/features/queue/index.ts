@@ -6,3 +6,4 @@ export { defaultQueueIds, invalidateQueueConfig, useQueueConfig, type QueueDefin
 export { useAppointments } from './use-appointments'
 export { summaryOf, usePatientsBulk, type PatientLookup, type PatientSummary } from './use-patients-bulk'
 export { useWhenOnline } from './use-when-online'
+export { isPermissionError } from './watch-appointments'

@@ -28,6 +28,10 @@ export interface AppointmentWatcher {
 const PERMISSION_ERROR =
   /permission-denied|unauthenticated|PERMISSION_DENIED|Missing or insufficient permissions/
 
+/** Whether a new sign-in to the database may help. */
+export const isPermissionError = (error: unknown) =>
+  PERMISSION_ERROR.test(`${(error as { code?: string }).code} ${messageOf(error)}`)
+
 /** Follows one day's appointments until the returned function is called. */
 export function watchAppointments(filter: AppointmentFilter, watcher: AppointmentWatcher): () => void {
   const stops: (() => void)[] = []
@@ -44,7 +48,7 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
     if (isStopped) return
     stop()
     const message = messageOf(error, fallback)
-    watcher.onError(message, PERMISSION_ERROR.test(`${(error as { code?: string }).code} ${message}`))
+    watcher.onError(message, isPermissionError(error))
   }
 
   const listen = async () => {

@@ -1,5 +1,5 @@
 import { useQueryClient } from '@tanstack/react-query'
-import { CircleAlert, Search } from 'lucide-react'
+import { CircleAlert } from 'lucide-react'
 import { useCallback, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { TemplateTab } from '@/core/enums'
@@ -8,8 +8,8 @@ import {
   AlertBanner,
   Button,
   ConfirmDialog,
-  Input,
   onDemand,
+  SearchField,
   Tabs,
   TabsContent,
   TabsList,
@@ -58,16 +58,7 @@ export function TemplatesPage() {
             <TabsTrigger value={TemplateTab.MY_LIBRARY}>Active</TabsTrigger>
             <TabsTrigger value={TemplateTab.TEMPLATE_DIRECTORY}>All templates</TabsTrigger>
           </TabsList>
-          <div className="relative w-64">
-            <Search aria-hidden className="absolute top-2.5 left-3 size-4 text-ink-faint" />
-            <Input
-              aria-label="Search templates"
-              placeholder="Search templates"
-              className="pl-9"
-              value={search}
-              onChange={(event) => setSearch(event.target.value)}
-            />
-          </div>
+          <SearchField placeholder="Search templates" value={search} onChange={setSearch} className="w-64" />
         </div>
         <TabsContent value={tab} tabIndex={-1} className="space-y-3 outline-none">
           {failure && (

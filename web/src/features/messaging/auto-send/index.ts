@@ -1,0 +1,1 @@
+export { RxAutoSendWatcher } from './rx-auto-send-watcher'

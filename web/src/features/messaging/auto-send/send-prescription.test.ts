@@ -1,0 +1,123 @@
+import { setDailyCount, whatsappApi } from '../whatsapp.testing'
+import { terminate } from 'firebase/firestore'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { getFirestoreDb } from '@/core/realtime'
+import { settings } from '@/core/settings'
+import { fetchPatientsBulk, type PatientInfo } from '@/features/patient'
+import { partnerSystems } from '@services/integrations/index.ts'
+import { realtimeDatabase } from '@services/realtime/index.ts'
+import { appointmentFor, prescribedFor } from '@services/sample/appointments.ts'
+import { samplePatients } from '@services/sample/people.ts'
+import { startServices, type ServicesServer } from '@services/server.ts'
+import { getWhatsAppDailyCount } from '../daily-counter'
+import { setPrescriptionWhatsAppStatus } from './appointment-delivery'
+import { sendAutomatically } from './auto-sender'
+import { sendPrescriptionViaWhatsApp } from './send-prescription'
+
+// The packages give Node builds of their own; a page runs these.
+const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
+vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
+vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
+vi.mock('@/features/patient', () => ({ fetchPatientsBulk: vi.fn() }))
+vi.mock('./appointment-delivery', { spy: true })
+
+const { ravi } = samplePatients
+const database = realtimeDatabase()
+let services: ServicesServer
+let appointments = 0
+
+beforeAll(async () => {
+  services = await startServices({ services: [database, ...partnerSystems()], port: 0 })
+  settings.realtimeDatabase.standIn = services.url
+})
+beforeEach(() => {
+  vi.clearAllMocks()
+  services.clearFaults()
+  setDailyCount(0)
+  vi.mocked(fetchPatientsBulk).mockResolvedValue([
+    { oid: 'another', fullName: 'Someone Else', mobile: '9000000009' },
+    { oid: ravi.oid, fullName: ravi.name, mobile: '9175550123', ccd: '+1' },
+  ] as PatientInfo[])
+})
+afterAll(async () => {
+  await terminate(await getFirestoreDb())
+  await vi.waitFor(() => expect(services.log.some(({ path }) => path.includes('TYPE=terminate'))).toBe(true))
+  await services.close()
+})
+
+function completed(more: object = {}): string {
+  const id = `a${++appointments}`
+  const fields = { ...prescribedFor(ravi, services.url), ...more }
+  database.put(`appointments/${id}`, appointmentFor(ravi, '9:30', 'CM', fields))
+  return id
+}
+const stateOf = (id: string) =>
+  (database.get(`appointments/${id}`) as { prescription_whatsapp_status?: string })
+    .prescription_whatsapp_status
+
+it('sends once, to the patient of the appointment, when two callers ask at the same time', async () => {
+  const id = completed()
+  const results = await Promise.all([sendPrescriptionViaWhatsApp(id), sendPrescriptionViaWhatsApp(id)])
+  expect(results).toContainEqual({ success: true, state: 'SENT', patientName: ravi.name })
+  expect(results).toContainEqual(expect.objectContaining({ reason: 'already_sent' }))
+  expect(whatsappApi.sendDocument.mock.calls).toMatchObject([
+    [{ phoneNumber: '+19175550123', fileName: `prescription-${id}.pdf` }],
+  ])
+  expect([stateOf(id), getWhatsAppDailyCount()]).toEqual(['SENT', 1])
+})
+
+it.each([
+  ['not_completed', undefined, { status: 'CMNP' }, () => {}],
+  ['no_prescription_url', undefined, { prescription_url: '' }, () => {}],
+  ['mobile_missing', 'PENDING', { patient_oid: '' }, () => {}],
+  ['mobile_missing', 'PENDING', { patient_oid: 'unknown' }, () => {}],
+  ['daily_limit_reached', 'PENDING', {}, () => setDailyCount(20)],
+  ['pdf_fetch_failed', 'FAILED', {}, () => services.fail({ path: '/prescriptions/', status: 404 })],
+  [
+    'whatsapp_disconnected',
+    'FAILED',
+    {},
+    () => whatsappApi.getStatus.mockResolvedValueOnce({ status: 'connecting' }),
+  ],
+])('answers %s, leaves the state %s and sends nothing (%j)', async (reason, state, fields, arrange) => {
+  const id = completed(fields)
+  arrange()
+  expect(await sendPrescriptionViaWhatsApp(id)).toMatchObject({ success: false, reason })
+  expect(stateOf(id)).toBe(state)
+  expect(whatsappApi.sendDocument).not.toHaveBeenCalled()
+})
+
+it('marks an error before the send FAILED, and repeats a refused write of SENT after it', async () => {
+  const id = completed()
+  vi.mocked(fetchPatientsBulk).mockRejectedValueOnce(new Error('No directory'))
+  await expect(sendPrescriptionViaWhatsApp(id)).rejects.toThrow('No directory')
+  expect(stateOf(id)).toBe('FAILED')
+  vi.mocked(setPrescriptionWhatsAppStatus).mockRejectedValueOnce(new Error('Refused'))
+  expect(await sendPrescriptionViaWhatsApp(id)).toMatchObject({ success: true })
+  expect(stateOf(id)).toBe('SENT')
+})
+
+it('gives the last place of the day to one send only', async () => {
+  setDailyCount(19)
+  const [first, second] = [completed(), completed()]
+  let finish = (_result: object) => {}
+  whatsappApi.sendDocument.mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))
+  const sending = sendPrescriptionViaWhatsApp(first)
+  await vi.waitFor(() => expect(whatsappApi.sendDocument).toHaveBeenCalled(), 15_000)
+  expect(await sendPrescriptionViaWhatsApp(second)).toMatchObject({ reason: 'daily_limit_reached' })
+  finish({ success: true })
+  await sending
+  expect(getWhatsAppDailyCount()).toBe(20)
+})
+
+it('sends automatically only when allowed and within the rate limit, and never resets SENT', async () => {
+  const prefs = { send_via_linked_device: true, allow_partner_emr_auto_send: true, auto_send_rate_limit: 1 }
+  const ids = [completed(), completed(), completed(), completed({ prescription_whatsapp_status: 'SENT' })]
+  await sendAutomatically(ids[0]!, null)
+  await sendAutomatically(ids[0]!, { ...prefs, allow_partner_emr_auto_send: false })
+  for (const id of ids.slice(1)) await sendAutomatically(id, prefs)
+  expect(ids.map(stateOf)).toEqual([undefined, 'SENT', 'PENDING', 'SENT'])
+  vi.setSystemTime(Date.now() + 61_000)
+  await sendAutomatically(ids[2]!, prefs).finally(vi.useRealTimers)
+  expect(stateOf(ids[2]!)).toBe('SENT')
+})

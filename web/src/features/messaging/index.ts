@@ -1,0 +1,2 @@
+export { IntegrationsSkeleton } from './integrations/integrations-skeleton'
+export { SendPrescriptionGlobal } from './send-prescription-global'

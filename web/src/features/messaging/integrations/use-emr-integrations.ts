@@ -1,0 +1,63 @@
+import { useQuery, useQueryClient } from '@tanstack/react-query'
+import type { ReactElement } from 'react'
+import { getApiHost } from '@/core/hosts'
+import { apiResult, withAuthRetry } from '@/core/request'
+import { readOnce } from '@/core/user-config'
+
+export interface Integration {
+  id: string
+  name: string
+  description: string
+  /** An image's URL, or a drawn icon. */
+  icon: string | ReactElement
+  integration_status: 'available' | 'coming_soon'
+  link_status: 'enabled' | 'disabled' | 'contact_support'
+  tags?: string[]
+  actionType?: 'whatsapp_setup'
+}
+
+interface IntegrationsAnswer {
+  /** When the body has one, it counts instead of the response's. */
+  status_code?: number
+  data?: { integrations?: Integration[] }
+}
+
+async function fetchIntegrations() {
+  const result = await apiResult<IntegrationsAnswer | undefined>(`${getApiHost()}/voice/api/v1/integrations`)
+  const body = result.ok ? result.data : undefined
+  return { ...body, status_code: body?.status_code ?? result.status_code }
+}
+
+const queryKey = ['integrations']
+
+/** The clinic systems on offer, read once each time the page opens. */
+export function useEmrIntegrations() {
+  const queries = useQueryClient()
+  const {
+    data = [],
+    isLoading,
+    error,
+    refetch,
+  } = useQuery({
+    ...readOnce,
+    gcTime: 0,
+    queryKey,
+    queryFn: async () => {
+      const answer = await withAuthRetry(fetchIntegrations, 'get integrations')
+      if (answer.status_code >= 400) throw new Error('Failed to fetch integrations')
+      return answer.data?.integrations ?? []
+    },
+  })
+
+  /** Changes only this page's list: the service has no call for it. */
+  function toggleIntegration(id: string): void {
+    const toggled = data.map((entry): Integration =>
+      entry.id === id
+        ? { ...entry, link_status: entry.link_status === 'enabled' ? 'disabled' : 'enabled' }
+        : entry,
+    )
+    queries.setQueryData(queryKey, toggled)
+  }
+
+  return { integrations: data, isLoading, error, refetch, toggleIntegration }
+}

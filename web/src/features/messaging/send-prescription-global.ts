@@ -1,0 +1,20 @@
+import { useEffect } from 'react'
+import type { sendPrescriptionViaWhatsApp } from './auto-send/send-prescription'
+
+declare global {
+  interface Window {
+    __sendPrescription?: typeof sendPrescriptionViaWhatsApp
+  }
+}
+
+/** Offers the sending of an appointment's prescription to code outside the application. */
+export function SendPrescriptionGlobal() {
+  useEffect(offerSendPrescription, [])
+  return null
+}
+
+function offerSendPrescription(): () => void {
+  window.__sendPrescription = async (...request) =>
+    (await import('./auto-send/send-prescription')).sendPrescriptionViaWhatsApp(...request)
+  return () => delete window.__sendPrescription
+}

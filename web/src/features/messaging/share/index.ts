@@ -1,0 +1,1 @@
+export { useWhatsAppShare } from './use-whatsapp-share'

@@ -1,0 +1,179 @@
+import { Check, Send } from 'lucide-react'
+import { useEffect, useEffectEvent, useState, type SubmitEvent } from 'react'
+import { getPlatform } from '@/core/platform'
+import { useAppStore, useSession } from '@/core/store'
+import { Button, Dialog, DialogContent, Field, Spinner, toast, WhatsAppIcon } from '@/core/ui'
+import { exportDocumentPdf } from '@/features/note/print'
+import { usePatientByOid } from '@/features/patient'
+import {
+  isValidPhone,
+  PhoneField,
+  splitPhone,
+  toInternational,
+  type PhoneValue,
+} from '@/features/patient/phone'
+import { buildPrescriptionCaption, formatVisitDate, type CaptionFacts } from '../caption'
+import { isWhatsAppDailyLimitReached, sendAndCount, WHATSAPP_DAILY_LIMIT } from '../daily-counter'
+import { withCountryCode } from '../patient-number'
+
+export interface SharedNote {
+  sessionId: string
+  documentId: string
+  /** The base of the PDF's file name. */
+  name: string | undefined
+}
+
+const FORM_ID = 'whatsapp-send-form'
+const SENT_SHOWN_MS = 1500
+
+/** Resolves to what went wrong, or to null when the note was sent. */
+async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFacts): Promise<string | null> {
+  const limitText = `Daily WhatsApp limit reached (${WHATSAPP_DAILY_LIMIT} prescriptions per day)`
+  const { whatsapp } = getPlatform()
+  if (!whatsapp) return 'Failed to send via WhatsApp'
+  if (isWhatsAppDailyLimitReached()) return limitText
+  try {
+    const pdf = await exportDocumentPdf(note.sessionId, note.documentId, note.name || 'Prescription')
+    if (!pdf) return 'Failed to generate PDF'
+    // An automatic send may have taken the last place meanwhile.
+    if (isWhatsAppDailyLimitReached()) return limitText
+    const { success, error } = await sendAndCount(whatsapp, {
+      phoneNumber,
+      pdfBuffer: new Uint8Array(pdf.buffer),
+      fileName: pdf.fileName,
+      caption: buildPrescriptionCaption(facts),
+    })
+    return success ? null : error || 'Failed to send via WhatsApp'
+  } catch (error) {
+    console.error('WhatsApp send failed:', error)
+    return 'Failed to generate and send prescription'
+  }
+}
+
+/** The caption's facts and the patient's number, which is empty while its country is in doubt. */
+function useRecipient(sessionId: string): { facts: CaptionFacts; number: string } {
+  const patient = useSession(sessionId, (session) => session?.patient_details)
+  const sessionCreatedAt = useSession(sessionId, (session) => session?.created_at)
+  const doctor = useAppStore((state) => state.loggedInUserDetails)
+  const listed = usePatientByOid(patient?.oid)
+  const doctorName = [doctor?.s, doctor?.fn, doctor?.ln].filter(Boolean).join(' ')
+
+  // The session's copy often lacks the country code. Until the directory has answered, it could be a foreign number.
+  const number = withCountryCode((listed?.mobile ? listed : patient) ?? {})
+  const isInDoubt = !!patient?.oid && !listed && !number.startsWith('+')
+  return {
+    facts: { patientName: patient?.username, doctorName, sessionCreatedAt },
+    number: isInDoubt ? '' : number,
+  }
+}
+
+/** Sends a note that is open in the session screen to the patient, as a PDF. Mount it to open it. */
+export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onClose: () => void }) {
+  const { facts, number } = useRecipient(note.sessionId)
+  const [typed, setTyped] = useState<PhoneValue | null>(null)
+  const [wasBlurred, setWasBlurred] = useState(false)
+  const [phase, setPhase] = useState<'editing' | 'sending' | 'sent'>('editing')
+  const phone = typed ?? splitPhone(number)
+  const isValid = isValidPhone(phone)
+  const showsError = wasBlurred && !isValid && phone.digits !== '' && toInternational(phone).length > 4
+
+  const closeAfterSend = useEffectEvent(onClose)
+  useEffect(() => {
+    if (phase !== 'sent') return undefined
+    const timer = setTimeout(() => closeAfterSend(), SENT_SHOWN_MS)
+    return () => clearTimeout(timer)
+  }, [phase])
+
+  async function send(event: SubmitEvent) {
+    event.preventDefault()
+    if (!isValid || phase !== 'editing') return
+    setTyped(phone)
+    setPhase('sending')
+    const problem = await sendNote(note, toInternational(phone), facts)
+    setPhase(problem ? 'editing' : 'sent')
+    if (problem) toast.error(problem)
+    else toast.success('Prescription sent via WhatsApp')
+  }
+
+  return (
+    <Dialog open onOpenChange={() => phase !== 'sending' && onClose()}>
+      <DialogContent
+        size="sm"
+        title={
+          <span className="flex items-center gap-2">
+            <WhatsAppIcon className="size-5 text-success" />
+            Send via WhatsApp
+          </span>
+        }
+        description="Send the prescription PDF to the patient's WhatsApp number."
+        onOpenAutoFocus={(event) => {
+          event.preventDefault()
+          document.querySelector<HTMLElement>(`#${FORM_ID} input`)?.focus()
+        }}
+        footer={
+          <>
+            <Button variant="outline" disabled={phase === 'sending'} onClick={onClose}>
+              Cancel
+            </Button>
+            <Button
+              type="submit"
+              form={FORM_ID}
+              className="min-w-28"
+              disabled={!isValid || phase !== 'editing'}
+            >
+              {SEND_BUTTON[phase].icon}
+              {SEND_BUTTON[phase].label}
+            </Button>
+          </>
+        }
+      >
+        <form id={FORM_ID} className="space-y-3" onSubmit={(event) => void send(event)}>
+          {facts.patientName && (
+            <p className="text-ink-soft">
+              Patient: <span className="font-medium text-ink capitalize">{facts.patientName}</span>
+            </p>
+          )}
+          <Field label="WhatsApp Number" error={showsError ? 'Enter a valid phone number' : undefined}>
+            {(control) => (
+              <PhoneField
+                {...control}
+                placeholder="Enter phone number"
+                disabled={phase !== 'editing'}
+                value={phone}
+                onChange={setTyped}
+                onBlur={() => setWasBlurred(true)}
+              />
+            )}
+          </Field>
+          <MessagePreview {...facts} />
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const SEND_BUTTON = {
+  editing: { icon: <Send />, label: 'Send' },
+  sending: { icon: <Spinner />, label: 'Sending...' },
+  sent: { icon: <Check />, label: 'Sent!' },
+}
+
+function MessagePreview({ patientName, doctorName, sessionCreatedAt }: CaptionFacts) {
+  return (
+    <section
+      aria-label="Message preview"
+      className="space-y-2 rounded-lg rounded-tl-none border border-success-line bg-success-soft p-3 [&_b]:font-semibold"
+    >
+      <p>Hi{patientName && <b> {patientName}</b>},</p>
+      <p>
+        Your <b>Prescription</b> is ready. Please find it attached and save it for your records.
+      </p>
+      {sessionCreatedAt && (
+        <p>
+          <b>Visit Date:</b> {formatVisitDate(sessionCreatedAt)}
+        </p>
+      )}
+      {doctorName && <p>{doctorName}</p>}
+    </section>
+  )
+}

@@ -1,0 +1,79 @@
+import { setDailyCount, whatsappApi } from '../whatsapp.testing'
+import { screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
+import { useAppStore } from '@/core/store'
+import { exportDocumentPdf } from '@/features/note/print'
+import { useWhatsAppShare } from '.'
+
+vi.mock('@/features/note/print', () => ({
+  exportDocumentPdf: vi.fn(async () => ({ buffer: new ArrayBuffer(4), fileName: 'note.pdf' })),
+}))
+beforeEach(() => {
+  vi.clearAllMocks()
+  setDailyCount(0)
+})
+
+function Footer({ documentId }: { documentId: string }) {
+  const share = useWhatsAppShare()!
+  const note = { sessionId: 's1', documentId, name: undefined }
+  return (
+    <>
+      <button disabled={share.limitReached} onClick={() => share.onSendWhatsApp(note)}>
+        {share.tooltip}
+      </button>
+      {share.dialog}
+    </>
+  )
+}
+
+async function openSession(patient: { oid: string; mobile: string }) {
+  const server = await connectStandIns()
+  const store = useAppStore.getState()
+  store.setWorkspaceID('sample-workspace')
+  store.setSessionV2Content('s1', {
+    patient_details: { username: 'Sam', age: 40, biologicalSex: 'M', ...patient },
+  })
+  return server
+}
+const button = (name: string | RegExp) => screen.findByRole<HTMLButtonElement>('button', { name })
+
+it("waits for the directory's country, and sends the note that was shown when the dialog opened", async () => {
+  const server = await openSession({ oid: 'p1', mobile: '9175550123' })
+  let release = () => {}
+  const heldUntil = new Promise<void>((resolve) => (release = resolve))
+  server.fail({
+    path: '/patient/p1',
+    heldUntil,
+    status: 200,
+    body: { fln: 'Sam', mobile: '9175550123', ccd: '+1' },
+  })
+  const page = renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^20 of 20/))
+  expect((await button('Send')).disabled).toBe(true)
+  release()
+  await screen.findByDisplayValue('9175550123')
+  page.rerender(<Footer documentId="second" />)
+  await userEvent.click(await button('Send'))
+  await button('Sent!')
+  expect(exportDocumentPdf).toHaveBeenCalledWith('s1', 'first', 'Prescription')
+  expect(whatsappApi.sendDocument.mock.calls).toMatchObject([[{ phoneNumber: '+19175550123' }]])
+  await button(/^19 of 20/)
+})
+
+it('shows the cap first, counts no failed send, and blocks sharing at the limit', async () => {
+  await openSession({ oid: '', mobile: '919000000001' })
+  const toasts = watchToasts()
+  setDailyCount(19)
+  renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^1 of 20/))
+  await screen.findByText('19 of 20')
+  await userEvent.click(await button('Share'))
+  whatsappApi.sendDocument.mockResolvedValueOnce({ success: false, error: 'Not connected' })
+  await userEvent.click(await button('Send'))
+  await waitFor(() => expect(toasts).toEqual(['Not connected']))
+  await userEvent.click(await button('Send'))
+  expect((await button(/limit reached/)).disabled).toBe(true)
+  expect(whatsappApi.sendDocument.mock.lastCall).toMatchObject([{ phoneNumber: '+919000000001' }])
+})
