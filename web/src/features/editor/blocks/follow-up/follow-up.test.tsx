@@ -1,0 +1,44 @@
+import { screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { openNote, sectionOf } from '../blocks.testing'
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2024, 2, 5) }))
+afterEach(() => void vi.useRealTimers())
+
+async function openFollowUp(payload = {}) {
+  const note = await openNote(sectionOf('FOLLOW_UP', payload))
+  await note.placeCaret('followUpDateText')
+  const row = (): unknown[] => [
+    ...note.texts('followUpDateText'),
+    ...note.texts('followUpInterval'),
+    note.attrs('followUpDateRow')[0]!.isoDate,
+  ]
+  return { ...note, row }
+}
+
+it.each([
+  [['2 w', '{Tab}'], ['Tue, 19 Mar 24', 'After 2 Weeks', '2024-03-19'], 'followUpField'],
+  [['{ArrowUp}', '{Enter}'], ['Thu, 7 Mar 24', 'Day After Tomorrow', '2024-03-07'], 'followUpDateText'],
+  [['{Enter}', 'x'], ['Wed, 6 Mar 24x', '', ''], 'followUpDateText'],
+  [['9/4/24'], ['9/4/24', '', '2024-04-09'], 'followUpDateText'],
+  [['Day 5', '{Tab}'], ['Day 5', '', ''], 'followUpField'],
+  [['{Escape}', '{Backspace}', '{Delete}', '{Enter}'], ['', '', ''], 'followUpField'],
+])('takes the keys %j', async (keys, row, caret) => {
+  const note = await openFollowUp()
+  await note.keys(...keys)
+  expect([note.row(), note.caretIn()]).toEqual([row, caret])
+})
+
+it('keeps the time of day when a day is picked in the calendar', async () => {
+  const note = await openFollowUp({ date: '2024-03-12T15:30:00', interval: '1 week' })
+  await userEvent.click(screen.getByTitle('Pick a date'))
+  await userEvent.click(screen.getByRole('button', { name: /March 20/ }))
+  expect(note.row()).toEqual(['Wed, 20 Mar 24', '', '2024-03-20T15:30:00'])
+})
+
+it('leaves the block into the empty paragraph that follows it', async () => {
+  const note = await openFollowUp({ interval: 'Soon' })
+  await note.keys('{Enter}', '{Enter}')
+  expect([note.caretIn(), note.editor.state.doc.childCount]).toEqual(['paragraph', 2])
+})

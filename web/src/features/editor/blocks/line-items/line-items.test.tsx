@@ -1,0 +1,113 @@
+import { act, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { describe, expect, it } from 'vitest'
+import { buildLineItemList, readLineItem, type LineItemEntry } from '@/features/note/sections'
+import type { JSONContent } from '@tiptap/core'
+import { openNote, sectionOf } from '../blocks.testing'
+
+async function openList(category: string, ...entries: LineItemEntry[]) {
+  const note = await openNote({ ...sectionOf('NARRATIVE', {}), content: [buildLineItemList(category, entries)] })
+  const lines = () =>
+    note
+      .find('lineItem')
+      .map(({ node }) => readLineItem(node.toJSON() as JSONContent))
+      .map(({ name, details }) => [name, ...details.map((detail) => detail.join('='))].join('; '))
+  return { ...note, lines }
+}
+
+const option = (name: string) => screen.findByRole('option', { name }, { timeout: 10_000 })
+const latex: LineItemEntry = { name: 'Latex', codeId: 'latex', details: [] }
+
+describe('keys', () => {
+  it.each([
+    ['completes keys and values', ['{Enter}', 'sev', '{Enter}', 'mo', '{Enter}'], ['Latex; Severity=Moderate; =']],
+    ['completes a number with units', ['{Tab}', 'since', '{Enter}', '2 w', '{Tab}'], ['Latex; Since=2 Weeks']],
+    ['completes the last of several values', ['{Tab}', 'rea', '{Enter}', 'Rash,hiv', '{Tab}'], ['Latex; Reaction=Rash, Hives']],
+    ['moves on with Tab when nothing would be completed', ['{Tab}', 'ction', '{Tab}', 'x'], ['Latex; ction=x']],
+    ['goes from an empty sub-label to a new entry', ['{Enter}', '{Enter}'], ['Latex', '']],
+    ['leaves the list from a blank entry', ['{Enter}', '{Enter}', '{Enter}'], ['Latex']],
+    ['drops a key that got no value', ['{Tab}', 'note', '{Shift-Tab}'], ['Latex']],
+    ['cancels a new entry', ['{Enter}', '{Enter}', 'Egg', '{Escape}'], ['Latex']],
+    ['never joins fields', ['{Tab}', 'a', '{Tab}', 'b', '{Shift-Tab}', '{Delete}'], ['Latex; a=b']],
+  ])('%s', async (_, keys, lines) => {
+    const note = await openList('other_allergy', latex)
+    await note.placeCaret('lineItemName')
+    await note.keys(...keys)
+    expect(note.lines()).toEqual(lines)
+  })
+
+  it('opens the next entry directly in a category of plain lines', async () => {
+    const note = await openList('travel_history', { name: 'Goa', details: [] })
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', 'Pune')
+    expect(note.lines()).toEqual(['Goa', 'Pune'])
+  })
+
+  it.each([
+    ['lineItemName', { name: '', details: [['Note', 'Keep']] }, '; Note=Keep'],
+    ['lineItemAttrKey', { name: 'Egg', details: [['', 'Keep']] }, 'Egg; =Keep'],
+  ] satisfies [string, LineItemEntry, string][])('Escape in an empty %s keeps the other fields', async (field, entry, line) => {
+    const note = await openList('other_allergy', entry)
+    await note.placeCaret(field)
+    await note.keys('typed', '{Escape}')
+    expect(note.lines()).toEqual([line])
+  })
+
+  it('does not offer a key that the entry has', async () => {
+    const note = await openList('other_allergy', { ...latex, details: [['status', 'Yes']] })
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', 's')
+    expect(screen.getAllByRole('option').map((row) => row.textContent)).toEqual(['Since', 'Severity', 'Add “s” as typed'])
+  })
+})
+
+describe('codes', () => {
+  it('drops the code of an edited name, and Escape brings both back', async () => {
+    const note = await openList('other_allergy', latex)
+    await note.placeCaret('lineItemName')
+    await note.keys('x')
+    expect(note.attrs('lineItem')).toMatchObject([{ codeId: '' }])
+    await note.keys('{Escape}')
+    expect([note.lines(), note.attrs('lineItem')]).toMatchObject([['Latex'], [{ codeId: 'latex', codedName: 'Latex' }]])
+  })
+
+  it('highlights an uncoded name, except while the caret is in it', async () => {
+    const note = await openList('other_allergy', latex, { name: 'Egg', details: [] })
+    expect([...document.querySelectorAll('.not-codified')].map((mark) => mark.textContent)).toEqual(['Egg'])
+    await note.placeCaret('lineItemName', 1)
+    expect(document.querySelector('.not-codified')).toBeNull()
+  })
+
+  it("codes a diagnosis, loads its own sub-labels, and suggests the doctor's medicines for it", async () => {
+    const note = await openList('diagnosis')
+    await userEvent.click(screen.getByRole('button', { name: 'Add an entry to Diagnosis' }))
+    await note.keys('asth')
+    await option('Asthma')
+    await note.keys('{Enter}', 'cont')
+    await option('Control')
+    expect(note.attrs('lineItem')).toMatchObject([{ codeId: 'dx-asthma', code: { icd10_code: 'J45.9' } }])
+    await screen.findByText('Salbutamol 100 mcg Inhaler')
+    expect(note.attrs('sectionBlock')[1]).toMatchObject({ displayName: 'Prescribed Medications' })
+
+    // Nothing is suggested for the diagnosis that replaces it
+    await note.placeCaret('lineItemName')
+    const { from } = note.editor.state.selection
+    await act(async () => note.editor.commands.deleteRange({ from: from - 'Asthma'.length, to: from }))
+    await note.keys('gout')
+    await option('Gout')
+    await note.keys('{Enter}')
+    await waitFor(() => expect(note.find('sectionBlock')).toHaveLength(1))
+  })
+})
+
+it("adds a category in the scope's order, and removes one after confirmation", async () => {
+  const rows = ['condition', 'drug_allergy'].map((category) => ({ condition: 'A', category }))
+  const note = await openNote(sectionOf('PATIENT_MEDICAL_HISTORY', { rows }))
+  await userEvent.click(screen.getByRole('button', { name: 'Add category' }))
+  await userEvent.click(await option('Travel history'))
+  await note.keys('Goa')
+  expect(note.texts('lineItemList')).toEqual(['A', 'Goa', 'A'])
+  await userEvent.click(screen.getByRole('button', { name: 'Remove Travel history' }))
+  await userEvent.click(screen.getByRole('button', { name: 'Delete' }))
+  expect(note.texts('lineItemList')).toEqual(['A', 'A'])
+})

@@ -1,0 +1,174 @@
+import { act, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import type { JSONContent } from '@tiptap/core'
+import { describe, expect, it } from 'vitest'
+import { openNote, sectionOf, serveCatalogue } from '../blocks.testing'
+
+type Attrs = Record<string, unknown>
+
+const tableOf = (name: string, rows: Attrs[], attrs: Attrs = {}): JSONContent => ({
+  ...sectionOf('NARRATIVE', {}),
+  content: [{ type: `${name}Table`, attrs, content: rows.map((row) => ({ type: `${name}Row`, attrs: row })) }],
+})
+
+const cell = (label: string, row = 0) => screen.getAllByLabelText<HTMLInputElement>(label)[row]!
+const click = (name: string | RegExp, index = 0) => userEvent.click(screen.getAllByRole('button', { name })[index]!)
+
+async function choose(label: string, typed: string, option: RegExp, row = 0) {
+  await userEvent.clear(cell(label, row))
+  await userEvent.type(cell(label, row), typed)
+  await userEvent.click(await screen.findByRole('option', { name: option }, { timeout: 10_000 }))
+}
+
+describe('catalogue cells', () => {
+  it('codes a medicine, offers its usual dosing, and reads a bare number in the unit of its form', async () => {
+    const note = await openNote(tableOf('medication', [{}]))
+    await choose('Medicine', 'dextro', /Syrup/)
+    await screen.findByText('Suggested values')
+    await screen.findByText('Dextromethorphan')
+    await userEvent.type(cell('Dosage'), '5{Tab}')
+    await click('Accept all')
+    expect(note.attrs('medicationRow')).toMatchObject([
+      { medication_id: 'med-dextromethorphan-10-mg-5-ml-syrup', dosage: '5 ml', duration: '5 days' },
+    ])
+    await userEvent.type(cell('Medicine'), 'x')
+    expect(note.attrs('medicationRow')).toMatchObject([{ medication_id: '', suggested_values: {} }])
+  })
+
+  it('ignores a memory reply for a medicine that has been changed since', async () => {
+    const note = await openNote(tableOf('medication', [{}]))
+    let release = () => {}
+    serveCatalogue((url) => (url.pathname.includes('memory') ? new Promise((resolve) => (release = resolve)) : undefined))
+    await choose('Medicine', 'dextro', /Syrup/)
+    await userEvent.type(cell('Medicine'), ' forte')
+    const before = note.editor.state.doc
+    release()
+    await act(() => new Promise((resolve) => setTimeout(resolve)))
+    expect(note.editor.state.doc).toBe(before)
+  })
+
+  it("fills in a lab test's unit, and refuses the same test in a second row", async () => {
+    const note = await openNote(tableOf('labResult', [{}, {}]))
+    await choose('Test Name', 'hb', /^Haemoglobin/)
+    await choose('Test Name', 'hb', /^Haemoglobin/, 1)
+    expect(note.attrs('labResultRow')).toMatchObject([
+      { nalvoId: 'lab-haemoglobin', unit: 'g/dL' },
+      { test_name: 'Haemoglobin', nalvoId: '', unit: '' },
+    ])
+    expect(screen.getByRole('alert').textContent).toBe('Haemoglobin is already added to this table')
+    await userEvent.type(cell('Test Name', 1), 'x')
+    expect(screen.queryByRole('alert')).toBeNull()
+  })
+
+  it("lists a row's own suggestions first, and a chosen doctor's speciality replaces the cell's", async () => {
+    const suggestions = [{ doctor_id: 'd1', name: 'Dr. One', specialization: 'ENT' }]
+    const note = await openNote(tableOf('referral', [{ referred_to: 'one', specialty: 'Urology', suggestions }]))
+    await click('1 other suggestion')
+    await userEvent.keyboard('{ArrowDown}{Enter}')
+    expect(note.attrs('referralRow')).toMatchObject([{ doctor_id: 'd1', match_type: 'selected', specialty: 'ENT' }])
+    await choose('Doctor name', 'anita', /Anita/)
+    expect(note.attrs('referralRow')).toMatchObject([{ suggestions: [], match_type: 'none', specialty: 'Cardiology' }])
+  })
+})
+
+describe('dropdown and picker cells', () => {
+  it.each([
+    ['{Enter}', 'Twice a day (BD)', 'Twice a day (BD)'],
+    ['{Tab}', 'Twice a day (BD)', 'Twice a day (BD)'],
+    ['{Escape}', 'SOS', 'SOS'],
+    // The cell may unmount, or the page close, at any moment
+    ['', 'Twice a day (BD)', 'bd'],
+  ])('after typing "bd%s" the note holds "%s"', async (key, stored, shown) => {
+    const note = await openNote(tableOf('medication', [{ frequency: 'SOS' }]))
+    await userEvent.clear(cell('Frequency'))
+    await userEvent.keyboard(`bd${key}`)
+    expect([note.attrs('medicationRow')[0]!.frequency, cell('Frequency').value]).toEqual([stored, shown])
+  })
+
+  it.each([
+    ['', 'Cardiology', '{Tab}', ''],
+    ['', 'Cardiology', '{Enter}', ''],
+    ['', 'Cardiology', '{ArrowDown}{Tab}', 'Dentistry'],
+    ['neuro', 'Neurology', '{Tab}', 'Neurology'],
+    ['ent', 'ENT', '{Tab}', 'ENT'],
+  ])('a picker with "%s" typed and %s listed takes %s as "%s"', async (typed, listed, keys, stored) => {
+    const note = await openNote(tableOf('referral', [{}]))
+    await userEvent.click(cell('Speciality'))
+    if (typed) await userEvent.keyboard(typed)
+    await screen.findByRole('option', { name: listed })
+    await userEvent.keyboard(keys)
+    expect(note.attrs('referralRow')).toMatchObject([{ specialty: stored }])
+  })
+
+  it('keeps an invalid phone number, without its letters, and says so after blur', async () => {
+    const note = await openNote(tableOf('referral', [{}]))
+    await userEvent.type(cell('Phone number'), '+91 ab12')
+    expect(screen.queryByText('Enter a valid phone number')).toBeNull()
+    await userEvent.tab()
+    screen.getByText('Enter a valid phone number')
+    expect(note.attrs('referralRow')).toMatchObject([{ phone: '+91 12' }])
+  })
+})
+
+describe('rows and columns', () => {
+  it('replaces a contested lab value, and moves the old one to the trend', async () => {
+    const pendingConflict = { value: '7', unit: 'b', date: '2 May' }
+    const note = await openNote(tableOf('labResult', [{ value: '5', unit: 'a', out_of_range: 'Low', pendingConflict }]))
+    await userEvent.click(screen.getByTitle('Replace with new value'))
+    expect(note.attrs('labResultRow')).toMatchObject([{ ...pendingConflict, out_of_range: '', pendingConflict: null }])
+    await click('Trend')
+    screen.getByText('5 a')
+    await userEvent.type(cell('Value'), '1')
+    expect(note.attrs('labResultRow')).toMatchObject([{ value: '71', date: '' }])
+  })
+
+  it('adds one row per click or key, and leaves an empty row when the last is deleted', async () => {
+    const note = await openNote(tableOf('procedure', [{ procedure_name: 'Suturing' }]))
+    await click('Add row')
+    await waitFor(() => expect(document.activeElement).toBe(cell('Procedure', 1)))
+    screen.getByTitle('Add row').focus()
+    await userEvent.keyboard('{Enter}')
+    expect(note.attrs('procedureRow')).toHaveLength(3)
+    for (const index of [2, 1, 0]) await click('Delete row', index)
+    expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
+  })
+
+  it('takes a hidden column out of every row, and offers that only for optional columns', async () => {
+    await openNote(tableOf('medication', [{}, {}], { hiddenColumns: ['timing', 'route', 'quantity'] }))
+    expect(screen.getAllByLabelText('Strength')).toHaveLength(2)
+    await userEvent.click(screen.getByTitle('Delete column'))
+    expect(screen.queryByLabelText('Strength')).toBeNull()
+  })
+
+  it('shows no controls and no empty rows once the note is read-only', async () => {
+    const note = await openNote(tableOf('medication', [{ drug_name: 'A' }, {}], { aiSuggestions: [{ drug_name: 'B' }] }))
+    await act(async () => note.editor.setEditable(false))
+    expect(screen.getAllByRole('button').map((button) => button.matches(':disabled'))).toEqual([true])
+    expect([...document.querySelectorAll<HTMLElement>('.medication-row')].map((row) => row.hidden)).toEqual([false, true])
+    expect(cell('Medicine').disabled).toBe(true)
+  })
+})
+
+describe('a table that only carries suggestions', () => {
+  const attrs = { suggestionsOnly: true, aiSuggestions: [{ drug_name: 'A', dosage: 1, medication_id: 'a' }, { drug_name: 'B' }] }
+
+  it.each([
+    [{}, ['A']],
+    [{ drug_name: 'From Ask AI' }, ['From Ask AI', 'A']],
+  ])('adds a card after the rows that are filled', async (row, names) => {
+    const note = await openNote(tableOf('medication', [row], attrs))
+    await click('Add A')
+    expect(note.attrs('medicationRow').map(({ drug_name }) => drug_name as string)).toEqual(names)
+    expect(note.attrs('medicationRow').at(-1)).toMatchObject({ dosage: '1', medication_id: 'a', original_drug_name: 'A' })
+    expect(note.attrs('medicationTable')).toMatchObject([{ suggestionsOnly: false, aiSuggestions: [{ drug_name: 'B' }] }])
+  })
+
+  it.each([
+    [{}, 0],
+    [{ drug_name: 'From Ask AI' }, 1],
+  ])('goes with its last card only while it is empty', async (row, sections) => {
+    const note = await openNote(tableOf('medication', [row], attrs))
+    await click('Dismiss all')
+    expect(note.find('sectionBlock')).toHaveLength(sections)
+  })
+})

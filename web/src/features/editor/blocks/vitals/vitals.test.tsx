@@ -1,0 +1,33 @@
+import { screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { expect, it } from 'vitest'
+import { openNote, sectionOf } from '../blocks.testing'
+
+async function pick(button: string, vital: string) {
+  await userEvent.click(screen.getByRole('button', { name: button }))
+  await userEvent.click(screen.getByRole('option', { name: vital }))
+}
+
+it('fills a blank card before adding one, and offers each vital once', async () => {
+  const rows = [{ vital_name: 'Pulse', vital_id: 'lb-1201285132', value: 88 }, { notes: 'Sitting' }]
+  const note = await openNote(sectionOf('VITAL_TABLE', { rows }))
+  // Print takes the card's text for the vital's name
+  expect(document.querySelectorAll('.vital-row')[1]!.textContent).toBe('')
+  await pick('Add vital', 'Body weight')
+  await pick('Add vital', 'Body height')
+  expect(note.attrs('vitalRow')).toMatchObject([
+    { vital_name: 'Pulse' },
+    { vital_name: 'Body weight', unit: 'Kgs', notes: 'Sitting' },
+    { vital_name: 'Body height' },
+  ])
+  await userEvent.click(screen.getByRole('button', { name: 'Add vital' }))
+  expect(screen.queryByRole('option', { name: /Pulse rate|Body weight/ })).toBeNull()
+})
+
+it("keeps a card's value when it gets another vital, and leaves a blank card when it is removed", async () => {
+  const note = await openNote(sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse', value: '20' }] }))
+  await pick('Pulse', 'Respiratory rate')
+  expect(note.attrs('vitalRow')).toMatchObject([{ vital_id: 'lb-8415690160', unit: '/min', value: '20' }])
+  await userEvent.click(screen.getByTitle('Remove vital'))
+  expect(note.attrs('vitalRow')).toMatchObject([{ vital_name: '', value: '' }])
+})
