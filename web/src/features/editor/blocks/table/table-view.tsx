@@ -1,6 +1,6 @@
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { Plus } from 'lucide-react'
-import { useLayoutEffect, useMemo, useState, type KeyboardEvent } from 'react'
+import { useLayoutEffect, useMemo, useState, type CSSProperties, type KeyboardEvent } from 'react'
 import {
   BulkSuggestionBar,
   RowAdditionSuggestionStrip,
@@ -47,7 +47,7 @@ export function ClinicalTableView({ node, editor, getPos, config }: TableViewPro
       {...formBlockProps(editor)}
       onKeyDownCapture={(event: KeyboardEvent) => tabToTextAfter(place, event)}
     >
-      <div className="scribe-table-frame" hidden={suggestionsOnly && !suggestedRows.length}>
+      <div className="scribe-table-frame" style={{ '--row-count': node.childCount } as CSSProperties} hidden={suggestionsOnly && !suggestedRows.length}>
         <div ref={layout.attach} className="scribe-table-scroller">
           <div data-scroller-gauge className="absolute inset-x-0 top-0" />
           <ColumnHeaderRow
