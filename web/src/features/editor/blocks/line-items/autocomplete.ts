@@ -5,6 +5,7 @@ import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import {
   emptyLineItemCoding,
   isCodifiedCategory,
+  lineItemCategoryKeys,
   normaliseLineItemCoding,
   type LineItemCoding,
 } from '@/features/note/blocks'
@@ -31,6 +32,7 @@ import {
   setEntryCoding,
   type LineItemFieldContext,
 } from './fields'
+import { suggestMedicationsForDiagnoses } from './medication-suggestions'
 import { ghostSuffix, optionsOfField, splitFieldText, type LineItemOption } from './options'
 import { loadSubLabelsInto } from './sub-label-loading'
 
@@ -78,6 +80,7 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
 
   if (match?.id) {
     void loadSubLabelsInto(editor, category, match.id)
+    if (category.key === lineItemCategoryKeys.diagnosis) void suggestMedicationsForDiagnoses(editor)
   }
   return true
 }

@@ -1,0 +1,65 @@
+import { act, screen } from '@testing-library/react'
+import { Editor } from '@tiptap/core'
+import { describe, expect, it } from 'vitest'
+import { openNote, sectionOf } from '../blocks/blocks.testing'
+import { buildDefaultEditorExtensions } from '../schema/standard-extensions'
+import { slashMenuRows } from './catalogue'
+import { sectionInsertCommands } from './section-commands'
+
+const run = (editor: Editor, command: string) => act(async () => sectionInsertCommands.get(command)!(editor))
+
+describe('the slash menu', () => {
+  it.each([
+    ['/med', ['Medical History', 'Medication Table']],
+    ['Review /up', ['Follow-up']],
+    ['b/l', []],
+    ['5 ml/h', []],
+    ['/lab res', []],
+  ])('offers for "%s"', async (text, titles) => {
+    const note = await openNote()
+    await note.placeCaret('paragraph')
+    await note.keys(text)
+    expect(screen.queryAllByRole('option').map((row) => row.querySelector('span span')!.textContent)).toEqual(titles)
+  })
+
+  it('runs the chosen command in place of the typed query, and nothing after Escape', async () => {
+    const note = await openNote()
+    await note.placeCaret('paragraph')
+    await note.keys('/med', '{ArrowUp}', '{Enter}', '/vit', '{Escape}', '{Enter}')
+    expect([note.commands, note.texts('paragraph')]).toEqual([['medicationTable'], ['/vit', '']])
+  })
+})
+
+describe('inserting a section', () => {
+  it.each([...sectionInsertCommands.keys()])('%s replaces the empty paragraph with a valid section', async (command) => {
+    const { editor } = await openNote()
+    await run(editor, command)
+    editor.state.doc.check()
+    expect(editor.state.doc.children.map(({ type }) => type.name)).toEqual(['sectionBlock', 'paragraph'])
+    expect(editor.state.selection.empty).toBe(true)
+  })
+
+  it("puts it after the section with the caret, and the caret in the section's first field", async () => {
+    const note = await openNote(sectionOf('FOLLOW_UP', {}), sectionOf('VITAL_TABLE', {}))
+    await note.placeCaret('followUpField')
+    await run(note.editor, 'diagnosisSection')
+    expect(note.attrs('sectionBlock')).toMatchObject([{ kind: 'FOLLOW_UP' }, { kind: 'DIAGNOSIS' }, { kind: 'VITAL_TABLE' }])
+    expect(note.caretIn()).toBe('lineItemName')
+  })
+
+  it("suggests each of the note's procedures once for an admission", async () => {
+    const rows = [{ procedure_name: 'Suturing' }, { procedure_name: ' suturing' }, {}]
+    const note = await openNote(sectionOf('PROCEDURES', { rows }))
+    await run(note.editor, 'ipAdmissionSection')
+    expect(note.attrs('ipAdmission')).toMatchObject([{ suggestedProcedures: [{ procedure: 'Suturing' }] }])
+  })
+
+  it('offers no sections in a plain editor, where a table is a standard one', async () => {
+    const editor = new Editor({ extensions: buildDefaultEditorExtensions() })
+    const rows = slashMenuRows(new Set(Object.keys(editor.schema.nodes)), 'section')
+    expect(rows.map(({ title }) => title)).toEqual(['Table section'])
+    await run(editor, 'table')
+    expect(editor.state.doc.firstChild).toMatchObject({ type: { name: 'table' }, childCount: 3 })
+    editor.destroy()
+  })
+})

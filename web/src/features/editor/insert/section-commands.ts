@@ -1,0 +1,110 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
+import { Selection, type Transaction } from '@tiptap/pm/state'
+import {
+  examinationFindingsTableConfig,
+  labInvestigationTableConfig,
+  procedureTableConfig,
+  vitalTableConfig,
+} from '@/features/note/blocks'
+import {
+  configuredSectionFactory,
+  newDiagnosisSection,
+  newFollowUpSection,
+  newIpAdmissionSection,
+  newLabResultsSection,
+  newListSection,
+  newMedicalHistorySection,
+  newMedicationSection,
+  newNotesSection,
+  newReferralSection,
+  newTableSection,
+} from '@/features/note/sections'
+import { collectTableProcedures } from '../blocks/ip-admission'
+import { addEntry } from '../blocks/line-items'
+import { FIELDS, focusFieldOf } from '../blocks/shared/form-block'
+import { insertAnchorPosition } from '../editing/insert-anchor'
+import { moveCaretToNodeEnd, userEdit } from '../editing/transactions'
+
+type SectionBuilder = (sectionKey: string, order: number, doc: Node) => JSONContent
+
+/** After the top-level block that the doctor is working in, or in place of an empty paragraph. */
+function targetRange(editor: Editor): [from: number, to: number] {
+  const { doc, selection } = editor.state
+  const $pos = doc.resolve(insertAnchorPosition(editor) ?? selection.from)
+  if (!$pos.depth) return [$pos.pos, $pos.pos]
+  const block = $pos.node(1)
+  const isEmptyParagraph = block.type.name === 'paragraph' && !block.content.size
+  return [isEmptyParagraph ? $pos.before(1) : $pos.after(1), $pos.after(1)]
+}
+
+/** Puts the caret in the section's first text. False for a table or vitals, which have fields instead. */
+function placeCaret(tr: Transaction, sectionPos: number, section: Node): boolean {
+  let placed = false
+  section.descendants((node, offset) => {
+    if (placed) return false
+    placed = node.isTextblock || node.type.name === 'lineItemList'
+    if (placed) (node.isTextblock ? moveCaretToNodeEnd : addEntry)(tr, sectionPos + 1 + offset)
+    return !placed
+  })
+  if (!placed) tr.setSelection(Selection.findFrom(tr.doc.resolve(tr.doc.content.size), -1, true)!)
+  return placed
+}
+
+const insertSection = (nodeType: string, build: SectionBuilder) => (editor: Editor) => {
+  const { schema, doc, tr } = editor.state
+  if (!schema.nodes[nodeType]) return
+  const json = build(crypto.randomUUID(), doc.childCount, doc)
+  if (!schema.nodes.sectionBlock) return void editor.chain().focus().insertContent(json.content!).run()
+
+  const section = schema.nodeFromJSON(json)
+  const [from, to] = targetRange(editor)
+  tr.replaceWith(from, to, section)
+  if (!tr.doc.lastChild!.isTextblock) tr.insert(tr.doc.content.size, schema.node('paragraph'))
+  const hasText = placeCaret(tr, from, section)
+  editor.view.dispatch(closeHistory(tr).setMeta(userEdit, true))
+  editor.view.focus()
+  // A blank vital starts with its name, which is a button
+  if (!hasText) focusFieldOf(editor, from + 1, `.vital-row button, ${FIELDS}`)
+  const element = editor.view.nodeDOM(from)
+  if (element instanceof Element)
+    requestAnimationFrame(() => element.scrollIntoView({ block: 'center', behavior: 'smooth' }))
+}
+
+const insertConfiguredSection = (...spec: Parameters<typeof configuredSectionFactory>) =>
+  insertSection(spec[0].tableName, configuredSectionFactory(...spec).buildEmptySection)
+
+/** A new table shows all its columns, also those that a generated one hides while they are empty. */
+const newLabInvestigationsSection: SectionBuilder = (sectionKey, order) => {
+  const factory = configuredSectionFactory(labInvestigationTableConfig, 'LAB_INVESTIGATIONS', 'Lab Investigations')
+  const table = { ...factory.buildEmptyTable(sectionKey), attrs: { sectionKey } }
+  return { ...factory.buildEmptySection(sectionKey, order), content: [table] }
+}
+
+function insertTable(editor: Editor): void {
+  if (editor.schema.nodes.plainTable) insertSection('plainTable', newTableSection)(editor)
+  else editor.chain().focus().insertTable({ rows: 3, cols: 3, withHeaderRow: true }).run()
+}
+
+/** By command name. Each adds a new, empty section and puts the doctor in its first field. */
+export const sectionInsertCommands: ReadonlyMap<string, (editor: Editor) => void> = new Map(
+  Object.entries({
+    table: insertTable,
+    listSection: insertSection('bulletList', newListSection),
+    narrativeSection: insertSection('paragraph', newNotesSection),
+    vitalTable: insertConfiguredSection(vitalTableConfig, 'VITAL_TABLE', 'Vitals'),
+    medicalHistorySection: insertSection('lineItemGroups', newMedicalHistorySection),
+    procedureTable: insertConfiguredSection(procedureTableConfig, 'PROCEDURES', 'Past Procedures'),
+    diagnosisSection: insertSection('lineItemList', newDiagnosisSection),
+    medicationTable: insertSection('medicationTable', newMedicationSection),
+    labResultTable: insertSection('labResultTable', newLabResultsSection),
+    labInvestigationTable: insertSection('labInvestigationTable', newLabInvestigationsSection),
+    examinationFindingsTable: insertConfiguredSection(examinationFindingsTableConfig, 'EXAMINATION_FINDINGS', 'Examination Findings'),
+    followUpSection: insertSection('followUp', newFollowUpSection),
+    ipAdmissionSection: insertSection('ipAdmission', (sectionKey, order, doc) =>
+      newIpAdmissionSection(sectionKey, order, collectTableProcedures(doc)),
+    ),
+    referralTable: insertSection('referralTable', newReferralSection),
+  }),
+)
