@@ -12,7 +12,12 @@ const ROWS = 10
 const afterPaint = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
 const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
-const row = { drug_name: 'Paracetamol 650 mg Tablet', dosage: '1 tablet', frequency: '1-0-1', duration: '5 days' }
+const row = {
+  drug_name: 'Paracetamol 650 mg Tablet',
+  dosage: '1 tablet',
+  frequency: '1-0-1',
+  duration: '5 days',
+}
 
 async function openTables(count: number) {
   const sections = Array.from({ length: count }, (_, order) => ({
@@ -26,7 +31,11 @@ async function openTables(count: number) {
   const page = document.body.appendChild(document.createElement('div'))
   page.style.cssText = 'position: fixed; inset: 0; overflow-y: auto'
   const root = createRoot(page)
-  const props = { initialJSON: sectionsToDocument({ sections }), customExtensions: buildNoteEditorExtensions(), onChange() {} }
+  const props = {
+    initialJSON: sectionsToDocument({ sections }),
+    customExtensions: buildNoteEditorExtensions(),
+    onChange() {},
+  }
   const start = performance.now()
   const editor = await new Promise<Editor>((onEditorReady) =>
     root.render(createElement(TiptapWysiwygEditor, { ...props, onEditorReady })),
@@ -83,7 +92,11 @@ const bench: Bench = {
     const many = await openTables(60)
     return [
       { what: 'a letter in a cell, 1 table', measured: alone },
-      { what: 'a letter in the last of 60 tables', measured: await typeInLastCell(many.page), target: 'under 16 ms' },
+      {
+        what: 'a letter in the last of 60 tables',
+        measured: await typeInLastCell(many.page),
+        target: 'under 16 ms',
+      },
       { what: 'opening 60 tables', measured: `${many.openMs.toFixed(0)} ms` },
       {
         what: 'transactions in a resize of 60 frames',

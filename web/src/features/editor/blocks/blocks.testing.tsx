@@ -35,7 +35,10 @@ export async function openNote(...content: JSONContent[]) {
   serveCatalogue()
   const commands: string[] = []
   const editor = new Editor({
-    extensions: [...buildNoteEditorExtensions(), slashCommand.configure({ exec: (name) => commands.push(name) })],
+    extensions: [
+      ...buildNoteEditorExtensions(),
+      slashCommand.configure({ exec: (name) => commands.push(name) }),
+    ],
     content: { type: 'doc', content: [...content, { type: 'paragraph' }] },
   })
   await act(async () => void render(<EditorContent editor={editor} />))

@@ -1,4 +1,5 @@
 import type { ChainedCommands, Editor } from '@tiptap/core'
+import { sectionInsertCommands } from '../insert/section-commands'
 
 export interface CommandPayload {
   level?: number
@@ -38,4 +39,5 @@ export function runCommand(editor: Editor, name: string, payload: CommandPayload
   const command = commands.get(name)
   if (name === 'focus') editor.commands.focus(null, { scrollIntoView: false })
   else if (command) command(editor.chain().focus(), payload).run()
+  else sectionInsertCommands.get(name)?.(editor)
 }

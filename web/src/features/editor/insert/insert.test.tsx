@@ -19,7 +19,9 @@ describe('the slash menu', () => {
     const note = await openNote()
     await note.placeCaret('paragraph')
     await note.keys(text)
-    expect(screen.queryAllByRole('option').map((row) => row.querySelector('span span')!.textContent)).toEqual(titles)
+    expect(screen.queryAllByRole('option').map((row) => row.querySelector('span span')!.textContent)).toEqual(
+      titles,
+    )
   })
 
   it('runs the chosen command in place of the typed query, and nothing after Escape', async () => {
@@ -31,19 +33,26 @@ describe('the slash menu', () => {
 })
 
 describe('inserting a section', () => {
-  it.each([...sectionInsertCommands.keys()])('%s replaces the empty paragraph with a valid section', async (command) => {
-    const { editor } = await openNote()
-    await run(editor, command)
-    editor.state.doc.check()
-    expect(editor.state.doc.children.map(({ type }) => type.name)).toEqual(['sectionBlock', 'paragraph'])
-    expect(editor.state.selection.empty).toBe(true)
-  })
+  it.each([...sectionInsertCommands.keys()])(
+    '%s replaces the empty paragraph with a valid section',
+    async (command) => {
+      const { editor } = await openNote()
+      await run(editor, command)
+      editor.state.doc.check()
+      expect(editor.state.doc.children.map(({ type }) => type.name)).toEqual(['sectionBlock', 'paragraph'])
+      expect(editor.state.selection.empty).toBe(true)
+    },
+  )
 
   it("puts it after the section with the caret, and the caret in the section's first field", async () => {
     const note = await openNote(sectionOf('FOLLOW_UP', {}), sectionOf('VITAL_TABLE', {}))
     await note.placeCaret('followUpField')
     await run(note.editor, 'diagnosisSection')
-    expect(note.attrs('sectionBlock')).toMatchObject([{ kind: 'FOLLOW_UP' }, { kind: 'DIAGNOSIS' }, { kind: 'VITAL_TABLE' }])
+    expect(note.attrs('sectionBlock')).toMatchObject([
+      { kind: 'FOLLOW_UP' },
+      { kind: 'DIAGNOSIS' },
+      { kind: 'VITAL_TABLE' },
+    ])
     expect(note.caretIn()).toBe('lineItemName')
   })
 

@@ -77,7 +77,11 @@ const insertConfiguredSection = (...spec: Parameters<typeof configuredSectionFac
 
 /** A new table shows all its columns, also those that a generated one hides while they are empty. */
 const newLabInvestigationsSection: SectionBuilder = (sectionKey, order) => {
-  const factory = configuredSectionFactory(labInvestigationTableConfig, 'LAB_INVESTIGATIONS', 'Lab Investigations')
+  const factory = configuredSectionFactory(
+    labInvestigationTableConfig,
+    'LAB_INVESTIGATIONS',
+    'Lab Investigations',
+  )
   const table = { ...factory.buildEmptyTable(sectionKey), attrs: { sectionKey } }
   return { ...factory.buildEmptySection(sectionKey, order), content: [table] }
 }
@@ -100,7 +104,11 @@ export const sectionInsertCommands: ReadonlyMap<string, (editor: Editor) => void
     medicationTable: insertSection('medicationTable', newMedicationSection),
     labResultTable: insertSection('labResultTable', newLabResultsSection),
     labInvestigationTable: insertSection('labInvestigationTable', newLabInvestigationsSection),
-    examinationFindingsTable: insertConfiguredSection(examinationFindingsTableConfig, 'EXAMINATION_FINDINGS', 'Examination Findings'),
+    examinationFindingsTable: insertConfiguredSection(
+      examinationFindingsTableConfig,
+      'EXAMINATION_FINDINGS',
+      'Examination Findings',
+    ),
     followUpSection: insertSection('followUp', newFollowUpSection),
     ipAdmissionSection: insertSection('ipAdmission', (sectionKey, order, doc) =>
       newIpAdmissionSection(sectionKey, order, collectTableProcedures(doc)),

@@ -41,7 +41,9 @@ it('offers the common procedures, skipping those on the line', async () => {
 
 it('adds the suggested procedures that are not on the line yet', async () => {
   const section = admission({ procedure: 'A' })
-  section.content![0]!.attrs = { suggestedProcedures: [{ procedure: 'a' }, { procedure: 'B', procedure_id: 'b' }] }
+  section.content![0]!.attrs = {
+    suggestedProcedures: [{ procedure: 'a' }, { procedure: 'B', procedure_id: 'b' }],
+  }
   const note = await openNote(section)
   await userEvent.click(screen.getByRole('button', { name: 'Accept all' }))
   expect(note.texts('ipProcedure')).toEqual(['A', 'B', ''])

@@ -6,7 +6,10 @@ import type { JSONContent } from '@tiptap/core'
 import { openNote, sectionOf } from '../blocks.testing'
 
 async function openList(category: string, ...entries: LineItemEntry[]) {
-  const note = await openNote({ ...sectionOf('NARRATIVE', {}), content: [buildLineItemList(category, entries)] })
+  const note = await openNote({
+    ...sectionOf('NARRATIVE', {}),
+    content: [buildLineItemList(category, entries)],
+  })
   const lines = () =>
     note
       .find('lineItem')
@@ -20,10 +23,26 @@ const latex: LineItemEntry = { name: 'Latex', codeId: 'latex', details: [] }
 
 describe('keys', () => {
   it.each([
-    ['completes keys and values', ['{Enter}', 'sev', '{Enter}', 'mo', '{Enter}'], ['Latex; Severity=Moderate; =']],
-    ['completes a number with units', ['{Tab}', 'since', '{Enter}', '2 w', '{Tab}'], ['Latex; Since=2 Weeks']],
-    ['completes the last of several values', ['{Tab}', 'rea', '{Enter}', 'Rash,hiv', '{Tab}'], ['Latex; Reaction=Rash, Hives']],
-    ['moves on with Tab when nothing would be completed', ['{Tab}', 'ction', '{Tab}', 'x'], ['Latex; ction=x']],
+    [
+      'completes keys and values',
+      ['{Enter}', 'sev', '{Enter}', 'mo', '{Enter}'],
+      ['Latex; Severity=Moderate; ='],
+    ],
+    [
+      'completes a number with units',
+      ['{Tab}', 'since', '{Enter}', '2 w', '{Tab}'],
+      ['Latex; Since=2 Weeks'],
+    ],
+    [
+      'completes the last of several values',
+      ['{Tab}', 'rea', '{Enter}', 'Rash,hiv', '{Tab}'],
+      ['Latex; Reaction=Rash, Hives'],
+    ],
+    [
+      'moves on with Tab when nothing would be completed',
+      ['{Tab}', 'ction', '{Tab}', 'x'],
+      ['Latex; ction=x'],
+    ],
     ['goes from an empty sub-label to a new entry', ['{Enter}', '{Enter}'], ['Latex', '']],
     ['leaves the list from a blank entry', ['{Enter}', '{Enter}', '{Enter}'], ['Latex']],
     ['drops a key that got no value', ['{Tab}', 'note', '{Shift-Tab}'], ['Latex']],
@@ -46,18 +65,25 @@ describe('keys', () => {
   it.each([
     ['lineItemName', { name: '', details: [['Note', 'Keep']] }, '; Note=Keep'],
     ['lineItemAttrKey', { name: 'Egg', details: [['', 'Keep']] }, 'Egg; =Keep'],
-  ] satisfies [string, LineItemEntry, string][])('Escape in an empty %s keeps the other fields', async (field, entry, line) => {
-    const note = await openList('other_allergy', entry)
-    await note.placeCaret(field)
-    await note.keys('typed', '{Escape}')
-    expect(note.lines()).toEqual([line])
-  })
+  ] satisfies [string, LineItemEntry, string][])(
+    'Escape in an empty %s keeps the other fields',
+    async (field, entry, line) => {
+      const note = await openList('other_allergy', entry)
+      await note.placeCaret(field)
+      await note.keys('typed', '{Escape}')
+      expect(note.lines()).toEqual([line])
+    },
+  )
 
   it('does not offer a key that the entry has', async () => {
     const note = await openList('other_allergy', { ...latex, details: [['status', 'Yes']] })
     await note.placeCaret('lineItemName')
     await note.keys('{Enter}', 's')
-    expect(screen.getAllByRole('option').map((row) => row.textContent)).toEqual(['Since', 'Severity', 'Add “s” as typed'])
+    expect(screen.getAllByRole('option').map((row) => row.textContent)).toEqual([
+      'Since',
+      'Severity',
+      'Add “s” as typed',
+    ])
   })
 })
 
@@ -68,7 +94,10 @@ describe('codes', () => {
     await note.keys('x')
     expect(note.attrs('lineItem')).toMatchObject([{ codeId: '' }])
     await note.keys('{Escape}')
-    expect([note.lines(), note.attrs('lineItem')]).toMatchObject([['Latex'], [{ codeId: 'latex', codedName: 'Latex' }]])
+    expect([note.lines(), note.attrs('lineItem')]).toMatchObject([
+      ['Latex'],
+      [{ codeId: 'latex', codedName: 'Latex' }],
+    ])
   })
 
   it('highlights an uncoded name, except while the caret is in it', async () => {

@@ -8,6 +8,7 @@ import {
   useRowRemovalSuggestions,
 } from '@/features/askai/suggestions'
 import { cellText, listOrEmpty, rowNounOf, visibleColumnsOf, type TableConfig } from '@/features/note/blocks'
+import { pressHandlers } from '../../node-views/press-handlers'
 import { useEditorEditable } from '../../node-views/use-editor-value'
 import { AiSuggestionCards } from '../shared/ai-suggestion-cards'
 import { formBlockProps, tabToTextAfter } from '../shared/form-block'
@@ -47,7 +48,11 @@ export function ClinicalTableView({ node, editor, getPos, config }: TableViewPro
       {...formBlockProps(editor)}
       onKeyDownCapture={(event: KeyboardEvent) => tabToTextAfter(place, event)}
     >
-      <div className="scribe-table-frame" style={{ '--row-count': node.childCount } as CSSProperties} hidden={suggestionsOnly && !suggestedRows.length}>
+      <div
+        className="scribe-table-frame"
+        style={{ '--row-count': node.childCount } as CSSProperties}
+        hidden={suggestionsOnly && !suggestedRows.length}
+      >
         <div ref={layout.attach} className="scribe-table-scroller">
           <div data-scroller-gauge className="absolute inset-x-0 top-0" />
           <ColumnHeaderRow
@@ -97,9 +102,7 @@ function AddRowButton({ editable, onAddRow }: { editable: boolean; onAddRow: () 
       title="Add row"
       className="mt-0.5 flex h-4.5 w-full items-center justify-center rounded-sm text-ink-faint outline-offset-0 hover:bg-hover hover:text-ink disabled:invisible"
       disabled={!editable}
-      onMouseDown={({ button }) => button === 0 && onAddRow()}
-      // Only a click from the keyboard has no count
-      onClick={({ detail }) => detail === 0 && onAddRow()}
+      {...pressHandlers(onAddRow)}
     >
       <Plus className="size-3.5" />
     </button>

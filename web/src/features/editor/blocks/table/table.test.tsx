@@ -8,11 +8,14 @@ type Attrs = Record<string, unknown>
 
 const tableOf = (name: string, rows: Attrs[], attrs: Attrs = {}): JSONContent => ({
   ...sectionOf('NARRATIVE', {}),
-  content: [{ type: `${name}Table`, attrs, content: rows.map((row) => ({ type: `${name}Row`, attrs: row })) }],
+  content: [
+    { type: `${name}Table`, attrs, content: rows.map((row) => ({ type: `${name}Row`, attrs: row })) },
+  ],
 })
 
 const cell = (label: string, row = 0) => screen.getAllByLabelText<HTMLInputElement>(label)[row]!
-const click = (name: string | RegExp, index = 0) => userEvent.click(screen.getAllByRole('button', { name })[index]!)
+const click = (name: string | RegExp, index = 0) =>
+  userEvent.click(screen.getAllByRole('button', { name })[index]!)
 
 async function choose(label: string, typed: string, option: RegExp, row = 0) {
   await userEvent.clear(cell(label, row))
@@ -38,7 +41,9 @@ describe('catalogue cells', () => {
   it('ignores a memory reply for a medicine that has been changed since', async () => {
     const note = await openNote(tableOf('medication', [{}]))
     let release = () => {}
-    serveCatalogue((url) => (url.pathname.includes('memory') ? new Promise((resolve) => (release = resolve)) : undefined))
+    serveCatalogue((url) =>
+      url.pathname.includes('memory') ? new Promise((resolve) => (release = resolve)) : undefined,
+    )
     await choose('Medicine', 'dextro', /Syrup/)
     await userEvent.type(cell('Medicine'), ' forte')
     const before = note.editor.state.doc
@@ -62,12 +67,18 @@ describe('catalogue cells', () => {
 
   it("lists a row's own suggestions first, and a chosen doctor's speciality replaces the cell's", async () => {
     const suggestions = [{ doctor_id: 'd1', name: 'Dr. One', specialization: 'ENT' }]
-    const note = await openNote(tableOf('referral', [{ referred_to: 'one', specialty: 'Urology', suggestions }]))
+    const note = await openNote(
+      tableOf('referral', [{ referred_to: 'one', specialty: 'Urology', suggestions }]),
+    )
     await click('1 other suggestion')
     await userEvent.keyboard('{ArrowDown}{Enter}')
-    expect(note.attrs('referralRow')).toMatchObject([{ doctor_id: 'd1', match_type: 'selected', specialty: 'ENT' }])
+    expect(note.attrs('referralRow')).toMatchObject([
+      { doctor_id: 'd1', match_type: 'selected', specialty: 'ENT' },
+    ])
     await choose('Doctor name', 'anita', /Anita/)
-    expect(note.attrs('referralRow')).toMatchObject([{ suggestions: [], match_type: 'none', specialty: 'Cardiology' }])
+    expect(note.attrs('referralRow')).toMatchObject([
+      { suggestions: [], match_type: 'none', specialty: 'Cardiology' },
+    ])
   })
 })
 
@@ -113,9 +124,13 @@ describe('dropdown and picker cells', () => {
 describe('rows and columns', () => {
   it('replaces a contested lab value, and moves the old one to the trend', async () => {
     const pendingConflict = { value: '7', unit: 'b', date: '2 May' }
-    const note = await openNote(tableOf('labResult', [{ value: '5', unit: 'a', out_of_range: 'Low', pendingConflict }]))
+    const note = await openNote(
+      tableOf('labResult', [{ value: '5', unit: 'a', out_of_range: 'Low', pendingConflict }]),
+    )
     await userEvent.click(screen.getByTitle('Replace with new value'))
-    expect(note.attrs('labResultRow')).toMatchObject([{ ...pendingConflict, out_of_range: '', pendingConflict: null }])
+    expect(note.attrs('labResultRow')).toMatchObject([
+      { ...pendingConflict, out_of_range: '', pendingConflict: null },
+    ])
     await click('Trend')
     screen.getByText('5 a')
     await userEvent.type(cell('Value'), '1')
@@ -141,16 +156,24 @@ describe('rows and columns', () => {
   })
 
   it('shows no controls and no empty rows once the note is read-only', async () => {
-    const note = await openNote(tableOf('medication', [{ drug_name: 'A' }, {}], { aiSuggestions: [{ drug_name: 'B' }] }))
+    const note = await openNote(
+      tableOf('medication', [{ drug_name: 'A' }, {}], { aiSuggestions: [{ drug_name: 'B' }] }),
+    )
     await act(async () => note.editor.setEditable(false))
     expect(screen.getAllByRole('button').map((button) => button.matches(':disabled'))).toEqual([true])
-    expect([...document.querySelectorAll<HTMLElement>('.medication-row')].map((row) => row.hidden)).toEqual([false, true])
+    expect([...document.querySelectorAll<HTMLElement>('.medication-row')].map((row) => row.hidden)).toEqual([
+      false,
+      true,
+    ])
     expect(cell('Medicine').disabled).toBe(true)
   })
 })
 
 describe('a table that only carries suggestions', () => {
-  const attrs = { suggestionsOnly: true, aiSuggestions: [{ drug_name: 'A', dosage: 1, medication_id: 'a' }, { drug_name: 'B' }] }
+  const attrs = {
+    suggestionsOnly: true,
+    aiSuggestions: [{ drug_name: 'A', dosage: 1, medication_id: 'a' }, { drug_name: 'B' }],
+  }
 
   it.each([
     [{}, ['A']],
@@ -159,8 +182,14 @@ describe('a table that only carries suggestions', () => {
     const note = await openNote(tableOf('medication', [row], attrs))
     await click('Add A')
     expect(note.attrs('medicationRow').map(({ drug_name }) => drug_name as string)).toEqual(names)
-    expect(note.attrs('medicationRow').at(-1)).toMatchObject({ dosage: '1', medication_id: 'a', original_drug_name: 'A' })
-    expect(note.attrs('medicationTable')).toMatchObject([{ suggestionsOnly: false, aiSuggestions: [{ drug_name: 'B' }] }])
+    expect(note.attrs('medicationRow').at(-1)).toMatchObject({
+      dosage: '1',
+      medication_id: 'a',
+      original_drug_name: 'A',
+    })
+    expect(note.attrs('medicationTable')).toMatchObject([
+      { suggestionsOnly: false, aiSuggestions: [{ drug_name: 'B' }] },
+    ])
   })
 
   it.each([
