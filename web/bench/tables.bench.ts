@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
 import { buildNoteEditorExtensions, TiptapWysiwygEditor } from '@/features/editor'
-import { sectionsToDocument } from '@/features/note/sections'
+import { sectionsToDocument, type NoteSection } from '@/features/note/sections'
 import type { Bench } from './bench'
 
 const ROWS = 10
@@ -20,12 +20,13 @@ const row = {
 }
 
 async function openTables(count: number) {
-  const sections = Array.from({ length: count }, (_, order) => ({
+  const sections = Array.from({ length: count }, (_, order): NoteSection => ({
     key: `table-${order}`,
     display_name: `Table ${order}`,
     kind: 'MEDICATION_TABLE',
     order,
-    status: { state: 'ready' },
+    status: { state: 'ready', error: null },
+    edited_by_user: false,
     payload: { rows: Array.from({ length: ROWS }, () => row) },
   }))
   const page = document.body.appendChild(document.createElement('div'))

@@ -7,7 +7,7 @@ import { medicalDatabase } from '@services/medical-database/index.ts'
 import type { ServiceRequest } from '@services/service.ts'
 import { toResponse } from '@/core/http-message'
 import { setTransport } from '@/core/request'
-import { sectionsToDocument } from '@/features/note/sections'
+import { sectionToBlock, type SectionKind, type SectionPayload } from '@/features/note/sections'
 import { moveCaretToNodeEnd } from '../editing/transactions'
 import { slashCommand } from '../insert/slash-command'
 import { buildNoteEditorExtensions } from '../schema/note-extensions'
@@ -27,8 +27,16 @@ export function serveCatalogue(before: (url: URL) => Promise<void> | void = () =
   })
 }
 
-export const sectionOf = (kind: string, payload: object): JSONContent =>
-  sectionsToDocument({ sections: [{ key: kind, display_name: kind, kind, payload, order: 0 }] }).content![0]!
+export const sectionOf = (kind: SectionKind, payload: SectionPayload): JSONContent =>
+  sectionToBlock({
+    key: kind,
+    display_name: kind,
+    kind,
+    payload,
+    order: 0,
+    status: { state: 'ready', error: null },
+    edited_by_user: false,
+  })
 
 /** A real editor with its node views, holding these top-level blocks. */
 export async function openNote(...content: JSONContent[]) {
