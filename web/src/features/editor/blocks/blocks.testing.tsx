@@ -57,7 +57,9 @@ export async function openNote(...content: JSONContent[]) {
 
   function find(type: string) {
     const found: { node: Node; pos: number }[] = []
-    editor.state.doc.descendants((node, pos) => void (node.type.name === type && found.push({ node, pos })))
+    editor.state.doc.descendants((node, pos) => {
+      if (node.type.name === type) found.push({ node, pos })
+    })
     return found
   }
 

@@ -56,9 +56,12 @@ function LineItemHintBubble({ editor, context }: { editor: Editor; context: Line
       Object.assign(bubbleRef.current.style, { left: `${left}px`, top: `${bottom + 6}px`, visibility })
     }
     place()
+    // A new entry's view is drawn after this one, and moves its fields
+    const frame = requestAnimationFrame(place)
     window.addEventListener('scroll', place, true)
     window.addEventListener('resize', place)
     return () => {
+      cancelAnimationFrame(frame)
       window.removeEventListener('scroll', place, true)
       window.removeEventListener('resize', place)
     }

@@ -23,7 +23,10 @@ export function runFieldAction<Context>(
   const { tr } = editor.state
   const outcome = action(tr, context)
   if (tr.docChanged || tr.selectionSet) editor.view.dispatch(tr.scrollIntoView())
-  if (outcome === 'leave') editor.commands.blur()
+  if (outcome !== 'leave') return
+  // Not the blur command, which waits a frame: a quick key would land in the field before
+  editor.view.dom.blur()
+  window.getSelection()?.removeAllRanges()
 }
 
 export function fieldKeymap<Context>(

@@ -117,6 +117,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
             }}
             onFocus={() => setOpen(true)}
             onClick={() => setOpen(true)}
+            onBlur={() => document.hasFocus() && close()}
             onKeyDown={onKeyDown}
           />
         </div>

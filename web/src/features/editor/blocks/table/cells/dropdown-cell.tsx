@@ -98,6 +98,7 @@ export function DropdownCell(props: DropdownCellProps) {
         }}
         onFocus={() => setOpen(true)}
         onClick={() => setOpen(true)}
+        onBlur={() => document.hasFocus() && finish()}
         onKeyDown={onKeyDown}
       />
       {!disabled && (

@@ -52,6 +52,10 @@ export const TableCell = memo(function TableCell(props: TableCellProps) {
       data-tint={props.tint ?? (conflictValue === undefined ? undefined : 'conflict')}
       className="scribe-table-cell"
       onMouseDown={focusField}
+      // The browser leaves a field that is partly in view where it is, also under the row's actions
+      onKeyUp={({ key, currentTarget }) =>
+        key === 'Tab' && currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+      }
     >
       {conflictValue === undefined ? (
         <CellEditor {...props} />
