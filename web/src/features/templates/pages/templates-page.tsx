@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { CircleAlert } from 'lucide-react'
-import { useCallback, useState } from 'react'
+import { useCallback, useDeferredValue, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { TemplateTab } from '@/core/enums'
 import { useAppStore } from '@/core/store'
@@ -40,10 +40,12 @@ export function TemplatesPage() {
   const library = useLibraryStatus()
   const { actions, dialogs } = useCardActions()
 
+  // The key is painted first; mounting cards that come back into the result can follow.
+  const wanted = useDeferredValue(search).toLowerCase()
   const shown = templates.filter(
     ({ id, title }) =>
       (tab !== TemplateTab.MY_LIBRARY || library.ids.has(id)) &&
-      (!search.trim() || title?.toLowerCase().includes(search.toLowerCase())),
+      (!wanted.trim() || title?.toLowerCase().includes(wanted)),
   )
   const failure = error ?? (library.failed ? 'Failed to fetch your template library' : null)
   const retry = () => void Promise.all([refetch(), library.retry()])
