@@ -34,6 +34,8 @@ export interface Settings {
   agentId: string
   /** The maker's domain: it and its subdomains get the doctor's token. */
   makerDomain: string
+  /** The base URL of the maker's extensions in FHIR records. It is only compared, never fetched. */
+  fhirExtensionBase: string
   /** Part of every URL of the object storage that recordings are uploaded to. */
   objectStorageSuffix: string
   /** The browser login, for a page that no desktop host serves. */
@@ -93,6 +95,7 @@ const packaged: Settings = {
   agentHost: 'https://agents.nalvoscribe.invalid',
   agentId: '',
   makerDomain: 'nalvoscribe.invalid',
+  fhirExtensionBase: 'https://fhir.nalvoscribe.invalid',
   objectStorageSuffix: '.storage.nalvoscribe.invalid',
   loginHost: 'https://accounts.nalvoscribe.invalid',
   webAppUrl: 'https://scribe.nalvoscribe.invalid',
@@ -151,6 +154,7 @@ const development: Settings = {
   agentHost: services,
   agentId: 'ZGVtby1hc3Npc3RhbnQ=',
   makerDomain: 'localhost',
+  fhirExtensionBase: 'https://localhost/fhir',
   objectStorageSuffix: 'storage/',
   loginHost: services,
   webAppUrl: 'http://localhost:3876',

@@ -1,0 +1,45 @@
+import type { Bundle, FhirResource } from 'fhir/r4'
+import { errorText } from '@common/error-text.ts'
+import { buildSections } from './build-sections'
+import { classifyResource } from './classify'
+import { collectorsInto, nothingCollected } from './collect'
+import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
+import { stripHtmlDeep } from './text/html'
+import type { ConversionDiagnostic, PrescriptionConversion } from './types'
+import { objectsOf } from './values/plain'
+
+const resourcesOf = (bundle: unknown): FhirResource[] =>
+  objectsOf((bundle as Bundle | null | undefined)?.entry).flatMap(({ resource }) =>
+    typeof resource?.resourceType === 'string' ? stripHtmlDeep(resource) : [],
+  )
+
+/** Takes any value and never fails: a resource that can't be shown gets a diagnostic. */
+export function fhirBundleToSections(
+  bundle: unknown,
+  { showCustomSections = true } = {},
+): PrescriptionConversion {
+  const resources = resourcesOf(bundle)
+  const header = readPrescriptionHeader(resources)
+  const sectionCodes = compositionSectionCodes(resources)
+  const found = nothingCollected()
+  const specialties = practitionerSpecialties(resources)
+  const collectors = collectorsInto(found, { prescribedOn: header.date, specialties, showCustomSections })
+
+  function collect(resource: FhirResource): string | undefined {
+    try {
+      const sectionCode = sectionCodes.get(`${resource.resourceType}/${resource.id ?? ''}`)
+      const bucket = classifyResource(resource, sectionCode)
+      // The classification has matched the resource's type to the bucket.
+      return typeof bucket === 'string' ? collectors[bucket](resource as never) : bucket.reason
+    } catch (error) {
+      return `could not be read: ${errorText(error)}`
+    }
+  }
+
+  const diagnostics: ConversionDiagnostic[] = []
+  for (const resource of resources) {
+    const reason = collect(resource)
+    if (reason) diagnostics.push({ resourceType: resource.resourceType, id: resource.id ?? null, reason })
+  }
+  return { header, sections: buildSections(found), diagnostics }
+}

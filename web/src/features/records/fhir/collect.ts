@@ -1,0 +1,128 @@
+// Reads each resource into the list of its section.
+import type { FhirResource } from 'fhir/r4'
+import type { BucketResources, ResourceBucket } from './classify'
+import { customSectionItems, customSectionTitle, plainDescription } from './readers/care-plans'
+import {
+  toAllergyRow,
+  toConditionRow,
+  toDiagnosisRow,
+  toFamilyHistoryRows,
+  toPastProcedureRow,
+} from './readers/history'
+import {
+  toExaminationRow,
+  toLabResultRow,
+  toLifestyleRow,
+  toSurveyNote,
+  toSymptomItem,
+  toVitalRow,
+} from './readers/observations'
+import {
+  toCurrentMedicationRow,
+  toFollowUp,
+  toLabInvestigationRow,
+  toMedicationRow,
+  toProcedureRow,
+  toReferralRow,
+} from './readers/orders'
+import type { CustomSection, FollowUpPayload, SectionRow, SurveyNote, SymptomItem } from './types'
+import { annotationText, findExtension } from './values/concepts'
+import { trimmed } from './values/plain'
+
+export const nothingCollected = () => ({
+  symptoms: [] as SymptomItem[],
+  vitals: [] as SectionRow[],
+  examination: [] as SectionRow[],
+  diagnosis: [] as SectionRow[],
+  history: [] as SectionRow[],
+  medications: [] as SectionRow[],
+  currentMedications: [] as SectionRow[],
+  labInvestigations: [] as SectionRow[],
+  labResults: [] as SectionRow[],
+  procedures: [] as SectionRow[],
+  referrals: [] as SectionRow[],
+  advice: [] as string[],
+  clinicalNotes: [] as string[],
+  surveyNotes: [] as SurveyNote[],
+  customSections: [] as CustomSection[],
+  followUps: [] as FollowUpPayload[],
+  /** One for each in-patient encounter or admission request, even if it is empty. */
+  ipNotes: [] as string[],
+  hasPlannedProcedures: false,
+})
+
+export type Collected = ReturnType<typeof nothingCollected>
+
+export interface CollectOptions {
+  prescribedOn: string | null
+  specialties: Map<string, string>
+  showCustomSections: boolean
+}
+
+/** Each returns the reason if the resource added nothing. */
+type Collectors = { [Bucket in ResourceBucket]: (resource: BucketResources[Bucket]) => string | undefined }
+
+function add<T>(list: T[], value: T | null, reason: string): string | undefined {
+  if (!value) return reason
+  list.push(value)
+  return undefined
+}
+
+const named =
+  <Resource extends FhirResource, T>(list: T[], read: (resource: Resource) => T | null) =>
+  (resource: Resource) =>
+    add(list, read(resource), `${resource.resourceType} has no display name`)
+
+function toHistoryRow(resource: BucketResources['history']): SectionRow | null {
+  if (resource.resourceType === 'Condition') return toConditionRow(resource)
+  return resource.resourceType === 'Procedure' ? toPastProcedureRow(resource) : toLifestyleRow(resource)
+}
+
+export const collectorsInto = (found: Collected, options: CollectOptions): Collectors => ({
+  symptoms: named(found.symptoms, toSymptomItem),
+  vitals: named(found.vitals, toVitalRow),
+  examination: named(found.examination, toExaminationRow),
+  diagnosis: named(found.diagnosis, toDiagnosisRow),
+  history: named(found.history, toHistoryRow),
+  allergies: named(found.history, toAllergyRow),
+  medications: named(found.medications, toMedicationRow),
+  currentMedications: named(found.currentMedications, toCurrentMedicationRow),
+  labInvestigations: named(found.labInvestigations, toLabInvestigationRow),
+  procedures: named(found.procedures, toProcedureRow),
+  referral: named(found.referrals, (request) => toReferralRow(request, options.specialties)),
+  labResults: (observation) =>
+    add(
+      found.labResults,
+      toLabResultRow(observation),
+      'Observation "laboratory" has no value to show as a lab result',
+    ),
+  notes: (observation) =>
+    add(found.surveyNotes, toSurveyNote(observation), 'Observation "survey" has no text to show as a note'),
+  advice: (plan) => add(found.advice, plainDescription(plan), 'CarePlan advice has no text'),
+  clinicalNote: (plan) =>
+    add(found.clinicalNotes, plainDescription(plan), 'CarePlan clinical note has no text'),
+  followUp: (appointment) =>
+    add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no start date'),
+  ipAdmission: (request) => void found.ipNotes.push(annotationText(request.note)),
+
+  familyHistory(history) {
+    const rows = toFamilyHistoryRows(history)
+    found.history.push(...rows)
+    return rows.length > 0 ? undefined : 'FamilyMemberHistory has no condition'
+  },
+  customSection(plan) {
+    const [title, items] = [customSectionTitle(plan), customSectionItems(plan)]
+    if (!options.showCustomSections) return `custom section "${title}" is a doctor-tool section; not shown`
+    return add(
+      found.customSections,
+      items.length > 0 ? { title, items } : null,
+      `custom section "${title}" has no notes`,
+    )
+  },
+  header(resource) {
+    if (resource.resourceType !== 'Encounter' || resource.class?.code !== 'IMP') return undefined
+    found.ipNotes.unshift(trimmed(findExtension(resource, 'ipd_notes')?.valueString))
+    found.hasPlannedProcedures = findExtension(resource, 'planned_procedures')?.valueBoolean === true
+    return undefined
+  },
+})

@@ -1,0 +1,47 @@
+import type { CarePlan } from 'fhir/r4'
+import { isRecord } from '@common/is-record.ts'
+import type { KeyValueItem } from '../types'
+import { objectsOf, trimmed } from '../values/plain'
+
+export const plainDescription = (plan: CarePlan): string => trimmed(plan.description) || trimmed(plan.title)
+
+export const customSectionTitle = (plan: CarePlan): string =>
+  trimmed(plan.title) || trimmed(plan.description) || 'Custom section'
+
+/**
+ * A field of a printed dictionary, such as {'name': 'Crohn's disease', 'value': None}. Quotes inside a value are not
+ * always escaped, so a value ends only at a quote before the next key or the closing brace.
+ */
+const dictFieldPattern = (key: string) =>
+  new RegExp(String.raw`['"]${key}['"]\s*:\s*(['"])((?:\\.|[^\\])*?)\1(?=\s*(?:,\s*['"]\w+['"]\s*:|\}))`, 's')
+
+const DICT_NAME_PATTERN = dictFieldPattern('name')
+const DICT_VALUE_PATTERN = dictFieldPattern('value')
+
+const unescapeDictText = (text = '') =>
+  text.replace(/\\(['"n])/g, (_, char: string) => (char === 'n' ? '\n' : char)).trim()
+
+function itemFromJson(text: string): KeyValueItem | null {
+  try {
+    const json: unknown = JSON.parse(text)
+    if (!isRecord(json) || typeof json.name !== 'string') return null
+    const { name, value } = json
+    return { key: name.trim(), value: typeof value === 'number' ? String(value) : trimmed(value) }
+  } catch {
+    return null
+  }
+}
+
+function itemFromDict(text: string): KeyValueItem | null {
+  const name = DICT_NAME_PATTERN.exec(text)
+  return (
+    name && { key: unescapeDictText(name[2]), value: unescapeDictText(DICT_VALUE_PATTERN.exec(text)?.[2]) }
+  )
+}
+
+/** Each note is one item: JSON, a printed dictionary or plain text. */
+export const customSectionItems = (plan: CarePlan): KeyValueItem[] =>
+  objectsOf(plan.note)
+    .map((note) => trimmed(note.text))
+    .map((text) => itemFromJson(text) ?? itemFromDict(text) ?? { key: text, value: '' })
+    .filter(({ key, value }) => key || value)

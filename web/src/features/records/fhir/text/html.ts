@@ -1,0 +1,72 @@
+import { isRecord } from '@common/is-record.ts'
+
+const ELEMENTS =
+  'a abbr address article aside b bdi bdo big blockquote body br caption center cite code col colgroup dd del ' +
+  'details dfn div dl dt em figcaption figure font footer h[1-6] head header hr html i iframe img input ins kbd ' +
+  'label li link main mark meta nav ol p pre q s samp script section small span strike strong style sub summary ' +
+  'sup table tbody td tfoot th thead time title tr tt u ul var wbr'
+const ATTRIBUTE = String.raw`\s+(?:[\w:.-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+)|data-[\w-]+|checked|disabled|hidden|nowrap)`
+
+/** Strict, because "if SBP <target and HR >60" and "if K <a level of >5" are instructions, not markup. */
+const HTML_TAG_PATTERN = new RegExp(
+  String.raw`<(/?)(${ELEMENTS.replaceAll(' ', '|')})(?:${ATTRIBUTE})*\s*/?>`,
+  'gi',
+)
+const BLOCK_NAME = /^(p|h[1-6]|ul|ol|table|blockquote)$/
+const LINE_NAME = /^(div|li|tr)$/
+const BREAK = /<br\s*\/?>/gi
+const HTML_ROW = /<tr[\s>].*?<\/tr\s*>/gis
+const CELL_BOUNDARY = /<\/t[dh]\s*>\s*(?=<t[dh][\s>])/gi
+
+const HTML_ENTITIES = new Map([
+  ['nbsp', ' '],
+  ['amp', '&'],
+  ['lt', '<'],
+  ['gt', '>'],
+  ['quot', '"'],
+  ['#39', "'"],
+  ['apos', "'"],
+])
+
+/** Keeps each row of an HTML or a pipe table on one line, and its cells apart: 10 and 5 must not become 105. */
+function flattenTableRows(text: string): string {
+  const lines = text
+    .replace(HTML_ROW, (row) =>
+      row
+        .replace(BREAK, ' ')
+        .replace(/\s*(?:<\/(?:p|div)>|\n)\s*/gi, ' ')
+        .replace(CELL_BOUNDARY, ' | '),
+    )
+    .split('\n')
+  const hasPipe = (index: number) => lines[index]?.includes('|')
+  return lines
+    .map((line, at) =>
+      hasPipe(at) && (hasPipe(at - 1) || hasPipe(at + 1)) ? line.replace(BREAK, ' ') : line,
+    )
+    .join('\n')
+}
+
+function tagText(name: string, isClosing: boolean): string {
+  if (name === 'br') return '\n'
+  if (!isClosing) return name === 'li' ? '- ' : ''
+  if (BLOCK_NAME.test(name)) return '\n\n'
+  return LINE_NAME.test(name) ? '\n' : ''
+}
+
+/** Run it once only: what an entity decodes to may look like a tag. */
+function stripHtml(text: string): string {
+  if (text.search(HTML_TAG_PATTERN) < 0) return text
+  return flattenTableRows(text)
+    .replace(HTML_TAG_PATTERN, (_, slash: string, name: string) => tagText(name.toLowerCase(), slash !== ''))
+    .replace(/&(#?\w+);/g, (entity, name: string) => HTML_ENTITIES.get(name) ?? entity)
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+/** A copy in which every string that holds HTML is plain text. */
+export function stripHtmlDeep<T>(value: T): T {
+  if (typeof value === 'string') return stripHtml(value) as T
+  if (Array.isArray(value)) return value.map(stripHtmlDeep) as T
+  if (!isRecord(value)) return value
+  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, stripHtmlDeep(part)])) as T
+}

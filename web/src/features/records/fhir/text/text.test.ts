@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { sectionPlainText } from '../section-content'
+import { stripHtmlDeep } from './html'
+import { addTableDelimiterRows, repairBoldMarkers } from './markdown-repairs'
+
+it.each([
+  ['<p>One</p><p class="x">Two &amp; three</p>', 'One\n\nTwo & three'],
+  ['<UL><li data-checked>a</li><li>b<br/>c</li></UL>', '- a\n- b\nc'],
+  ['Give if SBP <target and HR >60', 'Give if SBP <target and HR >60'],
+  ['<b>Hold</b> if K <a level of >5', 'Hold if K <a level of >5'],
+  ['<p>&lt;b&gt; &amp;lt;</p>', '<b> &lt;'],
+  ['A &amp; B', 'A &amp; B'],
+  ['a | b<br>c | d', 'a | b\nc | d'],
+  ['<table><tr><td>10</td><td>5<br>mg</td></tr><tr><td>1</td><td>2</td></tr></table>', '10 | 5 mg\n1 | 2'],
+])('strips the HTML of %j', (text, plain) => {
+  expect(stripHtmlDeep({ note: [text, 1] })).toEqual({ note: [plain, 1] })
+})
+
+it.each([
+  ['a | b\n1 | 2', 'a | b\n--- | ---\n1 | 2'],
+  ['|a|b|\n|-|-|\n|1|2|', '|a|b|\n|-|-|\n|1|2|'],
+  ['a | b\n1 | 2 | 3', 'a | b\n1 | 2 | 3'],
+  ['```\na | b\n1 | 2\n```', '```\na | b\n1 | 2\n```'],
+])('adds a delimiter row to %j only if it lacks one', (text, table) => {
+  expect(addTableDelimiterRows(text)).toBe(table)
+})
+
+it.each([
+  ['See** the plan **now', 'See **the plan** now'],
+  ['**Plan:**rest', '**Plan:** rest'],
+  ['** odd', '** odd'],
+  ['`a` ** b **', '`a` ** b **'],
+  ['~~~\n** a **\n~~~', '~~~\n** a **\n~~~'],
+])('repairs the bold markers of %j', (text, repaired) => {
+  expect(repairBoldMarkers(text)).toBe(repaired)
+})
+
+it.each([
+  ['2*5 mg, then 3*10 mg *daily*', '2*5 mg, then 3*10 mg daily'],
+  ['5~10 mg, then 20~30 mg', '5~10 mg, then 20~30 mg'],
+  ['[Plan]: rest', '[Plan]: rest'],
+  ['    **indented**', 'indented'],
+  ['3. a\n   - b\n4. c\n\n> d\n\nx | y\n--- | ---\n1 | 2', '3. a\n  - b\n4. c\n\nd\n\nx | y\n1 | 2'],
+])('reads the markdown %j without losing text', (markdown, text) => {
+  expect(sectionPlainText({ kind: 'NARRATIVE', payload: { markdown } })).toEqual([text])
+})

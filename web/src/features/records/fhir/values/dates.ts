@@ -1,0 +1,34 @@
+import { trimmed } from './plain'
+
+const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+const YEAR_AND_MONTH = /^(\d{4})-(0[1-9]|1[0-2])$/
+const DAY_OR_INSTANT = /^(\d{4})-(\d\d)-(\d\d)(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/
+const DAY_MS = 86_400_000
+
+/** A FHIR date that names a day, in local time. The platform's parser would also make a date of "Day 5". */
+export function parseFhirDay(text: unknown): Date | null {
+  const match = DAY_OR_INSTANT.exec(trimmed(text))
+  if (!match) return null
+  const [year, month, day] = [Number(match[1]), Number(match[2]) - 1, Number(match[3])]
+  const localDay = new Date(year, month, day)
+  // 30 February would roll over into March.
+  if (localDay.getMonth() !== month) return null
+  const date = match[4] ? new Date(match[0]) : localDay
+  return Number.isNaN(date.getTime()) ? null : date
+}
+
+/** "05 Mar 2024" or "Mar 2024". A year alone, and any other text, stays as it is. */
+export function formatFhirDate(text: unknown): string {
+  const date = parseFhirDay(text)
+  if (date)
+    return `${String(date.getDate()).padStart(2, '0')} ${MONTHS[date.getMonth()]} ${date.getFullYear()}`
+  const month = YEAR_AND_MONTH.exec(trimmed(text))
+  return month ? `${MONTHS[Number(month[2]) - 1]} ${month[1]}` : trimmed(text)
+}
+
+/** Null unless both name a day. The time of day doesn't count. */
+export function calendarDaysBetween(from: unknown, to: unknown): number | null {
+  const [start, end] = [parseFhirDay(from), parseFhirDay(to)]
+  const dayNumber = (date: Date) => Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS
+  return start && end ? dayNumber(end) - dayNumber(start) : null
+}
