@@ -6,6 +6,7 @@ import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { firstScreenReport } from './first-screen.ts'
 import { pageFiles } from './page-files.ts'
+import { pdfRendererFiles } from './pdf-renderer-files.ts'
 import { workerScript } from './worker-script.ts'
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
@@ -18,6 +19,7 @@ export default defineConfig({
     react(),
     tailwindcss(),
     workerScript(),
+    pdfRendererFiles(),
     firstScreenReport(here('../out/first-screen.json')),
     {
       // The host's web server answers a route with its file, so the one page is written under each route's name.

@@ -1,5 +1,5 @@
 import { Check, Copy, Mic, MoreHorizontal, Pencil, Trash2 } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useState } from 'react'
 import {
   Avatar,
   Badge,
@@ -48,6 +48,7 @@ import {
   TooltipRoot,
   TooltipTrigger,
 } from '@/core/ui'
+import { Row, Section } from './layout'
 
 const languages = [
   'English (India)',
@@ -63,19 +64,6 @@ const modes = [
   { id: 'consultation', name: 'Consultation', desc: 'Listens to your conversation and writes the notes' },
   { id: 'dictation', name: 'Dictation', desc: 'Writes down what you dictate' },
 ]
-
-function Section({ title, children }: { title: string; children: ReactNode }) {
-  return (
-    <section className="break-inside-avoid rounded-lg border bg-surface p-4 shadow-card">
-      <h2 className="mb-3 text-xs font-medium text-ink-faint">{title}</h2>
-      <div className="flex flex-col gap-3">{children}</div>
-    </section>
-  )
-}
-
-const Row = ({ children }: { children: ReactNode }) => (
-  <div className="flex flex-wrap items-center gap-2">{children}</div>
-)
 
 export function Components() {
   return (

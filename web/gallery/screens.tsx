@@ -2,6 +2,8 @@ import type { ReactNode } from 'react'
 import { ErrorFallback, FullScreenLoader, OfflineScreen } from '@/core/startup'
 import { ConfigFailedScreen, SignedOutScreen } from '@/core/startup/gate-screens'
 import { NoteScreen } from './note'
+import { RecordsKitScreen } from './records/kit'
+import { RecordPanelScreen } from './records/panels'
 
 const never = () => new Promise(() => {})
 const fails = () => Promise.reject(new Error('No connection'))
@@ -9,6 +11,8 @@ const fails = () => Promise.reject(new Error('No connection'))
 /** The full-page states of the start-up. */
 export const screens: Record<string, ReactNode> = {
   note: <NoteScreen />,
+  'records-kit': <RecordsKitScreen />,
+  record: <RecordPanelScreen />,
   loading: <FullScreenLoader />,
   offline: <OfflineScreen onRetry={fails} />,
   reconnecting: <OfflineScreen onRetry={never} />,
