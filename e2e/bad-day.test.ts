@@ -43,7 +43,7 @@ const reload = () => Promise.all([page.waitForEvent('load'), askToReload()])
 
 /** Gives the seconds that are recorded so far. */
 async function speak(): Promise<number> {
-  await press('New session')
+  await press('New Session')
   await press('Start transcribing')
   return until(
     'three seconds of speech',
@@ -131,7 +131,7 @@ it('audio that a quit leaves unsent is sent at the next start, unless the doctor
   await press('End session')
   await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
   const { id } = await latest()
-  await press('New session')
+  await press('New Session')
   await page.getByText('Ready to transcribe').waitFor()
   await program.call('quit')
   await program.exited

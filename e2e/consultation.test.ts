@@ -21,7 +21,7 @@ it('a doctor signs in and records a consultation, and its transcript and notes a
     await signIn(program)
     const page = await applicationPage(program)
     const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
-    await press('New session')
+    await press('New Session')
     await press('Start transcribing')
     await page.getByText('Recording in progress').waitFor()
 

@@ -2,12 +2,13 @@ import { useEffect, useState } from 'react'
 import type { WhatsAppStatus } from '@bridge/contract.ts'
 import { useWhatsApp } from './react'
 
-/** Follows the link to the doctor's phone. "disconnected" until the host has answered, and without a host. */
+/** Follows the link to the doctor's phone. "disconnected" until the status `isKnown`, and without a host. */
 export function useWhatsAppStatus() {
   const whatsApp = useWhatsApp()
   const [link, setLink] = useState<{ status: WhatsAppStatus; phoneNumber?: string }>({
     status: 'disconnected',
   })
+  const [isKnown, setIsKnown] = useState(false)
 
   useEffect(() => {
     if (!whatsApp) return undefined
@@ -15,10 +16,13 @@ export function useWhatsAppStatus() {
     let latest = 0
     const read = () => {
       const own = ++latest
-      whatsApp.getStatus().then(
-        (answer) => own === latest && setLink(answer),
-        () => {},
-      )
+      void whatsApp
+        .getStatus()
+        .then(
+          (answer) => own === latest && setLink(answer),
+          () => {},
+        )
+        .finally(() => setIsKnown(true))
     }
     read()
     return whatsApp.onStatusChange((status) => {
@@ -27,5 +31,5 @@ export function useWhatsAppStatus() {
     })
   }, [whatsApp])
 
-  return link
+  return { ...link, isKnown }
 }

@@ -31,7 +31,8 @@ export function appActions(change: Change): AppActions {
 
     setWarningInfo: (info) => change(warningFields(info)),
     clearWarningInfo: () => change(warningFields({})),
-    setBannerInfo: (info) => change(bannerFields(info)),
+    setBannerInfo: (info) =>
+      change(({ bannerNumber }) => ({ ...bannerFields(info), bannerNumber: bannerNumber + 1 })),
     clearBannerInfo: () => change(NO_BANNER),
     clearOnboardingState: () => change({ onboarding_state: null }),
     setQueueSelection: (selection) =>

@@ -112,6 +112,7 @@ export const defaultState = (): AppStoreState => ({
   sessionSystemAudioOverride: null,
   refreshPastSessionsCallback: null,
   ...NO_BANNER,
+  bannerNumber: 0,
   onboarding_state: null,
   sidebarActiveTab: 'past_sessions',
   isRecordsTabActive: false,

@@ -55,6 +55,8 @@ export interface AppStoreState {
   bannerActionComponent: ReactNode
   bannerTimeout: number | undefined
   showBannerCrossIcon: boolean | undefined
+  /** Counts the banners, so that a repeated one can be told from the one on screen. */
+  bannerNumber: number
   onboarding_state: OnboardingState | null
   sidebarActiveTab: SidebarTab
   isRecordsTabActive: boolean

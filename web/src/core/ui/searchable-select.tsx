@@ -13,6 +13,7 @@ export interface SearchableSelectProps {
   placeholder?: string
   searchPlaceholder?: string
   emptyMessage?: string
+  disabled?: boolean
   id?: string
   className?: string
 }
@@ -25,6 +26,7 @@ export function SearchableSelect({
   placeholder = 'Select option',
   searchPlaceholder = 'Search...',
   emptyMessage = 'No options available.',
+  disabled,
   id,
   className,
 }: SearchableSelectProps) {
@@ -33,22 +35,26 @@ export function SearchableSelect({
   const chosen = options.find((option) => option.id === value)
   const found = options.filter((option) => option.name.toLowerCase().includes(search.toLowerCase()))
 
+  const changeOpen = (isOpen: boolean) => {
+    setOpen(isOpen)
+    setSearch('')
+  }
   const choose = (optionId: string) => {
     onSelectionChange(optionId)
-    setOpen(false)
-    setSearch('')
+    changeOpen(false)
   }
 
   return (
-    <Popover open={open} onOpenChange={setOpen}>
+    <Popover open={open} onOpenChange={changeOpen}>
       <PopoverTrigger
         id={id}
+        disabled={disabled}
         className={cn(controlLook, 'flex h-9 items-center justify-between gap-2 text-left', className)}
       >
         <span className={cn('truncate', !chosen && 'text-ink-faint')}>{chosen?.name ?? placeholder}</span>
         <ChevronDown aria-hidden className="size-4 shrink-0 text-ink-faint" />
       </PopoverTrigger>
-      <PopoverContent align="start" className="w-(--radix-popover-trigger-width) p-0">
+      <PopoverContent align="start" className="w-(--radix-popover-trigger-width) min-w-60 p-0">
         <Command shouldFilter={false} label={placeholder} {...(value && { defaultValue: value })}>
           <div className="flex items-center gap-2 border-b px-3">
             <Search aria-hidden className="size-4 text-ink-faint" />

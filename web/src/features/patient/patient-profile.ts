@@ -74,11 +74,11 @@ const loadIntoStore = singleFlightByKey(async (oid: string) => {
 })
 
 /** The store's copy of a patient, loaded once for everyone who asks. Null until then, and after a failure. */
-export function usePatientByOid(oid: string | null | undefined): SessionPatient | null {
+export function usePatientByOid(oid: string | null | undefined, mayLoad = true): SessionPatient | null {
   const patient = useAppStore((state) => (oid && state.patientsByOid[oid]) || null)
   const workspaceId = useAppStore((state) => state.workspaceID)
   useEffect(() => {
-    if (oid && !patient && workspaceId) void loadIntoStore(oid)
-  }, [oid, patient, workspaceId])
+    if (oid && !patient && workspaceId && mayLoad) void loadIntoStore(oid)
+  }, [oid, patient, workspaceId, mayLoad])
   return patient
 }

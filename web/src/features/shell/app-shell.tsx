@@ -2,17 +2,36 @@ import { useEffect, useSyncExternalStore, type ReactNode } from 'react'
 import { useLocation } from 'react-router'
 import { AnalyticsEvent } from '@/core/enums'
 import { getHost, getStorage } from '@/core/platform'
-import { FullScreenLoader } from '@/core/startup'
+import { ErrorBoundary, FullScreenLoader } from '@/core/startup'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { onDemand } from '@/core/ui'
 import { useAppConfigFetch } from '@/core/user-config'
 import { prepareRecorders, resumeInterruptedRecordings } from '@/features/recording/engine'
-import { TopBar } from './top-bar'
+import { SidebarFrame } from './frame/sidebar-frame'
+import { TopBannerStrip } from './frame/top-banner-strip'
+import { LogoutPrompt } from './logout-prompt'
+import { PENDING_MODAL_KEY } from './pending-modal'
 import { useHostCommands } from './use-host-commands'
 import { useHostReports } from './use-host-reports'
 import { usePendingUnlinkReplay } from './use-pending-unlink-replay'
 import { useRecordingShortcuts } from './use-recording-shortcuts'
 import { useUnloadGuard } from './use-unload-guard'
+
+const AppSidebar = onDemand(async () => (await import('./sidebar/app-sidebar')).AppSidebar)
+const QueueFeed = onDemand(async () => (await import('./queue/queue-feed')).QueueFeed)
+
+// A fault in the sidebar or the tray feed must not take a running recording's screen with it.
+const sidebar = (
+  <ErrorBoundary fallback={<p className="p-4 text-danger">The sidebar failed. Reload to get it back.</p>}>
+    <AppSidebar />
+  </ErrorBoundary>
+)
+const trayFeed = (
+  <ErrorBoundary fallback={false}>
+    <QueueFeed />
+  </ErrorBoundary>
+)
 
 /** The frame around every page, and the one place where the host and the page speak about the recording. */
 export function AppShell({ children }: { children: ReactNode }) {
@@ -31,6 +50,7 @@ export function AppShell({ children }: { children: ReactNode }) {
   useEffect(trackInstall, [])
   // Detecting speech takes seconds to load; the doctor's first recording must not wait for it.
   useEffect(() => void requestIdleCallback(prepareRecorders, { timeout: 3000 }), [])
+  useEffect(() => AppSidebar.preload(), [])
   useKeptModal()
   useEffect(() => {
     if (hydrated) resumeInterruptedRecordings()
@@ -39,8 +59,14 @@ export function AppShell({ children }: { children: ReactNode }) {
   if (!hydrated) return <FullScreenLoader />
   return (
     <div className="flex h-dvh flex-col">
-      {!isWithoutFrame(pathname) && <TopBar />}
-      <div className="flex min-h-0 flex-1 flex-col overflow-auto">{children}</div>
+      <TopBannerStrip />
+      {isWithoutFrame(pathname) ? (
+        <div className="flex min-h-0 flex-1 flex-col overflow-auto">{children}</div>
+      ) : (
+        <SidebarFrame sidebar={sidebar}>{children}</SidebarFrame>
+      )}
+      {trayFeed}
+      <LogoutPrompt />
     </div>
   )
 }
@@ -68,6 +94,6 @@ function useKeptModal(): void {
   const { search } = useLocation()
   useEffect(() => {
     const modal = new URLSearchParams(search).get('modal')
-    if (modal !== null) getStorage().session.set('nalvoscribe:pending-modal', modal)
+    if (modal !== null) getStorage().session.set(PENDING_MODAL_KEY, modal)
   }, [search])
 }

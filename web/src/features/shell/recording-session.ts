@@ -12,6 +12,8 @@ export function beginNewSession(openPage: () => void): void {
   const store = useAppStore.getState()
   store.clearRecordingSessionId()
   store.setAutoStartRecording(true)
+  // Beside an empty queue there is no session page: nothing would start now, and it would start unasked later.
+  store.setSidebarActiveTab('past_sessions')
   openPage()
 }
 

@@ -132,12 +132,14 @@ describe('A start command from the host', () => {
   ])('(%s) ends the recording that runs, and begins the next', (name, argument) => {
     const { command } = openShell()
     session('recording')
+    store().setSidebarActiveTab('my_queue')
     command(name, argument)
     expect(scribeService.endRecording).toHaveBeenCalledOnce()
     expect(store().sessionV2ContentById.now?.phase).toBe('processing')
     expect(path).toBe('/new-session')
     expect(store()).toMatchObject({
       autoStartRecording: true,
+      sidebarActiveTab: 'past_sessions',
       sessionV2Ongoing: { recording_session_id: '' },
       queueRecordingAppointmentId: argument ? 'a1' : null,
     })

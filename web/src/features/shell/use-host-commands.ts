@@ -3,10 +3,10 @@ import { useNavigate } from 'react-router'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { useHostBridge, useSystem } from '@/core/platform'
 import { sessionRoute } from '@/core/app-constants'
-import { logout } from '@/core/request'
 import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
 import { useLatest } from '@/core/ui'
 import { endRecording } from '@/features/recording/engine'
+import { requestLogout } from './logout-prompt'
 import {
   beginNewSession,
   endLiveRecording,
@@ -47,7 +47,7 @@ export function useHostCommands(): void {
         processingStatus: recordingSession(useAppStore.getState())?.phase ?? 'idle',
         sessionId: recordingSessionId(),
       })),
-      system.onLogout(() => void logout()),
+      system.onLogout(requestLogout),
     ]
     return () => stops.forEach((stop) => stop())
   }, [bridge, system, navigate])

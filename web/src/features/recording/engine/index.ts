@@ -19,7 +19,7 @@ export {
 } from './appointment-scribe-sessions'
 export { failSession } from './fail-session'
 export { ensureContextDocument, findContextDocument } from './context-document'
-export { isBeingCreated, whenCreated, type NewSession } from './create-session'
+export { createSession, isBeingCreated, whenCreated, type NewSession } from './create-session'
 export { discardSessionById } from './discard-session'
 export { endRecording } from './end-recording'
 export { finishRecording } from './finish-recording'

@@ -29,7 +29,7 @@ export function PatientChip({ patient, isActive, disabled, onClick }: PatientChi
         <span className="truncate text-base font-semibold">{username}</span>
         {meta && <span className="shrink-0 text-ink-soft">{meta}</span>}
         {uhid && (
-          <Badge className="min-w-0 shrink-[4]">
+          <Badge className="min-w-0 shrink-[999] overflow-hidden">
             <span className="truncate">UHID {uhid}</span>
           </Badge>
         )}

@@ -1,0 +1,87 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { services as allServices } from '@services/all.ts'
+import type { RealtimeDatabase } from '@services/realtime/index.ts'
+import { appointmentFor } from '@services/sample/appointments.ts'
+import { clinicPatients } from '@services/sample/patients.ts'
+import { openApp } from './harness/app.ts'
+import { heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
+import { startTestServices } from './harness/program.ts'
+import { until } from './harness/until.ts'
+
+async function startClinic() {
+  const all = allServices()
+  const services = await startTestServices(all)
+  onTestFinished(() => services.close())
+  return { services, database: all.find(({ name }) => name === 'realtime-database') as RealtimeDatabase }
+}
+
+it('a patient checks in, is recorded from their card, and ends up in the history', async () => {
+  const { services, database } = await startClinic()
+  const speech = recordSpeech()
+  onTestFinished(speech.remove)
+  const { page, program } = await openApp({ services, microphone: speech.microphone })
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
+  const rowOf = (name: string) => sidebar.getByRole('listitem').filter({ hasText: name })
+  const patient = clinicPatients[20]!
+  const card = rowOf(patient.name)
+  const appointment = () => database.get('appointments/walk-in') as { status: string; meta_data?: object }
+
+  await sidebar.getByRole('tab', { name: 'Queue 10' }).click()
+  await rowOf('Meera Sample').waitFor()
+  database.put('appointments/walk-in', appointmentFor(patient, '8:00', 'CK'))
+  await sidebar.getByRole('tab', { name: 'Queue 11' }).waitFor()
+  await until('the patient in the tray', async () =>
+    (await program.call('desk')).trays[0]?.items?.some(({ label }) => label?.includes(patient.name)),
+  )
+
+  await card.getByRole('button', { name: 'Start recording' }).click()
+  await card.getByText('Recording...').waitFor()
+  await page.getByRole('button', { name: 'Edit patient details' }).getByText(patient.name).waitFor()
+  expect(await rowOf('Meera Sample').getByRole('button', { name: 'Start recording' }).isDisabled()).toBe(true)
+  await until('some speech', async () => secondsIn(await page.getByRole('timer').textContent()) >= 2)
+  await page.getByRole('button', { name: 'End session' }).click()
+  await card.getByRole('img', { name: 'Session ended' }).waitFor()
+
+  const [session] = await heldSessions(services.url)
+  const link = `"txn_id":"${session!.id}","context_synced":false,"completed":true`
+  await until('the completed link', () => JSON.stringify(appointment().meta_data).includes(link))
+  await card.getByRole('button', { name: /^More for/ }).click()
+  await page.getByRole('menuitem', { name: 'End visit' }).click()
+  await card.waitFor({ state: 'detached' })
+  expect(appointment().status).toBe('CMNP')
+
+  // The list grows as it is scrolled
+  await until('the last patient', async () => {
+    await sidebar.getByRole('listitem').last().hover()
+    await page.mouse.wheel(0, 500)
+    return rowOf('Priya Sample').count()
+  })
+
+  await sidebar.getByRole('tab', { name: 'Sessions' }).click()
+  await sidebar.getByRole('button', { name: 'New Session', exact: true }).click()
+  await rowOf('Session Created').waitFor()
+  await rowOf(patient.name).getByRole('img', { name: 'Completed' }).waitFor()
+  await rowOf(patient.name).getByRole('button').first().click()
+  await page.waitForURL(`**/session?id=${session!.id}`)
+})
+
+it('a sidebar that starts without its services recovers when the network is back', async () => {
+  const { services } = await startClinic()
+  for (const path of ['/firebase', '/configuration/', '/transaction/history'])
+    services.fail({ path, drop: true })
+  const { page } = await openApp({ services })
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
+
+  await sidebar.getByText('Failed to fetch session history').waitFor()
+  await sidebar.getByRole('tab', { name: 'Queue' }).click()
+  await sidebar.getByText("Couldn't load your clinic's queue.").waitFor()
+  await page.getByRole('button', { name: 'Start transcribing' }).waitFor()
+
+  await page.context().setOffline(true)
+  await page.waitForFunction(() => !navigator.onLine)
+  services.clearFaults()
+  await page.context().setOffline(false)
+  await sidebar.getByText('Meera Sample').waitFor()
+  await sidebar.getByRole('tab', { name: 'Sessions' }).click()
+  await sidebar.getByText('Yesterday').waitFor()
+})

@@ -1,0 +1,3 @@
+/** For tests that stand in for the realtime database. */
+export { toAppointment } from './appointment'
+export type { AppointmentWatcher } from './watch-appointments'

@@ -1,0 +1,44 @@
+import { withAuthRetry } from '@/core/request'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import {
+  discardSessionById,
+  getAppointmentIdForSession,
+  getSDK,
+  isSessionBusy,
+  unlinkSessionFromAppointment,
+} from '@/features/recording/engine'
+import type { PastSessionItem } from './transaction-history'
+import type { SessionHistory } from './use-session-history'
+
+/** Takes the session off the list at once, and brings it back if the service refuses. */
+export async function deleteSession(
+  session: PastSessionItem,
+  list: Pick<SessionHistory, 'removeSession' | 'reload'>,
+): Promise<boolean> {
+  const { txn_id } = session
+  const store = useAppStore.getState()
+  const appointmentId = getAppointmentIdForSession(txn_id, session)
+  // Else the microphone would stay on, with nothing left to turn it off.
+  const isBeingRecorded = isSessionBusy(sessionOf(txn_id))
+  if (isBeingRecorded) discardSessionById(txn_id, () => {}, 'session_history')
+  list.removeSession(txn_id)
+
+  const { status_code } = await withAuthRetry(
+    async () => getSDK().sessions.deleteSession({ txn_id }),
+    'delete session',
+  ).catch(() => ({ status_code: 0 }))
+  const isDeleted = status_code >= 200 && status_code < 300
+  // The discard reloaded the list while the service still had the session.
+  if (!isDeleted || isBeingRecorded) list.reload()
+  if (!isDeleted) {
+    const message = 'Failed to delete session. Please try again.'
+    store.setWarningInfo({ message, type: 'error', screen: 'start_session' })
+    return false
+  }
+  list.removeSession(txn_id)
+  if (appointmentId) void unlinkSessionFromAppointment(appointmentId, txn_id)
+  if (recordingSessionId() === txn_id) store.clearRecordingSessionId()
+  store.clearSessionV2Content(txn_id)
+  store.setWarningInfo({ message: 'Session deleted', type: 'success', screen: 'start_session' })
+  return true
+}

@@ -1,0 +1,143 @@
+import { act, renderHook, screen, waitFor } from '@testing-library/react'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
+import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
+import { useSessionHistory } from './use-session-history'
+
+const deleteSession = vi.fn(async () => ({ status_code: 200 }))
+let sdk: ReturnType<typeof standInSdk>
+vi.mock('@/features/recording/engine/sdk-provider', () => ({
+  getSDK: () => ({ ...sdk, sessions: { ...sdk.sessions, deleteSession } }),
+}))
+vi.mock('@/core/realtime', () => ({ onFirebaseAuthChange: () => () => {} }))
+
+const entry = (number: number, processing_status = 'success') => ({
+  txn_id: `s${number}`,
+  created_at: 1_770_000_000 - number * 60,
+  processing_status,
+  patient_details: { name: `Patient ${number}` },
+})
+const entries = (count: number) => Array.from({ length: count }, (_, number) => entry(number))
+
+/** Answers the history's requests; `undefined` is a server error. */
+const history = vi.fn<(offset: number, query: URLSearchParams) => object[] | undefined | Promise<object[]>>()
+const serve = (all: object[]) => history.mockImplementation((offset) => all.slice(offset, offset + 10))
+
+beforeEach(async () => {
+  await connectStandIns()
+  sdk = standInSdk()
+  history.mockReset()
+  const standIns = fetch
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    if (!url.includes('/transaction/history')) return standIns(url, init)
+    const query = new URL(url).searchParams
+    const data = await history(Number(query.get('offset')), query)
+    return Response.json({ data }, { status: data ? 200 : 500 })
+  })
+})
+
+describe('paging', () => {
+  async function loadHistory() {
+    const { result } = renderHook(() => useSessionHistory())
+    const settled = () =>
+      waitFor(() => expect(result.current.loading || result.current.loadingMore).toBe(false))
+    const run = (action: () => void) => (act(action), settled())
+    await settled()
+    return { result, run }
+  }
+
+  it('moves past a slice of sessions that it already has', async () => {
+    serve([...entries(10), ...entries(10), entry(99)])
+    const { result, run } = await loadHistory()
+    await run(result.current.goToNextPage)
+    await run(result.current.goToNextPage)
+    expect(result.current.sessions).toHaveLength(11)
+    expect(result.current.hasNextPage).toBe(false)
+  })
+
+  it('goes on after a slice that failed, and skips nothing after a deletion', async () => {
+    serve(entries(25))
+    const { result, run } = await loadHistory()
+    history.mockReturnValueOnce(undefined)
+    await run(result.current.goToNextPage)
+    expect(result.current).toMatchObject({ error: 'Failed to fetch session history', hasNextPage: false })
+
+    serve(entries(25).slice(1))
+    act(() => result.current.removeSession('s0'))
+    await run(result.current.retry)
+    expect(result.current.sessions.map(({ txn_id }) => txn_id).slice(8, 10)).toEqual(['s9', 's10'])
+    expect(result.current.hasNextPage).toBe(true)
+  })
+
+  it('asks for whole local days, and drops the slice that a new range overtook', async () => {
+    serve(entries(10))
+    const { result, run } = await loadHistory()
+    const slice = later<object[]>()
+    history.mockReturnValueOnce(slice.promise).mockReturnValueOnce([entry(50)])
+    act(result.current.goToNextPage)
+    await run(() => result.current.setDateRange({ from: +new Date(2026, 2, 1), to: +new Date(2026, 2, 3) }))
+    await act(async () => slice.settle([entry(20)]))
+
+    expect(result.current.sessions.map(({ txn_id }) => txn_id)).toEqual(['s50'])
+    expect(Object.fromEntries(history.mock.lastCall![1])).toMatchObject({
+      from_date: new Date(2026, 2, 1).toISOString(),
+      to_date: new Date(2026, 2, 3, 23, 59, 59, 999).toISOString(),
+    })
+  })
+})
+
+it('does not take a failed request for an empty history', async () => {
+  const { user } = showSidebar('past_sessions')
+  await screen.findByText('Failed to fetch session history')
+  expect(screen.queryByText('No past sessions')).toBeNull()
+  serve([])
+  await user.click(screen.getByRole('button', { name: 'Try again' }))
+  await screen.findByText('No past sessions')
+})
+
+it('loads on until a status filter has a match', async () => {
+  serve([...entries(35), entry(35, 'system_failure')])
+  const { user } = showSidebar('past_sessions')
+  await screen.findByText('Patient 0')
+  await user.click(screen.getByRole('button', { name: 'Filter sessions by status' }))
+  await user.click(screen.getByRole('checkbox', { name: /Published/ }))
+  await screen.findByText('Patient 35')
+})
+
+it('searches the loaded sessions by name', async () => {
+  serve(entries(5))
+  const { user } = showSidebar('past_sessions')
+  await screen.findByText('Patient 0')
+  await user.type(screen.getByRole('textbox', { name: 'Search sessions' }), 'ENT 3')
+  await waitFor(() => expect(screen.getAllByText(/^Patient/)).toHaveLength(1))
+})
+
+describe('deleting', () => {
+  async function deleteFirst() {
+    serve(entries(2))
+    const sidebar = showSidebar('past_sessions', '/session?id=s0')
+    await sidebar.user.click(await screen.findByRole('button', { name: 'More for Patient 0' }))
+    await sidebar.user.click(screen.getByRole('menuitem', { name: 'Delete session' }))
+    await sidebar.user.click(await screen.findByRole('button', { name: 'Delete' }))
+    return sidebar
+  }
+
+  it('stops the recording of the session first', async () => {
+    const patient_details = { oid: '', username: 'Patient 0', age: 0, biologicalSex: '' }
+    setRecordingSession('s0', { phase: 'recording', patient_details })
+    const { address } = await deleteFirst()
+    await waitFor(() => expect(address()).toBe('/new-session'))
+    expect(sdk.cancelSession).toHaveBeenCalledBefore(deleteSession)
+    expect([recordingSessionId(), sessionOf('s0')]).toEqual(['', undefined])
+  })
+
+  it('brings the session back when no answer comes', async () => {
+    deleteSession.mockResolvedValueOnce({ status_code: 0 })
+    const { address } = await deleteFirst()
+    await waitFor(() => expect(useAppStore.getState().warningMessage).toMatch(/^Failed to delete/))
+    await screen.findByText('Patient 0')
+    expect(address()).toBe('/session?id=s0')
+  })
+})

@@ -1,0 +1,82 @@
+import { Trash2, UserRound } from 'lucide-react'
+import { memo } from 'react'
+import { sessionRoute } from '@/core/app-constants'
+import { useSession } from '@/core/store'
+import { DropdownMenuItem } from '@/core/ui'
+import { patientInitials, usePatientByOid } from '@/features/patient'
+import { ListRow, RowMenu, RowTitle } from '../controls/list-parts'
+import { sessionStatusDisplay, STATUS_OF_PHASE, StatusIcon } from '../controls/session-status'
+import { useOpenPage } from '../sidebar/open-page'
+import type { PastSessionItem } from './transaction-history'
+
+export interface PastSessionRowProps {
+  session: PastSessionItem
+  isSelected: boolean
+  /** False while rows fly past, which must not each ask the directory. */
+  mayLoadPatient: boolean
+  onClick: (txnId: string) => void
+  onDeleteClick: (session: PastSessionItem) => void
+}
+
+export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRowProps) {
+  const { txn_id, time, patient_details, processing_status = '' } = props.session
+  const phase = useSession(txn_id, (session) => session?.phase)
+  // What the page knows of a session is newer than the list, also when its patient was unlinked.
+  const linked = useSession(txn_id, (session) =>
+    session?.created_at ? session.patient_details : patient_details,
+  )
+  const patient = usePatientByOid(linked?.oid, props.mayLoadPatient) ?? linked
+  const status = phase && phase !== 'idle' ? STATUS_OF_PHASE[phase] : processing_status
+  const name = patient?.username
+  const title = name || `Session at ${time}`
+  const ageAndSex = [patient?.age, patient?.biologicalSex].filter(Boolean).join(', ')
+  const withoutName = status === 'success' ? 'Notes Ready' : '+ Add patient'
+  return (
+    <ListRow
+      avatar={name ? patientInitials(name) : <UserRound />}
+      isSelected={props.isSelected}
+      onClick={() => props.onClick(txn_id)}
+      trailing={
+        <>
+          <StatusIcon status={status} />
+          <RowMenu label={`More for ${title}`}>
+            <DropdownMenuItem variant="destructive" onSelect={() => props.onDeleteClick(props.session)}>
+              <Trash2 />
+              Delete session
+            </DropdownMenuItem>
+          </RowMenu>
+        </>
+      }
+    >
+      <RowTitle text={title} />
+      <span className="block truncate">
+        {name ? [ageAndSex, time].filter(Boolean).join(' · ') : withoutName}
+      </span>
+    </ListRow>
+  )
+})
+
+/** The session of the new-session page. */
+export function CurrentSessionRow({ sessionId, isSelected }: { sessionId: string; isSelected: boolean }) {
+  const openPage = useOpenPage()
+  const phase = useSession(sessionId, (session) => session?.phase ?? 'idle')
+  const name = useSession(sessionId, (session) => session?.patient_details?.username)
+  const isCreated = useSession(sessionId, (session) => Boolean(session?.created_at))
+  const processingStatus = STATUS_OF_PHASE[phase]
+  const isFinished = isCreated && !['idle', 'recording', 'paused'].includes(phase)
+  return (
+    <ListRow
+      avatar={name ? patientInitials(name) : <UserRound />}
+      isSelected={isSelected}
+      onClick={() => openPage(isFinished ? sessionRoute(sessionId) : '/new-session')}
+      trailing={
+        <span className="mr-6">
+          <StatusIcon status={processingStatus} />
+        </span>
+      }
+    >
+      <RowTitle text={name || 'New Session'} />
+      <span className="block truncate">{sessionStatusDisplay({ processingStatus }).label}</span>
+    </ListRow>
+  )
+}

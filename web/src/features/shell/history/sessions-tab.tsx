@@ -1,0 +1,114 @@
+import { ArrowDown, ArrowUp, ArrowUpDown, Plus } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { AnalyticsEventType } from '@/core/enums'
+import { recordingSession, useAppStore } from '@/core/store'
+import { ButtonWrapper, singleClick } from '@/core/ui'
+import { createSession, isRecordingEndable } from '@/features/recording/engine'
+import { QueueFilterPopover } from '../controls/filter-popover'
+import { SidebarSearchBar } from '../controls/sidebar-search-bar'
+import { ToolChoice, ToolPopover } from '../controls/tool-popover'
+import { trackSidebarClick, useOpenPage } from '../sidebar/open-page'
+import { PastSessionList } from './past-session-list'
+import { DateRangeChip, SessionDateFilter } from './session-date-filter'
+import type { SessionFilters, SortDirection } from './use-session-filters'
+import type { SessionHistory } from './use-session-history'
+
+export function SessionsTab({ history, filters }: { history: SessionHistory; filters: SessionFilters }) {
+  const { loadingMore, goToNextPage } = history
+  const hasNextPage = history.hasNextPage && !filters.matchesNothing
+  // "No sessions found" would be wrong while older ones may still match the filter.
+  const needsMore = hasNextPage && filters.isFilterActive && filters.filteredSessions.length === 0
+  useEffect(() => {
+    if (needsMore && !loadingMore) goToNextPage()
+  })
+
+  return (
+    <>
+      <NewSessionButton onClick={() => history.setSearchQuery('')} />
+      <SidebarSearchBar
+        value={history.searchQuery}
+        onChange={history.setSearchQuery}
+        placeholder="Search sessions"
+        onRefresh={history.refreshSessions}
+      >
+        <SessionDateFilter dateRange={history.dateRange} onDateRangeChange={history.setDateRange} />
+        <QueueFilterPopover
+          label="Filter sessions by status"
+          filterGroups={filters.filterGroupsWithCounts}
+          isFilterActive={filters.isFilterActive}
+          onToggleFilterGroup={filters.toggleFilterGroup}
+          onClearFilters={filters.clearFilters}
+        />
+        <SortPopover sortOrder={filters.sortOrder} onSortOrderChange={filters.toggleSortOrder} />
+      </SidebarSearchBar>
+      {history.isDateFiltered && (
+        <DateRangeChip dateRange={history.dateRange} onDateRangeChange={history.setDateRange} />
+      )}
+      <PastSessionList
+        history={history}
+        sessions={filters.filteredSessions}
+        hasNextPage={hasNextPage}
+        isStatusFiltered={filters.isFilterActive}
+      />
+    </>
+  )
+}
+
+function NewSessionButton({ onClick }: { onClick: () => void }) {
+  const openPage = useOpenPage()
+  const [isCreating, setIsCreating] = useState(false)
+  const isLive = useAppStore((state) => isRecordingEndable(recordingSession(state)))
+  const preferencesKnown = useAppStore((state) => state.userLevelPreferences.input_languages.length > 0)
+  const begin = async () => {
+    setIsCreating(true)
+    trackSidebarClick(AnalyticsEventType.NEW_SESSION)
+    onClick()
+    useAppStore.getState().setAutoStartRecording(false)
+    const creation = createSession({ force: true })
+    // The next patient need not wait for the service.
+    openPage('/new-session')
+    await creation
+    setIsCreating(false)
+  }
+  return (
+    <ButtonWrapper
+      variant="outline"
+      className="mx-3"
+      disabled={isLive}
+      isLoading={isCreating || !preferencesKnown}
+      onClick={singleClick(() => void begin())}
+    >
+      <Plus />
+      New Session
+    </ButtonWrapper>
+  )
+}
+
+const SORT_OPTIONS = [
+  { order: 'asc', label: 'Time (Ascending)', Icon: ArrowUp },
+  { order: 'desc', label: 'Time (Descending)', Icon: ArrowDown },
+] as const
+
+function SortPopover(props: { sortOrder: SortDirection; onSortOrderChange: (order: SortDirection) => void }) {
+  return (
+    <ToolPopover
+      label="Sort sessions"
+      icon={<ArrowUpDown />}
+      isActive={props.sortOrder === 'asc'}
+      className="w-52"
+    >
+      {() =>
+        SORT_OPTIONS.map(({ order, label, Icon }) => (
+          <ToolChoice
+            key={order}
+            isChosen={order === props.sortOrder}
+            onClick={() => props.onSortOrderChange(order)}
+          >
+            <Icon aria-hidden />
+            {label}
+          </ToolChoice>
+        ))
+      }
+    </ToolPopover>
+  )
+}

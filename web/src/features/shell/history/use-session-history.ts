@@ -1,0 +1,125 @@
+import { useEffect, useMemo, useState } from 'react'
+import { createStore, useStore } from 'zustand'
+import { useAppStore } from '@/core/store'
+import { useWhenOnline } from '@/features/queue'
+import { isRangeSet, isSameRange, type DayRange } from './date-range'
+import { fetchTransactionHistory, type PastSessionItem } from './transaction-history'
+
+interface HistoryState {
+  allSessions: PastSessionItem[]
+  /** How far into the server's list the loaded slices reach. Duplicates make it exceed the number of sessions. */
+  offset: number
+  hasMore: boolean
+  loading: boolean
+  loadingMore: boolean
+  error: string | null
+  dateRange: DayRange
+  searchQuery: string
+}
+
+function createHistory(batchSize: number) {
+  const state = createStore<HistoryState>(() => ({
+    allSessions: [],
+    offset: 0,
+    hasMore: true,
+    loading: true,
+    loadingMore: false,
+    error: null,
+    dateRange: {},
+    searchQuery: '',
+  }))
+  const { getState: get, setState: set } = state
+  let generation = 0
+  let hasReloadFailed = false
+
+  /** Offset 0 replaces the list. The old entries stay until then, so that a refresh doesn't flash. */
+  async function loadSlice(isReload: boolean): Promise<void> {
+    const asked = isReload ? ++generation : generation
+    set({ loading: isReload, loadingMore: !isReload, error: null })
+    const slice = await fetchTransactionHistory(isReload ? 0 : get().offset, batchSize, get().dateRange)
+    if (asked !== generation) return
+    hasReloadFailed = isReload && 'error' in slice
+    if ('error' in slice) return set({ error: slice.error, loading: false, loadingMore: false })
+
+    const { allSessions, offset } = isReload ? { allSessions: [], offset: 0 } : get()
+    const added = new Map(slice.entries.map((entry) => [entry.txn_id, entry]))
+    for (const { txn_id } of allSessions) added.delete(txn_id)
+    set({
+      allSessions: [...allSessions, ...added.values()],
+      offset: offset + slice.entries.length,
+      hasMore: slice.entries.length >= batchSize,
+      loading: false,
+      loadingMore: false,
+    })
+  }
+  const reload = () => void loadSlice(true)
+
+  const actions = {
+    reload,
+    goToNextPage: () => {
+      const { hasMore, loading, loadingMore } = get()
+      if (hasMore && !loading && !loadingMore) void loadSlice(false)
+    },
+    /** Repeats the request that failed, if one did. */
+    retry: () => {
+      if (get().error) void loadSlice(hasReloadFailed)
+    },
+    refreshSessions: () => {
+      set({ searchQuery: '' })
+      return loadSlice(true)
+    },
+    removeSession: (txnId: string) => {
+      const { allSessions, offset } = get()
+      const rest = allSessions.filter(({ txn_id }) => txn_id !== txnId)
+      set({ allSessions: rest, offset: offset - (allSessions.length - rest.length) })
+    },
+    setSearchQuery: (searchQuery: string) => set({ searchQuery }),
+    setDateRange: (dateRange: DayRange) => {
+      if (isSameRange(dateRange, get().dateRange)) return
+      set({ dateRange, allSessions: [], offset: 0 })
+      reload()
+    },
+  }
+  return { state, actions }
+}
+
+export type SessionHistory = ReturnType<typeof useSessionHistory>
+
+/** The doctor's past sessions, a slice at a time. A search looks only at what is loaded. */
+export function useSessionHistory(batchSize = 10) {
+  const [{ state, actions }] = useState(() => createHistory(batchSize))
+  const history = useStore(state)
+  useWhenOnline(actions.retry)
+
+  useEffect(() => {
+    const { setRefreshPastSessionsCallback } = useAppStore.getState()
+    setRefreshPastSessionsCallback(actions.reload)
+    actions.reload()
+    // The session that stops being the current one must show up among the past ones.
+    const unsubscribe = useAppStore.subscribe(({ newSessionId }, before) => {
+      if (before.newSessionId && newSessionId !== before.newSessionId) actions.reload()
+    })
+    return () => {
+      unsubscribe()
+      setRefreshPastSessionsCallback(null)
+    }
+  }, [actions])
+
+  const query = history.searchQuery.trim().toLowerCase()
+  const { allSessions } = history
+  const sessions = useMemo(
+    () =>
+      query
+        ? allSessions.filter(({ patient_details }) => patient_details?.username.toLowerCase().includes(query))
+        : allSessions,
+    [allSessions, query],
+  )
+  return {
+    ...history,
+    ...actions,
+    sessions,
+    isSearching: query !== '',
+    isDateFiltered: isRangeSet(history.dateRange),
+    hasNextPage: history.hasMore && !query && !history.loading && !history.error,
+  }
+}

@@ -1,0 +1,44 @@
+import { create } from 'zustand'
+import { sleep } from '@common/sleep.ts'
+import { isRecordingLive, logout } from '@/core/request'
+import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { ConfirmDialog, toast } from '@/core/ui'
+import { endRecording, isRecordingEndable, PROCESSING_FAILED } from '@/features/recording/engine'
+
+const useIsAsking = create<boolean>(() => false)
+const TOAST_ID = 'logout'
+
+/** Signs out, but asks first when that would cut off a recording. */
+export function requestLogout(): void {
+  if (isRecordingLive()) useIsAsking.setState(true)
+  else void logout()
+}
+
+async function endRecordingAndLogout(): Promise<void> {
+  const sessionId = recordingSessionId()
+  const isRecording = () => isRecordingEndable(recordingSession(useAppStore.getState()))
+  toast.info('Sending the recording before you are logged out…', { id: TOAST_ID, untilDismissed: true })
+  await endRecording(sessionId)
+  // A recording that was ended earlier may still be uploading.
+  while (isRecordingLive() && !isRecording()) await sleep(200)
+
+  const failure = sessionOf(sessionId)?.error
+  toast.dismiss(TOAST_ID)
+  if (failure && failure.code !== PROCESSING_FAILED.code)
+    toast.error('The recording could not be sent, so you are still logged in.')
+  else if (!isRecording()) await logout()
+}
+
+export function LogoutPrompt() {
+  return (
+    <ConfirmDialog
+      open={useIsAsking()}
+      onOpenChange={(open) => useIsAsking.setState(open)}
+      variant="destructive"
+      title="Log out during a recording?"
+      description="The recording will be ended and sent first."
+      confirmText="End and log out"
+      onConfirm={() => void endRecordingAndLogout()}
+    />
+  )
+}

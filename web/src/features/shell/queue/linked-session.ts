@@ -1,0 +1,55 @@
+import { changeSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import type { QueueAppointment } from '@/features/queue'
+import {
+  isPartnerAgentSource,
+  loadSessionDetails,
+  markContextSynced,
+  seedPartnerContext,
+} from '@/features/recording/engine'
+import { hasPendingUnlink } from '../pending-unlinks'
+import { appointmentIdOf } from './recorded-appointment'
+
+/** The session that the doctor already has for an appointment. */
+export async function findReusableSession(
+  appointment: QueueAppointment,
+): Promise<{ sessionId: string } | 'none' | 'load-failed'> {
+  const { loggedInUserDetails, sessionV2ContentById } = useAppStore.getState()
+  const isLinked = (id: string) => !hasPendingUnlink(id, loggedInUserDetails?.oid ?? '')
+  const isReusable = (id: string) => {
+    const session = sessionOf(id)
+    return appointmentIdOf(session) === appointment.id && session?.created_at !== '' && isLinked(id)
+  }
+  if (isReusable(recordingSessionId())) return { sessionId: recordingSessionId() }
+
+  const latest = appointment.scribe_sessions[0]?.txn_id
+  if (latest && isLinked(latest)) {
+    if (!isReusable(latest))
+      await loadSessionDetails(latest).catch((error: unknown) =>
+        console.error("[queue] Failed to load the appointment's session:", error),
+      )
+    return isReusable(latest) ? { sessionId: latest } : 'load-failed'
+  }
+  const sessionId = Object.keys(sessionV2ContentById).find(isReusable)
+  return sessionId ? { sessionId } : 'none'
+}
+
+export const setTeleLink = (sessionId: string, { tele_link }: QueueAppointment) =>
+  changeSession(sessionId, { tele_link })
+
+export function makeCurrentSession(sessionId: string): void {
+  const store = useAppStore.getState()
+  store.setRecordingSessionId(sessionId)
+  store.setNewSessionId(sessionId)
+  store.setSidebarActiveTab('my_queue')
+}
+
+/** Brings in the booking partner's summary, if that has not succeeded for this session yet. */
+export async function syncPartnerContext(sessionId: string, appointment: QueueAppointment): Promise<void> {
+  const { source, conversation_id } = appointment.partner_meta ?? {}
+  const isSynced = appointment.scribe_sessions.some(
+    (link) => link.txn_id === sessionId && link.context_synced,
+  )
+  if (isSynced || !conversation_id || !isPartnerAgentSource(source)) return
+  if (sessionOf(sessionId)?.ui.context_summary_loading) return
+  if (await seedPartnerContext(sessionId, conversation_id)) await markContextSynced(appointment.id, sessionId)
+}

@@ -1,0 +1,67 @@
+import { useEffect, useRef } from 'react'
+import type { TrayAppointment } from '@bridge/contract.ts'
+import { useHostBridge } from '@/core/platform'
+import { formatDateTime } from '@/core/ui'
+import {
+  summaryOf,
+  useAppointments,
+  usePatientsBulk,
+  type PatientSummary,
+  type QueueAppointment,
+} from '@/features/queue'
+import { patientNameOf } from './queue-handoff'
+import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
+
+const STATUS_LABELS = new Map([
+  ['OG', 'Ongoing'],
+  ['CK', 'Checked In'],
+  ['BK', 'Booked'],
+])
+const PER_SECTION = 3
+
+/** Sends the host's tray menu today's next patients, whenever they change. It renders nothing. */
+export function QueueFeed() {
+  const bridge = useHostBridge()
+  const { config, selection, doctorsOf } = useQueueSelection()
+  const { appointments, loading } = useAppointments({
+    ...doctorOptions(selection.doctorId, doctorsOf(selection.clinicId ?? ALL)),
+    statuses: [...STATUS_LABELS.keys()],
+  })
+  const next = (config.clinics.length === 0 ? [] : (['Ongoing', 'Booked'] as const)).flatMap((section) =>
+    appointments.filter((appointment) => sectionOf(appointment) === section).slice(0, PER_SECTION),
+  )
+  const patients = usePatientsBulk(next.map(({ patient_oid }) => patient_oid))
+  const isReady =
+    !config.loading && !loading && next.every(({ patient_oid }) => !patient_oid || patients.has(patient_oid))
+  const list = next.map((appointment) =>
+    toTrayAppointment(appointment, summaryOf(patients.get(appointment.patient_oid))),
+  )
+
+  const sent = useRef('')
+  useEffect(() => {
+    // The first list goes out at once, even if empty: the tray may still show the last page's.
+    if (sent.current && !isReady) return
+    const json = JSON.stringify(list)
+    if (json !== sent.current) bridge.sendAppointments(list)
+    sent.current = json
+  })
+  return null
+}
+
+const sectionOf = ({ status }: QueueAppointment) => (status === 'BK' ? 'Booked' : 'Ongoing')
+
+const toTrayAppointment = (
+  appointment: QueueAppointment,
+  patient: PatientSummary | undefined,
+): TrayAppointment => ({
+  appointmentId: appointment.id,
+  patientOid: appointment.patient_oid,
+  patientName: patientNameOf(patient) || 'Unknown',
+  age: patient?.age ?? null,
+  gender: patient?.gender ?? null,
+  mobile: patient?.mobile ?? null,
+  time: formatDateTime(appointment.full_date.toISOString()).time,
+  status: STATUS_LABELS.get(appointment.status) ?? appointment.status,
+  fullDate: appointment.full_date.toISOString(),
+  section: sectionOf(appointment),
+})

@@ -1,0 +1,39 @@
+import { useAppStore, type PendingQueueHandoff } from '@/core/store'
+import type { Clinic, PatientSummary, QueueAppointment } from '@/features/queue'
+import { doctorAndClinicOf } from './queue-selection'
+
+/** An appointment with its patient, when the directory has answered. */
+export interface QueueItem extends QueueAppointment {
+  patientInfo: PatientSummary | undefined
+}
+
+export const patientNameOf = (patient: PatientSummary | undefined) =>
+  patient?.fullName || patient?.firstName || ''
+
+/** Leaves the current session, and tells the next one whose it is. */
+export function handOff(item: QueueItem, clinics: Clinic[]): PendingQueueHandoff {
+  const { patientInfo, partner_meta } = item
+  const handoff: PendingQueueHandoff = {
+    appointmentId: item.id,
+    ...doctorAndClinicOf(item.doctor_oid, clinics),
+    patient: patientInfo
+      ? {
+          oid: item.patient_oid,
+          username: patientNameOf(patientInfo),
+          age: patientInfo.age,
+          biologicalSex: patientInfo.gender,
+          mobile: patientInfo.mobile,
+        }
+      : null,
+    teleLink: item.tele_link,
+    partnerSource: partner_meta?.source ?? null,
+    partnerConversationId: partner_meta?.conversation_id ?? null,
+  }
+  const store = useAppStore.getState()
+  store.setPendingQueueHandoff(handoff)
+  store.setAutoStartRecording(false)
+  store.clearStore()
+  // After clearStore, which resets the tab.
+  store.setSidebarActiveTab('my_queue')
+  return handoff
+}

@@ -1,0 +1,27 @@
+import { useAppStore } from '@/core/store'
+import { useBusinessConfig, type Clinic, type Doctor } from '@/features/queue'
+
+/** Stands for every clinic, or every doctor. */
+export const ALL = 'all'
+
+/** The clinic and doctor that the sidebar has selected, with the configuration behind them. */
+export function useQueueSelection() {
+  const config = useBusinessConfig()
+  const selection = useAppStore((state) => state.queueSelection)
+  const doctorsOf = (clinicId: string | null): Doctor[] =>
+    clinicId === ALL ? config.doctors : clinicId ? config.getDoctorsForClinic(clinicId) : []
+  return { config, selection, doctorsOf }
+}
+
+/** Whose appointments to read, as options of `useAppointments`. */
+export const doctorOptions = (doctorId: string | null, doctors: Doctor[]) =>
+  doctorId === ALL ? { doctorOids: doctors.map(({ id }) => id) } : { doctorOidOverride: doctorId }
+
+/** The doctor and clinic that a session is filed under. The clinic is left open when it would be a guess. */
+export function doctorAndClinicOf(appointmentDoctor: string, clinics: Clinic[]) {
+  const selection = useAppStore.getState().queueSelection
+  const one = (id: string | null) => (id === ALL ? null : id)
+  const doctorId = one(selection.doctorId) || appointmentDoctor || null
+  const own = clinics.filter(({ doctorIds }) => doctorId && doctorIds.includes(doctorId))
+  return { doctorId, clinicId: one(selection.clinicId) || (own.length === 1 ? own[0]!.id : null) }
+}

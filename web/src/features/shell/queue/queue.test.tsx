@@ -1,0 +1,175 @@
+import { act, screen, waitFor, within } from '@testing-library/react'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
+import type { ServicesServer } from '@services/server.ts'
+import { getPlatform } from '@/core/platform'
+import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
+import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
+import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
+import { standInSdk } from '@/features/recording/engine/sdk.testing'
+import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
+import { QueueFeed } from './queue-feed'
+
+let sdk: ReturnType<typeof standInSdk>
+let watcher: AppointmentWatcher | undefined
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
+vi.mock('@/features/queue/watch-appointments', () => ({
+  watchAppointments: (_filter: object, given: AppointmentWatcher) => (
+    (watcher = given),
+    () => (watcher = undefined)
+  ),
+}))
+vi.mock('@/core/realtime', () => ({
+  getFirestoreDb: () => Promise.reject(new Error('Offline')),
+  onFirebaseAuthChange: (listener: (user: object) => void) => (listener({}), () => {}),
+}))
+
+const { ravi, meera } = samplePatients
+const { audioCapture, blobStore, hostBridge, system } = getPlatform()
+const store = useAppStore.getState
+let services: ServicesServer
+
+const appointment = (id: string, patient_oid: string, fields: object = {}) =>
+  toAppointment(id, { patient_oid, doctor_oid: sampleDoctor.oid, status: 'CK', ...fields }, 'me')
+const linkedTo = (txn_id: string) => ({ meta_data: { scribe_sessions: { me: [{ txn_id }] } } })
+
+async function deliver(...appointments: ReturnType<typeof appointment>[]) {
+  const { onList } = await vi.waitUntil(() => watcher, 15_000)
+  act(() => onList(appointments))
+}
+const card = async (name: string) => within((await screen.findByText(name)).closest('li')!)
+
+beforeEach(async () => {
+  services = await connectStandIns()
+  sdk = standInSdk()
+  vi.spyOn(audioCapture, 'requestPermission').mockResolvedValue('granted')
+})
+
+describe('starting from a card', () => {
+  it.each([
+    ['clears old audio', {}, 1],
+    ['keeps audio that was not sent', { error: { code: 'upload_failed', message: '' } }, 0],
+  ])("records the appointment's patient, and %s", async (_what, earlier, clears) => {
+    const clear = vi.spyOn(blobStore, 'delete').mockResolvedValue()
+    const openLink = vi.spyOn(system, 'openExternal').mockResolvedValue()
+    store().setSessionV2Content('earlier', earlier)
+    const { user, address } = showSidebar('my_queue', '/template')
+    await deliver(
+      appointment('a1', ravi.oid, { aid: 'e1', mode: 'tele', vc_meta: { meet_link: 'https://meet' } }),
+    )
+    await user.click((await card(ravi.name)).getByRole('button', { name: 'Start teleconsultation' }))
+
+    await waitFor(() => expect(address()).toBe('/new-session'))
+    expect(sdk.sessions.createSession.mock.calls[0]![0]).toMatchObject({
+      patient_details: { oid: ravi.oid, name: ravi.name },
+      additional_data: { a_id: 'a1', encounter_id: 'e1', doctor_id: sampleDoctor.oid },
+    })
+    expect(recordingSession(store())?.phase).toBe('recording')
+    expect(store()).toMatchObject({ queueRecordingAppointmentId: 'a1', sidebarActiveTab: 'my_queue' })
+    expect(openLink).toHaveBeenCalledWith('https://meet')
+    expect(clear).toHaveBeenCalledTimes(clears)
+  })
+
+  it('can be tried again after a start that failed, in the same session', async () => {
+    sdk.startRecordingForExistingSession.mockResolvedValueOnce({ status_code: 500 })
+    const { user } = showSidebar('my_queue')
+    await deliver(appointment('a1', ravi.oid))
+    const start = async () =>
+      user.click(await (await card(ravi.name)).findByRole('button', { name: 'Start recording' }))
+    await start()
+    await waitFor(() => expect(store().warningMessage).toBeDefined())
+    await start()
+    await screen.findByText('Recording...')
+    expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
+  })
+})
+
+it('only shows a completed appointment during a recording, and leads back to the recording', async () => {
+  store().setSessionV2Content('old', { created_at: '1', additional_data: { a_id: 'a2' } })
+  const { user, address } = showSidebar('my_queue')
+  setRecordingSession('live', { phase: 'recording', additional_data: { a_id: 'a1' } })
+  await deliver(
+    appointment('a1', ravi.oid),
+    appointment('a2', meera.oid, { status: 'CM', ...linkedTo('old') }),
+  )
+
+  await user.click(await screen.findByText(meera.name))
+  await waitFor(() => expect(address()).toBe('/session?id=old'))
+  expect(recordingSessionId()).toBe('live')
+  await user.click((await card(ravi.name)).getByText('Recording...'))
+  await waitFor(() => expect(address()).toBe('/new-session'))
+})
+
+it('hands a clicked patient to the new-session page, without recording', async () => {
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid))
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
+  expect(store()).toMatchObject({ sidebarActiveTab: 'my_queue', autoStartRecording: false })
+})
+
+it('says so when a visit could not be ended', async () => {
+  const toasts = watchToasts()
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid))
+  await user.click(await screen.findByRole('button', { name: `More for ${ravi.name}` }))
+  await user.click(screen.getByRole('menuitem', { name: 'End visit' }))
+  await waitFor(() => expect(toasts).toEqual(["Couldn't end the visit. Please try again."]))
+  expect(screen.queryByRole('img', { name: /ended/ })).toBeNull()
+})
+
+it('shows a card whose lookup failed, and hides one whose patient does not exist', async () => {
+  services.fail({ path: '/bulk', status: 500, times: 1 })
+  showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid), appointment('a2', 'nobody'))
+  expect(await screen.findAllByText('Unknown patient')).toHaveLength(2)
+  act(() => void window.dispatchEvent(new Event('online')))
+  await screen.findByText(ravi.name)
+  expect(screen.getAllByRole('listitem')).toHaveLength(1)
+})
+
+it('counts zero patients only when that is known and no queue recording needs the screen', async () => {
+  showSidebar('my_queue')
+  await deliver()
+  expect(store().queueCount).toBe(0)
+  act(() => watcher!.onError('Unreachable', false))
+  expect(store().queueCount).toBeNull()
+  await deliver()
+  setRecordingSession('live', { phase: 'processing', additional_data: { a_id: 'a1' } })
+  expect(store().queueCount).toBeNull()
+  await deliver(appointment('a2', meera.oid))
+  expect(store().queueCount).toBe(1)
+})
+
+it('replaces a stored clinic and doctor that no longer exist, and keeps the last queue ticked', async () => {
+  store().setQueueSelection({ clinicId: 'closed', doctorId: 'retired', queueIds: ['booked'] })
+  const { user } = showSidebar('my_queue')
+  await user.click(await screen.findByRole('button', { name: 'Choose queues' }))
+  await user.click(screen.getByRole('checkbox', { name: 'Booked' }))
+  await waitFor(() =>
+    expect(store().queueSelection).toMatchObject({
+      clinicId: 'all',
+      doctorId: sampleDoctor.oid,
+      queueIds: ['booked'],
+    }),
+  )
+})
+
+it('sends the tray the newest list, and only when it differs', async () => {
+  const send = vi.spyOn(hostBridge, 'sendAppointments')
+  const sent = () => send.mock.calls.map(([list]) => list.map((one) => `${one.section} ${one.patientName}`))
+  let release = () => {}
+  services.fail({ path: ravi.oid, heldUntil: new Promise<void>((resolve) => (release = resolve)) })
+  store().setLoggedInUserDetails({ oid: sampleDoctor.oid, 'b-id': sampleDoctor.workspaceId })
+  renderPage(<QueueFeed />)
+
+  await deliver(appointment('a1', ravi.oid))
+  const booked = appointment('a2', meera.oid, { status: 'BK' })
+  await deliver(booked)
+  await waitFor(() => expect(sent().at(-1)).toEqual(['Booked Meera Sample']))
+  release()
+  const before = sent().length
+  await deliver({ ...booked, mode: 'tele' })
+  await deliver(booked, appointment('a3', ravi.oid))
+  await waitFor(() => expect(sent().slice(before)).toEqual([['Ongoing Ravi Sample', 'Booked Meera Sample']]))
+})

@@ -1,0 +1,174 @@
+import { useMemo } from 'react'
+import { create } from 'zustand'
+import { sessionRoute } from '@/core/app-constants'
+import { getBlobStore, getPlatform } from '@/core/platform'
+import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
+import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
+import {
+  createSession,
+  hasUnsentAudio,
+  isSessionBusy,
+  startRecording,
+  useEndVisit,
+  useMicrophonePermission,
+} from '@/features/recording/engine'
+import { useOpenPage } from '../sidebar/open-page'
+import { findReusableSession, makeCurrentSession, setTeleLink, syncPartnerContext } from './linked-session'
+import { handOff, patientNameOf, type QueueItem } from './queue-handoff'
+import { recordedAppointmentId } from './recorded-appointment'
+
+export type StartKind = 'mic' | 'tele' | 'open'
+
+export interface StartOptions {
+  /** Also opens the meeting link. */
+  viaTele?: boolean
+  /** Makes a new session although the appointment has one. */
+  forceNew?: boolean
+}
+
+export type QueueActions = ReturnType<typeof useQueueActions>['actions']
+
+/** The one start or open that is running. It outlives the list, which a change of tab unmounts. */
+const useStartingAppointment = create<{ id: string; kind: StartKind } | null>(() => null)
+
+async function runAlone(id: string, kind: StartKind, action: () => Promise<void>): Promise<void> {
+  if (useStartingAppointment.getState()) return
+  useStartingAppointment.setState({ id, kind }, true)
+  await action().finally(() => useStartingAppointment.setState(null, true))
+}
+
+const store = useAppStore.getState
+const isBusy = () => isSessionBusy(recordingSession(store()))
+
+/** What the queue's cards can do. `actions` keeps its identity, so that it renders no card. */
+export function useQueueActions() {
+  const openPage = useOpenPage()
+  const { clinics } = useBusinessConfig()
+  const { endVisit } = useEndVisit()
+  const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'start_session' })
+
+  const actions = useMemo(() => {
+    const openQueueAppointment = (item: QueueItem, { isCompleted = false } = {}) =>
+      runAlone(item.id, 'open', () => open(item, isCompleted, clinics, openPage))
+    return {
+      async startQueueRecording(item: QueueItem, options: StartOptions = {}) {
+        if (isBusy() || store().queueRecordingAppointmentId) return
+        await runAlone(item.id, options.viaTele ? 'tele' : 'mic', async () => {
+          if ((await checkMicrophonePermission()) && (await record(item, options, clinics)))
+            openPage('/new-session')
+        })
+      },
+      clickCard(item: QueueItem, looksCompleted: boolean) {
+        const isRecorded = recordedAppointmentId(store()) === item.id
+        const isCompleted =
+          hasVisitEnded(item) ||
+          store().completedQueueAppointments.includes(item.id) ||
+          (isRecorded && recordingSession(store())?.phase === 'output')
+        if (isBusy() && isRecorded) openPage('/new-session')
+        else if (isCompleted || looksCompleted || !isBusy()) void openQueueAppointment(item, { isCompleted })
+      },
+      async endVisit(appointmentId: string) {
+        if (!(await endVisit(appointmentId))) toast.error("Couldn't end the visit. Please try again.")
+      },
+    }
+  }, [clinics, openPage, endVisit, checkMicrophonePermission])
+
+  return { actions, startingAppointment: useStartingAppointment() }
+}
+
+/** True when the appointment has a session to show, whether or not its recording began. */
+async function record(
+  item: QueueItem,
+  { viaTele, forceNew }: StartOptions,
+  clinics: Clinic[],
+): Promise<boolean> {
+  try {
+    await whenPreferencesKnown()
+    const found = forceNew ? 'none' : await findReusableSession(item)
+    // The tray or a shortcut may have started a recording during the waits.
+    if (isBusy() || store().queueRecordingAppointmentId) return false
+    store().setQueueRecordingAppointmentId(item.id)
+
+    let sessionId =
+      typeof found === 'object' && sessionOf(found.sessionId)?.phase === 'idle' && found.sessionId
+    if (sessionId) {
+      setTeleLink(sessionId, item)
+      makeCurrentSession(sessionId)
+    } else {
+      sessionId = (await createSessionFor(item, clinics)) ?? false
+      // Another start may have taken over while the session was created.
+      if (!sessionId || sessionId !== recordingSessionId()) return false
+    }
+    await startRecording(sessionId)
+    if (viaTele && item.tele_link) openMeeting(item.tele_link)
+    return true
+  } catch (error) {
+    console.error('Queue recording failed:', error)
+    return false
+  } finally {
+    if (!isBusy() && store().queueRecordingAppointmentId === item.id)
+      store().setQueueRecordingAppointmentId(null)
+  }
+}
+
+async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
+  const { patient } = handOff(item, clinics)
+  // This deletes the local copies of every session.
+  if (!hasUnsentAudio())
+    getBlobStore()
+      .delete('', '')
+      .catch(() => {})
+  const sessionId = await createSession({ encounter_id: item.encounter_id, patient_details: patient })
+  const failure = !sessionId && recordingSession(store())?.error?.message
+  // The failed session's own page need not be on screen.
+  if (failure) toast.error(failure)
+  return sessionId
+}
+
+function openMeeting(link: string): void {
+  getPlatform()
+    .system.openExternal(link)
+    .catch(() => toast.error("Couldn't open the meeting link."))
+}
+
+/** A session is created with the doctor's languages and templates. */
+function whenPreferencesKnown(): Promise<void> {
+  return new Promise((resolve) => {
+    const check = () => {
+      if (store().userLevelPreferences.input_languages.length === 0) return
+      unsubscribe()
+      resolve()
+    }
+    const unsubscribe = useAppStore.subscribe(check)
+    check()
+  })
+}
+
+async function open(
+  item: QueueItem,
+  isCompleted: boolean,
+  clinics: Clinic[],
+  openPage: (address: string) => void,
+) {
+  const found = await findReusableSession(item)
+  if (found === 'load-failed') return toast.error("Couldn't fetch this session's details. Please try again.")
+  if (found === 'none') {
+    if (isCompleted)
+      return toast.info(`Patient ${patientNameOf(item.patientInfo) || 'Patient'}'s visit has ended`)
+    if (isBusy()) return
+    handOff(item, clinics)
+    openPage('/new-session')
+    window.dispatchEvent(new Event('scribe:start-new-session'))
+    return
+  }
+  const { sessionId } = found
+  setTeleLink(sessionId, item)
+  void syncPartnerContext(sessionId, item)
+  const session = sessionOf(sessionId)
+  // The session that is being recorded must stay the recording session, or nobody could end it.
+  if (isBusy() || session?.user_status === 'commit' || session?.phase === 'output')
+    return openPage(sessionRoute(sessionId))
+  makeCurrentSession(sessionId)
+  openPage('/new-session')
+}

@@ -1,0 +1,89 @@
+import { useEffect, useRef } from 'react'
+import { useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { defaultQueueIds, useAppointments, useQueueConfig, useToday } from '@/features/queue'
+import type { FilterGroup } from '../controls/filter-popover'
+import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
+import { isQueueRecordingBusy } from './recorded-appointment'
+
+const ALL_QUEUES = '__all_queues__'
+
+export type SelectedQueue = ReturnType<typeof useSelectedQueue>
+
+/** The appointments of the selected day, doctors and queues. Keeps the store's `queueCount` up to date. */
+export function useSelectedQueue() {
+  const { config, selection, doctorsOf } = useQueueSelection()
+  const { clinicId, doctorId, dayStartMs } = selection
+  const setQueueSelection = useAppStore((state) => state.setQueueSelection)
+  const setQueueCount = useAppStore((state) => state.setQueueCount)
+  const queueConfig = useQueueConfig()
+  const today = useToday()
+  const day = Number.isFinite(dayStartMs) ? dayStartMs! : today
+
+  const isChecked = useRef(false)
+  useEffect(() => {
+    if (isChecked.current || config.clinics.length === 0) return
+    isChecked.current = true
+    const clinic = config.clinics.some(({ id }) => id === clinicId) ? clinicId : ALL
+    const doctors = doctorsOf(clinic)
+    const isKnown = doctorId === ALL || doctors.some(({ id }) => id === doctorId)
+    setQueueSelection({ clinicId: clinic, doctorId: isKnown ? doctorId : (doctors[0]?.id ?? null) })
+  })
+
+  const { queues } = queueConfig
+  const defaults = defaultQueueIds(queues)
+  const chosen = queues.filter(({ id }) => selection.queueIds?.includes(id))
+  const selected = chosen.length > 0 ? chosen : queues.filter(({ id }) => defaults.includes(id))
+  const selectedIds = selected.map(({ id }) => id)
+  const statuses = [...new Set(selected.flatMap((queue) => queue.statuses))]
+  const list = useAppointments({
+    ...(doctorId ? doctorOptions(doctorId, doctorsOf(clinicId)) : { doctorOids: [] }),
+    date: day,
+    statuses,
+    sortOrders: selected.length === 1 ? selected[0]!.sortOrders : [],
+  })
+
+  // The session screen takes a count of 0 for "everyone has been seen", and hides the session behind that message.
+  const isBusy = useAppStore(isQueueRecordingBusy)
+  const count = list.appointments.length || (list.isLoaded && !isBusy ? 0 : null)
+  useEffect(() => {
+    if (!list.loading || isBusy) setQueueCount(count)
+  }, [list.loading, isBusy, count, setQueueCount])
+
+  const filterGroups: FilterGroup[] = queues.map(({ id, name }) => ({
+    key: id,
+    label: name,
+    checked: selectedIds.includes(id),
+  }))
+  if (queues.length > 0)
+    filterGroups.unshift({ key: ALL_QUEUES, label: 'ALL', checked: selected.length === queues.length })
+
+  const toggleQueue = (key: string) => {
+    const toggled = selectedIds.includes(key) ? selectedIds.filter((id) => id !== key) : [...selectedIds, key]
+    const queueIds = key === ALL_QUEUES ? queues.map(({ id }) => id) : toggled
+    if (queueIds.length > 0) return setQueueSelection({ queueIds })
+    const properties = { reason: 'last_selected_queue', queue_id: key }
+    telemetry.log({ name: 'queue_filter_toggle_blocked', properties })
+  }
+
+  return {
+    appointments: list.appointments,
+    loading: list.loading || config.loading || queueConfig.loading,
+    error: config.failed || queueConfig.failed ? "Couldn't load your clinic's queue." : list.error,
+    isDoctorSelected: doctorId !== null,
+    isUnsupported: selected.length > 0 && statuses.length === 0,
+    day,
+    isToday: day === today,
+    changeDay: (chosenDay: number) =>
+      setQueueSelection({ dayStartMs: chosenDay === today ? null : chosenDay }),
+    showToday: () => setQueueSelection({ dayStartMs: null }),
+    filterGroups,
+    isFilterActive:
+      selectedIds.length !== defaults.length || selectedIds.some((id) => !defaults.includes(id)),
+    toggleQueue,
+    refresh: async () => {
+      await Promise.all([config.retry(), queueConfig.refetchQueueConfig()])
+      await list.refetch()
+    },
+  }
+}

@@ -1,0 +1,28 @@
+import { useCallback } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import { AnalyticsEvent, type AnalyticsEventType } from '@/core/enums'
+import { telemetry } from '@/core/telemetry'
+import { useLatest } from '@/core/ui'
+import { closeSidebarSheet } from '../frame/sidebar-state'
+
+export const trackSidebarClick = (type: AnalyticsEventType) =>
+  telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_SIDEBAR_CLICKS, type })
+
+/** Goes to a page unless it is open already. The function never changes, so it renders no list rows. */
+export function useOpenPage(): (address: string) => void {
+  const { pathname, search } = useLocation()
+  const router = useLatest({ navigate: useNavigate(), current: pathname + search })
+  return useCallback(
+    (address) => {
+      closeSidebarSheet()
+      if (address !== router.current.current) void router.current.navigate(address)
+    },
+    [router],
+  )
+}
+
+/** The session that the page "/session" shows; null on any other page. */
+export function useOpenSessionId(): string | null {
+  const { pathname, search } = useLocation()
+  return pathname === '/session' ? new URLSearchParams(search).get('id') : null
+}

@@ -1,0 +1,106 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { Profiler } from 'react'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { getPlatform } from '@/core/platform'
+import { logout } from '@/core/request'
+import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
+import { useAppStore } from '@/core/store'
+import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
+import { SidebarFrame } from '../frame/sidebar-frame'
+import { TopBannerStrip } from '../frame/top-banner-strip'
+import { setRecordingSession, showSidebar } from './sidebar.testing'
+
+let sdk: ReturnType<typeof standInSdk>
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
+vi.mock('@/core/realtime', () => ({ onFirebaseAuthChange: () => () => {} }))
+vi.mock('@/core/request/sign-out', () => ({ logout: vi.fn(), isSigningOut: () => false }))
+
+const store = useAppStore.getState
+
+beforeEach(async () => {
+  await connectStandIns()
+  sdk = standInSdk()
+  vi.mocked(logout).mockClear()
+  sessionStorage.clear()
+})
+
+describe('logging out during a recording', () => {
+  async function confirmLogout() {
+    const { user } = showSidebar('past_sessions')
+    setRecordingSession('live', { phase: 'recording' })
+    await user.click(screen.getByRole('button', { name: 'Dr Asha' }))
+    await user.click(screen.getByRole('button', { name: 'Log out' }))
+    await user.click(await screen.findByRole('button', { name: 'End and log out' }))
+  }
+
+  it('waits until the recording is sent', async () => {
+    const upload = later<object>()
+    sdk.endRecording.mockReturnValue(upload.promise)
+    await confirmLogout()
+    expect(sdk.endRecording).toHaveBeenCalledOnce()
+    expect(logout).not.toHaveBeenCalled()
+    upload.settle({ status_code: 200 })
+    await waitFor(() => expect(logout).toHaveBeenCalledOnce())
+  })
+
+  it('is called off when the recording cannot be sent', async () => {
+    const toasts = watchToasts()
+    sdk.endRecording.mockResolvedValue({ status_code: 500, error_code: 'audio_upload_failed' })
+    await confirmLogout()
+    await waitFor(() => expect(toasts.at(-1)).toMatch(/still logged in/))
+    expect(logout).not.toHaveBeenCalled()
+  })
+})
+
+it('offers an update, and installs it on a click', async () => {
+  const updates = getPlatform().appUpdates
+  const install = vi.spyOn(updates, 'install')
+  const onReady = vi.spyOn(updates, 'onUpdateReady')
+  const { user } = showSidebar('past_sessions')
+  act(() => onReady.mock.lastCall![0]())
+  await user.click(screen.getByRole('button', { name: /Update ready/ }))
+  expect(install).toHaveBeenCalledOnce()
+})
+
+it('opens the settings that an address asks for, and takes that out of the address', async () => {
+  const { address } = showSidebar('past_sessions', '/session?id=s1&modal=user-defaults')
+  await screen.findByText('Settings')
+  expect(address()).toBe('/session?id=s1')
+})
+
+it('folds for the vitals grid, and unfolds when the Records tab is left', () => {
+  showSidebar('past_sessions')
+  act(() => void useAppStore.setState({ isRecordsTabActive: true, isVitalsGridOpen: true }))
+  expect(screen.queryByRole('tablist')).toBeNull()
+  act(() => store().setIsRecordsTabActive(false))
+  expect(screen.getByRole('tablist')).toBeDefined()
+})
+
+it('is dragged within its limits without rendering the page, and remembers the width', () => {
+  const onRender = vi.fn()
+  const frame = (
+    <SidebarFrame sidebar={null}>
+      <Profiler id="page" onRender={onRender} />
+    </SidebarFrame>
+  )
+  const { unmount } = render(frame)
+  fireEvent.mouseDown(screen.getByRole('slider'), { clientX: 256 })
+  fireEvent.mouseUp(window, { clientX: 756 })
+  expect(onRender).toHaveBeenCalledOnce()
+  unmount()
+  render(frame)
+  expect(screen.getByRole('slider').getAttribute('aria-valuenow')).toBe('480')
+})
+
+it('gives a repeated banner its full time again', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  render(<TopBannerStrip />)
+  for (const wait of [800, 800]) {
+    act(() => store().setBannerInfo({ title: 'No sound', bannerTimeout: 1000 }))
+    act(() => void vi.advanceTimersByTime(wait))
+  }
+  expect(screen.getByText('No sound')).toBeDefined()
+  act(() => void vi.advanceTimersByTime(200))
+  expect(screen.queryByText('No sound')).toBeNull()
+})
