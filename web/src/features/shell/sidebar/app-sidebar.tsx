@@ -1,8 +1,8 @@
 import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
 import { useEffect } from 'react'
-import { DesktopOnly } from '@/core/platform'
+import { Capability, DesktopOnly } from '@/core/platform'
 import { recordingSession, useAppStore, type SidebarTab } from '@/core/store'
-import { Button, Hint, Logo, LogoMark, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
+import { Button, Hint, Logo, LogoMark, onDemand, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
 import { isRecordingEndable } from '@/features/recording/engine'
 import { SidebarBanner } from '../footer/sidebar-banner'
 import { SidebarFooter } from '../footer/sidebar-footer'
@@ -12,6 +12,10 @@ import { useSessionFilters } from '../history/use-session-filters'
 import { useSessionHistory } from '../history/use-session-history'
 import { QueueTab } from '../queue/queue-tab'
 import { useSelectedQueue } from '../queue/use-selected-queue'
+
+const RxAutoSendWatcher = onDemand(
+  async () => (await import('@/features/messaging/auto-send')).RxAutoSendWatcher,
+)
 
 export function AppSidebar() {
   const isCollapsed = useIsSidebarCollapsed()
@@ -24,6 +28,9 @@ export function AppSidebar() {
         <SidebarBanner isHidden={isCollapsed} />
       </DesktopOnly>
       <SidebarFooter isCollapsed={isCollapsed} />
+      <Capability id="whatsapp-linked-device">
+        <RxAutoSendWatcher />
+      </Capability>
     </>
   )
 }
