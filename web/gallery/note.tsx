@@ -16,6 +16,7 @@ export function NoteScreen() {
         initialJSON={sectionsToDocument({ sections })}
         customExtensions={buildNoteEditorExtensions()}
         editable={!query.has('readonly')}
+        favouriteNote={{ documentId: 'sample', documentName: 'Clinical Notes' }}
         onChange={() => console.info('changed')}
         onEditorReady={(editor) => Object.assign(window, { editor })}
       />

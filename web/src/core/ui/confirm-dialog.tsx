@@ -13,6 +13,8 @@ export interface ConfirmDialogProps {
   confirmText?: string
   cancelText?: string
   variant?: 'default' | 'destructive'
+  /** A press beside the dialog cancels it. */
+  cancelOnBackdrop?: boolean
   titleClassName?: string
   descriptionClassName?: string
 }
@@ -26,6 +28,7 @@ export function ConfirmDialog({
   confirmText = 'Continue',
   cancelText = 'Cancel',
   variant = 'default',
+  cancelOnBackdrop,
   titleClassName,
   descriptionClassName,
 }: ConfirmDialogProps) {
@@ -38,7 +41,10 @@ export function ConfirmDialog({
   return (
     <AlertDialog.Root open={open} onOpenChange={onOpenChange}>
       <AlertDialog.Portal>
-        <AlertDialog.Overlay className={backdrop} />
+        <AlertDialog.Overlay
+          className={backdrop}
+          onMouseDown={cancelOnBackdrop ? () => onOpenChange(false) : undefined}
+        />
         <AlertDialog.Content className={cn(modalPanel, 'max-w-md p-5')}>
           <AlertDialog.Title className={cn('text-base font-semibold', titleClassName)}>
             {title}

@@ -8,3 +8,4 @@ export {
 } from './template-config'
 export { allTemplatesQuery, allTemplatesQueryKey, useAllTemplates } from './use-all-templates'
 export { TemplateEditorSkeleton, TemplatesPageSkeleton } from './skeletons'
+export { useFavouriteNotes, type FavouriteNoteListItem } from './use-favourite-notes'

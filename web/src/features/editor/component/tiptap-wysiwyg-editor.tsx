@@ -2,7 +2,11 @@ import type { Editor } from '@tiptap/core'
 import { EditorContent } from '@tiptap/react'
 import { memo, useEffect, useImperativeHandle, useRef, useState, type ReactNode, type Ref } from 'react'
 import { cn, Notice, useLatest } from '@/core/ui'
-import { NoteEditorToolbar, type FavouriteNote } from '../toolbar/note-editor-toolbar'
+import { BlockDragHandle } from '../drag/block-drag-handle'
+import type { FavouriteNoteStarProps } from '../favourites/favourite-note-star'
+import { NotCodifiedTooltip } from '../overlays/not-codified-tooltip'
+import { TableHoverControls } from '../overlays/table-hover-controls'
+import { NoteEditorToolbar } from '../toolbar/note-editor-toolbar'
 import type { ExecCommand } from './commands'
 import { EditorActivity } from './editor-activity'
 import { createEditorHandle, type NoteEditorHandle } from './editor-handle'
@@ -19,7 +23,7 @@ export interface TiptapWysiwygEditorProps extends EditorSetup {
   showToolbar?: boolean
   /** Drawn between the toolbar and the text. */
   toolbarActions?: ReactNode
-  favouriteNote?: FavouriteNote
+  favouriteNote?: FavouriteNoteStarProps
   /** For the box around the text, which brings its own margins. */
   className?: string
   ref?: Ref<NoteEditorHandle>
@@ -56,6 +60,11 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
     if (editor && !editor.isDestroyed && editor.isEditable !== editable) editor.setEditable(editable)
   }, [editor, editable])
 
+  const reportMove = () => {
+    props.onChange()
+    props.onBlur?.()
+  }
+
   if (isUnreadable) {
     return (
       <Notice tone="danger" title="Failed to load document" className="m-6">
@@ -88,7 +97,12 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
         onDropCapture={activity.notePointer}
       >
         <EditorContent editor={editor} />
+        {editor && editable && focused && <TableHoverControls editor={editor} containerRef={containerRef} />}
+        {editor && <NotCodifiedTooltip containerRef={containerRef} />}
       </div>
+      {editable && editor?.schema.nodes.sectionBlock && (
+        <BlockDragHandle editor={editor} onMoved={reportMove} />
+      )}
     </div>
   )
 })

@@ -3,23 +3,18 @@ import { Ellipsis, Type } from 'lucide-react'
 import { memo, useCallback, useMemo, useRef } from 'react'
 import type { ExecCommand } from '../component/commands'
 import { logEditorEvent } from '../editor-events'
+import { FavouriteNoteStar, type FavouriteNoteStarProps } from '../favourites/favourite-note-star'
 import { AddSectionMenu } from '../insert/add-section-menu'
 import { buildMenuCatalogue, SLASH_MENU_ITEMS, type MenuItem } from '../insert/catalogue'
 import { ToolbarButton, ToolbarDivider, ToolbarMenu } from './controls'
 import { useCollapseLevel, useToolbarState } from './use-toolbar-state'
-
-export interface FavouriteNote {
-  documentId: string
-  documentName: string
-  save?: () => Promise<boolean>
-}
 
 interface NoteEditorToolbarProps {
   editor: Editor | null
   exec: ExecCommand
   /** A press began on the toolbar or in one of its menus. */
   onPress: () => void
-  favouriteNote?: FavouriteNote
+  favouriteNote?: FavouriteNoteStarProps
 }
 
 const items = (...keys: string[]) =>
@@ -32,7 +27,7 @@ const lists = items('bulletList', 'orderedList')
 const history = items('undo', 'redo')
 
 export const NoteEditorToolbar = memo(function NoteEditorToolbar(props: NoteEditorToolbarProps) {
-  const { editor, exec: execQuietly, onPress } = props
+  const { editor, exec: execQuietly, onPress, favouriteNote } = props
   const ref = useRef<HTMLDivElement>(null)
   const level = useCollapseLevel(ref)
   const { activeCommands, inTable, headingLevel } = useToolbarState(editor)
@@ -115,6 +110,7 @@ export const NoteEditorToolbar = memo(function NoteEditorToolbar(props: NoteEdit
           />
         )}
       </div>
+      {favouriteNote && <FavouriteNoteStar {...favouriteNote} />}
     </div>
   )
 })

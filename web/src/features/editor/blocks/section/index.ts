@@ -4,6 +4,7 @@ import { reactNodeView } from '../../node-views/react-node-view'
 import { flagDataAttr, stringDataAttr } from '../../schema/attributes'
 import { markdownStorage } from '../../schema/markdown-rules'
 import { SectionBlockView } from './section-block-view'
+import { backspaceIntoTitle, topLevelSections } from './section-editing'
 
 export const sectionBlock = Node.create({
   name: 'sectionBlock',
@@ -42,5 +43,7 @@ export const sectionBlock = Node.create({
     state.renderContent(node)
   }),
 
+  addKeyboardShortcuts: () => ({ Backspace: ({ editor }) => backspaceIntoTitle(editor) }),
+  addProseMirrorPlugins: () => [topLevelSections()],
   addNodeView: reactNodeView(SectionBlockView, { ownsEventsIn: '.scribe-section > header' }),
 })

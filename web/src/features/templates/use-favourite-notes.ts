@@ -1,0 +1,67 @@
+import { useQueryClient, type QueryClient } from '@tanstack/react-query'
+import { useMemo } from 'react'
+import { SerialQueue } from '@common/serial-queue.ts'
+import { withAuthRetry } from '@/core/request'
+import { useAppStore, type FavouriteNote } from '@/core/store'
+import { ensureServerListsKnown, scribeConfigQueryKey } from '@/core/user-config'
+import { scribeService } from '@/features/recording/engine'
+
+export interface FavouriteNoteListItem {
+  document_id: string
+  document_name: string
+  added_at: FavouriteNote['added_at']
+}
+
+/** The notes that the doctor keeps as starting points. Both writes answer true on success. */
+export function useFavouriteNotes() {
+  const stored = useAppStore((state) => state.appConfig.notes_ids)
+  const client = useQueryClient()
+  return useMemo(() => {
+    const list = stored ?? []
+    return {
+      notes: list.map(({ id, name, added_at }): FavouriteNoteListItem => ({
+        document_id: id,
+        document_name: name,
+        added_at,
+      })),
+      isNoteSaved: (documentId: string) => list.some(({ id }) => id === documentId),
+      saveNote: (id: string, name: string) =>
+        changeFavourite(client, id, { id, name, added_at: new Date().toISOString() }),
+      removeNote: (id: string) => changeFavourite(client, id),
+    }
+  }, [stored, client])
+}
+
+const writes = new SerialQueue()
+
+const currentList = () => useAppStore.getState().appConfig.notes_ids ?? []
+
+/** Sets or removes one entry in the store, and leaves everything else as it is by now. */
+function putEntry(id: string, entry?: FavouriteNote, index = Infinity): void {
+  const { appConfig, setAppConfig } = useAppStore.getState()
+  const others = currentList().filter((other) => other.id !== id)
+  setAppConfig({ ...appConfig, notes_ids: entry ? others.toSpliced(index, 0, entry) : others })
+}
+
+/** The server takes the whole list, so writes go one at a time, and only once its list is known. */
+function changeFavourite(client: QueryClient, id: string, entry?: FavouriteNote): Promise<boolean> {
+  return writes.run(async () => {
+    if (!(await ensureServerListsKnown())) return false
+    const index = currentList().findIndex((other) => other.id === id)
+    const before = currentList()[index]
+    if (Boolean(before) === Boolean(entry)) return true
+
+    putEntry(id, entry)
+    const request = { request_type: 'user', data: { notes_ids: currentList() } }
+    const label = entry ? 'update config - save note' : 'update config - remove note'
+    const answer = await withAuthRetry(() => scribeService.updateConfig(request), label).catch(() => null)
+    if (!answer || answer.status_code < 200 || answer.status_code > 299) {
+      putEntry(id, before, index)
+      return false
+    }
+    await client.invalidateQueries({ queryKey: scribeConfigQueryKey() })
+    // An earlier read of the configuration may have reached the store meanwhile
+    putEntry(id, entry)
+    return true
+  })
+}
