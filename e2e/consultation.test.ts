@@ -50,10 +50,9 @@ it('a doctor signs in and records a consultation, and its transcript and notes a
 
     await page.getByText('Session complete').waitFor()
     await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
-    await page
-      .getByRole('cell', { name: /Paracetamol/ })
-      .first()
-      .waitFor()
+    await expect
+      .poll(() => page.getByRole('combobox', { name: 'Medicine' }).first().inputValue())
+      .toContain('Paracetamol')
     const saved = (method: string, part: string) =>
       until('the saved note', () =>
         program.services.log.find(

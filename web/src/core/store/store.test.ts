@@ -186,6 +186,18 @@ describe('the stored state', () => {
     expect(Object.keys(stored()!.state)).toEqual([...PERSISTED_STORE_KEYS])
   })
 
+  it('leaves out the texts that can be reloaded, unless their session is on screen or unsaved', async () => {
+    const { state, markSessionOnScreen } = await openPage()
+    for (const id of ['shown', 'unsaved', 'left'])
+      state().setSessionV2Content(id, { documents: [note(id, { content: `Text of ${id}` })] })
+    markSessionOnScreen('shown')
+    markSessionOnScreen('left')()
+    state().setDocSaveStatus('unsaved', 'unsaved', 'error')
+    vi.advanceTimersByTime(1000)
+    expect(sessionStorage.getItem(KEY)?.match(/Text of \w+/g)).toEqual(['Text of shown', 'Text of unsaved'])
+    expect(state().sessionV2ContentById['left']?.documents[0]?.content).toBe('Text of left')
+  })
+
   it('is not written again after a sign-out cleared it', async () => {
     const { state, stopPersistingStore } = await openPage()
     state().setSessionV2Content('s1', {

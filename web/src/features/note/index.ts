@@ -9,6 +9,7 @@ export {
   autoDocumentStreamKey,
   autoGenerationStarted,
   cancelAgentRun,
+  cancelDocumentRuns,
   documentBackendVerified,
   documentHasActiveRun,
   documentHasErroredRun,

@@ -1,2 +1,2 @@
 export { NewSessionPage } from './new-session/new-session-page'
-export { SessionRoutePage } from './session-route-page'
+export { SessionRoutePage } from './page/session-route-page'

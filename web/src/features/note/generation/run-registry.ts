@@ -76,6 +76,11 @@ const finishedRunForDocument = (id: string) =>
 export const activeStreamKeyForDocument = (documentId: string) =>
   [...aguiRunRegistry].find(([, entry]) => isRunOf(documentId, entry) && isRunActive(entry.snapshot))?.[0] ??
   null
+export function cancelDocumentRuns(documentId: string): void {
+  for (const [streamKey, entry] of Array.from(aguiRunRegistry))
+    if (isRunOf(documentId, entry)) cancelAgentRun(streamKey)
+}
+
 export const documentHasActiveRun = (documentId: string) => activeStreamKeyForDocument(documentId) !== null
 export const documentHasRun = (documentId: string) => runsOfDocument(documentId).length > 0
 export const documentHasErroredRun = (documentId: string) => erroredRunOf(documentId) !== undefined

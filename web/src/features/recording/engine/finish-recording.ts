@@ -4,15 +4,17 @@ import { failSession } from './fail-session'
 import { whenNotRecorded } from './live-recordings'
 import { scribeService } from './scribe-service'
 
+type CountFiles = () => Promise<number | null>
+
 /**
  * Sends what a stopped recording has not uploaded, from memory or from the copies on this computer, and ends its
  * session. False when that fails, with the reason in the store, or when the session was discarded meanwhile.
  *
- * `fileCount` is for a session whose audio files were not counted by this page.
+ * `countFiles` is for a session whose audio files this page did not count. Null means that it could not find out.
  */
-export function finishRecording(sessionId: string, fileCount?: number): Promise<boolean> {
+export function finishRecording(sessionId: string, countFiles?: CountFiles): Promise<boolean> {
   return whenNotRecorded(sessionId, () =>
-    keepSignedInDuring(async () => (await sendMissingAudio(sessionId)) && endSession(sessionId, fileCount)),
+    keepSignedInDuring(async () => (await sendMissingAudio(sessionId)) && endSession(sessionId, countFiles)),
   )
 }
 
@@ -35,9 +37,13 @@ async function sendMissingAudio(sessionId: string): Promise<boolean> {
   return true
 }
 
-async function endSession(sessionId: string, fileCount?: number): Promise<boolean> {
+async function endSession(sessionId: string, countFiles?: CountFiles): Promise<boolean> {
   // The recorder knows better when it has found earlier audio; it then corrects the counts.
-  const count = fileCount ?? sessionOf(sessionId)?.uploaded_chunks.length ?? 0
+  const count = countFiles ? await countFiles() : (sessionOf(sessionId)?.uploaded_chunks.length ?? 0)
+  if (count === null) {
+    failSession(sessionId, { code: 'end_session_failed', message: 'Failed to end session.' })
+    return false
+  }
   const counts = { audio_files_sent: count, audio_files_uploaded: count }
   const answer = await withAuthRetry(() => scribeService.endSession(counts, sessionId), 'end session')
   if (!sessionOf(sessionId)) return false

@@ -1,4 +1,4 @@
-import { ChevronDown, FileText, Video } from 'lucide-react'
+import { ChevronDown, FileText, Upload, Video } from 'lucide-react'
 import { useHost, useSystem } from '@/core/platform'
 import { useSession } from '@/core/store'
 import {
@@ -21,6 +21,7 @@ export interface StartControlsProps {
   isAnotherSessionActive: boolean
   isStarting: boolean
   onStart: () => void
+  onUploadVoice?: (() => void) | undefined
   onAddTranscript?: (() => void) | undefined
 }
 
@@ -64,6 +65,12 @@ export function StartControls(props: StartControlsProps) {
                 <FileText />
                 Generate from transcript
               </DropdownMenuItem>
+              {props.onUploadVoice && (
+                <DropdownMenuItem onSelect={props.onUploadVoice}>
+                  <Upload />
+                  Upload voice recording
+                </DropdownMenuItem>
+              )}
             </DropdownMenuContent>
           </DropdownMenu>
         )}

@@ -23,6 +23,7 @@ export interface SessionHeaderProps {
   isAnotherSessionActive: boolean
   microphoneSelector: ReactNode
   onEditPreferences?: (() => void) | undefined
+  onUploadVoice?: (() => void) | undefined
   onAddTranscript?: (() => void) | undefined
 }
 
@@ -72,6 +73,7 @@ export function SessionHeader(props: SessionHeaderProps) {
               isAnotherSessionActive={isAnotherSessionActive}
               isStarting={recording.isStartSessionLoading || startsOnceCreated}
               onStart={start}
+              onUploadVoice={props.onUploadVoice}
               onAddTranscript={props.onAddTranscript}
             />
             {showMicSelector && microphoneSelector}

@@ -7,7 +7,7 @@ import { NewSessionPage } from './new-session-page'
 const screens = vi.hoisted(() => ({ mounted: 0 }))
 
 vi.mock('./detect-user-region', () => ({ detectUserRegion: () => new Promise(() => {}) }))
-vi.mock('../session-screen', () => ({
+vi.mock('../page/session-screen', () => ({
   SessionScreen: () => {
     useEffect(() => {
       screens.mounted++

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { recordingSessionId, useAppStore } from '@/core/store'
-import { SessionScreen } from '../session-screen'
+import { SessionScreen } from '../page/session-screen'
 import { detectUserRegion } from './detect-user-region'
 
 /** The session screen for a new recording, made anew whenever another session must begin. */

@@ -39,7 +39,9 @@ const lineItems: BlockPrinter = {
       .filter((item) => item.label)
     if (items.length === 0) return asFields([])
     const texts = items.map((item) => joined([item.label, inParentheses(item.detail)], ' '))
-    const list = build('ul', '', ...items.map((item) => build('li', '', ...entryNodes(item))))
+    const listItem = (item: Entry) =>
+      build('li', '', build('strong', '', item.label ?? ''), item.detail && ` (${item.detail})`)
+    const list = build('ul', '', ...items.map(listItem))
     return {
       element: build('div', '', label ? build('p', 'print-category', label) : '', list),
       entries: label ? [{ label, detail: texts.join(', ') }] : items,

@@ -1,0 +1,76 @@
+import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs'
+import { expect, it } from 'vitest'
+import { pastSessions } from '@services/sample/past-sessions.ts'
+import { openApp } from './harness/app.ts'
+import { until } from './harness/until.ts'
+import { workspaceOf } from './harness/workspace.ts'
+
+async function textOfPdf(url: string): Promise<string> {
+  const pdf = await getDocument({ data: await (await fetch(url)).arrayBuffer() }).promise
+  const pages = await Promise.all(
+    Array.from({ length: pdf.numPages }, async (_, index) => (await pdf.getPage(index + 1)).getTextContent()),
+  )
+  return pages
+    .flatMap(({ items }) => items.map((item) => ('str' in item ? item.str : '')))
+    .join(' ')
+    .replace(/\s+/g, ' ')
+}
+
+it('publishes only the reviewed note, withdraws it when it is edited, and ends the visit', async () => {
+  const { page, services } = await openApp()
+  const { press, tab, note, footer, pickFromAddMenu } = workspaceOf(page)
+  await tab('Clinical Notes').waitFor()
+  await fetch(`${services.url}/voice/recordings/v2/sessions/${pastSessions[0]!.id}`, {
+    method: 'PATCH',
+    headers: { authorization: 'Bearer access', 'x-timezone': 'UTC' },
+    body: JSON.stringify({ additional_data: { a_id: 'sample-appointment-3' } }),
+  })
+  await page.reload()
+
+  async function publish(): Promise<{ sections: string; pdf: string }> {
+    await press('Review & publish')
+    await page.frameLocator('[title="Document preview"]').getByText('Paracetamol').first().waitFor()
+    // As the end of processing or the assistant would, under the open dialog.
+    await page.locator('[role=tab]', { hasText: 'Note 1' }).dispatchEvent('click')
+    await press('Publish')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+    await tab('Clinical Notes').click()
+    await footer.getByText('Published').waitFor()
+    const { path, body } = services.log.findLast(
+      ({ method, path }) => method === 'POST' && path.endsWith('/publish'),
+    )!
+    return { sections: body, pdf: await textOfPdf(`${services.url}/vault-storage/${path.split('/').at(-2)}`) }
+  }
+
+  await pickFromAddMenu('Add blank note')
+  await tab('Note 1').and(page.locator('[aria-selected=true]')).waitFor()
+  await note.click()
+  await page.keyboard.type('Suspects malingering')
+  await tab('Clinical Notes').click()
+  const first = await publish()
+  for (const sent of [first.sections, first.pdf]) {
+    expect(sent).toContain('Paracetamol')
+    expect(sent).not.toContain('malingering')
+  }
+  expect(JSON.parse(first.sections)).toMatchObject({ publish_document_type: 'prescription' })
+  expect(first.pdf).toContain(pastSessions[0]!.patient.name)
+
+  await note.getByText('Gargle with warm salt water').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' twice a day')
+  await footer.getByRole('button', { name: 'End visit', disabled: true }).waitFor()
+  await tab('Transcript').click()
+  await until('the withdrawal', () => services.log.find(({ body }) => body.includes('"unpublished"')))
+  await tab('Clinical Notes').click()
+  await footer.getByRole('button', { name: 'Print', disabled: true }).waitFor()
+
+  const second = await publish()
+  for (const sent of [second.sections, second.pdf]) expect(sent).toContain('salt water twice a day')
+  await footer.getByRole('button', { name: 'End visit' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'End visit' }).click()
+  await footer.getByText('Visit ended').waitFor()
+  // From the database now, not from this page's own action.
+  await page.reload()
+  await tab('Clinical Notes').click()
+  await footer.getByText('Visit ended').waitFor()
+})

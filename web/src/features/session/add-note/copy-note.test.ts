@@ -1,0 +1,39 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { ServicesServer } from '@services/server.ts'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { sessionOf, useAppStore } from '@/core/store'
+import { readNoteContent } from '@/features/note/documents'
+import { configureSDK, loadSessionDetails } from '@/features/recording/engine'
+import { addedLabel } from './added-label'
+import { copyNoteIntoSession } from './copy-note'
+
+const [target, source] = ['sc-5a00000000000000000000000001', 'sc-5a00000000000000000000000003']
+let services: ServicesServer
+
+const copy = () => copyNoteIntoSession(target, source, sessionOf(source)!.documents[0]!)
+
+beforeEach(async () => {
+  services = await connectStandIns()
+  configureSDK()
+  await Promise.all([loadSessionDetails(target), loadSessionDetails(source)])
+})
+
+it('creates no note when the source cannot be read', async () => {
+  services.fail({ method: 'GET', path: '/documents', status: 503 })
+  expect(await copy()).toBeNull()
+  expect(useAppStore.getState().warningMessage).toBe('Failed to copy note. Please try again.')
+  expect(services.log.filter(({ method }) => method === 'POST')).toEqual([])
+})
+
+it('keeps a copy whose write failed, as unsaved', async () => {
+  services.fail({ method: 'PUT', path: '/documents-storage/', status: 503 })
+  const id = (await copy())!
+  expect(sessionOf(target)?.ui.save_status_by_doc[id]).toBe('typing')
+  expect(JSON.stringify(await readNoteContent(target, id))).toContain('Paracetamol')
+})
+
+it.each([
+  [new Date(2026, 8, 5).toISOString(), 'Added 05 Sept 26'],
+  ['soon', ''],
+  [undefined, ''],
+])('labels a favourite added at %s %j', (time, label) => expect(addedLabel(time)).toBe(label))

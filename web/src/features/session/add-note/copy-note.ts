@@ -1,0 +1,63 @@
+import { sessionOf, useAppStore } from '@/core/store'
+import {
+  createNoteDocument,
+  documentSaveQueue,
+  fetchDocumentMarkdown,
+  readNoteContent,
+  sessionDocumentOf,
+  unsavedRequests,
+} from '@/features/note/documents'
+import { blocksToMarkdown } from '@/features/note/sections'
+import { whenCreated } from '@/features/recording/engine'
+
+export interface SourceNote {
+  document_id: string
+  document_name?: string | undefined
+  get_url?: string | null
+}
+
+/** Copies a note of any session into this one. Resolves to the copy's id, or shows a warning and resolves to null. */
+export async function copyNoteIntoSession(
+  sessionId: string,
+  sourceSessionId: string,
+  note: SourceNote,
+): Promise<string | null> {
+  const store = useAppStore.getState()
+  try {
+    const { json, markdown } = await readSource(sourceSessionId, note)
+    const targetId = await whenCreated(sessionId)
+    const copy =
+      targetId &&
+      (await createNoteDocument(targetId, note.document_name || 'Note', 'notes', { skipStoreUpdate: true }))
+    if (!targetId || !copy) throw new Error('The note could not be created')
+
+    const documentId = copy.document_id
+    // After a failed write the queue keeps the content, and the copy opens from that.
+    const isSaved =
+      (!json && !markdown) || (await documentSaveQueue({ sessionId: targetId, documentId, json, markdown }))
+    if (!sessionDocumentOf(sessionOf(targetId), documentId))
+      store.addSessionV2Document(targetId, { ...copy, content: markdown })
+    if (!isSaved) store.setDocSaveStatus(targetId, documentId, 'typing')
+    return documentId
+  } catch (error) {
+    console.error('copyNoteIntoSession error:', error)
+    store.setWarningInfo({ screen: 'template', message: 'Failed to copy note. Please try again.' })
+    return null
+  }
+}
+
+/** One readable form is enough. Throws if there is none, so that a failed read is never copied as an empty note. */
+async function readSource(sessionId: string, { document_id, get_url }: SourceNote) {
+  const [content, markdown] = await Promise.all([
+    readNoteContent(sessionId, document_id),
+    unsavedRequests.get(document_id)?.markdown ?? fetchDocumentMarkdown(sessionId, document_id, get_url),
+  ])
+  if (content.status === 'ready' && content.source === 'json')
+    return {
+      json: content.initialJSON,
+      markdown: markdown || blocksToMarkdown(content.initialJSON.content ?? []),
+    }
+  if (content.status === 'ready') return { markdown: content.initialValue }
+  if (content.status === 'error' && !markdown) throw new Error(content.error)
+  return { markdown: markdown ?? '' }
+}

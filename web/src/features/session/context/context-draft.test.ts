@@ -1,0 +1,104 @@
+import type { JSONContent } from '@tiptap/core'
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { ServicesServer } from '@services/server.ts'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { sessionOf } from '@/core/store'
+import { decodeMarkdown } from '@/features/note'
+import { configureSDK, loadSessionDetails } from '@/features/recording/engine'
+import { later } from '@/features/recording/engine/sdk.testing'
+import { ContextDraft } from './context-draft'
+
+const sessionId = 'sc-5a00000000000000000000000002'
+let services: ServicesServer
+
+const paragraph = (text: string): JSONContent => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+const status = () => sessionOf(sessionId)?.ui.save_status_by_doc['context']
+const writes = () =>
+  services.log
+    .filter(({ method, status }) => method === 'PUT' && status === 200)
+    .map(({ body }) => decodeMarkdown(body))
+
+/** Opens the tab with an editor that holds paragraphs. */
+async function openTab() {
+  let blocks: JSONContent[] | undefined
+  const text = () => blocks?.map((block) => block.content?.[0]?.text).join('\n\n')
+  const draft = new ContextDraft(sessionId)
+  const opened = await draft.open({
+    read: () => blocks && { blocks, markdown: text()! },
+    prepend: (stored) => (blocks &&= [...stored, ...blocks]),
+  })
+  blocks = opened.blocks
+  return {
+    draft,
+    text,
+    hasFailed: opened.hasFailed,
+    type(more: string) {
+      blocks = [...blocks!, paragraph(more)]
+      draft.markChanged()
+    },
+    leave() {
+      const saved = draft.save()
+      blocks = undefined
+      return saved
+    },
+  }
+}
+
+beforeEach(async () => {
+  services = await connectStandIns()
+  configureSDK()
+  await loadSessionDetails(sessionId)
+  const first = await openTab()
+  first.type('Diabetic')
+  await first.leave()
+})
+
+it('writes nothing when the tab is left unchanged', async () => {
+  const tab = await openTab()
+  expect([tab.text(), await tab.leave(), writes()]).toEqual(['Diabetic', true, ['Diabetic']])
+})
+
+it('keeps typed text while the stored text cannot be read, and then puts it after that', async () => {
+  services.fail({ method: 'GET', path: '/documents/', status: 503 })
+  const failed = await openTab()
+  failed.type('Fasting today')
+  expect([failed.hasFailed, await failed.leave(), status(), writes()]).toEqual([
+    true,
+    false,
+    'error',
+    ['Diabetic'],
+  ])
+
+  const again = await openTab()
+  expect(again.text()).toBe('Fasting today')
+  services.clearFaults()
+  const first = again.draft.save()
+  again.type('Came alone')
+  await Promise.all([first, again.draft.save()])
+  expect([again.text(), writes().at(-1)]).toEqual(Array(2).fill('Diabetic\n\nFasting today\n\nCame alone'))
+  await again.leave()
+  expect((await openTab()).text()).toBe('Diabetic\n\nFasting today\n\nCame alone')
+})
+
+it('stays "typing" when text is typed during a save', async () => {
+  const stored = later<void>()
+  services.fail({ method: 'PUT', path: '/documents-storage/', heldUntil: stored.promise, times: 1 })
+  const tab = await openTab()
+  tab.type('One')
+  const saved = tab.draft.save()
+  await vi.waitFor(() => expect(services.log.findLast(({ method }) => method === 'PUT')?.status).toBe(0))
+  tab.type('Two')
+  stored.settle()
+  expect([await saved, status()]).toEqual([true, 'typing'])
+  expect([await tab.leave(), status(), writes().at(-1)]).toEqual([true, 'synced', 'Diabetic\n\nOne\n\nTwo'])
+})
+
+it('reopens with the text of a save that failed', async () => {
+  services.fail({ method: 'PUT', path: '/documents-storage/', status: 503 })
+  const tab = await openTab()
+  tab.type('Unsaved')
+  expect(await tab.leave()).toBe(false)
+  services.clearFaults()
+  await (await openTab()).leave()
+  expect([status(), writes().at(-1)]).toEqual(['synced', 'Diabetic\n\nUnsaved'])
+})

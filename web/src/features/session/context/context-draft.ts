@@ -1,0 +1,136 @@
+import type { JSONContent } from '@tiptap/core'
+import { useAppStore, type DocumentSaveStatus } from '@/core/store'
+import { loadDocument, storedMarkdownToJson } from '@/features/editor'
+import { documentSaveQueue } from '@/features/note/documents'
+import { blocksToMarkdown } from '@/features/note/sections'
+import { ensureContextDocument, findContextDocument, whenCreated } from '@/features/recording/engine'
+import { hasUnsavedChanges } from '../workspace/tab-state'
+import { inContextOrder } from './context-order'
+
+export interface ContextText {
+  blocks: JSONContent[]
+  markdown: string
+}
+
+/** The open editor. Both do nothing once it is gone. */
+export interface EditorAccess {
+  read(): ContextText | undefined
+  prepend(blocks: JSONContent[]): void
+}
+
+const NOTHING: ContextText = { blocks: [], markdown: '' }
+
+const concat = (first: ContextText, second: ContextText): ContextText => ({
+  blocks: [...first.blocks, ...second.blocks],
+  markdown: [first.markdown.trim(), second.markdown].filter(Boolean).join('\n\n'),
+})
+
+/** By session: text that was typed while the stored context could not be read. It outlives the tab. */
+const additions = new Map<string, ContextText>()
+
+/**
+ * The context document during one opening of its tab.
+ *
+ * The editor may open without the stored text, because the read failed or the document did not exist yet. Nothing is
+ * written then until a read has succeeded, and what was typed goes after what was stored.
+ */
+export class ContextDraft {
+  private readonly sessionId: string
+  private editor: EditorAccess | undefined
+  /** Undefined until it has been read. From then on the editor holds it too. */
+  private stored: ContextText | undefined
+  private revision = 0
+  private runningSave: { revision: number; result: Promise<boolean> } | undefined
+
+  constructor(sessionId: string) {
+    this.sessionId = sessionId
+  }
+
+  /** What the editor starts with. */
+  open(editor: EditorAccess): Promise<{ blocks: JSONContent[]; hasFailed: boolean }> {
+    this.editor = editor
+    return inContextOrder(this.sessionId, async () => {
+      const document = findContextDocument(this.sessionId)
+      if (document) this.stored = await this.readStored(document.document_id)
+      else void this.ensureDocument()
+      const { blocks } = concat(this.stored ?? NOTHING, additions.get(this.sessionId) ?? NOTHING)
+      return { blocks, hasFailed: document !== undefined && !this.stored }
+    })
+  }
+
+  /** Tries again to read the stored text into the editor. */
+  reload(): Promise<boolean> {
+    return inContextOrder(this.sessionId, async () => (await this.ensureRead()) !== null)
+  }
+
+  get isRead(): boolean {
+    return this.stored !== undefined
+  }
+
+  markChanged(): void {
+    this.revision++
+    this.setStatus('typing')
+  }
+
+  /** Reads the editor at once, so it may be called while the editor goes away. Writes only if something is unsaved. */
+  save(): Promise<boolean> {
+    const { revision, runningSave, isRead } = this
+    if (runningSave?.revision === revision) return runningSave.result
+    if (!hasUnsavedChanges(this.sessionId, 'context')) return Promise.resolve(true)
+    const typed = this.editor?.read()
+    if (!typed) return Promise.resolve(false)
+
+    const result = inContextOrder(this.sessionId, async () => {
+      const isSaved = await this.write(typed, isRead)
+      if (this.revision === revision) this.setStatus(isSaved ? 'synced' : 'error')
+      if (this.runningSave?.revision === revision) this.runningSave = undefined
+      return isSaved
+    })
+    this.runningSave = { revision, result }
+    return result
+  }
+
+  private async write(typed: ContextText, includesStored: boolean): Promise<boolean> {
+    const { sessionId } = this
+    const documentId = await this.ensureRead()
+    if (!documentId || !this.stored) {
+      additions.set(sessionId, typed)
+      return false
+    }
+    // From here on the save queue keeps the text if the write fails.
+    additions.delete(sessionId)
+    const { blocks, markdown } = includesStored ? typed : concat(this.stored, typed)
+    useAppStore.getState().setSessionV2Document(sessionId, documentId, { content: markdown })
+    return documentSaveQueue({ sessionId, documentId, json: { type: 'doc', content: blocks }, markdown })
+  }
+
+  /** Resolves to the document's id once its text has been read; null if that fails. */
+  private async ensureRead(): Promise<string | null> {
+    const documentId = await this.ensureDocument()
+    if (!documentId || this.stored) return documentId
+    this.stored = await this.readStored(documentId)
+    if (this.stored?.blocks.length) this.editor?.prepend(this.stored.blocks)
+    return this.stored ? documentId : null
+  }
+
+  private async ensureDocument(): Promise<string | null> {
+    const sessionId = await whenCreated(this.sessionId)
+    return sessionId && ensureContextDocument(sessionId)
+  }
+
+  private async readStored(documentId: string): Promise<ContextText | undefined> {
+    const content = await loadDocument(this.sessionId, documentId)
+    if (content.status !== 'ready') return content.status === 'empty' ? NOTHING : undefined
+    if (content.source === 'markdown')
+      return {
+        blocks: storedMarkdownToJson(content.initialValue).content ?? [],
+        markdown: content.initialValue,
+      }
+    const blocks = content.initialJSON.content ?? []
+    return { blocks, markdown: blocksToMarkdown(blocks) }
+  }
+
+  private setStatus(status: DocumentSaveStatus): void {
+    useAppStore.getState().setDocSaveStatus(this.sessionId, 'context', status)
+  }
+}

@@ -1,0 +1,82 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sessionOf, useAppStore } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
+import { resetStore, setSession } from '../session.testing'
+import {
+  handleRemoveLinkedSession,
+  handleReplaceAttachment,
+  handleReplaceLinkedSession,
+} from './context-links'
+
+let sent: unknown[]
+let refused: 'add' | 'remove' | null
+
+const old = [{ session_id: 'old', date_epoch: 5 }]
+const context = () => sessionOf('s1')?.session_context
+const warning = () => useAppStore.getState().warningMessage
+
+beforeEach(() => {
+  resetStore()
+  sent = []
+  refused = null
+  for (const action of ['add', 'remove'] as const)
+    vi.spyOn(scribeService, `${action}SessionContext`).mockImplementation(async (request) => {
+      sent.push([action, request.context])
+      const message = `Failed to ${action} session context, Network error.`
+      return action === refused ? { status_code: 1005, message } : { status_code: 200 }
+    })
+  const patient_details = { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' }
+  setSession({ patient_details, session_context: { past_sessions: old, attachments: [{ id: 'scan' }] } })
+})
+afterEach(() => void vi.restoreAllMocks())
+
+it('replaces the linked session by a removal and an addition, and sends nothing for the same one', async () => {
+  const entry = { txn_id: 'new', created_at: '2026-03-05T10:00:00Z' }
+  expect([
+    await handleReplaceLinkedSession('s1', entry),
+    await handleReplaceLinkedSession('s1', entry),
+  ]).toEqual([true, false])
+  expect(sent).toEqual([
+    ['remove', { past_sessions: ['old'] }],
+    ['add', { past_sessions: ['new'] }],
+  ])
+  expect(context()).toEqual({
+    past_sessions: [{ session_id: 'new', date_epoch: 1_772_704_800 }],
+    attachments: [{ id: 'scan' }],
+  })
+})
+
+it.each([
+  ['remove', old],
+  ['add', []],
+] as const)('shows what the service holds when the %s of a link is refused', async (action, left) => {
+  refused = action
+  await handleReplaceLinkedSession('s1', { txn_id: 'new' })
+  expect([context()?.['past_sessions'], warning()]).toEqual([
+    left,
+    'Failed to link session. Please try again.',
+  ])
+})
+
+it('keeps a link whose removal is refused', async () => {
+  refused = 'remove'
+  await handleRemoveLinkedSession('s1', 'old')
+  expect([context()?.['past_sessions'], warning()]).toEqual([
+    old,
+    'Failed to unlink session. Please try again.',
+  ])
+})
+
+it('replaces an attachment, and shows none when the new one is refused', async () => {
+  expect(await handleReplaceAttachment('s1', { documentId: 'scan', name: '' })).toEqual({
+    outcome: 'already_attached',
+  })
+  refused = 'add'
+  const outcome = await handleReplaceAttachment('s1', { documentId: 'v1', visitId: 'v1', name: 'Visit' })
+  expect(outcome).toEqual({ outcome: 'failed', message: 'Network error.' })
+  expect(sent).toEqual([
+    ['remove', { attachments: [{ id: 'scan', patient_oid: 'p1' }] }],
+    ['add', { visits: [{ visit_id: 'v1' }] }],
+  ])
+  expect(context()).toEqual({ past_sessions: old, attachments: [], visits: [] })
+})

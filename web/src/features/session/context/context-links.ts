@@ -1,0 +1,197 @@
+/**
+ * The past session and the attachment that a session's context points to. The store's `session_context` is their only
+ * state: a change is written there first, and taken back if the service refuses it.
+ */
+import { useMemo } from 'react'
+import { errorText } from '@common/error-text.ts'
+import { withAuthRetry } from '@/core/request'
+import { changeSession, sessionOf, useAppStore, useSession } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
+import { scribeService } from '@/features/recording/engine'
+import type { SessionHistoryEntry } from '../patient-sessions'
+
+export interface ContextAttachment {
+  documentId: string
+  name: string
+  /** Only for a visit. */
+  visitId?: string | undefined
+}
+
+export type AttachOutcome =
+  | { outcome: 'attached' | 'already_attached' }
+  | { outcome: 'failed'; message: string }
+
+interface SessionContext {
+  past_sessions?: { session_id: string; date_epoch?: number }[]
+  attachments?: { id: string }[]
+  visits?: { visit_id: string }[]
+}
+
+/** The service keeps only ids, so a name is known only for what was attached on this page. */
+const attachmentNames = new Map<string, string>()
+
+const contextOf = (sessionId: string): SessionContext => sessionOf(sessionId)?.session_context ?? {}
+
+function attachmentOf({ visits, attachments }: SessionContext): ContextAttachment | null {
+  const visitId = visits?.[0]?.visit_id
+  if (visitId) return { documentId: visitId, visitId, name: attachmentNames.get(visitId) ?? 'Visit' }
+  const documentId = attachments?.[0]?.id
+  return documentId ? { documentId, name: attachmentNames.get(documentId) ?? 'Attachment' } : null
+}
+
+export function useSessionContextLinks(sessionId: string) {
+  const context: SessionContext | undefined = useSession(sessionId, (session) => session?.session_context)
+  return useMemo(
+    () => ({
+      linkedSessions: (context?.past_sessions ?? []).map(
+        ({ session_id, date_epoch }): SessionHistoryEntry => ({
+          txn_id: session_id,
+          created_at: date_epoch ? new Date(date_epoch * 1000).toISOString() : '',
+        }),
+      ),
+      attachedDocument: attachmentOf(context ?? {}),
+    }),
+    [context],
+  )
+}
+
+/** Writes a change to the store. Returns its undo, which leaves a newer change of the same fields alone. */
+function writeContext(sessionId: string, change: SessionContext): () => void {
+  const fields = Object.keys(change) as (keyof SessionContext)[]
+  const before = contextOf(sessionId)
+  const write = (next: SessionContext) =>
+    changeSession(sessionId, { session_context: { ...contextOf(sessionId), ...next } })
+  write(change)
+  return () => {
+    if (fields.every((field) => contextOf(sessionId)[field] === change[field]))
+      write(Object.fromEntries(fields.map((field) => [field, before[field] ?? []])))
+  }
+}
+
+interface Refusal {
+  status_code?: number | undefined
+  error_code?: string | undefined
+  message?: string | undefined
+}
+
+/** Resolves to null when the service accepted the change. */
+async function send(
+  action: 'add' | 'remove',
+  txn_id: string,
+  context: object,
+  label: string,
+): Promise<Refusal | null> {
+  const request = action === 'add' ? scribeService.addSessionContext : scribeService.removeSessionContext
+  try {
+    const answer = await withAuthRetry(() => request({ txn_id, context }), label)
+    return answer.status_code >= 400 ? answer : null
+  } catch (error) {
+    return { error_code: errorText(error) }
+  }
+}
+
+const warn = (message: string) => useAppStore.getState().setWarningInfo({ screen: 'template', message })
+
+/** False if that session is linked already. */
+export async function handleReplaceLinkedSession(
+  sessionId: string,
+  entry: SessionHistoryEntry,
+): Promise<boolean> {
+  const linked = (contextOf(sessionId).past_sessions ?? []).map(({ session_id }) => session_id)
+  if (linked.includes(entry.txn_id)) return false
+  const date_epoch = Math.floor(Date.parse(entry.created_at ?? '') / 1000) || 0
+  const past_sessions = [{ session_id: entry.txn_id, date_epoch }]
+  const undo = writeContext(sessionId, { past_sessions })
+
+  if (
+    linked.length > 0 &&
+    (await send('remove', sessionId, { past_sessions: linked }, 'remove session context'))
+  )
+    undo()
+  else if (!(await send('add', sessionId, { past_sessions: [entry.txn_id] }, 'add session context')))
+    return true
+  // The previous link is gone at the service, so it must not come back here.
+  else if (contextOf(sessionId).past_sessions === past_sessions)
+    writeContext(sessionId, { past_sessions: [] })
+  warn('Failed to link session. Please try again.')
+  return true
+}
+
+export async function handleRemoveLinkedSession(sessionId: string, txnId: string): Promise<void> {
+  const others = (contextOf(sessionId).past_sessions ?? []).filter(({ session_id }) => session_id !== txnId)
+  const undo = writeContext(sessionId, { past_sessions: others })
+  if (!(await send('remove', sessionId, { past_sessions: [txnId] }, 'remove session context'))) return
+  undo()
+  warn('Failed to unlink session. Please try again.')
+}
+
+const ATTACHMENT_ACTIONS = {
+  add: {
+    failureEvent: 'attach_to_context_failed',
+    messagePrefix: 'Failed to add session context,',
+    fallback: "Couldn't add to context. Please try again.",
+  },
+  remove: {
+    failureEvent: 'remove_attachment_from_context_failed',
+    messagePrefix: 'Failed to remove session context,',
+    fallback: "Couldn't remove from context. Please try again.",
+  },
+}
+
+/** Resolves to the error text to show, or null. */
+async function changeAttachment(
+  action: 'add' | 'remove',
+  sessionId: string,
+  item: ContextAttachment,
+): Promise<string | null> {
+  const { documentId: id, visitId: visit_id } = item
+  const patient_oid = sessionOf(sessionId)?.patient_details?.oid
+  const added = visit_id ? { visits: [{ visit_id }] } : { attachments: [{ id }] }
+  attachmentNames.set(visit_id ?? id, item.name)
+  const undo = writeContext(sessionId, { visits: [], attachments: [], ...(action === 'add' && added) })
+
+  const body = visit_id ? added : { attachments: [{ id, ...(patient_oid && { patient_oid }) }] }
+  const refusal = await send(action, sessionId, body, `${action} attachment context`)
+  if (!refusal) return null
+  const { failureEvent, messagePrefix, fallback } = ATTACHMENT_ACTIONS[action]
+  const { status_code, error_code, message } = refusal
+  telemetry.log({
+    name: failureEvent,
+    properties: { session_id: sessionId, document_id: id, visit_id, status_code, error_code },
+  })
+  undo()
+  return message?.replace(messagePrefix, '').trim() || fallback
+}
+
+/** Resolves to the error text to show, or null. */
+export async function handleRemoveAttachment(sessionId: string): Promise<string | null> {
+  const attached = attachmentOf(contextOf(sessionId))
+  return attached && changeAttachment('remove', sessionId, attached)
+}
+
+export async function handleReplaceAttachment(
+  sessionId: string,
+  item: ContextAttachment,
+): Promise<AttachOutcome> {
+  if (attachmentOf(contextOf(sessionId))?.documentId === (item.visitId ?? item.documentId))
+    return { outcome: 'already_attached' }
+  const message =
+    (await handleRemoveAttachment(sessionId)) ?? (await changeAttachment('add', sessionId, item))
+  return message ? { outcome: 'failed', message } : { outcome: 'attached' }
+}
+
+/** The Records tab's action: opens the Session Context tab, attaches the record and reports the outcome. */
+export async function attachRecordToContext(sessionId: string, item: ContextAttachment): Promise<void> {
+  const ids = { session_id: sessionId, document_id: item.documentId }
+  telemetry.log({ name: 'attach_record_to_context_clicked', properties: { ...ids, visit_id: item.visitId } })
+  useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: 'context' })
+  const result = await handleReplaceAttachment(sessionId, item)
+  if (result.outcome === 'failed') return toast.error(result.message)
+  if (result.outcome === 'attached') return toast.success('Added to context')
+  telemetry.log({
+    name: 'attach_record_to_context_blocked',
+    properties: { ...ids, reason: 'already_attached' },
+  })
+  toast.info('Already in context')
+}

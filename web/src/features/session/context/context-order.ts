@@ -1,0 +1,13 @@
+import { SerialQueue } from '@common/serial-queue.ts'
+
+const queues = new Map<string, SerialQueue>()
+
+/**
+ * Runs work on a session's context document after all earlier work on it. Whatever reads the document in order to
+ * write it back must do both inside one call.
+ */
+export function inContextOrder<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
+  const queue = queues.get(sessionId) ?? new SerialQueue()
+  queues.set(sessionId, queue)
+  return queue.run(work)
+}

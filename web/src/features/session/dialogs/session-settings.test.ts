@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watchToasts } from '@/core/stand-ins.testing'
+import { recordingSessionId, sessionOf } from '@/core/store'
+import { createSession } from '@/features/recording/engine'
+import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
+import { resetStore, setSession } from '../session.testing'
+import { hasSameSettings, languageChoice, saveSessionSettings } from './session-settings'
+
+let sdk: ReturnType<typeof standInSdk>
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
+
+const [hindi, tamil, auto] = [
+  { id: 'hi', name: 'Hindi' },
+  { id: 'ta', name: 'Tamil' },
+  { id: 'auto_detect', name: 'Auto' },
+]
+const edited = {
+  input_languages: [hindi, tamil],
+  output_format_template: [],
+  consultation_mode: 'dictation',
+  model_type: 'lite',
+}
+
+beforeEach(() => {
+  sdk = standInSdk()
+  resetStore()
+})
+afterEach(() => void vi.restoreAllMocks())
+
+it("keeps an edit made while the session is being created, and sends it under the server's id", async () => {
+  const created = later<void>()
+  sdk.sessions.createSession.mockImplementationOnce(async () => {
+    await created.promise
+    return {
+      success: true,
+      data: { session_id: 'real', created_at: '1770000000', expires_at: '', upload_url: { url: '' } },
+    }
+  })
+  void createSession()
+  const saved = saveSessionSettings(recordingSessionId(), edited)
+  created.settle()
+  await saved
+  expect(sessionOf('real')?.session_config).toEqual(edited)
+  expect(sdk.sessions.patchSessionStatus.mock.calls).toEqual([
+    [{ templates: [], language_hint: ['hi', 'ta'], model: 'lite', session_mode: 'dictation' }, 'real'],
+  ])
+})
+
+it('restores the settings and says so when the change is refused', async () => {
+  const toasts = watchToasts()
+  const before = { ...edited, model_type: 'pro' }
+  setSession({ created_at: '1770000000', session_config: before })
+  sdk.sessions.patchSessionStatus.mockResolvedValue({ success: false })
+  await saveSessionSettings('s1', edited)
+  expect([sessionOf('s1')?.session_config, toasts]).toEqual([
+    before,
+    ['Something went wrong. Please try again.'],
+  ])
+})
+
+it('lets automatic detection exclude other languages, and ignores their order', () => {
+  expect(languageChoice([hindi, auto, tamil])).toEqual({
+    input_languages: [auto],
+    auto_detect_language: true,
+  })
+  expect(hasSameSettings(edited, { ...edited, input_languages: [tamil, hindi] })).toBe(true)
+})

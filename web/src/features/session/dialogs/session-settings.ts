@@ -1,0 +1,101 @@
+import type { QueryClient } from '@tanstack/react-query'
+import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { withAuthRetry } from '@/core/request'
+import {
+  changeSession,
+  sessionOf,
+  useAppStore,
+  type NamedOption,
+  type SessionConfig,
+  type UserLevelPreferences,
+} from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
+import { scribeConfigQueryKey } from '@/core/user-config'
+import { scribeService, whenCreated } from '@/features/recording/engine'
+
+const SOMETHING_WRONG = 'Something went wrong. Please try again.'
+
+const isAutoDetect = ({ id }: NamedOption) => id === 'auto_detect'
+const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
+
+export const autoDetectFirst = (languages: readonly NamedOption[]) =>
+  languages.toSorted((a, b) => Number(isAutoDetect(b)) - Number(isAutoDetect(a)))
+
+/** Automatic detection excludes every other language. */
+export function languageChoice(selection: NamedOption[]) {
+  const auto = selection.find(isAutoDetect)
+  return { input_languages: auto ? [auto] : selection, auto_detect_language: auto !== undefined }
+}
+
+/** The doctor's defaults, overlaid with the session's own settings. */
+export function initialForm(sessionId: string): UserLevelPreferences {
+  const defaults = useAppStore.getState().userLevelPreferences
+  const config = sessionOf(sessionId)?.session_config
+  if (!config) return defaults
+  return {
+    ...defaults,
+    input_languages: config.input_languages,
+    output_format_template: config.output_format_template,
+    consultation_mode: config.consultation_mode || defaults.consultation_mode,
+    model_type: config.model_type || defaults.model_type,
+    auto_detect_language: config.input_languages.some(isAutoDetect),
+  }
+}
+
+export const isValidForm = (form: SessionConfig) =>
+  form.input_languages.length > 0 && form.consultation_mode !== '' && form.model_type !== ''
+
+const haveSameIds = (a: NamedOption[], b: NamedOption[]) => idsOf(a).sort().join() === idsOf(b).sort().join()
+
+export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
+  haveSameIds(a.input_languages, b.input_languages) &&
+  haveSameIds(a.output_format_template, b.output_format_template) &&
+  a.consultation_mode === b.consultation_mode &&
+  a.model_type === b.model_type
+
+/** Shows the settings at once and sends them when the session exists. A refusal restores the previous ones. */
+export async function saveSessionSettings(sessionId: string, form: SessionConfig): Promise<void> {
+  const { input_languages, output_format_template, consultation_mode, model_type } = form
+  const config = { input_languages, output_format_template, consultation_mode, model_type }
+  const previous = sessionOf(sessionId)?.session_config ?? null
+  changeSession(sessionId, { session_config: config })
+  telemetry.log({ name: AnalyticsEvent.SCRIBEWEB_NEW_SESSION, type: AnalyticsEventType.EDIT_PREFERENCES })
+
+  const createdId = await whenCreated(sessionId)
+  if (!createdId) return
+  const patch = {
+    templates: idsOf(output_format_template),
+    language_hint: idsOf(input_languages),
+    model: model_type,
+    session_mode: consultation_mode,
+  }
+  const answer = await withAuthRetry(
+    () => scribeService.patchSessionStatus(patch, createdId),
+    'patch session preferences',
+  ).catch(() => null)
+  if (answer?.success) return
+  toast.error(SOMETHING_WRONG)
+  changeSession(createdId, ({ session_config }) =>
+    session_config === config ? { session_config: previous } : {},
+  )
+}
+
+export async function saveAsDefaults(form: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
+  const data = {
+    auto_download: form.auto_download,
+    input_languages: form.input_languages,
+    consultation_mode: form.consultation_mode,
+    model_type: form.model_type,
+    output_format_template: form.output_format_template,
+    auto_detect_language: form.auto_detect_language,
+    scribe_enabled: form.model_training_consent.value,
+  }
+  const answer = await withAuthRetry(
+    () => scribeService.updateConfig({ request_type: 'user', data }),
+    'update config - user defaults',
+  ).catch(() => null)
+  if (!answer || answer.status_code >= 400) return toast.error(answer?.message || SOMETHING_WRONG)
+  useAppStore.getState().setUserLevelPreferences(form)
+  void queryClient.invalidateQueries({ queryKey: scribeConfigQueryKey() })
+}

@@ -1,0 +1,59 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sessionOf, useAppStore } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
+import { standInSdk } from '@/features/recording/engine/sdk.testing'
+import { resetStore, setSession } from '../session.testing'
+import { isAcceptedAudio, processAudio, processTranscript } from './uploads'
+
+let sdk: ReturnType<typeof standInSdk>
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
+
+const file = new File(['sound'], 'visit.mp3')
+const warning = () => useAppStore.getState().warningMessage
+
+beforeEach(() => {
+  sdk = standInSdk()
+  sdk.sessions.getSessionDetails.mockResolvedValue({
+    status_code: 200,
+    data: { upload_url: { url: 'form' } },
+  })
+  resetStore()
+  setSession({ created_at: '1770000000' })
+  useAppStore.getState().setRecordingSessionId('s1')
+})
+afterEach(() => void vi.restoreAllMocks())
+
+it.each([
+  ['visit.OGG', '', true],
+  ['visit', 'audio/wav', true],
+  ['visit.mp3.exe', 'application/octet-stream', false],
+])('%s of type %j is accepted: %s', (name, type, isAccepted) => {
+  expect(isAcceptedAudio(new File([], name, { type }))).toBe(isAccepted)
+})
+
+it.each(['recording', 'paused', 'processing'] as const)(
+  'leaves a session in the phase %s alone',
+  async (phase) => {
+    setSession({ phase })
+    expect([await processAudio('s1', file), await processTranscript('s1', 'Cough')]).toEqual([false, false])
+    expect(warning()).toBe('Failed to start session. Please try again.')
+    expect(sdk.sessions.patchSessionStatus).not.toHaveBeenCalled()
+    expect(sessionOf('s1')?.phase).toBe(phase)
+  },
+)
+
+it('does not end a session whose recording began during the upload', async () => {
+  vi.spyOn(scribeService, 'processPreRecordedAudio').mockImplementation(async () => {
+    setSession({ phase: 'recording' })
+    return { status_code: 200 }
+  })
+  expect(await processAudio('s1', file)).toBe(false)
+  expect(sdk.sessions.endSession).not.toHaveBeenCalled()
+})
+
+it('does not end a session whose file was refused', async () => {
+  vi.spyOn(scribeService, 'processPreRecordedAudio').mockResolvedValue({ status_code: 503 })
+  expect(await processAudio('s1', file)).toBe(false)
+  expect([warning(), sessionOf('s1')?.phase]).toEqual(['Failed to upload audio. Please try again.', 'idle'])
+  expect(sdk.sessions.endSession).not.toHaveBeenCalled()
+})

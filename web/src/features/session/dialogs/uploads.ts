@@ -1,0 +1,127 @@
+/** The two ways to get notes without a live recording. Each resolves to true when the notes are on their way. */
+import { withAuthRetry } from '@/core/request'
+import { changeSession, recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import {
+  createSession,
+  isSessionBusy,
+  scribeService,
+  startBackgroundPoll,
+  whenCreated,
+} from '@/features/recording/engine'
+
+export const AUDIO_UPLOAD_MIME_TYPES = [
+  'audio/mp3',
+  'audio/ogg',
+  'audio/m4a',
+  'audio/mpeg',
+  'audio/mp4',
+  'audio/wav',
+  'video/mp4',
+  'audio/x-m4a',
+]
+export const AUDIO_UPLOAD_EXTENSIONS = ['.mp3', '.mp4', '.m4a', '.wav', '.ogg']
+
+export const isAcceptedAudio = ({ type, name }: File) =>
+  AUDIO_UPLOAD_MIME_TYPES.includes(type) ||
+  AUDIO_UPLOAD_EXTENSIONS.some((extension) => name.toLowerCase().endsWith(extension))
+
+/** Where each step of the dialog shows its warnings. */
+export const WARNING_SCREENS = { voice: 'upload_audio', transcript: 'upload_transcription' }
+
+const NO_SESSION = 'Failed to start session. Please try again.'
+
+/** The host can start a recording at any moment, so this is checked again after every request. */
+function isFree(sessionId: string): boolean {
+  const session = sessionOf(sessionId)
+  return session !== undefined && !isSessionBusy(session) && !wasNeverCreated(session)
+}
+
+function awaitNotes(sessionId: string): null {
+  if (isFree(sessionId)) {
+    changeSession(sessionId, { phase: 'processing', error: null })
+    startBackgroundPoll(sessionId)
+  }
+  return null
+}
+
+function report(screen: string, problem: string | null): boolean {
+  if (problem) useAppStore.getState().setWarningInfo({ screen, message: problem })
+  return !problem
+}
+
+export async function processAudio(sessionId: string, audioFile: File): Promise<boolean> {
+  const problem = await sendAudio(sessionId, audioFile).catch((error: unknown) => {
+    console.error('processAudio error:', error)
+    const extra = { session_id: recordingSessionId(), network_online: navigator.onLine }
+    telemetry.error(error, { domain: 'recording', component: 'upload_audio', extra })
+    return 'Failed to process audio. Please try again.'
+  })
+  return report(WARNING_SCREENS.voice, problem)
+}
+
+async function targetOfAudio(sessionId: string): Promise<string | null> {
+  const recordingId = recordingSessionId()
+  if (sessionId !== recordingId && sessionOf(sessionId)?.created_at) return sessionId
+  return createSession({ patient_details: sessionOf(recordingId)?.patient_details, upload_type: 'single' })
+}
+
+/** Resolves to what went wrong, or null. */
+async function sendAudio(sessionId: string, audioFile: File): Promise<string | null> {
+  const target = await targetOfAudio(sessionId)
+  if (!target || !isFree(target)) return NO_SESSION
+
+  const patched = await withAuthRetry(
+    () => scribeService.patchSessionStatus({ upload_type: 'single' }, target),
+    'patch session upload_type',
+  )
+  if (!patched.success) return patched.error.message || 'Failed to prepare session. Please try again.'
+
+  const details = await withAuthRetry(
+    () => scribeService.getSessionDetails(target, true, 'v2'),
+    'get session details for audio upload',
+  )
+  const upload = details.data?.['upload_url'] as Record<string, unknown> | undefined
+  if (!upload || Object.keys(upload).length === 0) return 'Failed to get upload URL. Please try again.'
+  if (!isFree(target)) return NO_SESSION
+
+  telemetry.log({ name: 'upload_audio_to_notes', properties: { session_id: target } })
+  const sent = await withAuthRetry(
+    () => scribeService.processPreRecordedAudio({ upload, audioFile }),
+    'process pre-recorded audio',
+  )
+  if (sent.error_code || sent.status_code >= 400)
+    return sent.message || 'Failed to upload audio. Please try again.'
+  if (!isFree(target)) return NO_SESSION
+
+  const ended = await withAuthRetry(
+    () => scribeService.endSession({ audio_files_sent: 1, audio_files_uploaded: 1 }, target),
+    'end session after audio upload',
+  )
+  return ended.success
+    ? awaitNotes(target)
+    : ended.error.message || 'Failed to end session. Please try again.'
+}
+
+export async function processTranscript(sessionId: string, transcript: string): Promise<boolean> {
+  const problem = await sendTranscript(sessionId, transcript).catch((error: unknown) => {
+    console.error('processTranscript error:', error)
+    const extra = { session_id: sessionId, network_online: navigator.onLine }
+    telemetry.error(error, { domain: 'processing', component: 'upload_transcript', extra })
+    return 'Failed to process transcription. Please try again.'
+  })
+  return report(WARNING_SCREENS.transcript, problem)
+}
+
+async function sendTranscript(sessionId: string, transcript: string): Promise<string | null> {
+  const txn_id = await whenCreated(sessionId)
+  if (!txn_id || !isFree(txn_id)) return NO_SESSION
+  telemetry.log({ name: 'upload_transcript_to_notes', properties: { session_id: txn_id } })
+  const answer = await withAuthRetry(
+    () => scribeService.convertTranscriptionToTemplate({ txn_id, transcript }),
+    'convert transcription to template',
+  )
+  if (answer.status_code < 400 && answer['status'] !== 'failed') return awaitNotes(txn_id)
+  const error = answer['error'] as { message?: string } | undefined
+  return error?.message || 'Failed to convert transcription.'
+}

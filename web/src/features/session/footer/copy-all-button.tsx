@@ -1,0 +1,38 @@
+import { Check, Copy } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { getPlatform } from '@/core/platform'
+import { toast } from '@/core/ui'
+import { FooterButton } from './session-footer'
+
+const COPIED_FOR_MS = 5000
+
+/** Says "Copied" only once the clipboard has taken the text; otherwise the doctor would paste the previous note. */
+export function CopyAllButton({ getText, disabled }: { getText: () => string; disabled: boolean }) {
+  const [isCopied, setIsCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return undefined
+    const timer = setTimeout(() => setIsCopied(false), COPIED_FOR_MS)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+
+  async function copy(): Promise<void> {
+    const text = getText()
+    if (!text) return
+    try {
+      await getPlatform().clipboard.writeText(text)
+      setIsCopied(true)
+    } catch (error) {
+      console.error('Failed to copy', error)
+      toast.error('Could not copy. Please try again.')
+    }
+  }
+
+  return (
+    <FooterButton
+      label={isCopied ? 'Copied' : 'Copy all'}
+      icon={isCopied ? <Check /> : <Copy />}
+      disabled={disabled || isCopied}
+      onClick={() => void copy()}
+    />
+  )
+}

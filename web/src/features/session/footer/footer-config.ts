@@ -1,0 +1,61 @@
+import type { ReactNode } from 'react'
+import type { DocumentLoadStatus, DocumentSaveStatus, SessionDocument } from '@/core/store'
+import { publishedAtOf, toEpochSeconds } from '@/features/note/documents'
+
+export type ActionStatus = 'idle' | 'pending' | 'failed'
+
+export interface FooterButtonSpec {
+  key: string
+  /** Drawn in place of the plain button. */
+  element?: ReactNode
+  label?: string
+  icon?: ReactNode
+  onClick?: () => void
+  disabled?: boolean
+  tooltip?: string | undefined
+  disabledTooltip?: string | undefined
+}
+
+/** Everything that the footer shows. Times are epoch seconds. */
+export interface FooterConfig {
+  saveStatus?: DocumentSaveStatus | 'generating' | undefined
+  lastSavedAt?: number | undefined
+  buttons: FooterButtonSpec[]
+  reviewPublish?: {
+    onReviewPublish: () => void
+    disabled: boolean
+    isPublished: boolean
+    publishedAt: number | undefined
+    status: ActionStatus
+  }
+  endVisit?: { onEndVisit: () => void; isVisitEnded: boolean; status: ActionStatus } | undefined
+}
+
+export interface NoteState {
+  hasContent: boolean
+  isPublished: boolean
+  /** Also set for a note that was edited after it had been published. */
+  publishedAt: number | undefined
+  /** Only what the medical record holds may go on paper. */
+  isPrintable: boolean
+}
+
+export function noteStateOf(
+  note: SessionDocument,
+  saveStatus: DocumentSaveStatus,
+  loadStatus: DocumentLoadStatus | undefined,
+): NoteState {
+  const webhook = note.publish.emr_webhook
+  // The stored content lags behind the editor until the next save.
+  const isEdited = saveStatus === 'typing' || saveStatus === 'error'
+  const hasStoredContent = note.content === null ? note.status === 'success' : note.content !== ''
+  const hasContent = loadStatus !== 'loading' && loadStatus !== 'error' && (isEdited || hasStoredContent)
+  const isPublished = webhook?.status === 'success' && !isEdited
+  const hasNoNewerChanges = (toEpochSeconds(webhook?.updated_at) ?? 0) >= (note.last_saved_at ?? 0)
+  return {
+    hasContent,
+    isPublished,
+    publishedAt: toEpochSeconds(publishedAtOf(webhook)),
+    isPrintable: hasContent && isPublished && hasNoNewerChanges,
+  }
+}

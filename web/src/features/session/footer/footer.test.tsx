@@ -1,0 +1,41 @@
+import { cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { getPlatform } from '@/core/platform'
+import { watchToasts } from '@/core/stand-ins.testing'
+import type { SessionDocument } from '@/core/store'
+import { note } from '../session.testing'
+import { CopyAllButton } from './copy-all-button'
+import { noteStateOf } from './footer-config'
+
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+})
+
+const published = (updated_at: number, last_saved_at: number): Partial<SessionDocument> => ({
+  publish: { emr_webhook: { status: 'success', updated_at } },
+  last_saved_at,
+})
+
+it.each([
+  [published(1_770_000_010, 1_770_000_000), 'synced', { isPublished: true, isPrintable: true }],
+  [published(1_770_000_010_000, 1_770_000_020), 'synced', { isPrintable: false, publishedAt: 1_770_000_010 }],
+  [published(1_770_000_010, 1_770_000_000), 'typing', { isPublished: false, isPrintable: false }],
+  [published(1_770_000_010, 1_770_000_000), 'error', { isPublished: false, isPrintable: false }],
+  [{ content: '' }, 'idle', { hasContent: false }],
+  [{ content: '' }, 'typing', { hasContent: true }],
+] as const)('the note %j in the state %s is %j', (fields, saveStatus, expected) => {
+  expect(noteStateOf(note('n1', fields), saveStatus, 'ready')).toMatchObject(expected)
+})
+
+it('says "Copied" only when the clipboard took the text', async () => {
+  const toasts = watchToasts()
+  vi.spyOn(getPlatform().clipboard, 'writeText')
+    .mockRejectedValueOnce(new Error('Denied'))
+    .mockResolvedValue()
+  render(<CopyAllButton getText={() => 'Rest'} disabled={false} />)
+  fireEvent.click(screen.getByRole('button'))
+  await vi.waitFor(() => expect(toasts).toHaveLength(1))
+  fireEvent.click(screen.getByRole('button', { name: 'Copy all' }))
+  await screen.findByRole('button', { name: 'Copied' })
+})

@@ -1,0 +1,81 @@
+import { useEffect, useRef, useState } from 'react'
+import { getFirestoreDb } from '@/core/realtime'
+import { useSession } from '@/core/store'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
+import { useFirebaseAuth } from '@/features/queue'
+import { useEndVisit } from '@/features/recording/engine'
+import type { ActionStatus } from './footer-config'
+
+export interface EndVisitState {
+  onEndVisit: () => void
+  isConfirmOpen: boolean
+  onConfirmOpenChange: (open: boolean) => void
+  onConfirmEndVisit: () => void
+  isVisitEnded: boolean
+  status: ActionStatus
+}
+
+const CLOSED_STATUSES: unknown[] = ['CM', 'CMNP']
+
+/** Ending the visit of the session's appointment. Undefined while disabled, or if there is no appointment. */
+export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitState | undefined {
+  const stored = useSession(sessionId, (session) => session?.additional_data['a_id'])
+  const appointmentId = enabled && typeof stored === 'string' ? stored : ''
+  const { endVisit } = useEndVisit()
+  const { isAuthenticated } = useFirebaseAuth()
+  const [endedId, setEndedId] = useState('')
+  const [isConfirmOpen, setIsConfirmOpen] = useState(false)
+  const [status, setStatus] = useState<ActionStatus>('idle')
+  const isEnding = useRef(false)
+
+  useEffect(() => {
+    if (!appointmentId || !isAuthenticated) return undefined
+    return watchAppointment(appointmentId, (isEnded) => setEndedId(isEnded ? appointmentId : ''))
+  }, [appointmentId, isAuthenticated])
+
+  if (!appointmentId) return undefined
+  const log = (name: string) =>
+    telemetry.log({ name, properties: { session_id: sessionId, appointment_id: appointmentId } })
+
+  async function confirm(): Promise<void> {
+    if (isEnding.current) return logBlocked('end_visit', sessionId, 'already_ending')
+    log('end_visit_confirmed')
+    isEnding.current = true
+    setStatus('pending')
+    const isEnded = await endVisit(appointmentId)
+    isEnding.current = false
+    setStatus(isEnded ? 'idle' : 'failed')
+    if (isEnded) return setEndedId(appointmentId)
+    log('end_visit_failed')
+    toast.error("Couldn't end the visit. Please try again.")
+  }
+
+  return {
+    onEndVisit: () => {
+      log('end_visit_clicked')
+      setIsConfirmOpen(true)
+    },
+    isConfirmOpen,
+    onConfirmOpenChange: setIsConfirmOpen,
+    onConfirmEndVisit: () => void confirm(),
+    isVisitEnded: endedId === appointmentId,
+    status,
+  }
+}
+
+/** Reports whether the visit has ended, here or anywhere else. */
+function watchAppointment(appointmentId: string, onChange: (isEnded: boolean) => void): () => void {
+  const onError = (error: unknown) => console.error('Failed to watch appointment status:', error)
+  async function subscribe(): Promise<() => void> {
+    const [db, { doc, onSnapshot }] = await Promise.all([getFirestoreDb(), import('firebase/firestore')])
+    return onSnapshot(
+      doc(db, 'appointments', appointmentId),
+      (snapshot) => onChange(CLOSED_STATUSES.includes(snapshot.get('status'))),
+      onError,
+    )
+  }
+
+  const subscription = subscribe().catch(onError)
+  return () => void subscription.then((stop) => stop?.())
+}

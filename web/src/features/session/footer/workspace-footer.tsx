@@ -1,0 +1,143 @@
+import { PRESCRIPTION_VAULT_TYPE } from '@/core/app-constants'
+import { useSession } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { ConfirmDialog, toast } from '@/core/ui'
+import { transcriptOnDisplay } from '@/features/note'
+import { printDocument } from '@/features/note/print'
+import type { FooterMode } from '@/features/recording/ui'
+import { ReviewPublishDialog } from '../publish/review-publish-dialog'
+import { useReviewPublish } from '../publish/use-review-publish'
+import { isStreamTab } from '../tabs/session-tab'
+import type { SessionTabs } from '../tabs/use-session-tabs'
+import { findNote, useIsNoteGenerating, useIsRecommitting, useIsTemplateNote } from '../workspace/tab-state'
+import type { TabViews } from '../workspace/use-save-on-tab-change'
+import { CopyAllButton } from './copy-all-button'
+import { noteStateOf, type FooterConfig, type NoteState } from './footer-config'
+import { PrintModePopover } from './print-mode-popover'
+import { SessionFooter } from './session-footer'
+import { useEndVisitState } from './use-end-visit-state'
+
+interface WorkspaceFooterProps {
+  sessionId: string
+  mode: FooterMode
+  tabs: SessionTabs
+  views: TabViews
+}
+
+/** Connects the footer to the active tab, and holds the dialogs that its buttons open. */
+export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFooterProps) {
+  const { activeTab } = tabs
+  const documentId = isStreamTab(activeTab) ? (tabs.streamDocIds.get(activeTab) ?? '') : activeTab
+  const note = useSession(sessionId, (session) => findNote(session, documentId))
+  const saveStatus = useSession(sessionId, (session) => session?.ui.save_status_by_doc[activeTab] ?? 'idle')
+  const loadStatus = useSession(sessionId, (session) => session?.ui.load_status_by_doc[documentId])
+  const transcript = useSession(sessionId, (session) => transcriptOnDisplay(session)?.content ?? '')
+  const isGenerating = useIsNoteGenerating(sessionId, documentId)
+  const isTemplateNote = useIsTemplateNote(sessionId, documentId)
+  const isRecommitting = useIsRecommitting(sessionId)
+  const endVisit = useEndVisitState(sessionId, note?.vault_document_type === PRESCRIPTION_VAULT_TYPE)
+  const publishing = useReviewPublish(sessionId, views)
+
+  // Keyed by the tab, so that "Copied" never stands under another note.
+  const copyButton = (getText: () => string, disabled: boolean) => ({
+    key: `copy:${activeTab}`,
+    element: <CopyAllButton getText={getText} disabled={disabled} />,
+  })
+
+  function buildFooterConfig(state: NoteState, status: FooterConfig['saveStatus']): FooterConfig {
+    const publishStatus = publishing.getPublishStatus(documentId)
+    const isBusy = publishStatus === 'pending' || endVisit?.status === 'pending'
+    const label = tabs.tabs.find(({ id }) => id === activeTab)?.label ?? 'Note'
+    const printButton = (
+      <PrintModePopover
+        disabled={!state.isPrintable || isBusy}
+        disabledTooltip={state.hasContent && !isBusy ? 'Publish the note to print it' : undefined}
+        onPrint={(compact) => void print(sessionId, documentId, compact)}
+      />
+    )
+    return {
+      saveStatus: status,
+      lastSavedAt: note?.last_saved_at,
+      buttons: [
+        copyButton(
+          () => views.notes.get(activeTab)?.getMarkdown() || note?.content || '',
+          !state.hasContent || isBusy,
+        ),
+        { key: `print:${activeTab}`, element: printButton },
+      ],
+      reviewPublish: {
+        onReviewPublish: () =>
+          publishing.openReviewPublish({ tabId: activeTab, documentId, noteType: label }),
+        disabled: !state.hasContent || !documentId,
+        isPublished: state.isPublished,
+        publishedAt: state.publishedAt,
+        status: publishStatus,
+      },
+      endVisit,
+    }
+  }
+
+  function footerForMode(): FooterConfig | null {
+    if (mode === 'context') return { saveStatus, buttons: [] }
+    if (mode === 'transcript') return { buttons: [copyButton(() => transcript, !transcript.trim())] }
+    if (
+      (mode === 'transcript-error' && isRecommitting) ||
+      (mode === 'doc-error' && isTemplateNote && isGenerating)
+    )
+      return { saveStatus: 'generating', buttons: [] }
+    const unpublished = { hasContent: false, isPublished: false, publishedAt: undefined, isPrintable: false }
+    if (mode === 'document' && note)
+      return isGenerating
+        ? buildFooterConfig(unpublished, 'generating')
+        : buildFooterConfig(noteStateOf(note, saveStatus, loadStatus), saveStatus)
+    if (mode !== 'stream') return null
+    if (tabs.finishedStreamTabs.has(activeTab))
+      return buildFooterConfig(
+        { ...unpublished, hasContent: true, isPrintable: documentId !== '' },
+        saveStatus,
+      )
+    return buildFooterConfig(
+      unpublished,
+      tabs.failedStreamTabs.has(activeTab) && !isGenerating ? 'idle' : 'generating',
+    )
+  }
+
+  const config = footerForMode()
+  return (
+    <>
+      {config && <SessionFooter config={config} />}
+      {publishing.review && (
+        <ReviewPublishDialog
+          sessionId={sessionId}
+          review={publishing.review}
+          onPublish={publishing.publishReviewedNote}
+          onClose={publishing.closeReview}
+        />
+      )}
+      {endVisit && (
+        <ConfirmDialog
+          open={endVisit.isConfirmOpen}
+          onOpenChange={endVisit.onConfirmOpenChange}
+          onConfirm={endVisit.onConfirmEndVisit}
+          variant="destructive"
+          title="End this visit?"
+          description="Ending this visit will mark this appointment as closed."
+          confirmText="End visit"
+        />
+      )}
+    </>
+  )
+}
+
+async function print(sessionId: string, documentId: string, compact: boolean): Promise<void> {
+  telemetry.log({
+    name: 'print_mode_selected',
+    properties: { session_id: sessionId, document_id: documentId, compact },
+  })
+  try {
+    await printDocument({ sessionId, documentId, compact })
+  } catch (error) {
+    console.error('printDocument error:', error)
+    toast.error('Could not print the note. Please try again.')
+  }
+}

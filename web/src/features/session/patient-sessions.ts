@@ -1,0 +1,32 @@
+import { withAuthRetry } from '@/core/request'
+import { scribeService } from '@/features/recording/engine'
+
+/** One session of a patient's history. */
+export interface SessionHistoryEntry {
+  txn_id: string
+  /** A date text; empty or absent when it is unknown. */
+  created_at?: string | undefined
+  /** The id of a consultation mode. */
+  mode?: string | undefined
+}
+
+export interface PatientSessions {
+  /** Without the session on screen. */
+  sessions: SessionHistoryEntry[]
+  hasMore: boolean
+}
+
+/** The patient's most recent sessions; null if they could not be read. */
+export async function fetchPatientSessions(
+  request: { sessionId: string; patientOid: string; count: number },
+  label: string,
+): Promise<PatientSessions | null> {
+  const { sessionId, patientOid: oid, count } = request
+  const answer = await withAuthRetry(
+    () => scribeService.getSessionHistory({ txn_count: count, oid }),
+    label,
+  ).catch(() => null)
+  if (answer?.status_code !== 200) return null
+  const all = answer.data ?? []
+  return { sessions: all.filter(({ txn_id }) => txn_id !== sessionId), hasMore: all.length >= count }
+}

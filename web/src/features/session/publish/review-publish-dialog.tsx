@@ -1,0 +1,170 @@
+import { CircleAlert, CircleCheck, Send } from 'lucide-react'
+import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
+import { useSession } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { Button, Dialog, DialogContent, singleClick, Spinner } from '@/core/ui'
+import { previewDocument, type PrintedNote } from '@/features/note/print'
+import {
+  DEFAULT_PUBLISH_DOCUMENT_TYPE,
+  PUBLISH_DOCUMENT_TYPES,
+  type PublishFailure,
+  type PublishResult,
+} from '@/features/note/publish'
+import { DocumentPreview } from './document-preview'
+import { DocumentTypePicker } from './document-type-picker'
+import type { Review } from './use-review-publish'
+
+const PUBLISH_FAILURE_TEXTS: Record<PublishFailure, string> = {
+  no_document: 'This document is still being prepared. Wait for it to finish and try again.',
+  no_sections: 'There is nothing to publish yet. Add some content to the document first.',
+  publish_rejected: "The server couldn't save this document. Please try again.",
+  pdf_generation_failed: "The document was saved, but the PDF copy couldn't be created. Please try again.",
+  pdf_upload_rejected: 'The document was saved, but the PDF copy failed to upload. Please try again.',
+  network_error: "Couldn't reach the server. Check your internet connection and try again.",
+}
+
+const CLOSES_AFTER_MS = 1000
+
+interface ReviewPublishDialogProps {
+  sessionId: string
+  review: Review
+  onPublish: (review: Review, pdfHtml: string, documentType: string) => Promise<PublishResult>
+  onClose: () => void
+}
+
+/** Shows the note as it will print, and publishes it. It is mounted anew for each review. */
+export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: ReviewPublishDialogProps) {
+  const { documentId, noteHtml, noteType, publishDocumentType } = review
+  const patient = useSession(sessionId, (session) => session?.patient_details)
+  const [step, setStep] = useState<'review' | 'publishing' | 'success' | 'error'>('review')
+  const [reason, setReason] = useState<PublishFailure>('network_error')
+  const [printed, setPrinted] = useState<PrintedNote | null>(null)
+  const [chosenType, setChosenType] = useState<string>(DEFAULT_PUBLISH_DOCUMENT_TYPE)
+  const documentType = publishDocumentType ?? chosenType
+
+  useEffect(() => {
+    previewDocument(sessionId, documentId, { noteHtml }).then(setPrinted, (error: unknown) =>
+      console.error('previewDocument error:', error),
+    )
+  }, [sessionId, documentId, noteHtml])
+
+  const close = useEffectEvent(onClose)
+  useEffect(() => {
+    if (step !== 'success') return undefined
+    const timer = setTimeout(() => close(), CLOSES_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [step])
+
+  async function publish(): Promise<void> {
+    setStep('publishing')
+    const result = await onPublish(review, printed?.pdfHtml ?? '', documentType).catch(
+      (error: unknown): PublishResult => {
+        console.error('publishDoc error:', error)
+        return { ok: false, reason: 'network_error' }
+      },
+    )
+    if (!result.ok) setReason(result.reason)
+    setStep(result.ok ? 'success' : 'error')
+  }
+
+  const chooseType = (document_type: string) => {
+    telemetry.log({
+      name: 'publish_document_type_selected',
+      properties: { session_id: sessionId, document_type },
+    })
+    setChosenType(document_type)
+  }
+
+  const ageAndSex = [patient?.age, patient?.biologicalSex].filter(Boolean).join(', ')
+  const subject = `${noteType} for ${patient?.username || 'patient'}`
+  const back = (
+    <Button variant="outline" onClick={onClose}>
+      Back to session
+    </Button>
+  )
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent
+        title="Review document"
+        description={<span className="sr-only">Review and publish your document</span>}
+        size="xl"
+        className="flex h-dvh flex-auto flex-col overflow-hidden p-0"
+      >
+        <dl className="grid grid-cols-3 gap-4 border-b px-5 pb-2">
+          <Fact label="Patient">{[patient?.username, ageAndSex].filter(Boolean).join(' ')}</Fact>
+          <Fact label="Note type">{noteType}</Fact>
+          <Fact label="Document type">
+            {step === 'review' && !publishDocumentType ? (
+              <DocumentTypePicker value={chosenType} onChange={chooseType} />
+            ) : (
+              PUBLISH_DOCUMENT_TYPES.find(({ id }) => id === documentType)?.name
+            )}
+          </Fact>
+        </dl>
+        {step === 'review' && (
+          <DocumentPreview
+            previewHtml={printed?.previewHtml ?? ''}
+            actions={
+              // It opens under the pointer, and a double click on "Review & publish" must not skip the review.
+              <Button onClick={singleClick(() => void publish())}>
+                <Send />
+                Publish
+              </Button>
+            }
+          />
+        )}
+        {step === 'publishing' && (
+          <PublishStatePanel
+            icon={<Spinner className="size-10 text-primary" />}
+            title="Publishing to Nalvo EMR..."
+            subtitle={`Syncing ${subject}`}
+          />
+        )}
+        {step === 'success' && (
+          <PublishStatePanel
+            icon={<CircleCheck className="size-10 text-success" />}
+            title="Published successfully"
+            subtitle={`${subject} have been synced to Nalvo EMR.`}
+          >
+            {back}
+          </PublishStatePanel>
+        )}
+        {step === 'error' && (
+          <PublishStatePanel
+            icon={<CircleAlert className="size-10 text-danger" />}
+            title="Couldn't publish"
+            subtitle={PUBLISH_FAILURE_TEXTS[reason]}
+          >
+            <Button onClick={() => void publish()}>Try again</Button>
+            {back}
+          </PublishStatePanel>
+        )}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function Fact({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="min-w-0">
+      <dt className="text-xs text-ink-faint">{label}</dt>
+      <dd className="-m-1 truncate p-1 leading-7 font-medium">{children || '—'}</dd>
+    </div>
+  )
+}
+
+function PublishStatePanel(props: {
+  icon: ReactNode
+  title: string
+  subtitle: string
+  children?: ReactNode
+}) {
+  return (
+    <div role="status" className="m-auto flex max-w-md flex-col items-center p-6 text-center">
+      {props.icon}
+      <h3 className="mt-4 text-lg font-semibold">{props.title}</h3>
+      <p className="mt-1 text-pretty text-ink-soft">{props.subtitle}</p>
+      <div className="mt-5 flex h-9 gap-2">{props.children}</div>
+    </div>
+  )
+}

@@ -1,0 +1,65 @@
+import type { JSONContent } from '@tiptap/core'
+import { act, renderHook } from '@testing-library/react'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
+import type { NoteViewHandle } from '@/features/editor'
+import { unpublishNote } from '@/features/note/documents'
+import { publishNote } from '@/features/note/publish'
+import { note, resetStore, setSession } from '../session.testing'
+import { useReviewPublish } from './use-review-publish'
+
+vi.mock('@/features/note/publish')
+vi.mock('@/features/note/documents', () => ({ awaitDocumentSaves: vi.fn(), unpublishNote: vi.fn() }))
+
+let text: string
+let steps: string[]
+
+const json = (): JSONContent => ({
+  type: 'doc',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+})
+const setStatus = (status: DocumentSaveStatus) => useAppStore.getState().setDocSaveStatus('s1', 'n1', status)
+
+/** Reviews and publishes the note; `meanwhile` runs while the requests are under way. */
+async function publish(meanwhile = () => {}) {
+  const save = async () => {
+    await Promise.resolve()
+    steps.push('saved')
+    setStatus('synced')
+    return true
+  }
+  const view = { getJson: json, save } as NoteViewHandle
+  vi.mocked(publishNote).mockImplementation(async () => {
+    steps.push('published')
+    meanwhile()
+    return { ok: true }
+  })
+  const { result } = renderHook(() =>
+    useReviewPublish('s1', { notes: new Map([['n1', view]]), context: { current: null } }),
+  )
+  act(() => result.current.openReviewPublish({ tabId: 'n1', documentId: 'n1', noteType: 'Note' }))
+  await act(() => result.current.publishReviewedNote(result.current.review!, '<html>', 'prescription'))
+  return sessionOf('s1')?.ui.save_status_by_doc['n1']
+}
+
+beforeEach(() => {
+  vi.resetAllMocks()
+  resetStore()
+  setSession({ documents: [note('n1')] })
+  text = 'Reviewed'
+  steps = []
+})
+
+it('saves unsaved typing before it publishes', async () => {
+  setStatus('typing')
+  expect([await publish(), steps]).toEqual(['idle', ['saved', 'published']])
+})
+
+it('does not hide typing that began during the publish', async () => {
+  expect(await publish(() => setStatus('typing'))).toBe('typing')
+})
+
+it('withdraws a note that was edited and saved during the publish', async () => {
+  await publish(() => (text = 'Edited'))
+  expect(unpublishNote).toHaveBeenCalledWith('s1', 'n1')
+})

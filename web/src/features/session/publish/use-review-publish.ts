@@ -1,0 +1,103 @@
+import type { JSONContent } from '@tiptap/core'
+import { useRef, useState } from 'react'
+import { sessionOf, useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { awaitDocumentSaves, unpublishNote } from '@/features/note/documents'
+import { captureRenderedNote } from '@/features/note/print'
+import {
+  fetchVaultUploadForm,
+  publishNote,
+  type PublishResult,
+  type VaultUploadForm,
+} from '@/features/note/publish'
+import { documentToSections } from '@/features/note/sections'
+import type { ActionStatus } from '../footer/footer-config'
+import { findNote, hasUnsavedChanges } from '../workspace/tab-state'
+import type { TabViews } from '../workspace/use-save-on-tab-change'
+
+/**
+ * The note as it was when its review opened. The preview, the sections and the PDF are all made from this, since the
+ * active tab can change under the open dialog.
+ */
+export interface Review {
+  tabId: string
+  documentId: string
+  /** The note's name. */
+  noteType: string
+  /** The type that the note was published as before. It can't be changed. */
+  publishDocumentType: string | undefined
+  noteHtml: string | null
+  json: JSONContent | undefined
+}
+
+/** The workspace's side of "Review & publish". A publish goes on when its dialog is closed. */
+export function useReviewPublish(sessionId: string, views: TabViews) {
+  const [review, setReview] = useState<Review | null>(null)
+  const [statuses, setStatuses] = useState<ReadonlyMap<string, ActionStatus>>(new Map())
+  const prefetchedForm = useRef<Promise<VaultUploadForm | null>>(undefined)
+  const setStatus = (documentId: string, status: ActionStatus) =>
+    setStatuses((known) => new Map(known).set(documentId, status))
+
+  function openReviewPublish(note: Pick<Review, 'tabId' | 'documentId' | 'noteType'>): void {
+    const { tabId, documentId } = note
+    telemetry.log({
+      name: 'review_publish_clicked',
+      properties: { session_id: sessionId, doc_id: documentId },
+    })
+    const documentType = findNote(sessionOf(sessionId), documentId)?.publish_document_type ?? undefined
+    setStatus(documentId, 'idle')
+    // A form belongs to a document type, so it can be fetched ahead only when that is fixed.
+    prefetchedForm.current = documentType
+      ? fetchVaultUploadForm({ sessionId, documentId, documentType })
+      : undefined
+    setReview({
+      ...note,
+      publishDocumentType: documentType,
+      noteHtml: captureRenderedNote(documentId),
+      json: structuredClone(views.notes.get(tabId)?.getJson()),
+    })
+  }
+
+  async function publishReviewedNote(
+    reviewed: Review,
+    pdfHtml: string,
+    documentType: string,
+  ): Promise<PublishResult> {
+    const { tabId, documentId, json } = reviewed
+    if (!findNote(sessionOf(sessionId), documentId)) return { ok: false, reason: 'no_document' }
+    const vaultForm = prefetchedForm.current
+    prefetchedForm.current = undefined
+    setStatus(documentId, 'pending')
+    let isPublished = false
+    try {
+      // A save that came after the publish would withdraw it.
+      await views.notes.get(tabId)?.save()
+      await awaitDocumentSaves(documentId)
+      const sections = json ? documentToSections(json) : []
+      const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
+      isPublished = result.ok
+      if (isPublished) afterPublish(reviewed)
+      return result
+    } finally {
+      setStatus(documentId, isPublished ? 'idle' : 'failed')
+    }
+  }
+
+  /** The doctor may have closed the dialog and edited the note while it was being published. */
+  function afterPublish({ tabId, documentId, json }: Review): void {
+    // Their next save withdraws it.
+    if (hasUnsavedChanges(sessionId, tabId)) return
+    const current = views.notes.get(tabId)?.getJson()
+    const sectionsOf = (note: JSONContent | undefined) => JSON.stringify(note && documentToSections(note))
+    if (current && sectionsOf(current) !== sectionsOf(json)) void unpublishNote(sessionId, documentId)
+    else useAppStore.getState().setDocSaveStatus(sessionId, tabId, 'idle')
+  }
+
+  return {
+    review,
+    openReviewPublish,
+    publishReviewedNote,
+    closeReview: () => setReview(null),
+    getPublishStatus: (documentId: string) => statuses.get(documentId) ?? 'idle',
+  }
+}

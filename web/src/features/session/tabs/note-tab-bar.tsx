@@ -1,0 +1,94 @@
+import { Plus } from 'lucide-react'
+import { useState, type KeyboardEvent, type ReactNode } from 'react'
+import {
+  Button,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  TooltipContent,
+  TooltipRoot,
+  TooltipTrigger,
+} from '@/core/ui'
+import { askAiPanelWidth } from '@/features/askai'
+import { NoteTab } from './note-tab'
+import type { SessionTab } from './session-tab'
+
+export interface NoteTabBarProps {
+  tabs: readonly SessionTab[]
+  activeTabId: string
+  onTabChange: (id: string) => void
+  onRenameTab: (id: string, name: string) => void
+  onDeleteTab: (id: string) => void
+  showAddButton?: boolean
+  addButtonLabel?: string
+  renderAddPopoverContent: (close: () => void) => ReactNode
+  /** Placed at the end of the strip. */
+  trailing?: ReactNode
+}
+
+export function NoteTabBar(props: NoteTabBarProps) {
+  const { tabs, activeTabId, showAddButton = false, addButtonLabel = 'Add or convert' } = props
+  return (
+    <div className="flex shrink-0 items-center gap-1 border-b px-2">
+      <div role="tablist" aria-label="Session" className="-mb-px flex overflow-x-auto [scrollbar-width:none]">
+        {tabs.map((tab) => (
+          <NoteTab
+            key={tab.id}
+            tab={tab}
+            isActive={tab.id === activeTabId}
+            onSelect={() => props.onTabChange(tab.id)}
+            onKeyDown={moveFocus}
+            onRename={(name) => props.onRenameTab(tab.id, name)}
+            onRemove={() => props.onDeleteTab(tab.id)}
+          />
+        ))}
+      </div>
+      {showAddButton && <AddButton label={addButtonLabel} renderContent={props.renderAddPopoverContent} />}
+      <div className="ml-auto flex shrink-0 items-center">{props.trailing}</div>
+    </div>
+  )
+}
+
+/** The arrow keys move between the tabs; Enter or Space selects one. */
+function moveFocus(event: KeyboardEvent): void {
+  const strip = event.currentTarget.closest('[role=tablist]')
+  const tabs = [...(strip?.querySelectorAll<HTMLElement>('[role=tab]:enabled') ?? [])]
+  const index = tabs.findIndex((tab) => tab === event.currentTarget)
+  const target = { ArrowLeft: index - 1, ArrowRight: (index + 1) % tabs.length, Home: 0, End: -1 }[event.key]
+  if (target === undefined) return
+  event.preventDefault()
+  tabs.at(target)?.focus()
+}
+
+function AddButton(props: { label: string; renderContent: (close: () => void) => ReactNode }) {
+  const [isOpen, setIsOpen] = useState(false)
+  const [isHovered, setIsHovered] = useState(false)
+  return (
+    <Popover open={isOpen} onOpenChange={setIsOpen}>
+      <TooltipRoot open={isHovered && !isOpen}>
+        <TooltipTrigger>
+          <PopoverTrigger asChild>
+            <Button
+              variant="quiet"
+              size="icon-sm"
+              aria-label={props.label}
+              onPointerEnter={() => setIsHovered(true)}
+              onPointerLeave={() => setIsHovered(false)}
+            >
+              <Plus />
+            </Button>
+          </PopoverTrigger>
+        </TooltipTrigger>
+        <TooltipContent sideOffset={4}>{props.label}</TooltipContent>
+      </TooltipRoot>
+      <PopoverContent
+        align="start"
+        aria-label={props.label}
+        collisionPadding={{ right: 12 + askAiPanelWidth() }}
+        className="p-1"
+      >
+        {props.renderContent(() => setIsOpen(false))}
+      </PopoverContent>
+    </Popover>
+  )
+}

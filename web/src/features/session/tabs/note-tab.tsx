@@ -1,0 +1,128 @@
+import { Pencil, X } from 'lucide-react'
+import { useEffect, useRef, useState, type KeyboardEventHandler, type ReactNode } from 'react'
+import { cn, singleClick, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
+import type { SessionTab } from './session-tab'
+
+interface NoteTabProps {
+  tab: SessionTab
+  isActive: boolean
+  onSelect: () => void
+  onKeyDown: KeyboardEventHandler
+  onRename: (name: string) => void
+  onRemove: () => void
+}
+
+export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove }: NoteTabProps) {
+  const [isRenaming, setIsRenaming] = useState(false)
+  const element = useRef<HTMLDivElement>(null)
+  const hasControls = tab.closable && isActive && !tab.loading && !isRenaming
+
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' })
+  }, [isActive])
+
+  return (
+    <div
+      ref={element}
+      role="presentation"
+      className={cn(
+        'flex h-10 shrink-0 items-center border-b-2 whitespace-nowrap',
+        isActive ? 'border-primary font-semibold text-ink' : 'border-transparent font-medium text-ink-soft',
+        hasControls && 'pr-1',
+      )}
+    >
+      {isRenaming ? (
+        <RenameBox label={tab.label} onRename={onRename} onEnd={() => setIsRenaming(false)} />
+      ) : (
+        <button
+          type="button"
+          role="tab"
+          aria-selected={isActive}
+          tabIndex={isActive ? 0 : -1}
+          disabled={tab.loading}
+          onClick={onSelect}
+          onKeyDown={onKeyDown}
+          className={cn(
+            'flex h-full items-center gap-2 rounded-sm px-3 transition-colors focus-visible:-outline-offset-4',
+            'not-disabled:hover:text-ink disabled:cursor-not-allowed disabled:opacity-60',
+            hasControls && 'pr-1.5',
+          )}
+        >
+          <span className="max-w-56 truncate">{tab.label}</span>
+          {tab.loading && <Spinner className="size-3.5" />}
+        </button>
+      )}
+      {hasControls && (
+        <>
+          <TabControl label="Rename notes" onClick={() => setIsRenaming(true)}>
+            <Pencil className="size-3" />
+          </TabControl>
+          <TabControl label="Remove notes" onClick={onRemove}>
+            <X className="size-3.5" />
+          </TabControl>
+        </>
+      )}
+    </div>
+  )
+}
+
+function TabControl({
+  label,
+  onClick,
+  children,
+}: {
+  label: string
+  onClick: () => void
+  children: ReactNode
+}) {
+  return (
+    <TooltipRoot>
+      <TooltipTrigger>
+        <button
+          type="button"
+          aria-label={label}
+          // Removing asks nothing, and a double click would also hit the control of the tab that becomes active.
+          onClick={singleClick(onClick)}
+          className="grid size-6 place-items-center rounded-sm text-ink-faint hover:bg-hover hover:text-ink focus-visible:outline-offset-0"
+        >
+          {children}
+        </button>
+      </TooltipTrigger>
+      <TooltipContent sideOffset={4} className="cursor-pointer" onClick={onClick}>
+        {label}
+      </TooltipContent>
+    </TooltipRoot>
+  )
+}
+
+function RenameBox(props: { label: string; onRename: (name: string) => void; onEnd: () => void }) {
+  const [text, setText] = useState(props.label)
+  const input = useRef<HTMLInputElement>(null)
+  // Removing the box blurs it, which must not submit a second time.
+  const hasEnded = useRef(false)
+  useEffect(() => {
+    input.current?.focus()
+    input.current?.select()
+  }, [])
+
+  const end = (name: string) => {
+    if (hasEnded.current) return
+    hasEnded.current = true
+    if (name) props.onRename(name)
+    props.onEnd()
+  }
+  return (
+    <input
+      ref={input}
+      aria-label="Note name"
+      value={text}
+      onChange={(event) => setText(event.target.value)}
+      onBlur={() => end(text.trim())}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) end(text.trim())
+        else if (event.key === 'Escape') end('')
+      }}
+      className="mx-1.5 box-content h-6 max-w-[24ch] min-w-[2ch] rounded-sm bg-surface px-1.5 field-sizing-content outline-offset-0"
+    />
+  )
+}

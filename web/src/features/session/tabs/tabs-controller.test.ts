@@ -1,0 +1,113 @@
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { sessionOf, useAppStore, type SessionConfig } from '@/core/store'
+import { setStreamContent } from '@/features/note'
+import { scribeService } from '@/features/recording/engine'
+import { later } from '@/features/recording/engine/sdk.testing'
+import { note, resetStore, setSession } from '../session.testing'
+import { createTabsController } from './tabs-controller'
+
+function openTabs() {
+  const controller = createTabsController('s1')
+  const unmount = controller.follow()
+  onTestFinished(unmount)
+  const state = controller.store.getState
+  return {
+    ...controller,
+    unmount,
+    state,
+    active: () => [state().activeTab, sessionOf('s1')?.ui.selected_tab],
+    labels: () =>
+      state()
+        .tabs.slice(3)
+        .map(({ label }) => label),
+  }
+}
+
+const generated = (id: string, status: string) => note(id, { document_type: 'custom', status })
+const session_config = { output_format_template: [{ id: 'soap', name: '' }] } as SessionConfig
+
+beforeEach(resetStore)
+afterEach(() => void vi.restoreAllMocks())
+
+it('opens a stored session on its last note, although its record comes later', () => {
+  const tabs = openTabs()
+  setSession({ phase: 'idle' })
+  expect(tabs.active()).toEqual(['transcript', 'transcript'])
+  setSession({ phase: 'output', documents: [note('a'), note('b')] })
+  expect(tabs.active()).toEqual(['b', 'b'])
+
+  tabs.setActiveTab('transcript')
+  setSession({ documents: [note('a'), note('b'), note('c')] })
+  expect(tabs.active()).toEqual(['transcript', 'transcript'])
+})
+
+it('follows a tab that is selected through the store, and keeps visited notes mounted', () => {
+  setSession({ documents: [note('a'), note('b'), note('c')] })
+  const tabs = openTabs()
+  useAppStore.getState().setSessionV2Ui('s1', { selected_tab: 'a' })
+  expect(tabs.state()).toMatchObject({ activeTab: 'a', mountedDocIds: ['c', 'a'] })
+})
+
+it.each([
+  [[note('own'), generated('running', 'in-progress'), generated('done', 'success')], 'done'],
+  [[note('own'), generated('failed', 'failure'), generated('running', 'in-progress')], 'running'],
+  [[note('own'), generated('failed', 'failure')], 'own'],
+  [[note('own')], 'stream:soap:auto-s1'],
+])('selects a tab when processing ends (%#)', (documents, expected) => {
+  useAppStore.getState().setUserSelectedTemplatesList([{ id: 'soap', name: 'SOAP' }])
+  setSession({ phase: 'processing', session_config })
+  const tabs = openTabs()
+  expect(tabs.state().tabs.at(-1)).toEqual({ id: 'pending-processing-soap', label: 'SOAP', loading: true })
+  setSession({ phase: 'output', documents })
+  expect(tabs.active()).toEqual([expected, expected])
+  expect(tabs.state().tabs.some(({ loading }) => loading)).toBe(false)
+})
+
+it('hands a finished stream over to its note, under the name that it was given meanwhile', async () => {
+  vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({ status_code: 200 })
+  setSession({ phase: 'output' })
+  const tabs = openTabs()
+  const streamId = tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
+  tabs.handleStreamDocumentId(streamId, 'n1')
+  await tabs.handleRenameTab(streamId, 'For the referral')
+  tabs.handleStreamFinished(streamId, false)
+  expect(tabs.active()).toEqual([streamId, streamId])
+
+  setStreamContent(streamId, undefined, 'Rest')
+  tabs.handleStreamFinished(streamId, true)
+  expect(tabs.active()).toEqual(['n1', 'n1'])
+  expect(tabs.labels()).toEqual(['For the referral'])
+  expect(sessionOf('s1')?.documents).toMatchObject([
+    { template_id: 'soap', status: 'success', content: 'Rest' },
+  ])
+})
+
+it('removes a note once, moves to the last finished one, and brings it back if that is refused', async () => {
+  const answer = later<{ status_code: number }>()
+  const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(answer.promise)
+  setSession({ documents: [note('a'), generated('running', 'in-progress'), note('b')] })
+  const tabs = openTabs()
+  const removals = [tabs.handleDeleteTab('b'), tabs.handleDeleteTab('b')]
+  expect([tabs.state().activeTab, tabs.labels()]).toEqual(['a', ['a', 'running']])
+  answer.settle({ status_code: 500 })
+  await Promise.all(removals)
+  expect(request).toHaveBeenCalledOnce()
+  expect(tabs.labels()).toEqual(['a', 'running', 'b'])
+})
+
+it('keeps a blank note that is created after its workspace has gone, without switching tabs', async () => {
+  const answer = later<Awaited<ReturnType<typeof scribeService.createDocument>>>()
+  vi.spyOn(scribeService, 'createDocument').mockReturnValue(answer.promise)
+  setSession({ documents: [note('a')] })
+  const first = openTabs()
+  const added = first.handleAddNote()
+  expect(first.labels()).toEqual(['a', 'Note 2'])
+  first.unmount()
+  const second = openTabs()
+  answer.settle({ status_code: 200, data: { document_id: 'n2' } })
+  expect(await added).toBe('n2')
+  expect([second.labels(), second.active()]).toEqual([
+    ['a', 'Note 2'],
+    ['a', 'a'],
+  ])
+})

@@ -1,0 +1,155 @@
+import { useMemo } from 'react'
+import { withAuthRetry } from '@/core/request'
+import {
+  changeSession,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  wasNeverCreated,
+  type SessionDocument,
+} from '@/core/store'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { retryFailedRuns } from '@/features/note'
+import {
+  endRecording,
+  failSession,
+  finishRecording,
+  isRecordedHere,
+  isRecordingEndable,
+  pollUntilProcessed,
+  PROCESSING_FAILED,
+  scribeService,
+} from '@/features/recording/engine'
+
+/** What a doctor can do about a session that failed, or that has reached its chunk limit. */
+export function useErrorRecovery(sessionId: string) {
+  return useMemo(
+    () => ({
+      handleTryAgain: () => tryAgain(sessionId),
+      handleRecommit: () => recommit(sessionId),
+      handleContinueRecording: () => continueRecording(sessionId),
+      handleEndRecording: () => endAtLimit(sessionId),
+    }),
+    [sessionId],
+  )
+}
+
+/** Sessions with a recovery in flight. It outlives the workspace that started it. */
+const running = new Set<string>()
+
+/** Drops a session that the service refused to create. The new-session page then creates another. */
+export function dropFailedCreation(): void {
+  const store = useAppStore.getState()
+  store.clearSessionV2Content(recordingSessionId())
+  store.clearRecordingSessionId()
+}
+
+/** Continues where the session failed: uploads what is missing, ends it, and waits for its notes. */
+async function tryAgain(session_id: string): Promise<void> {
+  telemetry.log({ name: 'try_again_clicked', properties: { session_id: session_id || 'none' } })
+  const session = sessionOf(session_id)
+  if (!session || running.has(session_id)) {
+    logBlocked('try_again', session_id, session ? 'in_flight' : 'no_session', session?.phase)
+    return
+  }
+  if (wasNeverCreated(session)) {
+    if (session_id === recordingSessionId()) dropFailedCreation()
+    return
+  }
+  const { error, uploaded_chunks } = session
+  const facts = {
+    session_id,
+    error_code: error?.code,
+    total_chunks: uploaded_chunks.length,
+    network_online: navigator.onLine,
+  }
+  telemetry.log({
+    name: 'retry_attempted',
+    properties: { ...facts, failed_files_count: error?.failed_files?.length ?? 0 },
+  })
+  running.add(session_id)
+  changeSession(session_id, { phase: 'processing', error: null })
+  try {
+    const isEnded = error?.code === 'processing_failed' || (await endWithChunkCounts(session_id))
+    if (isEnded) await pollSessionToOutput(session_id)
+  } catch (failure) {
+    if (!sessionOf(session_id)) return
+    telemetry.error(failure, { domain: 'recording', component: 'retry_upload', extra: facts })
+    failSession(session_id, {
+      code: 'internal_server_error',
+      message: 'Failed to retry. Please try again.',
+      ...(error?.failed_files && { failed_files: error.failed_files }),
+    })
+  } finally {
+    running.delete(session_id)
+  }
+}
+
+/** Asks the service to process a recorded session again, after its transcript failed. */
+async function recommit(session_id: string): Promise<void> {
+  telemetry.log({ name: 'transcript_recommit_clicked', properties: { session_id: session_id || 'none' } })
+  const session = sessionOf(session_id)
+  if (!session || running.has(session_id)) {
+    const reason = session ? 'in_flight' : session_id ? 'no_content' : 'no_session'
+    logBlocked('transcript_recommit', session_id, reason, session?.phase)
+    return
+  }
+  const { setTranscriptLangLoading } = useAppStore.getState()
+  running.add(session_id)
+  setTranscriptLangLoading(session_id, 'raw', true)
+  telemetry.log({ name: 'transcript_recommit', properties: { session_id, user_status: session.user_status } })
+  changeSession(session_id, ({ transcript, documents }) => ({
+    transcript: transcript.map(withoutContent),
+    documents: documents.map((note) => (note.status === 'success' ? note : withoutContent(note))),
+    phase: 'processing',
+    error: null,
+  }))
+  try {
+    if ((await endWithChunkCounts(session_id)) && (await pollSessionToOutput(session_id)))
+      retryFailedRuns(session_id)
+  } catch (failure) {
+    const extra = { session_id, network_online: navigator.onLine }
+    telemetry.error(failure, { domain: 'processing', component: 'transcript_recommit', extra })
+    failSession(session_id, { code: 'internal_server_error', message: PROCESSING_FAILED.message })
+  } finally {
+    setTranscriptLangLoading(session_id, 'raw', false)
+    running.delete(session_id)
+  }
+}
+
+const withoutContent = (document: SessionDocument) => ({ ...document, content: null })
+
+/** A reopened session has no local list of its chunks; ending it with 0 would tell the service it has no audio. */
+async function endWithChunkCounts(sessionId: string): Promise<boolean> {
+  if (sessionOf(sessionId)?.uploaded_chunks.length) return finishRecording(sessionId)
+  return finishRecording(sessionId, async () => {
+    const answer = await withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status')
+    return answer.success ? answer.data.audio_files_received : null
+  })
+}
+
+async function pollSessionToOutput(sessionId: string): Promise<boolean> {
+  const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
+  if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
+  return outcome === 'success'
+}
+
+/** The recorder's controls act on whatever it records now, which may be the next patient. */
+const isTheRecording = (sessionId: string) =>
+  sessionId === recordingSessionId() && isRecordingEndable(sessionOf(sessionId))
+
+function continueRecording(session_id: string): void {
+  telemetry.log({ name: 'continue_recording_clicked', properties: { session_id } })
+  if (!isTheRecording(session_id) || !isRecordedHere(session_id)) {
+    logBlocked('continue_recording', session_id, 'not_recording', sessionOf(session_id)?.phase)
+    return
+  }
+  scribeService.forceAllowMoreChunks()
+  useAppStore.getState().clearWarningInfo()
+  changeSession(session_id, { phase: 'recording', error: null })
+}
+
+async function endAtLimit(sessionId: string): Promise<void> {
+  if (isTheRecording(sessionId)) await endRecording(sessionId)
+  else logBlocked('end_recording', sessionId, 'not_recording', sessionOf(sessionId)?.phase)
+}
