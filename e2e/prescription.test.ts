@@ -1,0 +1,125 @@
+import type { Locator } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { openApp } from './harness/app.ts'
+import { until } from './harness/until.ts'
+import { workspaceOf } from './harness/workspace.ts'
+
+it('a doctor writes a prescription in an empty note with the keyboard alone', async () => {
+  const { page, services } = await openApp()
+  const { press, tab, note, pickFromAddMenu } = workspaceOf(page)
+  await tab('Clinical Notes').waitFor()
+  await pickFromAddMenu('Add blank note')
+  await tab('Note 1').and(page.locator('[aria-selected=true]')).waitFor()
+  await note.click()
+
+  const type = (text: string) => page.keyboard.type(text)
+  const keys = async (...names: string[]) => {
+    for (const name of names) await page.keyboard.press(name)
+  }
+  const focused = (control: Locator) => control.and(page.locator(':focus'))
+  const field = (label: string) => focused(note.getByLabel(label, { exact: true })).waitFor()
+  const listed = (name: string) => page.getByRole('option', { name }).first().waitFor()
+
+  async function tabTo(control: Locator) {
+    for (let presses = 0; !(await focused(control).count()); presses++) {
+      if (presses > 20) throw new Error(`Tab does not reach ${control.toString()}`)
+      await keys('Tab')
+    }
+  }
+  async function addSection(query: string, title: string) {
+    await type(`/${query}`)
+    await listed(title)
+    await keys('Enter')
+  }
+  async function search(label: string, query: string, name: string) {
+    await field(label)
+    await type(query)
+    await listed(name)
+    await keys('ArrowDown', 'Enter')
+  }
+  async function fillCells(...texts: string[]) {
+    for (const text of texts) {
+      await keys('Tab')
+      await type(text)
+    }
+  }
+
+  await addSection('vit', 'Vitals')
+  await field('Select vital')
+  await keys('Enter', 'ArrowDown', 'ArrowDown', 'Enter')
+  await field('Value')
+  await type('101.2')
+  await tabTo(note)
+
+  await addSection('diag', 'Diagnosis')
+  await type('bronch')
+  await listed('Acute bronchitis')
+  await keys('Enter')
+  await type('sev\nmi\n')
+  await keys('ControlOrMeta+End')
+
+  await addSection('medicat', 'Medication Table')
+  await search('Medicine', 'azithro', 'Azithromycin 500 mg Tablet')
+  await note.getByText('Azithromycin', { exact: true }).waitFor()
+  await fillCells('1', 'od', '3d', 'After food')
+  await tabTo(note.getByTitle('Add row'))
+  await keys('Enter')
+  await search('Medicine', 'ambrox', 'Ambroxol 30 mg/5 ml Syrup')
+  await note.getByText('Ambroxol', { exact: true }).waitFor()
+  await fillCells('1-5 ml', '101', '1w')
+  await tabTo(note)
+
+  await addSection('invest', 'Lab Investigation Table')
+  await search('Investigation', 'cxr', 'Chest X-ray')
+  await fillCells('Today')
+  await tabTo(note)
+
+  await addSection('follow', 'Follow-up')
+  await type('5/3/31')
+  await keys('Tab')
+  await type('Bring the X-ray')
+
+  await press('Review & publish')
+  await page.frameLocator('[title="Document preview"]').getByText('Bring the X-ray').waitFor()
+  await press('Publish')
+  const { body } = await until('the published note', () =>
+    services.log.find(({ method, path }) => method === 'POST' && path.endsWith('/publish')),
+  )
+  expect((JSON.parse(body) as { sections: unknown }).sections).toMatchObject([
+    {
+      kind: 'VITAL_TABLE',
+      payload: { rows: [{ vital_name: 'Body temperature', value: '101.2', unit: 'F' }] },
+    },
+    {
+      kind: 'DIAGNOSIS',
+      payload: { rows: [{ diagnosis: 'Acute bronchitis', icd10_code: 'J20.9', severity: 'Mild' }] },
+    },
+    {
+      kind: 'MEDICATION_TABLE',
+      payload: {
+        rows: [
+          {
+            medication_id: 'med-azithromycin-500-mg-tablet',
+            dosage: '1 tablet',
+            frequency: 'Once a day (OD)',
+            duration: '3 days',
+            notes: 'After food',
+          },
+          {
+            drug_name: 'Ambroxol 30 mg/5 ml Syrup',
+            dosage: '1-5 ml',
+            frequency: '1-0-1',
+            duration: '1 week',
+          },
+        ],
+      },
+    },
+    {
+      kind: 'LAB_INVESTIGATIONS',
+      payload: { rows: [{ investigationId: 'lab-chest-x-ray', test_on: 'Today' }] },
+    },
+    { kind: 'FOLLOW_UP', payload: { date: '2031-03-05', notes: 'Bring the X-ray' } },
+  ])
+  const saved = services.log.findLast(({ path }) => path.includes('/documents?tiptap_json=true'))
+  expect(saved?.body).toContain('Bring the X-ray')
+})
