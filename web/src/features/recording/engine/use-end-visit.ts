@@ -22,9 +22,13 @@ async function endVisit(appointmentId: string): Promise<boolean> {
     const db = await getFirestoreDb()
     const { doc, runTransaction } = await import('firebase/firestore')
     // Offline, a plain update would show as done at once and then wait forever; a transaction fails.
-    await runTransaction(db, async (transaction) => {
-      transaction.update(doc(db, 'appointments', appointmentId), { status: 'CMNP' })
-    })
+    await runTransaction(
+      db,
+      async (transaction) => {
+        transaction.update(doc(db, 'appointments', appointmentId), { status: 'CMNP' })
+      },
+      { maxAttempts: 2 },
+    )
     store.addCompletedQueueAppointment(appointmentId)
     return true
   } catch (error) {
