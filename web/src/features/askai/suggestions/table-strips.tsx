@@ -93,7 +93,7 @@ export function SuggestedValuesStrip({
       style={style}
     >
       {columnKeys.map((key, index) => (
-        <div key={key} className="flex min-w-0 flex-col items-start justify-center gap-1 px-2 py-1.5">
+        <div key={key} className="flex min-w-0 flex-col items-start justify-end gap-1 px-2 py-1.5">
           {index === 0 && (
             <SuggestionHeader
               label={heading}

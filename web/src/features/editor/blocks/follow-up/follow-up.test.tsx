@@ -1,4 +1,4 @@
-import { screen } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openNote, sectionOf } from '../blocks.testing'
@@ -35,6 +35,12 @@ it('keeps the time of day when a day is picked in the calendar', async () => {
   await userEvent.click(screen.getByTitle('Pick a date'))
   await userEvent.click(screen.getByRole('button', { name: /March 20/ }))
   expect(note.row()).toEqual(['Wed, 20 Mar 24', '', '2024-03-20T15:30:00'])
+})
+
+it('takes several pasted paragraphs as one line, without splitting the block', async () => {
+  const note = await openFollowUp({ notes: 'Fasting' })
+  await act(async () => note.editor.view.pasteHTML('<p>After</p><ul><li>the scan</li></ul>'))
+  expect(note.texts('followUp')).toEqual(['After the scanFasting'])
 })
 
 it('leaves the block into the empty paragraph that follows it', async () => {

@@ -1,8 +1,9 @@
 // Line items, follow-up and admission are made of small text fields, which keys move between but never split or join.
 
 import { Extension, type Editor } from '@tiptap/core'
-import type { Node, ResolvedPos } from '@tiptap/pm/model'
-import type { EditorState, Transaction } from '@tiptap/pm/state'
+import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
+import { Plugin, type EditorState, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
 
 export type FieldLocator<Context> = ($pos: ResolvedPos) => Context | undefined
@@ -29,6 +30,21 @@ export function runFieldAction<Context>(
   window.getSelection()?.removeAllRanges()
 }
 
+/** Several pasted blocks would split the field's block in two, so they go in as one line. */
+const pasteAsOneLine =
+  (locate: FieldLocator<unknown>) => (view: EditorView, event: ClipboardEvent, slice: Slice) => {
+    const { selection, tr } = view.state
+    if (!locate(selection.$from) || !selection.$from.sameParent(selection.$to)) return false
+    const { firstChild, childCount } = slice.content
+    if (!firstChild || firstChild.isText || (childCount === 1 && firstChild.isTextblock && slice.openStart))
+      return false
+    const text =
+      slice.content.textBetween(0, slice.content.size, '\n', '\n').trim() ||
+      event.clipboardData?.getData('text/plain')
+    if (text) view.dispatch(tr.insertText(text.replace(/\s*[\r\n]\s*/g, ' ')).scrollIntoView())
+    return true
+  }
+
 export function fieldKeymap<Context>(
   name: string,
   locate: FieldLocator<Context>,
@@ -50,6 +66,7 @@ export function fieldKeymap<Context>(
   return Extension.create({
     name,
     priority: 1100,
+    addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste: pasteAsOneLine(locate) } })],
     addKeyboardShortcuts: () => ({
       Enter: bind(actions.enter),
       Tab: bind(actions.tab),
