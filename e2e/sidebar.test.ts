@@ -82,6 +82,16 @@ it('a sidebar that starts without its services recovers when the network is back
   services.clearFaults()
   await page.context().setOffline(false)
   await sidebar.getByText('Meera Sample').waitFor()
+
+  // Only now can a queue be known to be empty
+  await sidebar.getByRole('button', { name: 'View queue for other dates' }).click()
+  await page
+    .getByRole('dialog')
+    .getByRole('button', { pressed: false })
+    .filter({ hasText: /\d/ })
+    .last()
+    .click()
+  await page.getByText('All patients in queue have been attended').waitFor()
   await sidebar.getByRole('tab', { name: 'Sessions' }).click()
   await sidebar.getByText('Yesterday').waitFor()
 })
