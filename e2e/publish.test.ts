@@ -1,20 +1,9 @@
-import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { expect, it } from 'vitest'
 import { pastSessions } from '@services/sample/past-sessions.ts'
 import { openApp } from './harness/app.ts'
+import { textOfPdf } from './harness/pdf.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
-
-async function textOfPdf(url: string): Promise<string> {
-  const pdf = await getDocument({ data: await (await fetch(url)).arrayBuffer() }).promise
-  const pages = await Promise.all(
-    Array.from({ length: pdf.numPages }, async (_, index) => (await pdf.getPage(index + 1)).getTextContent()),
-  )
-  return pages
-    .flatMap(({ items }) => items.map((item) => ('str' in item ? item.str : '')))
-    .join(' ')
-    .replace(/\s+/g, ' ')
-}
 
 it('publishes only the reviewed note, withdraws it when it is edited, and ends the visit', async () => {
   const { page, services } = await openApp()

@@ -1,7 +1,8 @@
 import { PRESCRIPTION_VAULT_TYPE } from '@/core/app-constants'
 import { useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { ConfirmDialog, toast } from '@/core/ui'
+import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
+import { useWhatsAppShare } from '@/features/messaging/share'
 import { transcriptOnDisplay } from '@/features/note'
 import { printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
@@ -37,6 +38,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   const isRecommitting = useIsRecommitting(sessionId)
   const endVisit = useEndVisitState(sessionId, note?.vault_document_type === PRESCRIPTION_VAULT_TYPE)
   const publishing = useReviewPublish(sessionId, views)
+  const share = useWhatsAppShare()
 
   // Keyed by the tab, so that "Copied" never stands under another note.
   const copyButton = (getText: () => string, disabled: boolean) => ({
@@ -55,6 +57,16 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
         onPrint={(compact) => void print(sessionId, documentId, compact)}
       />
     )
+    const shareButton = share &&
+      mode === 'document' && {
+        key: 'whatsapp',
+        label: 'Share',
+        icon: <WhatsAppIcon className="text-success" />,
+        onClick: () => share.onSendWhatsApp({ sessionId, documentId, name: note?.document_name }),
+        disabled: !state.hasContent || share.limitReached || isBusy,
+        tooltip: share.tooltip,
+        disabledTooltip: share.limitReached ? share.tooltip : undefined,
+      }
     return {
       saveStatus: status,
       lastSavedAt: note?.last_saved_at,
@@ -64,6 +76,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
           !state.hasContent || isBusy,
         ),
         { key: `print:${activeTab}`, element: printButton },
+        ...(shareButton ? [shareButton] : []),
       ],
       reviewPublish: {
         onReviewPublish: () =>
@@ -106,6 +119,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   return (
     <>
       {config && <SessionFooter config={config} />}
+      {share?.dialog}
       {publishing.review && (
         <ReviewPublishDialog
           sessionId={sessionId}

@@ -1,0 +1,40 @@
+import { rmSync } from 'node:fs'
+import { expect, it, onTestFinished } from 'vitest'
+import { newSampleDoctor } from '@services/sample/people.ts'
+import { createToken } from '@services/sign-in/tokens.ts'
+import { openApp } from './harness/app.ts'
+import { heldSessions, recordSpeech } from './harness/consultation.ts'
+import { signedInFolder } from './harness/signed-in.ts'
+import { until } from './harness/until.ts'
+import { workspaceOf } from './harness/workspace.ts'
+
+it('takes a new doctor through the onboarding to a first recording', async () => {
+  const userData = signedInFolder({ authToken: createToken(newSampleDoctor.uuid), refreshToken: 'refresh' })
+  const { microphone, remove } = recordSpeech()
+  onTestFinished(() => {
+    remove()
+    rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
+  })
+  const { page, services } = await openApp({ userData, microphone })
+  const { press } = workspaceOf(page)
+
+  await press('Get started')
+  await press('Cardiology')
+  await press('Hindi')
+  await press('Next')
+  await page.getByText('All servers reachable').waitFor()
+  await page.locator('.bg-success').first().waitFor()
+  await press('Next')
+  await page.getByRole('heading', { name: 'Dr. Kiran' }).waitFor()
+  await press('Record my first session')
+  await until('the recording', async () =>
+    (await heldSessions(services.url)).some(({ userStatus }) => userStatus === 'recording_started'),
+  )
+
+  const writes = services.log.filter(({ method, path }) => method === 'PUT' && path.includes('/config/'))
+  expect(writes.map(({ body }) => (JSON.parse(body) as { data: object }).data)).toEqual([
+    { onboarding_step: 'onboarding_started' },
+    { specialization: 'cardiologist', sys_info: { consult_language: ['hi'] } },
+    { onboarding_step: 'onboarding_completed' },
+  ])
+})

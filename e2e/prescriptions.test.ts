@@ -1,0 +1,106 @@
+import type { Page } from 'playwright-core'
+import { expect, it, onTestFinished } from 'vitest'
+import { services as allServices } from '@services/all.ts'
+import type { RealtimeDatabase } from '@services/realtime/index.ts'
+import { appointmentFor, prescribedFor } from '@services/sample/appointments.ts'
+import { pastSessions } from '@services/sample/past-sessions.ts'
+import { clinicPatients } from '@services/sample/patients.ts'
+import { openApp } from './harness/app.ts'
+import { textOfPdf } from './harness/pdf.ts'
+import { startTestServices, type Program } from './harness/program.ts'
+import { until } from './harness/until.ts'
+import { workspaceOf } from './harness/workspace.ts'
+
+const env = { SHELL_WHATSAPP: '1' }
+
+/** Goes from the settings' "Connect now" to a linked phone. */
+async function linkPhone(page: Page, program: Program): Promise<void> {
+  const { press } = workspaceOf(page)
+  await openWidgetSettings(page)
+  await page.getByRole('dialog').getByRole('button', { name: 'Connect now' }).click()
+  await page.getByRole('dialog', { name: 'Connect WhatsApp' }).waitFor()
+  await press('Enable')
+  await page.getByRole('img', { name: 'WhatsApp QR code' }).waitFor()
+  await program.call('scanWhatsAppCode')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByText('+919800000001').waitFor()
+}
+
+async function openWidgetSettings(page: Page): Promise<void> {
+  const { press } = workspaceOf(page)
+  await press('Dr. Asha Sample')
+  await press('User Defaults')
+  await press('Desktop Widget')
+}
+
+it('links the phone and shares the note that was open with its patient', async () => {
+  const { page, program } = await openApp({ env })
+  const { press, tab } = workspaceOf(page)
+  const { patient } = pastSessions[0]!
+  await tab('Clinical Notes').waitFor()
+  await linkPhone(page, program)
+  await page.goBack()
+  await tab('Clinical Notes').click()
+  await press('Share')
+  await page.getByLabel('WhatsApp Number').waitFor()
+  // As the end of processing or the assistant would, under the open dialog.
+  await page.locator('[role=tab]', { hasText: 'Transcript' }).dispatchEvent('click')
+  await press('Send')
+  await page.getByText('Prescription sent via WhatsApp').waitFor()
+
+  const [message, ...others] = await program.call('whatsAppMessages')
+  expect(others).toEqual([])
+  expect(message).toMatchObject({ to: `91${patient.mobile}@s.whatsapp.net`, fileName: 'Clinical-Notes.pdf' })
+  expect(message!.caption).toMatch(
+    new RegExp(`^Hi \\*${patient.name}\\*,.*Visit Date.*Regards\nDr. Asha Sample$`, 's'),
+  )
+  expect(await textOfPdf(Buffer.from(message!.text, 'latin1'))).toMatch(
+    new RegExp(`${patient.name}.*Paracetamol`),
+  )
+})
+
+it('sends each newly completed prescription once and within the rate limit, after a start without the database', async () => {
+  const list = allServices()
+  const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
+  const services = await startTestServices(list)
+  onTestFinished(() => services.close())
+  services.fail({ path: '/Listen/channel', status: 503 })
+  const { page, program } = await openApp({ env, services })
+  const complete = (index: number, more = {}) => {
+    const patient = clinicPatients[index]!
+    database.put(
+      `appointments/rx-${index}`,
+      appointmentFor(patient, '12:00', 'CM', { ...prescribedFor(patient), ...more }),
+    )
+  }
+  const stateOf = (index: number) =>
+    (database.get(`appointments/rx-${index}`) as Record<string, unknown>)['prescription_whatsapp_status']
+
+  await linkPhone(page, program)
+  await openWidgetSettings(page)
+  await page.getByLabel('Rate limit').fill('2')
+  await page.keyboard.press('Enter')
+  await workspaceOf(page).press('Cancel')
+  // Done before this computer could know: the server's first answer lists it as new.
+  complete(20)
+  await page.getByRole('tab', { name: 'Queue' }).click()
+  await page.getByText("Can't reach the queue").first().waitFor()
+  services.clearFaults()
+  await until('the queue', async () => (await page.getByText("Can't reach the queue").count()) === 0, 60_000)
+
+  complete(21)
+  await until('the first send', () => stateOf(21) === 'SENT')
+  expect(stateOf(20)).toBeUndefined()
+  complete(20, { prescription_whatsapp_status: 'AUTO_SEND' })
+  await until('the requested send', () => stateOf(20) === 'SENT')
+  complete(22)
+  await until('the rate limit', () => stateOf(22) === 'PENDING')
+
+  const messages = await program.call('whatsAppMessages')
+  expect(messages).toMatchObject(
+    [21, 20].map((index) => ({
+      to: `91${clinicPatients[index]!.mobile}@s.whatsapp.net`,
+      text: expect.stringContaining(clinicPatients[index]!.oid) as string,
+    })),
+  )
+})
