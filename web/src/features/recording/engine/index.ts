@@ -23,7 +23,7 @@ export { createSession, isBeingCreated, whenCreated, type NewSession } from './c
 export { discardSessionById } from './discard-session'
 export { endRecording } from './end-recording'
 export { finishRecording } from './finish-recording'
-export { resumeInterruptedRecordings } from './interrupted-recordings'
+export { areInterruptedRecordingsKnown, resumeInterruptedRecordings } from './interrupted-recordings'
 export { setLastSavedAt, withLastSavedAt } from './last-saved'
 export { isRecordedHere } from './live-recordings'
 export { useMicrophonePermission } from './microphone-permission'

@@ -25,18 +25,28 @@ const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' |
 
 const RECENT_SESSIONS = 30
 
+let areAllFound = false
+
+/** False until the service has told which earlier recordings are unfinished, so also after an offline start. */
+export const areInterruptedRecordingsKnown = () => areAllFound
+
 /** A new start of the program knows only from the service what was left unfinished. */
 async function resumeFromHistory(): Promise<void> {
+  areAllFound = false
   await repeatPendingCancels()
-  const { data = [] } = await withAuthRetry(
+  const { data } = await withAuthRetry(
     () => scribeService.getSessionHistory({ txn_count: RECENT_SESSIONS }),
     'get unfinished sessions',
   )
+  if (!data) return
+  let isComplete = true
   for (const { txn_id, user_status } of data) {
     if (!isNotEnded(user_status) || sessionOf(txn_id) || hasPendingCancel(txn_id)) continue
-    if ((await hasCopies(txn_id)) && (await readSessionDetails(txn_id)))
-      void resumeInterruptedRecording(txn_id)
+    if (!(await hasCopies(txn_id))) continue
+    if (await readSessionDetails(txn_id)) void resumeInterruptedRecording(txn_id)
+    else isComplete = false
   }
+  areAllFound = isComplete
 }
 
 const hasCopies = (sessionId: string) =>

@@ -6,6 +6,7 @@ import { getPlatform } from '@/core/platform'
 import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
 import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
+import { resumeInterruptedRecordings } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { QueueFeed } from './queue-feed'
@@ -47,9 +48,12 @@ beforeEach(async () => {
 
 describe('starting from a card', () => {
   it.each([
-    ['clears old audio', {}, 1],
-    ['keeps audio that was not sent', { error: { code: 'upload_failed', message: '' } }, 0],
-  ])("records the appointment's patient, and %s", async (_what, earlier, clears) => {
+    ['clears old audio', {}, [], 1],
+    ['keeps audio while earlier recordings are unknown', {}, undefined, 0],
+    ['keeps audio that was not sent', { error: { code: 'upload_failed', message: '' } }, [], 0],
+  ])("records the appointment's patient, and %s", async (_what, earlier, history, clears) => {
+    sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: history ? 200 : 500, data: history })
+    resumeInterruptedRecordings()
     const clear = vi.spyOn(blobStore, 'delete').mockResolvedValue()
     const openLink = vi.spyOn(system, 'openExternal').mockResolvedValue()
     store().setSessionV2Content('earlier', earlier)

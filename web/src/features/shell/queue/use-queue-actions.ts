@@ -6,6 +6,7 @@ import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/
 import { toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
+  areInterruptedRecordingsKnown,
   createSession,
   hasUnsentAudio,
   isSessionBusy,
@@ -114,8 +115,8 @@ async function record(
 
 async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
   const { patient } = handOff(item, clinics)
-  // This deletes the local copies of every session.
-  if (!hasUnsentAudio())
+  // This deletes the local copies of every session, also those of earlier runs of the program.
+  if (areInterruptedRecordingsKnown() && !hasUnsentAudio())
     getBlobStore()
       .delete('', '')
       .catch(() => {})
