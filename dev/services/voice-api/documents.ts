@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { transcript } from '../sample/consultation.ts'
 import { pastSessions } from '../sample/past-sessions.ts'
-import type { SampleDoctor } from '../sample/people.ts'
+import { sampleDoctor, type SampleDoctor } from '../sample/people.ts'
+import { publishedNote, publishedNoteJson } from '../sample/records/published-note.ts'
 import { notesFor } from '../sample/templates.ts'
 import { json, problem, type Route, type ServiceAnswer } from '../service.ts'
 import type { StoredSession } from '../recording/session-store.ts'
@@ -40,6 +41,18 @@ export class Documents {
     this.doctor = doctor
     this.sessions = sessions
     this.templates = templates
+    if (doctor === sampleDoctor) this.addPublishedNote()
+  }
+
+  /** Only the patient's records lead to it: its session is not in the history. */
+  private addPublishedNote(): void {
+    const { id, name, daysAgo } = publishedNote
+    const at = Math.floor(Date.now() / 1000) - daysAgo * 86_400
+    const publish = { emr_webhook: { status: 'success', published_at: at, updated_at: at } }
+    this.add(
+      { id: `session-of-${id}` },
+      { id, name, tiptapJson: publishedNoteJson, publish, updatedAt: at * 1000 },
+    )
   }
 
   get(id: string): StoredDocument | undefined {
@@ -81,7 +94,7 @@ export class Documents {
     })
   }
 
-  add(session: StoredSession, fields: Partial<StoredDocument>): StoredDocument {
+  add(session: Pick<StoredSession, 'id'>, fields: Partial<StoredDocument>): StoredDocument {
     const document: StoredDocument = {
       id: randomUUID(),
       sessionId: session.id,

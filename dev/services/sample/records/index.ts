@@ -3,6 +3,7 @@ import { sampleDoctor, samplePatients } from '../people.ts'
 import { htmlFile, pdfFile, photoFile, type SampleFile } from './files.ts'
 import { flagOf, meerasReadings, rangeText, ravisLabReports, type SampleReading } from './labs.ts'
 import { samplePrescription } from './prescription.ts'
+import { publishedNote } from './published-note.ts'
 
 export interface SampleRecord {
   id: string
@@ -36,12 +37,10 @@ export const sampleRecordIds = {
   dischargeSummary: 'sample-discharge-summary',
   photos: 'sample-ecg-photos',
   letter: 'sample-letter',
-  publishedNote: 'sample-published-note',
+  publishedNote: publishedNote.id,
   reviewCase: 'sample-case-review',
   admissionCase: 'sample-case-admission',
 }
-
-export const PUBLISHED_NOTE_DAYS_AGO = 75
 
 const { ravi, meera } = samplePatients
 const { workspaceId } = sampleDoctor
@@ -114,7 +113,7 @@ export const sampleRecords = (): SampleRecord[] => [
     tags: ['cardiology'],
     files: [htmlFile('Cardiology opinion', letter)],
   }),
-  record(ids.publishedNote, 'NALVOPRESCRIPTION', PUBLISHED_NOTE_DAYS_AGO, {
+  record(ids.publishedNote, 'NALVOPRESCRIPTION', publishedNote.daysAgo, {
     source: 'scribe',
     tags: ['scribe'],
     files: [pdfFile([['Clinical Notes', `Patient: ${ravi.name}`, 'Low back pain for four days']])],

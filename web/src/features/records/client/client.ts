@@ -1,6 +1,5 @@
 import { storeChanged } from './db/changes'
 import { recordsDb } from './db/records-db'
-import { isCasePending, isRecordPending } from './db/schema'
 import { RecordsLogger, type RecordsLogEvent } from './logger'
 import { RecordsNetwork, type NetworkOptions } from './network'
 import { createCase, deleteCase, updateCase } from './repository/case-edits'
@@ -107,8 +106,11 @@ export class MedicalRecordsClient {
 
   async getPendingCounts(): Promise<{ documents: number; cases: number }> {
     const { db } = this.repo
-    const [records = [], cases = []] = await Promise.all([db?.getAllRecords(), db?.getAllCases()])
-    return { documents: records.filter(isRecordPending).length, cases: cases.filter(isCasePending).length }
+    const [documents = 0, cases = 0] = await Promise.all([
+      db?.getPendingRecordsCount(),
+      db?.getPendingCasesCount(),
+    ])
+    return { documents, cases }
   }
 
   async getDocumentTags({ documentId }: { documentId: string }): Promise<string[]> {

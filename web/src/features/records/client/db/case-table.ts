@@ -1,5 +1,5 @@
 import { noteChange, storeChanged } from './changes'
-import { inBatches, inTransaction, openRecordsDb, type LocalCase } from './schema'
+import { inBatches, inTransaction, isCasePending, openRecordsDb, type LocalCase } from './schema'
 
 /** The care contexts. Every operation is one transaction. */
 export const caseTable = {
@@ -15,6 +15,8 @@ export const caseTable = {
 
   getCase: async (id: string) => (await openRecordsDb()).get('cases', id),
   getAllCases: async () => (await openRecordsDb()).getAll('cases'),
+  getPendingCasesCount: async (): Promise<number> =>
+    (await caseTable.getAllCases()).filter(isCasePending).length,
 
   /** Writes what `merge` makes of each item and its row as it is at that moment; null leaves the row alone. */
   async upsertCases<Item extends { id: string }>(

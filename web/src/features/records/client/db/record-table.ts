@@ -3,6 +3,7 @@ import { noteChange, storeChanged } from './changes'
 import {
   inBatches,
   inTransaction,
+  isRecordPending,
   openRecordsDb,
   RECORD_STORES,
   type LocalRecord,
@@ -45,6 +46,8 @@ export const recordTable = {
 
   getRecord: async (id: string) => (await openRecordsDb()).get('records', id),
   getAllRecords: async () => (await openRecordsDb()).getAll('records'),
+  getPendingRecordsCount: async (): Promise<number> =>
+    (await recordTable.getAllRecords()).filter(isRecordPending).length,
   getRecordsBySyncState: async (state: RecordSyncState) =>
     (await openRecordsDb()).getAllFromIndex('records', 'by-syncState', state),
 

@@ -13,6 +13,20 @@ export function thumbnailUrlOf({ documentID, thumbnail, thumbnailBlob, thumbnail
   return url
 }
 
+const BUDGET_MS = 25
+
+/**
+ * For one list. The first list of a page would freeze it for a second with thousands of images, so once the time is
+ * used up, the rest of that list gets the service's links.
+ */
+export function thumbnailUrlsForList(): (row: LocalRecord) => string | undefined {
+  const deadline = performance.now() + BUDGET_MS
+  return (row) =>
+    row.thumbnail && !urls.has(row.documentID) && performance.now() > deadline
+      ? row.thumbnail
+      : thumbnailUrlOf(row)
+}
+
 export function releaseThumbnailUrl(documentID: string): void {
   const known = urls.get(documentID)
   if (!known) return

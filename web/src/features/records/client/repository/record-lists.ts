@@ -1,6 +1,7 @@
 import { sleep } from '@common/sleep.ts'
 import { watchChanges } from '../db/changes'
 import type { RecordsDb } from '../db/records-db'
+import { thumbnailUrlsForList } from '../db/thumbnail-urls'
 import { errorLogFields } from '../errors'
 import { DOCUMENTS, withQuery } from '../paths'
 import type { MedicalRecord, PatientScope, RecordFileType } from '../types'
@@ -103,8 +104,15 @@ async function buildDocumentList(db: RecordsDb, options: ListDocumentsOptions): 
   )
   if (options.sortBy === 'createdAt') rows.sort((a, b) => b.uploadDate - a.uploadDate)
   const tagsById = await db.getTagsForRecords(rows.map((row) => row.documentID))
+  const thumbnailOf = thumbnailUrlsForList()
   return rows
-    .map((row) => toRecordListItem(row, tagsById.get(row.documentID)!, options.preferenceType))
+    .map((row) =>
+      toRecordListItem(
+        row,
+        { tags: tagsById.get(row.documentID)!, thumbnail: thumbnailOf(row) },
+        options.preferenceType,
+      ),
+    )
     .filter((item) => wantedTags.every((tag) => item.metadata?.tags?.includes(tag)))
     .filter((item) => !fileType || hasFileType(item, fileType))
     .slice(0, options.limit)

@@ -1,7 +1,6 @@
 import { PRESCRIPTION_VAULT_TYPE } from '@/core/app-constants'
 import type { RecordWrite } from '../db/record-table'
 import type { LocalRecord } from '../db/schema'
-import { thumbnailUrlOf } from '../db/thumbnail-urls'
 import type { MedicalRecord } from '../types'
 
 /** Notes that the scribe published before records had a source are known by their type and tag. */
@@ -16,7 +15,11 @@ export function hasFileType({ file_types, file_type }: MedicalRecord, wanted: st
   return (file_types ?? [file_type]).some((type) => type?.toLowerCase() === wanted.toLowerCase())
 }
 
-export function toRecordListItem(row: LocalRecord, tags: string[], preferenceType?: string): MedicalRecord {
+export function toRecordListItem(
+  row: LocalRecord,
+  { tags, thumbnail }: { tags: string[]; thumbnail: string | undefined },
+  preferenceType?: string,
+): MedicalRecord {
   const preferred = preferenceType?.toUpperCase()
   return {
     document_id: row.documentID,
@@ -33,7 +36,7 @@ export function toRecordListItem(row: LocalRecord, tags: string[], preferenceTyp
     sync_state: row.syncState,
     total_vitals: row.totalVitals,
     out_of_range_vitals: row.outOfRangeVitals,
-    metadata: { title: row.title, document_date: row.documentDate, thumbnail: thumbnailUrlOf(row), tags },
+    metadata: { title: row.title, document_date: row.documentDate, thumbnail, tags },
   }
 }
 

@@ -1,0 +1,84 @@
+import { expect, it } from 'vitest'
+import { gridRowsToCopiedVitalsWithReadings, singleReadingsText, trendToCells } from './readings'
+import { parseSmartReport, toSmartTable } from './smart-report'
+
+it.each([
+  // flag, value, range, status
+  ['H', '1', '', 'high'],
+  ['abnormal_low', '1', '', 'low'],
+  ['Below normal', '1', '', 'low'],
+  ['Within range', '99', '1-2', 'normal'],
+  ['Abnormal', '7', '< 5', 'high'],
+  ['Not normal', '7', '', 'unknown'],
+  ['Outside normal range', '1', '2-3', 'low'],
+  ['Yellow', 'Yellow', '', 'unknown'],
+  ['Follow up', '3', '1 to 5', 'normal'],
+  ['', '118/95', '90-120', 'unknown'],
+  ['', '1:160', '< 40', 'unknown'],
+  ['', '<5', '1-10', 'unknown'],
+  ['', '1,250', '1,000 - 1,500', 'normal'],
+  ['', '12.5 mg/dL', '13–17', 'low'],
+  ['', '200', 'Up to 200', 'normal'],
+  ['', '39.9', 'above 40', 'low'],
+  ['', '-3', '-2 - 2', 'low'],
+])('judges the flag %j with the value %j and the range %j as %s', (flag, value, range, status) => {
+  expect(parseSmartReport({ verified: [{ name: 'x', flag, value, range }] })[0]!.status).toBe(status)
+})
+
+it('reads loosely named fields, and gives every reading an id of its own', () => {
+  const vitals = parseSmartReport({
+    verified: [
+      { test: 'Hb', result: 10.5, ref_range: '12-16', previous: [{ val: 9, when: 'May' }, 3, {}] },
+      {},
+      null,
+    ],
+    unverified: [{ value: 'Trace' }, { code: 'bp', name: 'Systolic' }, { code: 'bp', name: 'Diastolic' }],
+  })
+  expect(vitals.map(({ id, name }) => `${id} ${name}`)).toEqual([
+    'Hb-0 Hb',
+    'vital-3 Unknown',
+    'bp Systolic',
+    'Diastolic-5 Diastolic',
+  ])
+  expect(vitals[0]).toMatchObject({ value: '10.5', status: 'low', history: [{ value: '9', label: 'May' }] })
+})
+
+const trend = {
+  unit: 'mmol/L',
+  vitals_info: [
+    { date: 1, val: 4 },
+    { date: 4, val: 7, display_time: "5 Sep'24", range: { high: 5.5 } },
+    { date: 2, val: null, val_string: ' Trace ' },
+    { date: 3, val: 0, display_result: 'Low' },
+  ],
+}
+
+it('takes the newest readings of a trend, whatever its order', () => {
+  expect(trendToCells(trend, 'mg/dL', 3)).toMatchObject([
+    { value: '7', unit: 'mmol/L', date: '5 Sep 24', status: 'high' },
+    { value: '0', status: 'low' },
+    { value: 'Trace', status: 'unknown' },
+  ])
+  expect(trendToCells(undefined, '', 2)).toEqual([null, null])
+})
+
+it('copies each reading once and in its own unit', () => {
+  const verified = [
+    { name: 'Sugar', value: 7, unit: 'mmol/L', range: '< 5.5' },
+    { name: 'sugar ', value: 8 },
+    { name: 'Not measured yet', unit: 'mg/dL' },
+    { name: 'Nothing' },
+  ]
+  const { rows } = toSmartTable(parseSmartReport({ verified }), {
+    recordId: 'r',
+    date: '05 Sept 24',
+    dateEpoch: 1,
+  })
+  expect(singleReadingsText(rows)).toBe('Sugar: 7 mmol/L (05 Sept 24) (Ref: < 5.5)')
+
+  for (const row of rows.slice(0, 2)) row.cells.push(...trendToCells(trend, row.unit, 2))
+  expect(gridRowsToCopiedVitalsWithReadings(rows)).toMatchObject([
+    { name: 'Sugar', value: '7', readings: [{ value: '0' }] },
+    { name: 'Not measured yet', value: '7', unit: 'mmol/L' },
+  ])
+})
