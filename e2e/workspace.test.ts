@@ -6,7 +6,7 @@ import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 async function chooseOtherStart(page: Page, entry: string): Promise<void> {
-  await page.getByRole('button', { name: 'New session' }).click()
+  await page.getByRole('button', { name: 'New Session', exact: true }).click()
   await page.getByRole('button', { name: 'More ways to start' }).click()
   await page.getByRole('menuitem', { name: entry }).click()
 }

@@ -17,6 +17,7 @@ import { useSessionHistory, type SessionHistory } from '@/features/shell/history
 import { QueueList } from '@/features/shell/queue/queue-list'
 import type { BenchRow } from './bench'
 import type { RendersDuring } from './count-renders'
+import { until } from './until'
 
 const SESSIONS = 5000
 const APPOINTMENTS = 500
@@ -25,13 +26,6 @@ const numbers = (count: number, from = 0) => Array.from({ length: count }, (_, i
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!.toFixed(1)
 const nextFrame = () => new Promise(requestAnimationFrame)
 const rowCount = () => document.querySelectorAll('li').length
-
-async function until(check: () => unknown): Promise<void> {
-  for (let waited = 0; !check(); waited += 10) {
-    if (waited > 20_000) throw new Error(`Never came true: ${String(check)}`)
-    await sleep(10)
-  }
-}
 
 let patientRequests = 0
 

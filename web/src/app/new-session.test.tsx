@@ -70,6 +70,23 @@ it('waits for the doctor, unless the address asks for a start', async () => {
   expect([window.location.search, store().autoStartRecording]).toEqual(['', false])
 })
 
+it("starts by itself also when the server's id replaces the local one", async () => {
+  const data = {
+    session_id: 'from-server',
+    created_at: '1770000000',
+    expires_at: '',
+    upload_url: { url: 'form' },
+  }
+  sdk.sessions.createSession.mockResolvedValueOnce({ success: true, data })
+  sdk.sessions.getSessionDetails.mockResolvedValue({
+    status_code: 200,
+    data: { ...data, user_status: 'init' },
+  })
+  openPage('/new-session?autostart=1')
+  await vi.waitFor(() => expect(store().sessionV2ContentById['from-server']?.phase).toBe('recording'))
+  expect([recorded(), sdk.sessions.createSession.mock.calls.length]).toEqual([['from-server'], 1])
+})
+
 it.each([
   ['', 'that was just being created'],
   ['?autostart=1', 'that was about to be recorded'],

@@ -1,4 +1,5 @@
 import { lazy, Suspense, useState, type ComponentType, type ReactNode } from 'react'
+import { SessionPageSkeleton } from '@/core/ui'
 import { IntegrationsSkeleton } from '@/features/messaging'
 import { TemplateEditorSkeleton, TemplatesPageSkeleton } from '@/features/templates'
 
@@ -16,6 +17,8 @@ const pages: Record<string, () => Promise<ComponentType>> = {
 
 /** Shown in place of the full-screen loader while a page's code loads. */
 const skeletons: Record<string, ReactNode> = {
+  '/new-session': <SessionPageSkeleton />,
+  '/session': <SessionPageSkeleton />,
   '/integrations': <IntegrationsSkeleton />,
   '/template': <TemplatesPageSkeleton />,
   '/template/create': <TemplateEditorSkeleton />,

@@ -9,8 +9,8 @@ import { buildPage, buildPatientLine } from './print-html'
 export interface PrintedNote {
   /** One long page, for the review dialog. */
   previewHtml: string
-  /** Split into pages, for paper and PDF. */
-  pdfHtml: string
+  /** Split into pages, for paper and PDF. That takes a second layout, which the preview need not wait for. */
+  buildPdfHtml: () => Promise<string>
 }
 
 const storedLayout = () => useAppStore.getState().appConfig.print_compact ?? false
@@ -31,7 +31,7 @@ export async function previewDocument(
   const options = { letterhead: await letterhead, patientLine, compact }
   return {
     previewHtml: buildPage(body, { ...options, mode: 'preview' }),
-    pdfHtml: await markOversizedBlocks(buildPage(body, { ...options, mode: 'print' })),
+    buildPdfHtml: () => markOversizedBlocks(buildPage(body, { ...options, mode: 'print' })),
   }
 }
 
@@ -42,7 +42,7 @@ export async function printDocument(request: {
 }): Promise<void> {
   const { sessionId, documentId, compact } = request
   const note = await previewDocument(sessionId, documentId, { compact })
-  if (note) await getPlatform().printer.printHtml(note.pdfHtml)
+  if (note) await getPlatform().printer.printHtml(await note.buildPdfHtml())
 }
 
 /** Null if the note is not mounted or the platform makes no PDFs. A failed conversion throws. */
@@ -52,7 +52,7 @@ export async function exportDocumentPdf(
   title: string,
 ): Promise<{ buffer: ArrayBuffer; fileName: string } | null> {
   const note = await previewDocument(sessionId, documentId)
-  const pdf = note && (await getPlatform().printer.htmlToPdf(note.pdfHtml))
+  const pdf = note && (await getPlatform().printer.htmlToPdf(await note.buildPdfHtml()))
   return pdf?.size ? { buffer: await pdf.arrayBuffer(), fileName: pdfFileName(title) } : null
 }
 

@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import { useAppStore, useSession } from '@/core/store'
 import { cn } from '@/core/ui'
 import { formatVisitLabel } from '@/features/patient'
+import { useFavouriteNotes } from '@/features/templates'
 import type { SessionHistoryEntry } from '../patient-sessions'
 import type { TabsController } from '../tabs/tabs-controller'
 import { addedLabel } from './added-label'
@@ -38,12 +39,7 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
   const isNarrow = useIsNarrow()
   const patientOid = useSession(sessionId, (session) => session?.patient_details?.oid ?? '')
   const templates = useAppStore((state) => state.userSelectedTemplatesList)
-  const favourites = useAppStore((state) => state.appConfig.notes_ids)
-  const favouriteNotes = (favourites ?? []).map(({ id, name, added_at }) => ({
-    document_id: id,
-    document_name: name,
-    added_at,
-  }))
+  const { notes: favouriteNotes } = useFavouriteNotes()
   const past = usePastSessionNotes({ sessionId, patientOid })
   const [view, setView] = useState<SubView | null>(null)
   const [picked, setPicked] = useState<SessionHistoryEntry | null>(null)

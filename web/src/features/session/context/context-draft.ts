@@ -50,9 +50,11 @@ export class ContextDraft {
   open(editor: EditorAccess): Promise<{ blocks: JSONContent[]; hasFailed: boolean }> {
     this.editor = editor
     return inContextOrder(this.sessionId, async () => {
+      // The page starts anew if the server gives the session another id, and would take typed text with it.
+      await whenCreated(this.sessionId)
       const document = findContextDocument(this.sessionId)
       if (document) this.stored = await this.readStored(document.document_id)
-      else void this.ensureDocument()
+      else void ensureContextDocument(this.sessionId)
       const { blocks } = concat(this.stored ?? NOTHING, additions.get(this.sessionId) ?? NOTHING)
       return { blocks, hasFailed: document !== undefined && !this.stored }
     })
@@ -106,16 +108,11 @@ export class ContextDraft {
 
   /** Resolves to the document's id once its text has been read; null if that fails. */
   private async ensureRead(): Promise<string | null> {
-    const documentId = await this.ensureDocument()
+    const documentId = await ensureContextDocument(this.sessionId)
     if (!documentId || this.stored) return documentId
     this.stored = await this.readStored(documentId)
     if (this.stored?.blocks.length) this.editor?.prepend(this.stored.blocks)
     return this.stored ? documentId : null
-  }
-
-  private async ensureDocument(): Promise<string | null> {
-    const sessionId = await whenCreated(this.sessionId)
-    return sessionId && ensureContextDocument(sessionId)
   }
 
   private async readStored(documentId: string): Promise<ContextText | undefined> {

@@ -30,7 +30,7 @@ export function SessionSettings({
   const [fallback] = effectiveOutputTemplates([], preferred)
   const showsFallback = !config.output_format_template.length && userStatus === 'init' && fallback
   return (
-    <div className="flex flex-wrap items-center gap-x-2 text-ink-soft">
+    <div className="flex flex-wrap items-center gap-x-1.5 text-xs leading-5 text-ink-soft">
       {settings.map((setting, index) => (
         <Fragment key={setting}>
           {index > 0 && <span aria-hidden>·</span>}
@@ -38,8 +38,8 @@ export function SessionSettings({
         </Fragment>
       ))}
       {onEdit && (
-        <Button variant="link" size="sm" className="ml-1 text-sm" onClick={onEdit}>
-          <Pencil className="size-3.5" />
+        <Button variant="link" size="sm" className="ml-1 gap-1" onClick={onEdit}>
+          <Pencil className="size-3" />
           Edit
         </Button>
       )}

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { ErrorBoundary } from '@/core/startup'
 import { recordingSessionId, useAppStore } from '@/core/store'
 import { SessionScreen } from '../page/session-screen'
 import { detectUserRegion } from './detect-user-region'
@@ -32,5 +33,9 @@ export function NewSessionPage() {
     }
   }, [])
 
-  return <SessionScreen key={session} />
+  return (
+    <ErrorBoundary>
+      <SessionScreen key={session} />
+    </ErrorBoundary>
+  )
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
+import { useIsMounted } from '@/core/ui'
 import { isBeingCreated, isSessionBusy, useRecordingSession } from '@/features/recording/engine'
 
 type Recording = ReturnType<typeof useRecordingSession>
@@ -14,6 +15,7 @@ export function useArrival(sessionId: string | undefined): void {
   const navigate = useNavigate()
   const [search, setSearch] = useSearchParams()
   const preferencesKnown = useAppStore((state) => state.userLevelPreferences.input_languages.length > 0)
+  const isMounted = useIsMounted()
   const arrived = useRef(false)
 
   useEffect(() => {
@@ -21,7 +23,7 @@ export function useArrival(sessionId: string | undefined): void {
     arrived.current = true
     if (sessionId) {
       void openSession(sessionId, recording).then((exists) => {
-        if (!exists) void navigate('/new-session', { replace: true })
+        if (!exists && isMounted()) void navigate('/new-session', { replace: true })
       })
       return
     }
@@ -36,7 +38,7 @@ export function useArrival(sessionId: string | undefined): void {
       setSearch(search, { replace: true })
     }
     void openNewSession(recording)
-  }, [sessionId, preferencesKnown, recording, navigate, search, setSearch])
+  }, [sessionId, preferencesKnown, recording, navigate, search, setSearch, isMounted])
 }
 
 /** False when there is no such session. */

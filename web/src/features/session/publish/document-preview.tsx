@@ -32,7 +32,7 @@ export function DocumentPreview({ previewHtml, actions }: { previewHtml: string;
     <>
       <div
         ref={measureArea}
-        className="relative min-h-0 flex-1 overflow-auto bg-sunken p-4 [scrollbar-gutter:stable]"
+        className="relative min-h-0 flex-1 overflow-auto bg-ink/10 p-4 [scrollbar-gutter:stable]"
       >
         {pageHeight === null && (
           <p role="status" className="absolute inset-0 flex items-center justify-center gap-2 text-ink-soft">

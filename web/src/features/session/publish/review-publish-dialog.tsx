@@ -28,7 +28,7 @@ const CLOSES_AFTER_MS = 1000
 interface ReviewPublishDialogProps {
   sessionId: string
   review: Review
-  onPublish: (review: Review, pdfHtml: string, documentType: string) => Promise<PublishResult>
+  onPublish: (review: Review, printed: PrintedNote | null, documentType: string) => Promise<PublishResult>
   onClose: () => void
 }
 
@@ -57,12 +57,10 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
 
   async function publish(): Promise<void> {
     setStep('publishing')
-    const result = await onPublish(review, printed?.pdfHtml ?? '', documentType).catch(
-      (error: unknown): PublishResult => {
-        console.error('publishDoc error:', error)
-        return { ok: false, reason: 'network_error' }
-      },
-    )
+    const result = await onPublish(review, printed, documentType).catch((error: unknown): PublishResult => {
+      console.error('publishDoc error:', error)
+      return { ok: false, reason: 'network_error' }
+    })
     if (!result.ok) setReason(result.reason)
     setStep(result.ok ? 'success' : 'error')
   }

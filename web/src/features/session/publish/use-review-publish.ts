@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { awaitDocumentSaves, unpublishNote } from '@/features/note/documents'
-import { captureRenderedNote } from '@/features/note/print'
+import { captureRenderedNote, type PrintedNote } from '@/features/note/print'
 import {
   fetchVaultUploadForm,
   publishNote,
@@ -60,7 +60,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
 
   async function publishReviewedNote(
     reviewed: Review,
-    pdfHtml: string,
+    printed: PrintedNote | null,
     documentType: string,
   ): Promise<PublishResult> {
     const { tabId, documentId, json } = reviewed
@@ -73,6 +73,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       // A save that came after the publish would withdraw it.
       await views.notes.get(tabId)?.save()
       await awaitDocumentSaves(documentId)
+      const pdfHtml = await printed?.buildPdfHtml()
       const sections = json ? documentToSections(json) : []
       const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
       isPublished = result.ok

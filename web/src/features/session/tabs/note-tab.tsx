@@ -1,5 +1,6 @@
 import { Pencil, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEventHandler, type ReactNode } from 'react'
+import { flushSync } from 'react-dom'
 import { cn, singleClick, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import type { SessionTab } from './session-tab'
 
@@ -21,6 +22,13 @@ export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove
     if (isActive) element.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' })
   }, [isActive])
 
+  const endRename = (byKeyboard: boolean) => {
+    if (!byKeyboard) return setIsRenaming(false)
+    // The box had the focus, and the tab that replaces it takes it over.
+    flushSync(() => setIsRenaming(false))
+    element.current?.querySelector('button')?.focus()
+  }
+
   return (
     <div
       ref={element}
@@ -32,7 +40,7 @@ export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove
       )}
     >
       {isRenaming ? (
-        <RenameBox label={tab.label} onRename={onRename} onEnd={() => setIsRenaming(false)} />
+        <RenameBox label={tab.label} onRename={onRename} onEnd={endRename} />
       ) : (
         <button
           type="button"
@@ -95,7 +103,11 @@ function TabControl({
   )
 }
 
-function RenameBox(props: { label: string; onRename: (name: string) => void; onEnd: () => void }) {
+function RenameBox(props: {
+  label: string
+  onRename: (name: string) => void
+  onEnd: (byKeyboard: boolean) => void
+}) {
   const [text, setText] = useState(props.label)
   const input = useRef<HTMLInputElement>(null)
   // Removing the box blurs it, which must not submit a second time.
@@ -105,11 +117,11 @@ function RenameBox(props: { label: string; onRename: (name: string) => void; onE
     input.current?.select()
   }, [])
 
-  const end = (name: string) => {
+  const end = (name: string, byKeyboard = false) => {
     if (hasEnded.current) return
     hasEnded.current = true
     if (name) props.onRename(name)
-    props.onEnd()
+    props.onEnd(byKeyboard)
   }
   return (
     <input
@@ -119,8 +131,8 @@ function RenameBox(props: { label: string; onRename: (name: string) => void; onE
       onChange={(event) => setText(event.target.value)}
       onBlur={() => end(text.trim())}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) end(text.trim())
-        else if (event.key === 'Escape') end('')
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) end(text.trim(), true)
+        else if (event.key === 'Escape') end('', true)
       }}
       className="mx-1.5 box-content h-6 max-w-[24ch] min-w-[2ch] rounded-sm bg-surface px-1.5 field-sizing-content outline-offset-0"
     />
