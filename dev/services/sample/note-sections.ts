@@ -1,5 +1,7 @@
 // The sample consultation as the note agent sends it: the clinical note's sections, each in the kind that fits it.
 
+import noteBlocks from './note-blocks.json' with { type: 'json' }
+
 const headers = (labels: Record<string, string>) =>
   Object.entries(labels).map(([key, label]) => ({ key, label, type: 'text' }))
 
@@ -13,8 +15,8 @@ const sections = [
       items: [
         '**Dry cough** (Since: 5 days)',
         '**Fever** (Since: 2 days; Note: up to 101 °F, better after paracetamol)',
-        '**Sore throat**',
-        '**Tiredness**',
+        'Sore throat',
+        'Tiredness',
       ],
     },
   },
@@ -140,3 +142,15 @@ export const noteSections = sections.map((section, order) => ({
   status: { state: 'ready' as const, error: null },
   edited_by_user: false,
 }))
+
+/** The sections that belong to a note with this markdown. */
+export const sectionsNamedIn = (markdown: string) =>
+  noteSections.filter(({ display_name: name }) =>
+    markdown.includes(`## ${name === 'Vitals' ? 'Examination' : name}\n`),
+  )
+
+/** The same note as the editor stores it. The editor's schema test keeps note-blocks.json up to date. */
+export function editorDocumentFor(markdown: string) {
+  const keys: string[] = sectionsNamedIn(markdown).map(({ key }) => key)
+  return { type: 'doc', content: noteBlocks.filter(({ attrs }) => keys.includes(attrs.sectionKey)) }
+}

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { transcript } from '../sample/consultation.ts'
+import { editorDocumentFor } from '../sample/note-sections.ts'
 import { pastSessions } from '../sample/past-sessions.ts'
 import { sampleDoctor, type SampleDoctor } from '../sample/people.ts'
 import { publishedNote, publishedNoteJson } from '../sample/records/published-note.ts'
@@ -86,11 +87,14 @@ export class Documents {
 
   addNote(session: StoredSession, templateId: string, { written = true } = {}): StoredDocument {
     const template = this.templates.get(templateId)
+    const text = notesFor(template)
     return this.add(session, {
       name: template?.title ?? 'Notes',
       documentType: 'custom',
       templateId,
-      ...(written ? { stored: toBase64(notesFor(template)) } : { status: 'in-progress' }),
+      ...(written
+        ? { stored: toBase64(text), tiptapJson: editorDocumentFor(text) }
+        : { status: 'in-progress' }),
     })
   }
 

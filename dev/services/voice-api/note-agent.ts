@@ -1,5 +1,5 @@
 import { sleep } from '../../../common/sleep.ts'
-import { noteSections } from '../sample/note-sections.ts'
+import { sectionsNamedIn } from '../sample/note-sections.ts'
 import { notesFor } from '../sample/templates.ts'
 import { problem, type Route } from '../service.ts'
 import { toBase64, type Documents } from './documents.ts'
@@ -30,9 +30,7 @@ export function noteAgentRoute(sessions: DoctorSessions, documents: Documents, t
       if (!note) return problem(404, 'document_not_found', `There is no document '${wanted}'.`)
 
       const text = notesFor(templates.get(templateId))
-      const sections = noteSections.filter(({ display_name: name }) =>
-        text.includes(`## ${name === 'Vitals' ? 'Examination' : name}\n`),
-      )
+      const sections = sectionsNamedIn(text)
       const snapshot = { template_id: templateId, txn_id: sessionId, document_id: note.id, sections: [] }
       const event = (type: string, fields = {}) => `data: ${JSON.stringify({ type, ...fields })}\n\n`
       async function* stream() {

@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { toast } from '@/core/ui'
 import {
@@ -70,11 +70,16 @@ export function useDocumentRun({
     }
     onStreamTriggerConsumed?.()
   })
-  const isRequested =
-    Boolean(streamTrigger) && canGenerate && (loader.state.status !== 'loading' || streamKey !== null)
+  const isReady = canGenerate && (loader.state.status !== 'loading' || streamKey !== null)
+  // One trigger starts one run, however long the workspace takes to clear it
+  const isTriggerUsed = useRef(false)
   useEffect(() => {
-    if (isRequested) regenerate()
-  }, [isRequested])
+    if (!streamTrigger) isTriggerUsed.current = false
+    else if (isReady && !isTriggerUsed.current) {
+      isTriggerUsed.current = true
+      regenerate()
+    }
+  }, [streamTrigger, isReady])
   useEffect(() => () => clearRegenerating(sessionId, documentId), [sessionId, documentId])
 
   const endRun = ({ success, json }: StreamFinishResult) => {

@@ -17,12 +17,12 @@ export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNode
 
   // Print reads the label from the first child and the value from the second
   return (
-    <NodeViewWrapper className="kv-item grid grid-cols-[minmax(8rem,13rem)_1fr] items-baseline gap-x-3 py-0.5">
+    <NodeViewWrapper className="kv-item grid grid-cols-[clamp(8rem,28%,13rem)_1fr] items-baseline gap-x-4 py-0.5">
       <AttributeInput
         aria-label="Label"
         placeholder={editable ? 'Label' : undefined}
         disabled={!editable}
-        className="-ml-1 min-w-0 truncate rounded-xs px-1 font-medium text-ink-soft outline-none focus:bg-sunken"
+        className="-ml-1 min-w-0 truncate rounded-xs px-1 font-medium text-ink-soft outline-none placeholder:font-normal focus:bg-sunken"
         value={cellText(node.attrs.keyName)}
         onValueChange={(keyName) => updateAttributes({ keyName })}
         onKeyDown={moveToValue}

@@ -1,0 +1,198 @@
+import '@/core/ui/theme/theme.css'
+import { Editor, type JSONContent } from '@tiptap/core'
+import { createElement, type ReactElement } from 'react'
+import { createRoot } from 'react-dom/client'
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { useAppStore } from '@/core/store'
+import {
+  buildDefaultEditorExtensions,
+  DocumentNoteView,
+  storedMarkdownToJson,
+  StreamingNoteView,
+} from '@/features/editor'
+import { getOpenEditor } from '@/features/note'
+import { sectionsToDocument, sectionsToMarkdown, type NoteSection } from '@/features/note/sections'
+import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
+import type { Bench } from './bench'
+
+const SECTIONS = 60
+const EVENTS = 300
+const EVENT_EVERY_MS = 1000 / 30
+
+const sentence = 'Dry cough for five days with a mild **fever** in the evenings, and no breathlessness. '
+const medicine = {
+  drug_name: 'Paracetamol 650 mg Tablet',
+  dosage: '1 tablet',
+  frequency: '1-0-1',
+  duration: '5 days',
+}
+
+/** Every sixth section is a table of 12 rows. A section arrives in five steps. */
+function sectionAt(order: number, step = 5): NoteSection {
+  const isTable = order % 6 === 3
+  return {
+    key: `section-${order}`,
+    display_name: `Section ${order}`,
+    kind: isTable ? 'MEDICATION_TABLE' : 'NARRATIVE',
+    order,
+    status: { state: step < 5 ? 'extracting' : 'ready', error: null },
+    payload: isTable
+      ? { rows: Array.from({ length: Math.ceil((12 * step) / 5) }, () => medicine) }
+      : { markdown: sentence.repeat(step) },
+  }
+}
+
+const noteOf = (length: number) => ({ sections: Array.from({ length }, (_, order) => sectionAt(order)) })
+const pause = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms))
+const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+
+function newPage(): HTMLElement {
+  const page = document.body.appendChild(document.createElement('div'))
+  page.style.cssText = 'position: fixed; inset: 0; display: flex; flex-direction: column; overflow-y: auto'
+  return page
+}
+
+function show(view: ReactElement): () => void {
+  const page = newPage()
+  const root = createRoot(page)
+  root.render(createElement(QueryClientProvider, { client: new QueryClient() }, view))
+  return () => {
+    root.unmount()
+    page.remove()
+  }
+}
+
+function openBare(content?: JSONContent) {
+  const page = newPage()
+  const attributes = { class: 'scribe-editor' }
+  const editor = new Editor({
+    element: page,
+    content,
+    extensions: buildDefaultEditorExtensions(),
+    editorProps: { attributes },
+  })
+  const close = () => {
+    editor.destroy()
+    page.remove()
+  }
+  return { editor, close }
+}
+
+/** From each letter until it is painted. The letter comes at the start of a frame, so no time is spent waiting. */
+async function typeInTheMiddle(editor: Editor): Promise<number[]> {
+  await pause(300)
+  const paragraph = editor.view.dom.querySelectorAll('p:has(strong)')[SECTIONS / 2]!
+  editor.chain().setTextSelection(editor.view.posAtDOM(paragraph, 0)).scrollIntoView().run()
+  editor.view.focus()
+  const text = 'Advised rest and plenty of fluids and to come back if the fever goes on '.repeat(2)
+  const times: number[] = []
+  for (const letter of text) {
+    await nextFrame()
+    const start = performance.now()
+    document.execCommand('insertText', false, letter)
+    await pause()
+    times.push(performance.now() - start)
+  }
+  if (!editor.state.doc.textContent.includes(text)) throw new Error('The letters did not reach the note')
+  return times
+}
+
+async function typeInNote(): Promise<number[]> {
+  const data = { tiptap_json: sectionsToDocument(noteOf(SECTIONS)) }
+  scribeService.getDocument = async () => ({ status_code: 200, data })
+  const close = show(createElement(DocumentNoteView, { sessionId: 'bench', documentId: 'note' }))
+  const editor = () => getOpenEditor('bench', 'note')?.getEditor()
+  while (!editor()) await nextFrame()
+  return typeInTheMiddle(editor()!).finally(close)
+}
+
+function typeInBare(): Promise<number[]> {
+  const { editor, close } = openBare(storedMarkdownToJson(sectionsToMarkdown(noteOf(SECTIONS))))
+  return typeInTheMiddle(editor).finally(close)
+}
+
+/** Sends the events at their rate, and reports the longest task meanwhile. Browsers report only those over 50 ms. */
+async function whileStreaming(send: (order: number, step: number) => void): Promise<string> {
+  const durations: number[] = []
+  const observer = new PerformanceObserver((list) =>
+    durations.push(...list.getEntries().map(({ duration }) => duration)),
+  )
+  observer.observe({ type: 'longtask' })
+  const start = performance.now()
+  for (let event = 0; event < EVENTS; event++) {
+    send(Math.floor(event / 5), (event % 5) + 1)
+    await pause(start + (event + 1) * EVENT_EVERY_MS - performance.now())
+  }
+  await pause(200)
+  observer.disconnect()
+  const longest = durations.length ? `, longest ${Math.max(...durations).toFixed(0)} ms` : ''
+  return `${durations.length} tasks over 50 ms${longest}`
+}
+
+async function streamNote(): Promise<string> {
+  let stream: ReadableStreamDefaultController<Uint8Array> | undefined
+  window.fetch = async () =>
+    new Response(new ReadableStream<Uint8Array>({ start: (controller) => void (stream = controller) }))
+  const close = show(
+    createElement(StreamingNoteView, {
+      sessionId: 'bench',
+      templateId: 'bench',
+      streamKey: 'stream:bench:1',
+    }),
+  )
+  await pause(500)
+  const result = await whileStreaming((order, step) => {
+    const delta = [
+      { op: step === 1 ? 'add' : 'replace', path: `/sections/${order}`, value: sectionAt(order, step) },
+    ]
+    stream!.enqueue(new TextEncoder().encode(`data: ${JSON.stringify({ type: 'STATE_DELTA', delta })}\n\n`))
+  })
+  if (document.querySelectorAll('.medication-row').length !== 120)
+    throw new Error('The note did not arrive whole')
+  close()
+  return result
+}
+
+/** Replaces the whole text at each event. */
+function streamBare(): Promise<string> {
+  const { editor, close } = openBare()
+  return whileStreaming((order, step) => {
+    const sections = [...noteOf(order).sections, sectionAt(order, step)]
+    editor.commands.setContent(storedMarkdownToJson(sectionsToMarkdown({ sections })))
+  }).finally(close)
+}
+
+const percentile = (times: number[], share: number) =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length * share)]!
+const describe = (times: number[]) =>
+  `median ${percentile(times, 0.5).toFixed(1)} ms, 95th percentile ${percentile(times, 0.95).toFixed(1)} ms`
+
+const bench: Bench = {
+  title: `A note of ${SECTIONS} sections with ten tables of 12 rows`,
+  async run() {
+    useAppStore
+      .getState()
+      .setSessionV2Content('bench', splitSessionDocuments([{ document_id: 'note', document_type: 'notes' }]))
+    scribeService.updateDocument = async () => ({ status_code: 200, data: { presigned_url: 'data:,' } })
+    const bare: number[] = []
+    const note: number[] = []
+    // In turns, so that a busy machine slows both alike
+    for (let round = 0; round < 3; round++) {
+      bare.push(...(await typeInBare()))
+      note.push(...(await typeInNote()))
+    }
+    return [
+      { what: 'key to paint, bare Tiptap', measured: describe(bare) },
+      { what: 'key to paint, the note', measured: describe(note), target: '95th percentile under 16 ms' },
+      {
+        what: 'the note against bare Tiptap',
+        measured: `${(percentile(note, 0.95) / percentile(bare, 0.95)).toFixed(2)} times`,
+        target: 'at most 1.5',
+      },
+      { what: `${EVENTS} events, bare Tiptap`, measured: await streamBare() },
+      { what: `${EVENTS} events, the note`, measured: await streamNote(), target: 'none' },
+    ]
+  },
+}
+
+export default bench

@@ -1,0 +1,124 @@
+import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { AllSelection } from '@tiptap/pm/state'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { renderPage } from '@/core/stand-ins.testing'
+import { TiptapWysiwygEditor, userEdit } from '..'
+import { sectionOf } from '../blocks/blocks.testing'
+import { clickInto, leave, openEditor, typeAtEnd } from '../editor.testing'
+
+const narrative = sectionOf('NARRATIVE', { markdown: 'Rest' })
+
+describe('change reports', () => {
+  it('come for typing, and not for a click', async () => {
+    const { editor, onChange, onBlur } = await openEditor([narrative, sectionOf('IP_ADMISSION', {})])
+    await clickInto(editor)
+    await act(async () => void editor.commands.setTextSelection(editor.state.doc.content.size - 10))
+    expect([onChange.mock.calls.length, editor.can().undo()]).toEqual([0, false])
+    await typeAtEnd(editor, 'x')
+    await leave(editor)
+    expect(onChange).toHaveBeenCalledOnce()
+    expect(onBlur).toHaveBeenCalled()
+  })
+
+  it.each([
+    ['a change by the program', true, false, 0],
+    ['a change marked as the doctor’s', true, true, 1],
+    ['a marked change of a read-only note', false, true, 0],
+  ])('for %s', async (_name, editable, isMarked, count) => {
+    const { editor, onChange } = await openEditor([narrative], { editable })
+    await act(async () =>
+      editor.view.dispatch(editor.state.tr.insertText('x', 2).setMeta(userEdit, isMarked)),
+    )
+    expect(onChange).toHaveBeenCalledTimes(count)
+  })
+
+  it('come for a toolbar command while the editor has no focus', async () => {
+    const { onChange } = await openEditor([narrative])
+    fireEvent.click(screen.getByRole('button', { name: 'Bullet List' }))
+    expect(onChange).toHaveBeenCalledOnce()
+  })
+})
+
+it.each(['pointerup', 'pointercancel', 'blur'])(
+  'reports a blur again after a toolbar press ends with %s',
+  async (type) => {
+    const { editor, onBlur } = await openEditor([narrative])
+    await clickInto(editor)
+    fireEvent.pointerDown(screen.getByRole('toolbar'))
+    await leave(editor)
+    expect(onBlur).not.toHaveBeenCalled()
+    window.dispatchEvent(new Event(type))
+    await clickInto(editor)
+    await leave(editor)
+    expect(onBlur).toHaveBeenCalled()
+  },
+)
+
+it('leaves the focus in a field outside when it starts', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const field = document.body.appendChild(document.createElement('input'))
+  field.focus()
+  await openEditor([narrative])
+  await act(() => vi.advanceTimersByTimeAsync(100))
+  expect(document.activeElement).toBe(field)
+  field.remove()
+})
+
+it('does not start with a note of vitals selected, but selects it on request', async () => {
+  const { editor } = await openEditor([sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse' }] })])
+  expect(editor.state.selection.empty).toBe(true)
+  await act(async () => void editor.commands.selectAll())
+  expect(editor.state.selection).toBeInstanceOf(AllSelection)
+})
+
+describe('JSON that the schema cannot read', () => {
+  const unknown = [{ type: 'chart' }]
+
+  it('falls back to the markdown', async () => {
+    const { instance } = await openEditor(unknown, { initialValue: 'Rest' })
+    expect(instance.getMarkdown()).toBe('Rest')
+    expect(() => instance.setJSON({ type: 'doc', content: unknown })).toThrow(/schema/)
+  })
+
+  it('opens no editor without it', async () => {
+    onTestFinished(cleanup)
+    renderPage(<TiptapWysiwygEditor initialJSON={{ type: 'doc', content: unknown }} onChange={() => {}} />)
+    await screen.findByText('Failed to load document')
+    expect(screen.queryByRole('textbox')).toBeNull()
+  })
+})
+
+describe('the clipboard', () => {
+  it('takes copied words without their section’s title', async () => {
+    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown: 'If SpO2 <92% admit' })])
+    expect(editor.view.serializeForClipboard(editor.state.doc.slice(5, 14, true)).text).toBe('SpO2 <92%')
+  })
+
+  it.each([
+    ['> 90% **now** ', '> 90% now Rest'],
+    ['Hb <lower limit>\nnext ', 'Hb <lower limit>\nnextRest'],
+  ])('pastes %j without losing a sign', async (text, result) => {
+    const { editor } = await openEditor([narrative])
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', text)
+    await act(async () => void editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData })))
+    expect(
+      editor.state.doc.firstChild!.textBetween(0, editor.state.doc.firstChild!.content.size, '¶', '\n'),
+    ).toBe(result)
+  })
+})
+
+it('deletes one column of a table with merged cells, and the table with its last column', async () => {
+  const cell = (colspan = 1) => ({ type: 'tableCell', attrs: { colspan }, content: [{ type: 'paragraph' }] })
+  const rows = [[cell(), cell()], [cell(2)]].map((content) => ({ type: 'tableRow', content }))
+  const { editor } = await openEditor([{ type: 'table', content: rows }])
+  await clickInto(editor)
+  const deleteColumn = async () => {
+    fireEvent.mouseOver(editor.view.dom.querySelector('td')!)
+    fireEvent.click(await screen.findByRole('button', { name: 'Delete column' }))
+    await waitFor(() => expect(screen.queryByRole('button', { name: 'Delete column' })).toBeNull())
+    return editor.view.dom.querySelectorAll('td').length
+  }
+  expect([await deleteColumn(), await deleteColumn()]).toEqual([2, 0])
+})

@@ -1,0 +1,200 @@
+import { act, fireEvent, screen, waitFor } from '@testing-library/react'
+import { createRef } from 'react'
+import { describe, expect, it, vi } from 'vitest'
+import { watchToasts } from '@/core/stand-ins.testing'
+import { sessionOf, useAppStore } from '@/core/store'
+import { serveNote, textDocument } from '@/features/note/documents/documents.testing'
+import { DocumentNoteView, type DocumentNoteViewProps, type NoteViewHandle } from '..'
+import { clickInto, leave, typeAtEnd } from '../editor.testing'
+import { editableEditor, renderView, streamSections } from './views.testing'
+
+vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
+
+type ServedNote = ReturnType<typeof serveNote>
+
+const view = ({ documentId }: ServedNote, props?: Partial<DocumentNoteViewProps>) => (
+  <DocumentNoteView sessionId="s1" documentId={documentId} {...props} />
+)
+
+async function openNote(stored: Parameters<typeof serveNote>[0] = { json: textDocument('Rest') }) {
+  const note = serveNote(stored)
+  const ref = createRef<NoteViewHandle>()
+  const page = renderView(view(note, { ref }))
+  return { ...note, page, ref, editor: await editableEditor(note) }
+}
+
+describe('opening', () => {
+  it('generates nothing after a failed read, and reads again on request', async () => {
+    const note = serveNote({ markdown: 'Rest' })
+    note.server.refuses.storage = 503
+    renderView(view(note, { errorAction: { label: 'Generate', onClick() {} } }))
+    await screen.findByText('Failed to load document')
+    note.server.refuses = {}
+    fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+    expect((await editableEditor(note)).getText()).toBe('Rest')
+    expect([note.server.runs, note.server.updates]).toEqual([[], []])
+  })
+
+  it('falls back to the markdown for JSON that cannot be read', async () => {
+    const { editor } = await openNote({
+      json: { type: 'doc', content: [{ type: 'chart' }] },
+      markdown: 'Rest',
+    })
+    expect(editor.getText()).toBe('Rest')
+  })
+
+  it.each([
+    ['unreadable JSON', { json: { type: 'doc', content: [{ type: 'chart' }] } }, 'Failed to load document'],
+    ['a failed note', { record: { status: 'failure' } }, 'Failed to generate note'],
+    ['an unfinished note', { record: { status: 'in-progress' } }, 'Your notes did not finish generating'],
+    ['an empty note without a template', { record: { template_id: '' } }, 'We could not generate your notes'],
+  ])('shows a panel for %s', async (_name, stored, title) => {
+    const note = serveNote(stored)
+    renderView(view(note))
+    await screen.findByRole('heading', { name: title })
+    expect(note.server.runs).toEqual([])
+  })
+
+  it('reads the note again after something was copied into it', async () => {
+    const note = await openNote()
+    note.server.json = textDocument('Rest, and the lab results')
+    act(() => useAppStore.getState().setSessionV2Ui('s1', { pending_reload_doc_id: note.documentId }))
+    await screen.findByText('Rest, and the lab results')
+    expect([sessionOf('s1')!.ui.pending_reload_doc_id, note.jsonWrites()]).toEqual([null, 0])
+  })
+})
+
+describe('saving', () => {
+  it('withdraws a published note for an edit, and not for a click', async () => {
+    const note = await openNote({
+      json: textDocument('Rest'),
+      record: { publish: { emr_webhook: { status: 'success' } } },
+    })
+    await clickInto(note.editor)
+    await leave(note.editor)
+    expect([await note.ref.current!.save(), note.server.updates]).toEqual([true, []])
+    await typeAtEnd(note.editor, ' well')
+    expect(note.saveStatus()).toBe('typing')
+    await leave(note.editor)
+    await waitFor(() => expect(note.saveStatus()).toBe('synced'))
+    expect([note.storedMarkdown(), note.jsonWrites()]).toEqual(['Rest well', 1])
+    expect(note.record()!.publish.emr_webhook!.status).toBe('unpublished')
+  })
+
+  it('saves what was typed during a save', async () => {
+    const note = await openNote()
+    const release = note.holdWrites()
+    await typeAtEnd(note.editor, ' one')
+    await leave(note.editor)
+    await typeAtEnd(note.editor, ' two')
+    release()
+    await waitFor(() => expect(note.record()!.content).toBe('Rest one'))
+    expect(note.saveStatus()).toBe('typing')
+    note.page.unmount()
+    await waitFor(() => expect(note.storedMarkdown()).toBe('Rest one two'))
+  })
+
+  it('keeps the text of a failed save, also when the note is closed and opened again', async () => {
+    const note = await openNote()
+    const toasts = watchToasts()
+    note.server.refuses.write = 503
+    await typeAtEnd(note.editor, ' well')
+    await leave(note.editor)
+    await screen.findByText('This note could not be saved.')
+    note.page.unmount()
+    await waitFor(() => expect(toasts).toContain('This note could not be saved.'))
+
+    renderView(view(note))
+    expect((await editableEditor(note)).getText()).toBe('Rest well')
+    note.server.refuses = {}
+    fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
+    await waitFor(() => expect(note.saveStatus()).toBe('synced'))
+    expect([note.storedMarkdown(), screen.queryByText('This note could not be saved.')]).toEqual([
+      'Rest well',
+      null,
+    ])
+  })
+
+  it('saves at unload, and asks to stay only while something is unsaved', async () => {
+    const note = await openNote()
+    const mayLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+    await typeAtEnd(note.editor, ' well')
+    expect(mayLeave()).toBe(false)
+    await waitFor(() => expect(note.saveStatus()).toBe('synced'))
+    expect([mayLeave(), note.storedMarkdown()]).toEqual([true, 'Rest well'])
+  })
+
+  it('saves an emptied note as empty, and does not generate it again', async () => {
+    const note = await openNote({ json: textDocument('Rest'), markdown: 'Rest' })
+    await clickInto(note.editor)
+    await act(async () => void note.editor.commands.clearContent())
+    note.page.unmount()
+    await waitFor(() => expect(note.saveStatus()).toBe('synced'))
+    renderView(view(note))
+    expect([(await editableEditor(note)).getText(), note.storedMarkdown(), note.server.runs]).toEqual([
+      '',
+      '',
+      [],
+    ])
+  })
+
+  it('saves a change that the program made, when asked to', async () => {
+    const note = await openNote()
+    await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText('Bed ', 1)))
+    await act(() => note.ref.current!.save())
+    expect(note.storedMarkdown()).toBe('Bed Rest')
+  })
+})
+
+describe('generating', () => {
+  it('writes a note that has nothing stored, once', async () => {
+    const note = serveNote()
+    const page = renderView(view(note))
+    await screen.findByText('SOAP is generating')
+    await streamSections(note, 'Cough')
+    await screen.findByText('Cough')
+    note.emit({ type: 'RUN_FINISHED' })
+    await typeAtEnd(await editableEditor(note), 'Edited')
+    page.unmount()
+    await waitFor(() => expect(note.storedMarkdown()).toBe('### Part 0\n\nCough\n\nEdited'))
+    renderView(view(note))
+    expect((await editableEditor(note)).getText()).toContain('Edited')
+    expect(note.server.runs).toHaveLength(1)
+  })
+
+  it('says that the transcript is not ready', async () => {
+    const note = serveNote()
+    renderView(view(note))
+    await streamSections(note)
+    note.emit({ type: 'RUN_ERROR', message: 'Missing document_path' })
+    await screen.findByText("Your transcript isn't ready yet")
+  })
+
+  it.each([
+    ['finishes', { type: 'RUN_FINISHED' }, undefined, 'Half', []],
+    ['breaks after the server has written it', undefined, 'Whole new note', 'Whole new note', []],
+    ['breaks and leaves the old note', undefined, undefined, 'Rest well', ['Failed to generate note']],
+  ])(
+    'shows the right text when a regeneration %s',
+    async (_name, lastEvent, serverText, shown, expectedToasts) => {
+      const note = await openNote()
+      const toasts = watchToasts()
+      await typeAtEnd(note.editor, ' well')
+      const onStreamTriggerConsumed = vi.fn()
+      note.page.rerender(view(note, { streamTrigger: 'manual', onStreamTriggerConsumed }))
+      await streamSections(note, 'Half')
+      await screen.findByText('Half')
+      expect([sessionOf('s1')!.ui.regenerating_doc_id, onStreamTriggerConsumed.mock.calls.length]).toEqual([
+        note.documentId,
+        1,
+      ])
+
+      if (serverText) note.server.json = textDocument(serverText)
+      if (lastEvent) note.emit(lastEvent)
+      else note.server.runs[0]!.close()
+      expect((await editableEditor(note)).state.doc.textContent).toBe(shown)
+      expect([toasts, sessionOf('s1')!.ui.regenerating_doc_id]).toEqual([expectedToasts, null])
+      expect(JSON.stringify(note.server.json)).toContain(shown)
+    },
+  )
+})

@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest'
+import {
+  dedupeMedications,
+  isRowEmpty,
+  labResultTableConfig,
+  medicationTableConfig,
+  plainTableConfig,
+  suggestedValuesOf,
+  visibleColumnsOf,
+} from '..'
+
+it.each([
+  ['a text entry', plainTableConfig, { columns: ['Dose'] }, 'Dose'],
+  [
+    'the older form',
+    medicationTableConfig,
+    { columns: ['dosage', 'brand', 'drug_name'], columnOrder: ['brand'] },
+    'dosage brand drug_name',
+  ],
+  [
+    'a stale order',
+    labResultTableConfig,
+    { columnOrder: ['gone', 'unit', 'unit'], hiddenColumns: ['value'] },
+    'unit test_name reference_range out_of_range',
+  ],
+  [
+    'columns that are never shown',
+    medicationTableConfig,
+    { columns: ['suggestions', 'raw_name', 'notes'] },
+    'notes',
+  ],
+  ['attributes of the wrong type', plainTableConfig, { columns: [null, { key: 5 }], columnOrder: 'x' }, '5'],
+])('lists the visible columns for %s', (_name, config, attrs, keys) => {
+  expect(
+    visibleColumnsOf(config, attrs)
+      .map(({ key }) => key)
+      .join(' '),
+  ).toBe(keys)
+})
+
+it.each([
+  [labResultTableConfig, { value: ' ' }, true],
+  [labResultTableConfig, { value: 0 }, false],
+  [plainTableConfig, { customFields: { a: '', b: 'x' } }, false],
+  [medicationTableConfig, { suggestions: [{}] }, false],
+])('tells an empty row from a filled one (%#)', (config, row, empty) =>
+  expect(isRowEmpty(config, row)).toBe(empty),
+)
+
+it('takes only usable suggestions', () => {
+  const source = {
+    drug_name: 'A',
+    dosage: ' 1 tablet ',
+    frequency: '',
+    strength: 5,
+    notes: ['x'],
+    route: null,
+    other: 'x',
+  }
+  expect(suggestedValuesOf(medicationTableConfig, source)).toEqual({ dosage: '1 tablet', strength: '5' })
+  const suggested = ['', 'known', 'new', ' new '].map((medication_id) => ({ medication_id }))
+  expect(dedupeMedications(suggested, ['known'])).toEqual([{ medication_id: 'new' }])
+})

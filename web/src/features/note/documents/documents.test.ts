@@ -1,0 +1,121 @@
+import { describe, expect, it, vi } from 'vitest'
+import { sessionOf } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
+import {
+  createNoteDocument,
+  deleteNoteDocument,
+  documentSaveQueue,
+  fetchRecordDocument,
+  readNoteContent,
+  renameNoteDocument,
+  unpublishNote,
+} from '.'
+import { serveNote, textDocument } from './documents.testing'
+
+vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
+
+describe('reading a note', () => {
+  const json = textDocument('Rest')
+  it.each([
+    ['editor JSON', { json }, { source: 'json', initialJSON: json }],
+    ['JSON under the older key', { details: { tip_tap_data: json } }, { source: 'json' }],
+    ['markdown only', { body: btoa('Rest') }, { source: 'markdown', initialValue: 'Rest' }],
+    ['no object in storage', {}, { status: 'empty' }],
+    ['403 from storage on a fresh URL too', { refuses: { storage: 403 } }, { status: 'empty' }],
+    ['no read URL', { details: { presigned_url: null } }, { status: 'empty' }],
+    ['a 503', { json, refuses: { read: 503 } }, { status: 'error' }],
+    ['a lost network', { json, refuses: { read: 0 } }, { status: 'error' }],
+    ['a 503 from storage', { refuses: { storage: 503 } }, { status: 'error' }],
+    ['a body that is not Base64', { body: '<html>' }, { status: 'error' }],
+    ['JSON that is not an object, and no markdown', { json: 'broken' }, { status: 'error' }],
+  ])('with %s', async (_name, state, content) => {
+    const note = serveNote()
+    Object.assign(note.server, state)
+    expect(await readNoteContent('s1', note.documentId)).toMatchObject(content)
+    if ('status' in content) expect(note.record()!.content).toBe(content.status === 'empty' ? '' : null)
+  })
+
+  it('gives the edits whose save failed, until a save succeeds', async () => {
+    const { server, documentId } = serveNote({ json })
+    const save = (text: string) =>
+      documentSaveQueue({ sessionId: 's1', documentId, json: textDocument(text), markdown: text })
+    server.refuses.write = 0
+    expect(await save('Edited')).toBe(false)
+    expect(await readNoteContent('s1', documentId)).toMatchObject({ initialJSON: textDocument('Edited') })
+    server.refuses = {}
+    await save('Saved')
+    server.json = textDocument('Changed elsewhere')
+    expect(await readNoteContent('s1', documentId)).toMatchObject({ initialJSON: server.json })
+  })
+})
+
+describe('an earlier session’s note', () => {
+  it.each([
+    [{}, false],
+    [{ published_at: 1_700_000_000_000, content_updated_at: 1_700_000_000 }, true],
+    [{ published_at: '1700000000', content_updated_at: '2024-01-01T00:00:00Z' }, false],
+    [{ published_at: 1_700_000_000 }, true],
+    [{ published_at: 1_700_000_000, publish: { emr_webhook: { status: 'unpublished' } } }, false],
+  ])('with %j is published: %s', async (details, published) => {
+    const note = serveNote({ markdown: 'Café' })
+    note.server.details = details
+    expect(await fetchRecordDocument(note.documentId)).toEqual({
+      tiptapJson: null,
+      markdown: 'Café',
+      published,
+    })
+  })
+
+  it('throws the status of a refusal', async () => {
+    const note = serveNote()
+    note.server.refuses.read = 403
+    await expect(fetchRecordDocument(note.documentId)).rejects.toMatchObject({
+      name: 'ScribeRecordDocumentError',
+      status: 403,
+    })
+  })
+})
+
+describe('managing notes', () => {
+  it('adds a created note to the store unless told not to', async () => {
+    serveNote()
+    vi.spyOn(scribeService, 'createDocument').mockResolvedValue({
+      status_code: 200,
+      data: { document_id: 'new', presigned_url: 'put' },
+    })
+    expect(await createNoteDocument('s1', 'Letter', 'notes', { skipStoreUpdate: true })).toMatchObject({
+      type: 'notes',
+    })
+    await createNoteDocument('s1', 'Letter')
+    expect(sessionOf('s1')!.documents.slice(1)).toMatchObject([
+      { document_name: 'Letter', type: 'markdown', edit_url: 'put' },
+    ])
+  })
+
+  it('undoes a refused rename or delete', async () => {
+    const { server, documentId, record } = serveNote()
+    server.refuses.write = 500
+    const renamed = renameNoteDocument('s1', documentId, 'Letter')
+    expect(record()!.document_name).toBe('Letter')
+    expect(await renamed).toBe(false)
+    const deleted = deleteNoteDocument('s1', documentId)
+    expect(record()).toBeUndefined()
+    expect(await deleted).toBe(false)
+    expect(record()!.document_name).toBe('SOAP')
+  })
+
+  it('does not write to a deleted note', async () => {
+    const { server, documentId } = serveNote()
+    await deleteNoteDocument('s1', documentId)
+    expect(await documentSaveQueue({ sessionId: 's1', documentId, markdown: 'Late' })).toBe(false)
+    expect(server.updates).toEqual([])
+  })
+
+  it('keeps the time of publishing when a note is unpublished, also twice', async () => {
+    const note = serveNote({ record: { publish: { emr_webhook: { status: 'success', updated_at: 42 } } } })
+    await unpublishNote('s1', note.documentId)
+    await unpublishNote('s1', note.documentId)
+    const publish = { emr_webhook: { status: 'unpublished', published_at: 42 } }
+    expect([...note.server.updates, note.record()]).toMatchObject([{ publish }, { publish }, { publish }])
+  })
+})
