@@ -66,11 +66,12 @@ async function addPhotos(scope: Scope) {
 
 it('sends each file once and loses no write, online and across a reload after an outage', async () => {
   const { page, services, store } = await setUp()
-  const settled = () =>
-    page.evaluate(async (scope) => {
-      const records = await newRecordsClient().listLocalDocuments(scope)
-      return records.filter((one) => one.sync_state === 'upload_success' && one.metadata.thumbnail).length
-    }, john)
+  const withThumbnails = async () =>
+    (await page.evaluate((scope) => newRecordsClient().listLocalDocuments(scope), john)).filter(
+      (one) => one.metadata.thumbnail,
+    )
+  const settled = async () =>
+    (await withThumbnails()).filter((one) => one.sync_state === 'upload_success').length
   const tagged = () => [...store.records.values()].filter(({ tags }) => tags.includes('x')).length
 
   await page.evaluate(addPhotos, john)
@@ -78,10 +79,7 @@ it('sends each file once and loses no write, online and across a reload after an
 
   services.fail({ path: '/mr/', status: 503 })
   expect(await page.evaluate(addPhotos, john)).toBe('queued_offline')
-  await page.waitForFunction(async (scope) => {
-    const records = await newRecordsClient().listLocalDocuments(scope)
-    return records.every((one) => one.metadata.thumbnail)
-  }, john)
+  await expect.poll(async () => (await withThumbnails()).length, soon).toBe(10)
   await page.reload()
   services.clearFaults()
   await expect.poll(settled, soon).toBe(10)
@@ -89,7 +87,7 @@ it('sends each file once and loses no write, online and across a reload after an
   expect(services.log.filter(({ path }) => path === '/storage/records')).toHaveLength(10)
 })
 
-it('loads the PDF renderer again after a failure, pages also after the wheel, and downloads', async () => {
+it('loads the PDF renderer again after a failure, pages also after the wheel, zooms and downloads', async () => {
   const { page, button, showRecord, store } = await setUp()
   await page.route('**/pdfjs/pdf.min.mjs', (route) => route.abort())
   const report = store.records.get(sampleRecordIds.labReport)!
@@ -111,6 +109,9 @@ it('loads the PDF renderer again after a failure, pages also after the wheel, an
     await expect.poll(() => isAtTop('Page 1'), soon).toBe(true)
     await page.getByText('1 / 3').waitFor()
   }
+
+  for (const name of ['Zoom in', 'Zoom in', 'Zoom out']) await button(name).click()
+  expect((await page.getByAltText('Page 1').boundingBox())!.width).toBeCloseTo(595 * 1.25, 0)
 
   const [download] = await Promise.all([page.waitForEvent('download'), button('Download').click()])
   expect(download.suggestedFilename()).toBe('Lab Report.pdf')
@@ -152,7 +153,7 @@ it('neither copies nor saves the error page of a link that has expired, and neve
   const headers = { 'access-control-allow-origin': '*', 'content-type': 'text/html' }
   await page.context().route(link, (route) => route.fulfill({ ...answer, headers }))
   await showRecord(sampleRecordIds.letter)
-  await button('Copy to note').waitFor()
+  await page.getByTitle('HTML preview').waitFor()
   const address = page.url()
 
   answer = { status: 403, body: '<p>Request has expired</p>' }

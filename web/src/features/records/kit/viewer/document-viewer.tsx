@@ -40,7 +40,9 @@ export function DocumentViewer({ files, title, isHtml, onPreviewUnavailableChang
   const isBlocked = isInsecure || status === 'error'
   const isUnavailable = !first || isInsecure || (images.length === 0 && status !== 'ready')
   const report = useEffectEvent((value: boolean) => onPreviewUnavailableChange?.(value))
-  useEffect(() => report(isUnavailable), [isUnavailable])
+  useEffect(() => {
+    report(isUnavailable)
+  }, [isUnavailable])
 
   const save = () =>
     downloadRecordFile(first!.url, title || 'document').catch(() =>

@@ -1,7 +1,12 @@
-import type { PDFPageProxy } from 'pdfjs-dist'
+import type { PDFPageProxy, PDFWorker } from 'pdfjs-dist'
 import { fetchRecordFile } from '../../client'
 
-type Renderer = typeof import('pdfjs-dist')
+type PdfJs = typeof import('pdfjs-dist')
+
+interface Renderer {
+  pdfjs: PdfJs
+  worker: PDFWorker
+}
 
 export interface PdfPageImage {
   pageNum: number
@@ -18,18 +23,32 @@ const fileUrl = (path: string) => new URL(`/pdfjs/${path}`, window.location.href
 let renderer: Promise<Renderer> | undefined
 let attempts = 0
 
-/** Loaded once for the page. A browser remembers a failed import, so each further attempt has a URL of its own. */
+/** Loaded once for the page, and again after a failure. All documents share its worker. */
 export function loadRenderer(): Promise<Renderer> {
-  renderer ??= (async () => {
-    const query = attempts++ > 0 ? `?attempt=${attempts}` : ''
-    const loaded = (await import(/* @vite-ignore */ fileUrl(`pdf.min.mjs${query}`))) as Renderer
-    loaded.GlobalWorkerOptions.workerSrc = fileUrl(`pdf.worker.min.mjs${query}`)
-    return loaded
-  })().catch((error: unknown) => {
+  renderer ??= startRenderer().catch((error: unknown) => {
     renderer = undefined
     throw error
   })
   return renderer
+}
+
+async function startRenderer(): Promise<Renderer> {
+  // A browser remembers a failed import, so each further attempt has a URL of its own.
+  const query = attempts++ > 0 ? `?attempt=${attempts}` : ''
+  // Started here, not by the library, so that the two large scripts load side by side.
+  const port = new Worker(fileUrl('pdf.worker.min.mjs'), { type: 'module' })
+  const workerReady = new Promise((resolve, reject) => {
+    port.addEventListener('message', resolve, { once: true })
+    port.addEventListener('error', () => reject(new Error('The PDF worker did not load')), { once: true })
+  })
+  try {
+    const library = import(/* @vite-ignore */ fileUrl(`pdf.min.mjs${query}`)) as Promise<PdfJs>
+    const [pdfjs] = await Promise.all([library, workerReady])
+    return { pdfjs, worker: pdfjs.PDFWorker.create({ port }) }
+  } catch (error) {
+    port.terminate()
+    throw error
+  }
 }
 
 const MAX_RESOLUTION = 4
@@ -71,11 +90,12 @@ export async function renderPdfPages(
   { url, baseWidth, signal }: { url: string; baseWidth: number; signal: AbortSignal },
   onPage: (page: PdfPageImage) => void,
 ): Promise<void> {
-  const [pdfjs, file] = await Promise.all([loadRenderer(), fetchRecordFile(url)])
+  const [{ pdfjs, worker }, file] = await Promise.all([loadRenderer(), fetchRecordFile(url)])
   const data = await file.arrayBuffer()
   if (signal.aborted) return
   const opening = pdfjs.getDocument({
     data,
+    worker,
     isEvalSupported: false,
     cMapUrl: fileUrl('cmaps/'),
     iccUrl: fileUrl('iccs/'),
@@ -89,10 +109,6 @@ export async function renderPdfPages(
       if (signal.aborted) return
       onPage({ pageNum, url: URL.createObjectURL(image), ...size })
     }
-  } catch (error) {
-    // The renderer remembers for good that its worker didn't load.
-    if (error instanceof Error && /worker/i.test(error.message)) renderer = undefined
-    throw error
   } finally {
     opening.destroy().catch(() => {})
   }

@@ -58,7 +58,9 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
 
   // Zooming keeps the place in the document.
   const place = useRef(0)
-  useLayoutEffect(() => area.current?.scrollTo({ top: place.current * scale }), [scale])
+  useLayoutEffect(() => {
+    if (area.current) area.current.scrollTop = place.current * scale
+  }, [scale])
 
   function followScroll({ scrollTop }: HTMLElement) {
     place.current = scrollTop / scale
@@ -78,7 +80,7 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
   return (
     <div
       ref={area}
-      className="@container relative min-w-0 flex-1 overflow-auto"
+      className="@container relative min-w-0 flex-1 overflow-x-auto overflow-y-scroll"
       onScroll={(event) => followScroll(event.currentTarget)}
       onScrollEnd={endGlide}
       onWheel={endGlide}
