@@ -9,13 +9,18 @@ async function openApp() {
   const testing = await import('@/core/stand-ins.testing')
   const server = await (await import('@/features/templates/library.testing')).connectUserConfig()
   const { SettingsDialog } = await import('.')
+  const { useAppConfigFetch } = await import('@/core/user-config')
   const onOpenChange = vi.fn()
+  function Shell() {
+    useAppConfigFetch()
+    return <SettingsDialog open onOpenChange={onOpenChange} />
+  }
   return {
     server,
     onOpenChange,
     toasts: testing.watchToasts(),
     writes: () => testing.configWrites(server),
-    show: () => testing.renderPage(<SettingsDialog open onOpenChange={onOpenChange} />),
+    show: () => testing.renderPage(<Shell />),
   }
 }
 

@@ -14,7 +14,6 @@ import { getHubHost } from '@/core/hosts'
 import { getStorage, useCapabilities, useSystem } from '@/core/platform'
 import { settings } from '@/core/settings'
 import { cn, Dialog, DialogContent } from '@/core/ui'
-import { useAppConfigFetch } from '@/core/user-config'
 import { invalidateQueueConfig } from '@/features/queue'
 import { DesktopDownloadPanel } from './desktop-widget/desktop-download-panel'
 import { DesktopWidgetPanel } from './desktop-widget/desktop-widget-panel'
@@ -37,7 +36,6 @@ export function SettingsDialog({
   open: boolean
   onOpenChange: (open: boolean) => void
 }) {
-  useAppConfigFetch()
   const navigate = useNavigate()
   const hasDesktopSettings = useCapabilities().has('desktop-settings')
   const [page, setPage] = useState<SettingsPageId>('user-defaults')

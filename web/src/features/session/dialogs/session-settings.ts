@@ -11,7 +11,7 @@ import {
 } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { scribeConfigQueryKey } from '@/core/user-config'
+import { ensureServerListsKnown, scribeConfigQueryKey } from '@/core/user-config'
 import { scribeService, whenCreated } from '@/features/recording/engine'
 
 const SOMETHING_WRONG = 'Something went wrong. Please try again.'
@@ -81,7 +81,11 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
   )
 }
 
-export async function saveAsDefaults(form: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
+export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
+  // What the dialog does not show is written too, and must be the doctor's own values, not the fallbacks.
+  if (!(await ensureServerListsKnown())) return toast.error(SOMETHING_WRONG)
+  const { auto_download, model_training_consent } = useAppStore.getState().userLevelPreferences
+  const form = { ...chosen, auto_download, model_training_consent }
   const data = {
     auto_download: form.auto_download,
     input_languages: form.input_languages,
