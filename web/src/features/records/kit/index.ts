@@ -39,6 +39,7 @@ export * from './smart/use-vitals'
 
 export * from './controls/case-picker'
 export * from './controls/date-field'
+export { FieldButton, FloatingList, OptionList, useFloatingList } from './controls/floating-list'
 export * from './controls/icon-button'
 export * from './controls/overflow-menu'
 export * from './controls/search-input'

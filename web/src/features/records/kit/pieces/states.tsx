@@ -51,7 +51,8 @@ export const EmptyState = () => (
   />
 )
 
-export const NoRecordsState = () => (
+/** It shows no control for `onUpload` yet: files are uploaded from the Session Context tab. */
+export const NoRecordsState = (_props: { onUpload?: () => void }) => (
   <PanelState
     art={<NoRecordsArt />}
     heading="No records found"

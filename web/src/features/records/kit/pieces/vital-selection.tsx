@@ -59,15 +59,18 @@ export function toggled<T>(set: ReadonlySet<T>, member: T): ReadonlySet<T> {
 interface TickLabelProps {
   checked: boolean
   onToggle: () => void
+  /** The checkbox's name, where the content doesn't say enough. */
+  label?: string
   className?: string
   children: ReactNode
 }
 
 /** A checkbox with content that toggles it too. Enter works as well as Space. */
-export function TickLabel({ checked, onToggle, className, children }: TickLabelProps) {
+export function TickLabel({ checked, onToggle, label, className, children }: TickLabelProps) {
   return (
     <label className={cn('flex min-w-0 cursor-pointer items-center gap-3', className)}>
       <Checkbox
+        aria-label={label}
         checked={checked}
         onCheckedChange={onToggle}
         onKeyDown={(event) => event.key === 'Enter' && onToggle()}

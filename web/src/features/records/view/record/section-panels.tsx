@@ -1,0 +1,106 @@
+// The two panels from which whole sections are copied: a FHIR record's, and a published note's.
+import { useCallback, useState, type ReactNode } from 'react'
+import { formatFhirDate, type PrescriptionConversion } from '../../fhir'
+import {
+  EmptyStateArt,
+  PanelState,
+  toggled,
+  type AnchorPoint,
+  type RecordCopyState,
+  type ScribeDocumentRequest,
+} from '../../kit'
+import { counted, joinWithDots, SourceChip, type RecordOrigin } from '../labels'
+import { Panel, type PanelProps } from '../panel'
+import { SectionCard } from '../sections/section-card'
+import type { ViewActions } from '../view-props'
+import { CopySectionsFooter } from './copy-sections-footer'
+
+interface SectionPanelProps extends RecordOrigin, Pick<PanelProps, 'title' | 'onBack' | 'onViewOriginal'> {
+  /** Gets the name under which the record is attached. */
+  onAttach?: (name: string) => void
+}
+
+interface PrescriptionSectionsPanelProps extends SectionPanelProps {
+  conversion: PrescriptionConversion
+  onCopySections?: ViewActions['onCopyPrescriptionSections']
+}
+
+const NONE: ReadonlySet<string> = new Set()
+
+export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps) {
+  const { conversion, typeCode, source, onAttach, onCopySections, ...panel } = props
+  const { header, sections } = conversion
+  const [selected, setSelected] = useState(NONE)
+  const toggle = useCallback((key: string) => setSelected((keys) => toggled(keys, key)), [])
+  const date = formatFhirDate(header.date)
+  const total = sections.length
+  const allSelected = selected.size === total
+
+  async function copy(anchor?: AnchorPoint): Promise<boolean> {
+    const chosen = sections.filter(({ key }) => selected.size === 0 || selected.has(key))
+    const isCopied = (await onCopySections?.(chosen, anchor)) !== false
+    if (isCopied) setSelected(NONE)
+    return isCopied
+  }
+  const toggleAll = () => setSelected(allSelected ? NONE : new Set(sections.map(({ key }) => key)))
+
+  return (
+    <Panel
+      {...panel}
+      badge={<SourceChip typeCode={typeCode} source={source} />}
+      subLine={joinWithDots(date, total > 0 ? counted(total, 'section') : 'No sections')}
+    >
+      {total === 0 ? (
+        <PanelState
+          art={<EmptyStateArt />}
+          heading="No structured data"
+          text="This prescription has no sections to show here."
+        />
+      ) : (
+        <>
+          <div className="min-h-0 flex-1 space-y-2.5 overflow-y-auto p-4 select-none">
+            {sections.map((section) => (
+              <SectionCard
+                key={section.key}
+                section={section}
+                selected={selected.has(section.key)}
+                onToggle={onCopySections && toggle}
+              />
+            ))}
+          </div>
+          <CopySectionsFooter
+            copyState={
+              onCopySections && { selectedCount: selected.size, total, allSelected, toggleAll, copy }
+            }
+            onAttach={onAttach && (() => onAttach(joinWithDots(panel.title, date)))}
+          />
+        </>
+      )}
+    </Panel>
+  )
+}
+
+interface ScribeDocumentPanelProps
+  extends SectionPanelProps, Pick<ScribeDocumentRequest, 'recordId' | 'onUnavailable'> {
+  date: string
+  renderDocument: (request: ScribeDocumentRequest) => ReactNode
+}
+
+/** The host draws the note and keeps its selection; this panel puts the header and the footer around it. */
+export function ScribeDocumentPanel(props: ScribeDocumentPanelProps) {
+  const { recordId, date, typeCode, source, renderDocument, onUnavailable, onAttach, ...panel } = props
+  const [copyState, setCopyState] = useState<RecordCopyState | null>(null)
+  return (
+    <Panel {...panel} badge={<SourceChip typeCode={typeCode} source={source} />} subLine={date}>
+      <div className="min-h-0 flex-1 overflow-y-auto">
+        {renderDocument({ documentId: recordId, recordId, setCopyState, onUnavailable })}
+      </div>
+      {copyState && copyState.total > 0 && (
+        <CopySectionsFooter
+          copyState={copyState}
+          onAttach={onAttach && (() => onAttach(joinWithDots(panel.title, date)))}
+        />
+      )}
+    </Panel>
+  )
+}

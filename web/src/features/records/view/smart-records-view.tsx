@@ -1,0 +1,113 @@
+import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { cn } from '@/core/ui'
+import {
+  NoRecordsState,
+  RecordsLoadingState,
+  SmartRecordsActionsContext,
+  SmartUploadModal,
+  TabLoadError,
+  useCases,
+  useRecordsStore,
+  useSdk,
+  type RecordUploadRequest,
+} from '../kit'
+import { DeleteRecordDialog } from './delete-record-dialog'
+import { MainViewSwitch } from './main-view-switch'
+import { RecordsSidebar } from './sidebar/records-sidebar'
+import { uploadRecords } from './state/upload-records'
+import { useAutoOpen } from './state/use-auto-open'
+import { useCollectionLoader } from './state/use-collection-loader'
+import { useRecordLoader } from './state/use-record-loader'
+import { useViewActions } from './state/use-view-actions'
+import { recordIdOf, useViewStack } from './state/use-view-stack'
+import type { SmartRecordsViewProps } from './view-props'
+
+/** Goes inside `SdkProvider`, which mounts it anew for each patient. */
+export function SmartRecordsView(props: SmartRecordsViewProps) {
+  const { className, patientName, allowUpload = true, onDeleteRecord, onUploadFiles, onViewChange } = props
+  const { store } = useSdk()
+  const { view, canGoBack, navigation } = useViewStack()
+  const [selectedCaseId, setSelectedCaseId] = useState<string | null>(null)
+  const [deleteTarget, setDeleteTarget] = useState<string | null>(null)
+  const [isUploadOpen, setUploadOpen] = useState(false)
+  const [root, setRoot] = useState<HTMLElement | null>(null)
+  const actions = useViewActions(props, navigation, setDeleteTarget)
+
+  const records = useRecordLoader()
+  const cases = useCases()
+  const collection = useCollectionLoader()
+  const hasRecords = useRecordsStore((state) => state.records.ids.length > 0)
+  const status = useRecordsStore((state) => state.records.status)
+
+  const selectCase = useCallback(
+    (caseId: string | null) => {
+      setSelectedCaseId(caseId)
+      navigation.reset()
+    },
+    [navigation],
+  )
+  useAutoOpen((first) => {
+    // The doctor may have been quicker.
+    if (selectedCaseId || view.kind !== 'empty') return
+    if (first.kind === 'record') actions.selectRecord(first.id, first.isSmart)
+    else if (first.recordCount > 0) selectCase(first.id)
+  })
+
+  const reportView = useEffectEvent((shown: typeof view) => onViewChange?.(shown))
+  useEffect(() => reportView(view), [view])
+
+  function upload(requests: RecordUploadRequest[]): Promise<unknown> {
+    if (onUploadFiles) return onUploadFiles(requests)
+    const entries = requests.map((one) => ({ ...one, caseIds: one.careContextId ? [one.careContextId] : [] }))
+    // The upload queue holds the outcome.
+    return uploadRecords(store, entries).catch(() => {})
+  }
+
+  function afterDelete(recordId: string): void {
+    navigation.leaveRecord(recordId)
+    setDeleteTarget(null)
+    onDeleteRecord?.(recordId)
+  }
+
+  if (!hasRecords) {
+    if (status === 'error')
+      return (
+        <TabLoadError onRetry={() => Promise.all([records.load(), cases.refresh(), collection.load()])} />
+      )
+    if (status !== 'fresh') return <RecordsLoadingState patientName={patientName} />
+    return (
+      <>
+        <NoRecordsState onUpload={allowUpload ? () => setUploadOpen(true) : undefined} />
+        {isUploadOpen && <SmartUploadModal onUpload={upload} onClose={() => setUploadOpen(false)} />}
+      </>
+    )
+  }
+
+  return (
+    <SmartRecordsActionsContext value={actions}>
+      <div ref={setRoot} className={cn('mr-sv relative flex size-full min-h-0 flex-1', className)}>
+        {/* Hidden, not unmounted, so that it keeps its place in a long list. */}
+        <div hidden={view.kind === 'original'} className="flex">
+          <RecordsSidebar
+            selectedCaseId={selectedCaseId}
+            openRecordId={recordIdOf(view)}
+            onSelectCase={selectCase}
+            isRefreshing={status === 'loading'}
+            onRefresh={() => void Promise.all([records.refresh(), collection.load()])}
+          />
+        </div>
+        <div className="flex min-w-0 flex-1 flex-col">
+          <MainViewSwitch view={view} canGoBack={canGoBack} selectedCaseId={selectedCaseId} />
+        </div>
+        {deleteTarget && (
+          <DeleteRecordDialog
+            recordId={deleteTarget}
+            container={root}
+            onDeleted={() => afterDelete(deleteTarget)}
+            onCancel={() => setDeleteTarget(null)}
+          />
+        )}
+      </div>
+    </SmartRecordsActionsContext>
+  )
+}

@@ -1,0 +1,122 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react'
+import { concurrencyLimit } from '@common/concurrency-limit.ts'
+import { Listeners } from '@common/listeners.ts'
+import {
+  currentRecordsClient,
+  readVitalTrend,
+  trendToCells,
+  useRecordPatientId,
+  useSdk,
+  writeVitalTrend,
+  type SmartTableRow,
+  type TrendReading,
+} from '../../kit'
+
+export const RECENT_COUNT = 3
+const TREND_FETCH_CONCURRENCY = 6
+/** A row must stay drawn this long before its trend is fetched, so that a fast scroll fetches nothing. */
+const SETTLE_MS = 200
+
+export type Trend = readonly (TrendReading | null)[]
+
+// Shared by every panel of the page.
+const inTurn = concurrencyLimit(TREND_FETCH_CONCURRENCY)
+const inFlight = new Map<string, Promise<Trend>>()
+
+function fetchVitalTrend(parameterId: string, bid: string, patientId: string, unit: string): Promise<Trend> {
+  const key = [bid, patientId, parameterId].join(':')
+  const client = currentRecordsClient()
+  const clientUnlessReset = () => {
+    if (!client || client !== currentRecordsClient()) throw new Error('The records client was reset')
+    return client
+  }
+  const fetching =
+    inFlight.get(key) ??
+    inTurn(async () => {
+      const answer = await clientUnlessReset().getParameterTrend({ parameterId, bid, patientId })
+      const trend = trendToCells(answer, unit, RECENT_COUNT)
+      // After a sign-out nothing of the patient may go back into the cache.
+      clientUnlessReset()
+      writeVitalTrend(bid, patientId, parameterId, trend)
+      return trend
+    }).finally(() => inFlight.delete(key))
+  inFlight.set(key, fetching)
+  return fetching
+}
+
+/** The trends of one panel's rows, by the vital's medical-database id. */
+export class VitalTrends {
+  private readonly bid: string
+  private readonly patientId: string
+  private readonly states = new Map<string, Trend | 'waiting'>()
+  private readonly timers = new Map<string, ReturnType<typeof setTimeout>>()
+  private readonly changed = new Listeners()
+
+  constructor(bid: string, patientId: string) {
+    this.bid = bid
+    this.patientId = patientId
+  }
+
+  readonly subscribe = (listener: () => void) => this.changed.add(listener)
+
+  stateOf({ nalvoId = '' }: SmartTableRow): Trend | 'waiting' | undefined {
+    return this.states.get(nalvoId)
+  }
+
+  /** Asks for the trends of the rows that are drawn now, and drops what has not started for the others. */
+  follow(rows: readonly SmartTableRow[]): void {
+    for (const [id, timer] of this.timers) {
+      if (rows.some(({ nalvoId }) => nalvoId === id)) continue
+      clearTimeout(timer)
+      this.timers.delete(id)
+      this.states.delete(id)
+    }
+    for (const { nalvoId: id, unit } of rows) {
+      if (!id || this.states.has(id)) continue
+      const cached = readVitalTrend(this.bid, this.patientId, id)
+      this.states.set(id, cached ?? 'waiting')
+      if (!cached)
+        this.timers.set(
+          id,
+          setTimeout(() => void this.fetch(id, unit), SETTLE_MS),
+        )
+    }
+    this.changed.emit()
+  }
+
+  /** The rows with their recent readings after the latest, also rows that were never scrolled into view. */
+  complete(rows: readonly SmartTableRow[]): Promise<SmartTableRow[]> {
+    return Promise.all(
+      rows.map(async (row) => {
+        const known = this.stateOf(row)
+        if (!row.nalvoId) return row
+        const trend = typeof known === 'object' ? known : await this.fetch(row.nalvoId, row.unit)
+        return { ...row, cells: [row.cells[0] ?? null, ...(trend ?? [])] }
+      }),
+    )
+  }
+
+  /** After a failure the row is tried again when the drawn rows change. */
+  private async fetch(id: string, unit: string): Promise<Trend | null> {
+    clearTimeout(this.timers.get(id))
+    this.timers.delete(id)
+    const trend = await fetchVitalTrend(id, this.bid, this.patientId, unit).catch(() => null)
+    if (trend) this.states.set(id, trend)
+    else this.states.delete(id)
+    this.changed.emit()
+    return trend
+  }
+}
+
+/** Asked for under the record's own patient, who may be a linked one. */
+export function useVitalTrends(recordId: string): VitalTrends {
+  const { bid } = useSdk()
+  const patientId = useRecordPatientId(recordId)
+  const trends = useMemo(() => new VitalTrends(bid, patientId), [bid, patientId])
+  useEffect(() => () => trends.follow([]), [trends])
+  return trends
+}
+
+/** Each row follows its own trend, so that an answer redraws one row. */
+export const useTrendOf = (trends: VitalTrends, row: SmartTableRow) =>
+  useSyncExternalStore(trends.subscribe, () => trends.stateOf(row))

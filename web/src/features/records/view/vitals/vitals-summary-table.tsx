@@ -1,0 +1,92 @@
+import { useCallback, useMemo, useState } from 'react'
+import { Switch } from '@/core/ui'
+import {
+  isOutOfRange,
+  PanelMessage,
+  SearchInput,
+  SelectionFooter,
+  toggled,
+  useSmartRecordsActions,
+  type SmartTableRow,
+} from '../../kit'
+import { CopyReadingsButtons } from './copy-readings-buttons'
+import { useVitalTrends } from './vital-trends'
+import { VitalsGrid } from './vitals-grid'
+
+interface VitalsSummaryTableProps {
+  recordId: string
+  caseId?: string
+  rows: readonly SmartTableRow[]
+}
+
+const NONE: ReadonlySet<SmartTableRow> = new Set()
+
+export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTableProps) {
+  const { openHistory } = useSmartRecordsActions()
+  const trends = useVitalTrends(recordId)
+  const [filter, setFilter] = useState({ search: '', onlyOutOfRange: false })
+  const [selected, setSelected] = useState(NONE)
+  const shown = useMemo(() => {
+    const query = filter.search.toLowerCase()
+    return rows.filter(
+      ({ name, latestStatus: status }) =>
+        (!filter.onlyOutOfRange || isOutOfRange({ status })) && name.toLowerCase().includes(query),
+    )
+  }, [rows, filter])
+  const hasTrends = useMemo(() => rows.some(({ nalvoId }) => nalvoId), [rows])
+  const allSelected = selected.size === shown.length
+
+  function changeFilter(change: Partial<typeof filter>): void {
+    setFilter({ ...filter, ...change })
+    setSelected(NONE)
+  }
+  const toggle = useCallback((row: SmartTableRow) => setSelected((before) => toggled(before, row)), [])
+  const showHistory = useCallback(
+    (row: SmartTableRow) => openHistory(row.anchorRecordId, row.anchorVitalId, 'smart', caseId),
+    [openHistory, caseId],
+  )
+
+  return (
+    <>
+      <div className="flex shrink-0 items-center justify-between gap-4 px-4 py-2">
+        <SearchInput
+          placeholder="Search by vital"
+          className="max-w-60 flex-1"
+          value={filter.search}
+          onChange={(search) => changeFilter({ search })}
+        />
+        <label className="flex items-center gap-2 text-xs whitespace-nowrap">
+          Out of range readings
+          <Switch
+            checked={filter.onlyOutOfRange}
+            onCheckedChange={(onlyOutOfRange) => changeFilter({ onlyOutOfRange })}
+          />
+        </label>
+      </div>
+      {shown.length === 0 ? (
+        <PanelMessage>No vitals match.</PanelMessage>
+      ) : (
+        <VitalsGrid
+          rows={shown}
+          selected={selected}
+          trends={trends}
+          hasTrends={hasTrends}
+          onToggle={toggle}
+          onShowHistory={showHistory}
+        />
+      )}
+      <SelectionFooter
+        selectedCount={selected.size}
+        total={shown.length}
+        allSelected={allSelected}
+        onToggleAll={() => setSelected(allSelected ? NONE : new Set(shown))}
+      >
+        <CopyReadingsButtons
+          rows={shown.filter((row) => selected.has(row))}
+          trends={trends}
+          onCopied={() => setSelected(NONE)}
+        />
+      </SelectionFooter>
+    </>
+  )
+}
