@@ -1,5 +1,6 @@
 import { sampleColleague, sampleQueues } from '../sample/appointments.ts'
 import { otherSampleDoctor, sampleClinics, sampleDoctor, type SampleDoctor } from '../sample/people.ts'
+import { sampleDocumentTypes } from '../sample/records/index.ts'
 import { json, problem, type Route, type Service } from '../service.ts'
 import { doctorOf, isExpired, tokenOf } from '../sign-in/tokens.ts'
 
@@ -21,6 +22,8 @@ function configurationOf(doctor: SampleDoctor): Record<string, unknown> {
       personal: { name: { f: firstName, l: lastName } },
     })),
     queues: sampleQueues,
+    mr_document_type: sampleDocumentTypes,
+    denial_list: [],
   }
 }
 

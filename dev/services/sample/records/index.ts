@@ -42,6 +42,18 @@ export const sampleRecordIds = {
   admissionCase: 'sample-case-admission',
 }
 
+/** The clinic's own names of the record types. */
+export const sampleDocumentTypes = [
+  { id: 'NALVOPRESCRIPTION', display_name: 'Clinic Prescription' },
+  { id: 'ps', display_name: 'Prescription' },
+  { id: 'lr', display_name: 'Lab Report' },
+  { id: 'dc', display_name: 'Discharge Summary' },
+  { id: 'sc', display_name: 'Scan' },
+  { id: 'vc', display_name: 'Vaccine Certificate' },
+  { id: 'iv', display_name: 'Invoice', archive: true },
+  { id: 'op', display_name: 'Other' },
+]
+
 const { ravi, meera } = samplePatients
 const { workspaceId } = sampleDoctor
 const ids = sampleRecordIds

@@ -25,6 +25,7 @@ export const SessionContextTab = onDemand(
   async () => (await import('./context/session-context-tab')).SessionContextTab,
   skeleton,
 )
+export const RecordsTab = onDemand(async () => (await import('./records/records-tab')).RecordsTab, skeleton)
 export const WorkspaceFooter = onDemand(
   async () => (await import('./footer/workspace-footer')).WorkspaceFooter,
 )
@@ -48,6 +49,7 @@ const PARTS = [
   StreamTabView,
   DocumentTabView,
   SessionContextTab,
+  RecordsTab,
   WorkspaceFooter,
 ]
 

@@ -28,14 +28,19 @@ export const saveOutcomeChanged = new Listeners()
 /** Documents that are deleted, or being deleted. A late save must not bring one back. */
 export const deletedDocuments = new Set<string>()
 
+/** Runs work between a document's saves. Whatever reads a document in order to write it back does both in one call. */
+export function inSaveOrder<T>(documentId: string, work: () => Promise<T>): Promise<T> {
+  const queue = queues.get(documentId) ?? new SerialQueue()
+  queues.set(documentId, queue)
+  return queue.run(work)
+}
+
 /** Saves a note after its earlier saves have ended. True when both of its forms were written; it never rejects. */
 export async function documentSaveQueue(request: DocumentSaveRequest): Promise<boolean> {
   const { sessionId, documentId, statusKey = documentId, preserveTyping = false } = request
   if (!documentId || deletedDocuments.has(documentId)) return false
-  const queue = queues.get(documentId) ?? new SerialQueue()
-  queues.set(documentId, queue)
   unsavedRequests.set(documentId, request)
-  return queue.run(async () => {
+  return inSaveOrder(documentId, async () => {
     if (deletedDocuments.has(documentId)) return false
     const isSaved = await save(request).catch(() => false)
     if (unsavedRequests.get(documentId) === request) {
@@ -72,8 +77,29 @@ async function save({ sessionId, documentId, json, markdown }: DocumentSaveReque
     saveDocumentMarkdown(sessionId, documentId, markdown, editUrl),
   ])
   if (written.includes(false)) return false
+  recordSave(sessionId, documentId, markdown)
+  return true
+}
+
+/**
+ * For an addition that no editor holds; call it inside `inSaveOrder`. The JSON goes last because it tells whether the
+ * addition is there: after a failure, a second attempt must find it missing.
+ */
+export async function saveMarkdownThenJson(
+  { sessionId, documentId, json, markdown }: DocumentSaveRequest & { json: JSONContent },
+  onChanged: () => void,
+): Promise<boolean> {
+  if (deletedDocuments.has(documentId)) return false
+  const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
+  if (!(await saveDocumentMarkdown(sessionId, documentId, markdown, editUrl))) return false
+  onChanged()
+  if (!(await saveDocumentJson(sessionId, documentId, json))) return false
+  recordSave(sessionId, documentId, markdown)
+  return true
+}
+
+function recordSave(sessionId: string, documentId: string, markdown: string): void {
   const last_saved_at = Math.floor(Date.now() / 1000)
   setLastSavedAt(documentId, last_saved_at)
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { content: markdown, last_saved_at })
-  return true
 }

@@ -1,4 +1,4 @@
-import { useEffect, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { useAppStore } from '@/core/store'
 import { cn, SessionBodySkeleton } from '@/core/ui'
 import type { ErrorAction } from '@/features/editor/status'
@@ -6,6 +6,7 @@ import { useSessionPhaseFlags } from '@/features/recording/ui'
 import {
   DocumentTabView,
   ProcessingPanel,
+  RecordsTab,
   SessionContextTab,
   SessionErrorPanel,
   StreamTabView,
@@ -32,9 +33,17 @@ export function SessionBodyPane({ sessionId, tabs, views, errorAction }: Session
   const hasError = !isStreaming && phase === 'error' && activeTab !== 'context' && activeTab !== 'records'
   const isLoading = !isStreaming && !isProcessing && !hasError && uiLoading
   useRecordsFlag(activeTab === 'records')
+  // Once opened it stays mounted, so that the doctor returns to the same record.
+  const [wasRecordsOpened, setRecordsOpened] = useState(false)
+  if (activeTab === 'records' && !wasRecordsOpened) setRecordsOpened(true)
 
   return (
     <div data-print-content className="relative flex min-h-0 flex-1">
+      {wasRecordsOpened && (
+        <TabPanel isActive={activeTab === 'records' && !isLoading}>
+          <RecordsTab sessionId={sessionId} />
+        </TabPanel>
+      )}
       {/* Not before the details are there: they say whether the session has a context document. */}
       {activeTab === 'context' && !isLoading && (
         <TabPanel>

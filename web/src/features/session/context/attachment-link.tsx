@@ -1,0 +1,72 @@
+import { useState, type DragEvent } from 'react'
+import { sessionOf } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { Popover, PopoverAnchor, toast } from '@/core/ui'
+import { AttachmentPickerPopover } from '../records/attachment/attachment-picker-popover'
+import { ContextActionButton, ContextChip, ContextPicker } from './context-controls'
+import {
+  handleRemoveAttachment,
+  handleReplaceAttachment,
+  useSessionContextLinks,
+  type ContextAttachment,
+} from './context-links'
+
+/** Only the upload zone takes a file. Dropped elsewhere, the browser would open it in place of this page. */
+function refuseDrop(event: DragEvent): void {
+  event.preventDefault()
+  event.dataTransfer.dropEffect = 'none'
+}
+
+/** The toolbar's link to a file or to one of the patient's records. It is keyed by the patient. */
+export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; patientOid: string }) {
+  const { attachedDocument } = useSessionContextLinks(sessionId)
+  const [isOpen, setOpen] = useState(false)
+
+  async function attach(item: ContextAttachment): Promise<void> {
+    setOpen(false)
+    // An upload may end after the session was given another patient.
+    if ((sessionOf(sessionId)?.patient_details?.oid ?? '') !== patientOid) return
+    const result = await handleReplaceAttachment(sessionId, item)
+    if (result.outcome === 'failed') toast.error(result.message)
+  }
+  async function remove(): Promise<void> {
+    telemetry.log({ name: 'remove_attachment_from_context_clicked', properties: { session_id: sessionId } })
+    const error = await handleRemoveAttachment(sessionId)
+    if (error) toast.error(error)
+  }
+
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverAnchor className="flex min-w-0">
+        {attachedDocument ? (
+          <ContextChip
+            kind="file"
+            label={attachedDocument.name}
+            isActive={isOpen}
+            onReplace={() => setOpen(true)}
+            onRemove={() => void remove()}
+          />
+        ) : (
+          <ContextActionButton
+            kind="file"
+            label="Add attachment"
+            isActive={isOpen}
+            onClick={() => setOpen(true)}
+          />
+        )}
+      </PopoverAnchor>
+      <ContextPicker
+        aria-label="Add an attachment"
+        className="max-h-(--radix-popover-content-available-height) overflow-y-auto"
+        onDragOver={refuseDrop}
+        onDrop={refuseDrop}
+      >
+        <AttachmentPickerPopover
+          patientOid={patientOid}
+          attachedId={attachedDocument?.documentId}
+          onSelect={(item) => void attach(item)}
+        />
+      </ContextPicker>
+    </Popover>
+  )
+}

@@ -1,0 +1,25 @@
+import { createRecordsClient, UPLOAD_LIMITS } from '@/features/records/client'
+import type { ContextAttachment } from '../../context/context-links'
+
+export const ACCEPTED_FILES = '.pdf,.jpg,.jpeg,.png,application/pdf,image/jpeg,image/png'
+const MAX_BYTES = 10 * 1024 * 1024
+
+/** Files the upload among the patient's records. Resolves to the attachment, or to the error text to show. */
+export async function uploadAttachment(
+  file: File,
+  owner: { bid: string; patientId: string },
+): Promise<ContextAttachment | string> {
+  if (!UPLOAD_LIMITS.validContentTypes.includes(file.type)) return 'Supported formats: PDF, JPG, PNG'
+  if (file.size > MAX_BYTES) return 'File size must be under 10MB'
+  try {
+    const { batch_response } = await createRecordsClient().addDocument({
+      ...owner,
+      batchRequests: [{ files: [{ contentType: file.type, file_size: file.size }], title: file.name }],
+      files: [[file]],
+    })
+    const { document_id: documentId, error_details } = batch_response[0] ?? {}
+    return documentId && !error_details ? { documentId, name: file.name } : 'Upload failed'
+  } catch {
+    return 'Failed to upload file'
+  }
+}

@@ -1,0 +1,112 @@
+import type { JSONContent } from '@tiptap/core'
+import { createStore } from 'zustand'
+import { sessionOf, type SessionDocument } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
+import { documentHasActiveRun } from '@/features/note'
+import { sectionToBlock } from '@/features/note/sections'
+import type { AnchorPoint, CopiedVitalRow } from '@/features/records/kit'
+import type { PrescriptionSection } from '@/features/records/view'
+import { textCopy, type Copy } from '../merge/merge-copy'
+import { toCopiedSection, toLabResultInput } from './prepare-copy'
+
+/** A copy that waits for the doctor to choose its target. */
+export interface PendingCopy {
+  copy: Copy
+  /** The notes on offer. */
+  notes: SessionDocument[]
+  anchor: AnchorPoint | undefined
+  settle: (isCopied: boolean) => void
+}
+
+/**
+ * One copy at a time: requested by the records view, pending while the menu is open, then carried out. Every request
+ * resolves, to false if nothing was copied.
+ */
+export function createCopyFlow(sessionId: string) {
+  const state = createStore<{ pending: PendingCopy | null; isInFlight: boolean }>(() => ({
+    pending: null,
+    isInFlight: false,
+  }))
+
+  function finish(isCopied: boolean): void {
+    state.getState().pending?.settle(isCopied)
+    state.setState({ pending: null, isInFlight: false })
+  }
+
+  /** A copy that has begun runs to its end. */
+  function close(): void {
+    if (!state.getState().isInFlight) finish(false)
+  }
+
+  async function request(copy: Copy, anchor: AnchorPoint | undefined): Promise<boolean> {
+    if (state.getState().pending) {
+      close()
+      return false
+    }
+    const notes = (sessionOf(sessionId)?.documents ?? []).filter(
+      ({ status, document_id }) => status !== 'in-progress' && !documentHasActiveRun(document_id),
+    )
+    return new Promise((settle) => state.setState({ pending: { copy, notes, anchor, settle } }))
+  }
+
+  async function requestSections(
+    event: string,
+    details: object,
+    sectionBlocks: JSONContent[],
+    anchor?: AnchorPoint,
+  ) {
+    const log = (name: string, more: object) =>
+      telemetry.log({ name, properties: { session_id: sessionId, ...more } })
+    log(`${event}_requested`, details)
+    const hasSections = sectionBlocks.length > 0
+    if (hasSections && !state.getState().isInFlight)
+      return request({ kind: 'sections', sectionBlocks }, anchor)
+    log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
+    if (hasSections) toast.info('A copy is already in progress')
+    return false
+  }
+
+  return {
+    state,
+    close,
+
+    /** Carries out the pending copy in the way that the doctor chose. */
+    carryOut: async (run: (copy: Copy) => Promise<boolean>): Promise<void> => {
+      const { pending, isInFlight } = state.getState()
+      if (!pending || isInFlight) return
+      state.setState({ isInFlight: true })
+      finish(await run(pending.copy).catch(() => false))
+    },
+
+    onCopyToNote: async (
+      text: string,
+      anchor?: AnchorPoint,
+      rows: CopiedVitalRow[] = [],
+    ): Promise<boolean> => {
+      if (!text.trim()) return false
+      return request(
+        rows.length > 0 ? { kind: 'readings', readings: rows.map(toLabResultInput) } : textCopy(text),
+        anchor,
+      )
+    },
+
+    onCopyPublishedSections: (sections: JSONContent[], documentId: string, anchor?: AnchorPoint) =>
+      requestSections(
+        'copy_scribe_sections',
+        { section_count: sections.length, source_doc_id: documentId },
+        sections,
+        anchor,
+      ),
+
+    onCopyPrescriptionSections: (sections: PrescriptionSection[], anchor?: AnchorPoint) =>
+      requestSections(
+        'copy_prescription_sections',
+        { section_keys: sections.map(({ key }) => key) },
+        sections.map(toCopiedSection).map(sectionToBlock),
+        anchor,
+      ),
+  }
+}
+
+export type CopyFlow = ReturnType<typeof createCopyFlow>

@@ -1,0 +1,64 @@
+import type { JSONContent } from '@tiptap/core'
+import { htmlToEditorJson, htmlToMarkdown, markdownToEditorJson } from '@/features/editor'
+import {
+  documentToSections,
+  labResultsMarkdown,
+  mergeLabResults,
+  sectionsToMarkdown,
+  type LabResultInput,
+} from '@/features/note/sections'
+import { childrenOf } from './nodes'
+import { mergeSectionBlocks } from './sections'
+
+export type CopyPosition = 'top' | 'bottom'
+
+/** What is copied out of the patient's records. */
+export type Copy =
+  | { kind: 'sections'; sectionBlocks: JSONContent[] }
+  | { kind: 'readings'; readings: LabResultInput[] }
+  | { kind: 'html' | 'text'; text: string }
+
+export interface CopyMergeResult {
+  /** "conflict": the readings were there with other values. "present" and "empty" change nothing. */
+  outcome: 'copied' | 'conflict' | 'present' | 'empty'
+  /** The note's new top-level nodes. */
+  mergedContent: JSONContent[]
+  /** What to add to the note's markdown. */
+  block: string
+}
+
+const HTML_PATTERN = /<(p|div|table|ul|ol|h[1-6]|br|strong|em|span)\b/i
+
+export const textCopy = (text: string): Copy => ({ kind: HTML_PATTERN.test(text) ? 'html' : 'text', text })
+
+/** Each line becomes a paragraph of its own. */
+function textToMarkdown(text: string): string {
+  if (/\*\*|#{1,3} /.test(text)) return text.trim().replace(/\n+/g, '\n\n')
+  const lines = text.split('\n').map((line) => line.trim())
+  return lines.filter(Boolean).join('\n\n')
+}
+
+/** Only HTML can go to the top. */
+export function mergeCopiedSections(
+  existing: JSONContent[],
+  copy: Copy,
+  position: CopyPosition = 'bottom',
+): CopyMergeResult {
+  if (copy.kind === 'sections') {
+    const { content, added, merged, skipped, applied } = mergeSectionBlocks(existing, copy.sectionBlocks)
+    const unchanged = skipped > 0 ? 'present' : 'empty'
+    const block = sectionsToMarkdown({ sections: documentToSections({ type: 'doc', content: applied }) })
+    return { outcome: added + merged > 0 ? 'copied' : unchanged, mergedContent: content, block }
+  }
+  if (copy.kind === 'readings') {
+    const { content, added, trendUpdated, conflicts } = mergeLabResults(existing, copy.readings)
+    const changed = added === 0 && conflicts > 0 ? 'conflict' : 'copied'
+    const outcome = added + trendUpdated + conflicts > 0 ? changed : 'present'
+    return { outcome, mergedContent: content, block: labResultsMarkdown(copy.readings) }
+  }
+  const isHtml = copy.kind === 'html'
+  const block = isHtml ? htmlToMarkdown(copy.text) : textToMarkdown(copy.text)
+  const nodes = childrenOf(isHtml ? htmlToEditorJson(copy.text) : markdownToEditorJson(block))
+  const mergedContent = isHtml && position === 'top' ? [...nodes, ...existing] : [...existing, ...nodes]
+  return { outcome: 'copied', mergedContent, block }
+}

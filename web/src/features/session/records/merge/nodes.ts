@@ -1,0 +1,17 @@
+import type { JSONContent } from '@tiptap/core'
+import { cellText } from '@/features/note/blocks'
+
+/** Copies are recognised whatever their letter case and spacing. */
+export const normalised = (value: unknown): string =>
+  cellText(value).replace(/\s+/g, ' ').trim().toLowerCase()
+
+export const childrenOf = (node: JSONContent | undefined): JSONContent[] => node?.content ?? []
+
+export const textOf = (node: JSONContent | undefined): string =>
+  node?.text ?? childrenOf(node).map(textOf).join(' ')
+
+export const isEmptyParagraph = (node: JSONContent): boolean =>
+  node.type === 'paragraph' && !textOf(node).trim()
+
+/** A clinical table or a list, whose rows can be merged with another's. */
+export const isRowContainer = ({ type = '' }: JSONContent): boolean => /(Table|List)$/.test(type)

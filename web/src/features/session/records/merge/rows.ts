@@ -1,0 +1,146 @@
+// Which rows of a copy a table or list already has, and what they can add to its rows.
+import type { JSONContent } from '@tiptap/core'
+import { configByRowName, recordOrEmpty, vitalTableConfig, type TableConfig } from '@/features/note/blocks'
+import { childrenOf, normalised, textOf } from './nodes'
+
+const FILLABLE_KINDS = ['text', 'dropdown', 'value', 'phone']
+
+const attr = (row: JSONContent, name: string | undefined) => (name ? normalised(row.attrs?.[name]) : '')
+const customFieldsOf = (row: JSONContent) => recordOrEmpty(row.attrs?.customFields)
+
+const attributesOf = (lineItem: JSONContent) =>
+  childrenOf(lineItem).filter(({ type }) => type === 'lineItemAttribute')
+const attributeName = (attribute: JSONContent) => normalised(textOf(attribute.content?.[0]))
+const attributeValue = (attribute: JSONContent) => normalised(textOf(attribute.content?.[1]))
+
+function catalogueId({ columns }: TableConfig, row: JSONContent): string | undefined {
+  return columns
+    .flatMap(({ onSelect, picker }) => [onSelect?.idAttr, onSelect?.nalvoIdAttr, picker?.idAttr])
+    .map((name) => attr(row, name))
+    .find(Boolean)
+}
+
+/** Rows with the same key are about the same thing. Empty for a row that nothing identifies. */
+function copyRowKey(row: JSONContent): string {
+  const keyed = (prefix: string, value: string | undefined) => (value ? `${prefix}:${value}` : '')
+  const config = configByRowName(row.type)
+  if (config) return keyed('id', catalogueId(config, row)) || keyed('text', attr(row, config.columns[0]?.key))
+  if (row.type === 'lineItem')
+    return keyed('id', attr(row, 'codeId')) || keyed('text', normalised(textOf(row.content?.[0])))
+  if (row.type === 'vitalRow')
+    return (
+      attr(row, 'vital_name') &&
+      `vital:${['vital_name', 'value', 'unit'].map((name) => attr(row, name)).join('|')}`
+    )
+  if (row.type === 'kvItem') return keyed('key', attr(row, 'keyName'))
+  return row.type === 'listItem' ? keyed('text', normalised(textOf(row))) : ''
+}
+
+/** What a row says, by the name of each filled cell. */
+function cellsOf(row: JSONContent): Map<string, string> {
+  const config = row.type === 'vitalRow' ? vitalTableConfig : configByRowName(row.type)
+  const cells: [string, string][] = []
+  if (config) {
+    // A lab result's date has no column.
+    for (const key of [...config.columns.map((column) => column.key), 'date'])
+      cells.push([key, attr(row, key)])
+    for (const [key, value] of Object.entries(customFieldsOf(row)))
+      cells.push([`custom:${key}`, normalised(value)])
+  } else if (row.type === 'lineItem') {
+    cells.push(['name', normalised(textOf(row.content?.[0]))])
+    for (const one of attributesOf(row)) cells.push([`attribute:${attributeName(one)}`, attributeValue(one)])
+  } else cells.push(['name', attr(row, 'keyName')], ['text', normalised(textOf(row))])
+  return new Map(cells.filter(([, value]) => value))
+}
+
+const KNOWN_ROW_TYPES = ['vitalRow', 'kvItem', 'lineItem', 'listItem', 'tableRow']
+
+export function isBlankRow(row: JSONContent): boolean {
+  if (row.type === 'vitalRow') return !attr(row, 'vital_name') && !attr(row, 'value')
+  const isKnown = configByRowName(row.type) || KNOWN_ROW_TYPES.includes(row.type ?? '')
+  return Boolean(isKnown) && !copyRowKey(row) && cellsOf(row).size === 0
+}
+
+function fillLineItem(target: JSONContent, incoming: JSONContent): JSONContent {
+  const filledNames = attributesOf(target).filter(attributeValue).map(attributeName)
+  const taken = attributesOf(incoming).filter(
+    (one) => attributeValue(one) && !filledNames.includes(attributeName(one)),
+  )
+  if (taken.length === 0) return target
+  const replaced = attributesOf(target).filter((own) =>
+    taken.some((one) => attributeName(one) === attributeName(own)),
+  )
+  return {
+    ...target,
+    content: [...childrenOf(target).filter((child) => !replaced.includes(child)), ...taken],
+  }
+}
+
+/** The target with its empty cells filled; the same object if there was nothing to fill. */
+function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
+  if (target.type === 'lineItem') return fillLineItem(target, incoming)
+  const fillable = (configByRowName(target.type)?.columns ?? []).filter(({ kind }) =>
+    FILLABLE_KINDS.includes(kind),
+  )
+  const cells = fillable
+    .filter(({ key }) => attr(incoming, key) && !attr(target, key))
+    .map(({ key }): [string, unknown] => [key, incoming.attrs?.[key]])
+  const own = new Map(Object.entries(customFieldsOf(target)))
+  const custom = Object.entries(customFieldsOf(incoming)).filter(
+    ([key, value]) => normalised(value) && !normalised(own.get(key)),
+  )
+  if (cells.length + custom.length === 0) return target
+  const customFields = Object.fromEntries([...own, ...custom])
+  return {
+    ...target,
+    attrs: { ...target.attrs, ...Object.fromEntries(cells), ...(custom.length > 0 && { customFields }) },
+  }
+}
+
+const describe = (row: JSONContent) => ({ row, key: copyRowKey(row), cells: cellsOf(row) })
+type Described = ReturnType<typeof describe>
+
+const covers = (a: Described, b: Described) =>
+  a.key === b.key && [...b.cells].every(([name, value]) => a.cells.get(name) === value)
+const areEqual = (a: Described, b: Described) => covers(a, b) && covers(b, a)
+const agree = (a: Described, b: Described) =>
+  [...b.cells].every(([name, value]) => (a.cells.get(name) ?? value) === value)
+
+export interface RowMergeResult {
+  /** The target's rows, some of them filled. */
+  existingRows: JSONContent[]
+  /** The incoming rows to append. */
+  rows: JSONContent[]
+  skipped: number
+  filled: number
+}
+
+/**
+ * An incoming row fills or repeats the target's row with its key. Several rows with one key, such as the steps of a
+ * taper, are different statements: each is new unless a row of the target says the same.
+ */
+export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): RowMergeResult {
+  const existingRows = [...childrenOf(target)]
+  const all = childrenOf(incoming).map(describe)
+  const distinct = all.filter(
+    (one, index) => !one.key || all.findIndex((other) => areEqual(one, other)) === index,
+  )
+  const result = { existingRows, rows: [] as JSONContent[], skipped: all.length - distinct.length, filled: 0 }
+  const unclaimed = new Set(existingRows.map(describe))
+
+  for (const one of distinct) {
+    const sameKey = [...unclaimed].filter(({ key }) => key === one.key)
+    const isAlone = distinct.every((other) => other === one || other.key !== one.key)
+    const sameThing = sameKey.find((own) => agree(own, one)) ?? (isAlone ? sameKey[0] : undefined)
+    const match = sameKey.find((own) => covers(own, one)) ?? (one.key ? sameThing : undefined)
+    if (!match) {
+      result.rows.push(one.row)
+      continue
+    }
+    unclaimed.delete(match)
+    const filled = fillRow(match.row, one.row)
+    existingRows[existingRows.indexOf(match.row)] = filled
+    result[filled === match.row ? 'skipped' : 'filled']++
+  }
+  return result
+}

@@ -1,0 +1,151 @@
+// Merges whole sections into a note, without repeating what it already says.
+import type { JSONContent } from '@tiptap/core'
+import { configByTableName, listOrEmpty, recordOrEmpty } from '@/features/note/blocks'
+import { blocksToMarkdown } from '@/features/note/sections'
+import { childrenOf, isEmptyParagraph, isRowContainer, normalised } from './nodes'
+import { isBlankRow, mergeCopiedRows } from './rows'
+
+/** Sections of these kinds are the same section only if they have the same name. */
+const GENERIC_KINDS: unknown[] = ['LIST', 'TABLE', 'KEY_VALUE', 'NARRATIVE']
+const GROUPS = 'lineItemGroups'
+
+export interface SectionMergeResult {
+  /** The note's new top-level nodes. */
+  content: JSONContent[]
+  /** Sections that were appended, and sections that were merged into one of the note's. */
+  added: number
+  merged: number
+  /** Rows and sections that were there already. */
+  skipped: number
+  /** What is new: appended sections whole, merged ones with their new rows and blocks only. */
+  applied: JSONContent[]
+}
+
+const withChildren = (node: JSONContent, content: JSONContent[]): JSONContent => ({ ...node, content })
+
+/** Markdown, because a follow-up or a table keeps its values in attributes and has no text. */
+const wording = (blocks: JSONContent[]) => normalised(blocksToMarkdown(blocks))
+
+/** Nothing for a container that has only blank rows. */
+function withoutBlankRows(block: JSONContent): JSONContent[] {
+  if (block.type !== GROUPS && block.type !== 'table' && !isRowContainer(block)) return [block]
+  const rows =
+    block.type === GROUPS
+      ? childrenOf(block).flatMap(withoutBlankRows)
+      : childrenOf(block).filter((row) => !isBlankRow(row))
+  return rows.length > 0 ? [withChildren(block, rows)] : []
+}
+
+const isSameSection = ({ type, attrs }: JSONContent, incoming: JSONContent) =>
+  type === 'sectionBlock' &&
+  attrs?.kind === incoming.attrs?.kind &&
+  (!GENERIC_KINDS.includes(attrs?.kind) ||
+    normalised(attrs?.displayName) === normalised(incoming.attrs?.displayName))
+
+/** The target gets the incoming columns that it lacks, and shows those that were hidden only for being empty. */
+function mergedAttributes(target: JSONContent, incoming: JSONContent, rows: JSONContent[]) {
+  const attrs = { ...target.attrs }
+  const keyOf = (column: unknown) => recordOrEmpty(column).key
+  if (Array.isArray(incoming.attrs?.columns)) {
+    const own = listOrEmpty(attrs.columns)
+    const lacking = listOrEmpty(incoming.attrs.columns).filter(
+      (column) => !own.map(keyOf).includes(keyOf(column)),
+    )
+    attrs.columns = [...own, ...lacking]
+  }
+  if (Array.isArray(attrs.hiddenColumns)) {
+    const nowFilled = (configByTableName(target.type)?.columns ?? []).filter(
+      ({ key, hiddenWhenEmpty }) => hiddenWhenEmpty && rows.some((row) => normalised(row.attrs?.[key])),
+    )
+    attrs.hiddenColumns = listOrEmpty(attrs.hiddenColumns).filter(
+      (key) => !nowFilled.some((one) => one.key === key),
+    )
+  }
+  return attrs
+}
+
+interface ContainerMerge {
+  /** The target itself if nothing changed. */
+  container: JSONContent
+  /** The children that were appended. */
+  additions: JSONContent[]
+  skipped: number
+}
+
+function mergeContainer(target: JSONContent, incoming: JSONContent): ContainerMerge {
+  if (target.type === GROUPS) return mergeGroups(target, incoming)
+  const { existingRows, rows: additions, skipped, filled } = mergeCopiedRows(target, incoming)
+  if (additions.length + filled === 0) return { container: target, additions, skipped }
+  // An empty row at the end is only there to be typed into.
+  const content = [
+    ...existingRows.slice(0, existingRows.findLastIndex((row) => !isBlankRow(row)) + 1),
+    ...additions,
+  ]
+  return {
+    container: { ...target, attrs: mergedAttributes(target, incoming, content), content },
+    additions,
+    skipped,
+  }
+}
+
+/** The medical history: one list for each category. */
+function mergeGroups(target: JSONContent, incoming: JSONContent): ContainerMerge {
+  const merge: ContainerMerge = { container: target, additions: [], skipped: 0 }
+  for (const list of childrenOf(incoming)) {
+    const lists = childrenOf(merge.container)
+    const index = lists.findIndex(({ attrs }) => attrs?.categoryKey === list.attrs?.categoryKey)
+    const { container, additions, skipped } =
+      index < 0
+        ? { container: list, additions: childrenOf(list), skipped: 0 }
+        : mergeContainer(lists[index]!, list)
+    merge.skipped += skipped
+    if (additions.length > 0) merge.additions.push(withChildren(list, additions))
+    if (container !== lists[index])
+      merge.container = withChildren(target, index < 0 ? [...lists, container] : lists.with(index, container))
+  }
+  return merge
+}
+
+function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JSONContent): void {
+  const [first, ...trailing] = childrenOf(incoming) as [JSONContent, ...JSONContent[]]
+  const blocks = childrenOf(target)
+  const isSameType = ({ type }: JSONContent) => type === first.type
+  // Of several lists the last takes the new rows, unless an earlier one has them all.
+  const merges = blocks.filter(isSameType).map((own) => ({ own, ...mergeContainer(own, first) }))
+  const { own, container, additions, skipped } =
+    merges.find((one) => one.container === one.own) ?? merges.at(-1)!
+
+  const known = new Set(['', ...blocks.map((block) => wording([block]))])
+  const rest = trailing.filter((block) => !known.has(wording([block])))
+  result.skipped += skipped
+  if (container === own && rest.length === 0) return
+  const content = [...blocks.map((block) => (block === own ? container : block)), ...rest]
+  result.content[result.content.indexOf(target)] = withChildren(target, content)
+  result.merged++
+  const applied = [...(additions.length > 0 ? [withChildren(first, additions)] : []), ...rest]
+  if (applied.length > 0) result.applied.push(withChildren(incoming, applied))
+}
+
+export function mergeSectionBlocks(existing: JSONContent[], sections: JSONContent[]): SectionMergeResult {
+  const result: SectionMergeResult = { content: [...existing], added: 0, merged: 0, skipped: 0, applied: [] }
+  for (const given of sections) {
+    const blocks = childrenOf(given).flatMap(withoutBlankRows)
+    if (blocks.every(isEmptyParagraph)) continue
+    const [first] = blocks as [JSONContent]
+    const incoming = withChildren(given, blocks)
+    const same = result.content.filter((node) => isSameSection(node, incoming))
+    const canMerge = isRowContainer(first) || first.type === GROUPS
+    const target =
+      canMerge && same.find((section) => childrenOf(section).some(({ type }) => type === first.type))
+
+    if (target) mergeInto(result, target, incoming)
+    else if (same.some((section) => wording(childrenOf(section)) === wording(blocks))) result.skipped++
+    else {
+      const attrs = { ...incoming.attrs, sectionKey: crypto.randomUUID(), order: result.content.length }
+      result.content.push({ ...incoming, attrs })
+      result.applied.push({ ...incoming, attrs })
+      result.added++
+    }
+  }
+  return result
+}

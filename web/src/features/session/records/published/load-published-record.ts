@@ -1,0 +1,36 @@
+import { noteSchema, readableDocument } from '@/features/editor'
+import {
+  fetchRecordDocument,
+  ScribeRecordDocumentError,
+  type RecordDocument,
+} from '@/features/note/documents'
+
+export type PublishedRecordResult =
+  | { kind: 'ready'; document: RecordDocument }
+  | { kind: 'unavailable'; reason: 'unpublished' | 'empty' | 'not_found' | 'error'; error?: unknown }
+
+const FRESH_MS = 60_000
+const cache = new Map<string, { loadedAt: number; result: Promise<PublishedRecordResult> }>()
+
+async function load(documentId: string): Promise<PublishedRecordResult> {
+  try {
+    const document = await fetchRecordDocument(documentId)
+    if (!document.published) return { kind: 'unavailable', reason: 'unpublished' }
+    if (!document.tiptapJson)
+      return document.markdown.trim() ? { kind: 'ready', document } : { kind: 'unavailable', reason: 'empty' }
+    const tiptapJson = readableDocument(document.tiptapJson, noteSchema())
+    if (!tiptapJson) throw new Error('The published note does not fit the editor')
+    return { kind: 'ready', document: { ...document, tiptapJson } }
+  } catch (error) {
+    const isMissing = error instanceof ScribeRecordDocumentError && [403, 404].includes(error.status)
+    return { kind: 'unavailable', reason: isMissing ? 'not_found' : 'error', error }
+  }
+}
+
+/** A note that an earlier session published. Its outcome, a failure too, is kept for a minute. Never rejects. */
+export function loadPublishedRecord(documentId: string, force = false): Promise<PublishedRecordResult> {
+  for (const [id, { loadedAt }] of cache) if (Date.now() - loadedAt >= FRESH_MS) cache.delete(id)
+  if (force || !cache.has(documentId))
+    cache.set(documentId, { loadedAt: Date.now(), result: load(documentId) })
+  return cache.get(documentId)!.result
+}
