@@ -166,6 +166,8 @@ export interface NativeSessionRequest {
   deviceLabel?: string
 }
 
+export type HostResult<Data = unknown> = ({ ok: true } & Data) | HostFailure
+
 export interface HostFailure {
   ok: false
   code: string
@@ -268,12 +270,10 @@ export interface InvokeChannels {
 
   'native-session:start': (
     request: NativeSessionRequest,
-  ) => { ok: true; systemAudio: boolean; voiceProcessing: boolean; startTime: number } | HostFailure
-  'native-session:pause': (localSessionId: string) => { ok: true } | HostFailure
-  'native-session:resume': (localSessionId: string) => { ok: true } | HostFailure
-  'native-session:stop': (
-    localSessionId: string,
-  ) => { ok: true; chunkCount: number; durationMs: number } | HostFailure
+  ) => HostResult<{ systemAudio: boolean; voiceProcessing: boolean; startTime: number }>
+  'native-session:pause': (localSessionId: string) => HostResult
+  'native-session:resume': (localSessionId: string) => HostResult
+  'native-session:stop': (localSessionId: string) => HostResult<{ chunkCount: number; durationMs: number }>
   'native-session:get-state': (localSessionId: string | null) => NativeSessionState
   'native-session:retry': (localSessionId: string) => void
   'native-session:cancel-sync': (localSessionId: string) => void

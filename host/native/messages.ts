@@ -30,7 +30,7 @@ export const createMessage = (content: MessageContent): BridgeMessage => ({
 })
 
 const lengthBytes = 4
-/** Four letters of stray text read as a far greater length. */
+/** Stray text on the stream reads as a huge length, which would otherwise be buffered forever. */
 const maxBodyLength = 16 * 1024 * 1024
 
 /** The JSON text's length in bytes, big-endian, and the text. */
@@ -67,7 +67,7 @@ export class FrameReader {
   }
 }
 
-/** The message without what doesn't belong to it, or null when it isn't one. */
+/** Drops unknown fields. Null for an invalid message. */
 export function validateMessage(given: unknown): BridgeMessage | null {
   if (typeof given !== 'object' || given === null) return null
   const { v, id, ts, kind, name, replyTo, ok, payload, error } = given as Record<string, unknown>

@@ -94,7 +94,7 @@ export class NativeBridge implements HelperLink {
     await this.sockets?.start()
   }
 
-  /** Speaks from now on over the streams of this process: `input` is what it writes, `output` what it reads. */
+  /** Switches to a new helper process: `input` is its stdout, `output` its stdin. */
   attachStdio(input: Readable, output: Writable): void {
     this.assertUsable()
     if (this.opts.role !== 'stdio') throw new Error('attachStdio is only valid when role is "stdio"')
@@ -227,13 +227,13 @@ export class NativeBridge implements HelperLink {
     this.detachStdio(reason)
   }
 
-  /** The process goes on: it may be recording. */
+  /** Leaves the process running, since it may be recording. */
   private detachStdio(reason: string): void {
     const { stdio } = this
     if (!stdio) return
     this.stdio = null
     stdio.removeListeners()
-    // A late write may still fail, and a process whose output nobody takes would stand still.
+    // A late write may still fail, and a process blocks when its output is not read.
     for (const stream of [stdio.stdioInput, stdio.stdioOutput]) stream.on('error', () => {})
     stdio.stdioInput.resume()
     this.emitter.emit('disconnected', reason)

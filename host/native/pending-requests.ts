@@ -1,13 +1,13 @@
 import { PendingReplies } from '../../common/pending-replies.ts'
 import type { ResponseContent } from './messages.ts'
 
-/** The requests that wait for their answer; the first thing that happens to one settles it. */
+/** Requests awaiting a response. The first of response, time-out or failure settles each. */
 export class PendingRequests {
-  private readonly replies = new PendingReplies<unknown>()
+  private readonly pendingById = new PendingReplies<unknown>()
 
   /** Waits for the answer to a request; a time limit of 0 or less means none. */
   wait(id: string, name: string, timeoutMs: number): Promise<unknown> {
-    return this.replies.wait(id, {
+    return this.pendingById.wait(id, {
       limitMs: timeoutMs,
       timeoutError: () =>
         withCode(new Error(`NativeBridge request timed out: ${name} (id=${id})`), 'BRIDGE_TIMEOUT'),
@@ -15,7 +15,7 @@ export class PendingRequests {
   }
 
   answer({ replyTo, ok, payload, error }: ResponseContent): void {
-    if (ok) this.replies.resolve(replyTo, payload)
+    if (ok) this.pendingById.resolve(replyTo, payload)
     else if (error)
       this.fail(
         replyTo,
@@ -25,11 +25,11 @@ export class PendingRequests {
   }
 
   fail(id: string, error: Error): void {
-    this.replies.reject(id, error)
+    this.pendingById.reject(id, error)
   }
 
   failAll(reason: string): void {
-    this.replies.rejectAll((id) => new Error(`${reason} (id=${id})`))
+    this.pendingById.rejectAll((id) => new Error(`${reason} (id=${id})`))
   }
 }
 

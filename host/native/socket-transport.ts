@@ -25,7 +25,7 @@ export interface SocketEvents {
   error(error: Error): void
 }
 
-/** One TCP connection at a time, as the side that connects or the side that listens; it mends itself. */
+/** One TCP connection at a time, as client or server, with reconnection. */
 export class SocketTransport {
   private socket: Socket | null = null
   private server: Server | null = null
@@ -58,7 +58,7 @@ export class SocketTransport {
     return this.opts.role === 'client' ? this.connectClient() : this.listenServer()
   }
 
-  /** Also ends what is only about to connect or to listen. */
+  /** Also cancels a connect or listen that is under way. */
   async stop(): Promise<void> {
     this.stopped = true
     clearTimeout(this.reconnectTimer)

@@ -18,7 +18,7 @@ export function createWindowsHelper(options: HelperOptions) {
   let helper: ChildProcessWithoutNullStreams | null = null
   let restartCount = 0
   let restartTimer: NodeJS.Timeout | undefined
-  /** Every launch and every kill is a new one: an older launch that still checks its helper gives up. */
+  /** Raised by every launch and kill, so that an older launch still in its signer check gives up. */
   let turn = 0
 
   async function launchWindowsHelper(args: readonly string[] = []): Promise<void> {
@@ -90,7 +90,7 @@ export function createWindowsHelper(options: HelperOptions) {
     writeOverlayLog('killed all overlay helper processes', { pids: endWindowsHelpersNow(writeOverlayLog) })
   }
 
-  /** Also one that is only about to start. */
+  /** Also cancels a pending launch or restart. */
   function endOwnHelper(): void {
     turn++
     clearTimeout(restartTimer)

@@ -49,7 +49,7 @@ const endedFields = {
   system_restarts: 'systemRestarts',
 }
 
-function faultOfStart(request: unknown): string | null {
+function validateStart(request: unknown): string | null {
   const { localSessionId, workspaceId, userOid, createPayload } = asRecord(request)
   if (!isLocalSessionId(localSessionId)) return 'Invalid localSessionId'
   if (!textOrNull(workspaceId) || !textOrNull(userOid)) return 'workspaceId and userOid are required'
@@ -89,7 +89,7 @@ export function createNativeSession(options: NativeSessionOptions) {
   }
 
   async function startNativeSession(request: NativeSessionRequest) {
-    const fault = faultOfStart(request)
+    const fault = validateStart(request)
     if (fault) return { ok: false, code: 'INVALID_PAYLOAD', message: fault } satisfies HostFailure
     const { localSessionId, workspaceId, userOid } = request
     const subject = owners.currentSubject()

@@ -1,15 +1,10 @@
 // The life of a session at the voice service: created or adopted, re-created when it is lost, and ended.
 import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../common/is-record.ts'
+import { parseJson } from '../../../common/parse-json.ts'
 import { asRecord } from '../../preferences/lenient.ts'
 import type { SessionSyncMeta } from '../store/schema.ts'
-import {
-  isRetryableStatus,
-  parseJson,
-  parseSyncError,
-  RetryableSyncError,
-  TerminalSyncError,
-} from './errors.ts'
+import { isRetryableStatus, parseSyncError, RetryableSyncError, TerminalSyncError } from './errors.ts'
 import { sessionPath, type StepContext } from './step-context.ts'
 import { isAuthRefreshFailure, type SyncResponse } from './sync-fetch.ts'
 

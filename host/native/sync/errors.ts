@@ -1,4 +1,5 @@
 import { errorText } from '../../../common/error-text.ts'
+import { parseJson } from '../../../common/parse-json.ts'
 import { isNetworkError } from '../../network/network-error.ts'
 import { asRecord } from '../../preferences/lenient.ts'
 import { isAuthRefreshFailure, type SyncResponse } from './sync-fetch.ts'
@@ -31,15 +32,6 @@ export class RetryableSyncError extends Error {
 }
 
 export const isRetryableStatus = (status: number) => status >= 500 || status === 408 || status === 429
-
-/** Undefined if the text is not JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
 
 const firstText = (...values: unknown[]) => values.find((value) => typeof value === 'string')
 

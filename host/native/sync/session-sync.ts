@@ -184,7 +184,14 @@ export function createSessionSync(
       .listUnsyncedSessions()
       .map((session) => session.local_session_id)
       .filter((id) => recordOf(id)?.state !== 'cancelled')
-    for (const id of ids) restartSessionSync(id)
+    for (const id of ids) {
+      try {
+        restartSessionSync(id)
+      } catch (error) {
+        // A store error for one session must not keep the later ones out of the queue
+        report(error, { localSessionId: id })
+      }
+    }
     if (ids.length > 0) reporting.reportEvent('session_sync_pending', { sessions: ids.length })
     return ids
   }

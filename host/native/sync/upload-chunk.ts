@@ -1,15 +1,10 @@
 import { errorText } from '../../../common/error-text.ts'
 import { isRecord } from '../../../common/is-record.ts'
+import { parseJson } from '../../../common/parse-json.ts'
 import { asRecord } from '../../preferences/lenient.ts'
 import type { ChunkRow } from '../store/schema.ts'
 import { refreshUploadUrl } from './backend-session.ts'
-import {
-  isRetryableStatus,
-  parseJson,
-  parseSyncError,
-  RetryableSyncError,
-  TerminalSyncError,
-} from './errors.ts'
+import { isRetryableStatus, parseSyncError, RetryableSyncError, TerminalSyncError } from './errors.ts'
 import type { StepContext } from './step-context.ts'
 
 type Audio = Uint8Array<ArrayBuffer>

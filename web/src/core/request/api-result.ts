@@ -1,5 +1,6 @@
 import { messageOf } from '@common/error-text.ts'
 import { isRecord } from '@common/is-record.ts'
+import { parseJson } from '@common/parse-json.ts'
 import type { TransportResponse } from '@/core/http-message'
 import { isAbortError } from './abort'
 import { apiFetch } from './api-fetch'
@@ -30,14 +31,6 @@ export async function toApiResult<T>(
   } catch (error) {
     if (isAbortError(error)) return { ok: false, status_code: 499, error: 'Request aborted' }
     return { ok: false, status_code: 500, error: messageOf(error, fallback), unanswered: true }
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
 

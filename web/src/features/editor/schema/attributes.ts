@@ -2,6 +2,7 @@
 
 import type { Attributes } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
+import { parseJson } from '@common/parse-json.ts'
 import { cellText, type NodeAttrs } from '@/features/note/blocks'
 
 interface Encoding {
@@ -77,12 +78,4 @@ export const hiddenFieldsAttribute = jsonDataAttr(
 
 export function hasShapeOf(fallback: object | null, value: unknown): boolean {
   return Array.isArray(fallback) ? Array.isArray(value) : isRecord(value)
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
