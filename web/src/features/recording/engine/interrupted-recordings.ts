@@ -15,9 +15,14 @@ import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 export function resumeInterruptedRecordings(): void {
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
-  resumeFromHistory().catch((error: unknown) =>
-    console.error('Unfinished recordings could not be looked for:', error),
-  )
+  searchHistory()
+}
+
+/** The program often starts before the network is up, so a search that failed is repeated when it is back. */
+function searchHistory(): void {
+  void resumeFromHistory()
+    .catch((error: unknown) => console.error('Unfinished recordings could not be looked for:', error))
+    .then(() => areAllFound || window.addEventListener('online', searchHistory, { once: true }))
 }
 
 /** A session that was recorded stays "init" when the word of its start did not reach the service. */

@@ -360,6 +360,21 @@ describe('After a reload', () => {
     },
   )
 
+  it('after a start without a network, they are looked for when it is back', async () => {
+    sdk.sessions.getSessionHistory.mockResolvedValueOnce({ status_code: 1005 })
+    sdk.sessions.getSessionHistory.mockResolvedValue({
+      status_code: 200,
+      data: [{ txn_id: 'unsent', user_status: 'recording_started' }],
+    })
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('recording_started'))
+    resumeInterruptedRecordings()
+    await vi.waitFor(() => {
+      window.dispatchEvent(new Event('online'))
+      expect(sessionOf('unsent')?.phase).toBe('output')
+    })
+    expect(sdk.retryUploadRecording.mock.calls).toEqual([['unsent']])
+  })
+
   it('a session that was discarded without a connection is cancelled again, and never sent', async () => {
     const id = await record()
     const offline = { success: false, status_code: 1005 }
