@@ -1,6 +1,6 @@
 import type { SessionPatient } from '@/core/store'
 
-/** The patient in the form that a session carries, from whatever names the service or the directory gives. */
+/** Normalises a patient from the voice service or the store. Null without a name. */
 export function toSessionPatient(patient: object | null | undefined): SessionPatient | null {
   const { oid, name, username, age, gender, biologicalSex, mobile } = (patient ?? {}) as Record<
     string,

@@ -33,7 +33,7 @@ const trayFeed = (
   </ErrorBoundary>
 )
 
-/** The frame around every page, and the one place where the host and the page speak about the recording. */
+/** The frame around every page, and the only place that exchanges recording commands and status with the host. */
 export function AppShell({ children }: { children: ReactNode }) {
   const { pathname } = useLocation()
   const hydrated = useSyncExternalStore(
@@ -89,7 +89,7 @@ function trackInstall(): void {
   }
 }
 
-/** The page that shows the dialog which an address asks for may come later. */
+/** Remembers "?modal=" for the sidebar, which opens the dialog and may not be mounted yet. */
 function useKeptModal(): void {
   const { search } = useLocation()
   useEffect(() => {

@@ -25,7 +25,7 @@ export function writePendingUnlinks(unlinks: PendingSessionUnlink[]): void {
     if (unlinks.length) local.set(KEY, JSON.stringify(unlinks))
     else local.remove(KEY)
   } catch {
-    // The page works without; the appointment only keeps a link to a cancelled session.
+    // Not fatal: the appointment just keeps its link to a cancelled session.
   }
 }
 
@@ -38,7 +38,7 @@ export const hasPendingUnlink = (sessionId: string, oid: string) =>
 export const removePendingUnlink = (sessionId: string) =>
   writePendingUnlinks(readPendingUnlinks().filter((unlink) => unlink.sessionId !== sessionId))
 
-/** A session has one at the most. */
+/** Replaces an earlier record of the same session. */
 export function addPendingUnlink(unlink: PendingSessionUnlink): void {
   if (!isPendingUnlink(unlink)) return
   const others = readPendingUnlinks().filter((other) => other.sessionId !== unlink.sessionId)

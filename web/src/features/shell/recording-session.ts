@@ -6,13 +6,13 @@ import {
   resumeRecording,
 } from '@/features/recording/engine'
 
-/** Opens a new session and records it at once. One that is recorded now ends first, and is finished meanwhile. */
+/** Opens a new session and starts recording it. A live recording is ended and processed in the background. */
 export function beginNewSession(openPage: () => void): void {
   endLiveRecording()
   const store = useAppStore.getState()
   store.clearRecordingSessionId()
   store.setAutoStartRecording(true)
-  // Beside an empty queue there is no session page: nothing would start now, and it would start unasked later.
+  // An empty Queue tab hides the session screen, so the recording would only start later, unexpectedly.
   store.setSidebarActiveTab('past_sessions')
   openPage()
 }

@@ -13,7 +13,7 @@ interface Report {
   errorMessage: string | undefined
 }
 
-/** Tells the host how the recording session stands. Its tray, menu, overlay and deferred quit follow that. */
+/** Reports the recording session's status to the host. Its tray, menu, overlay and deferred quit follow that. */
 export function useHostReports(): void {
   const bridge = useHostBridge()
   const sessionId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)

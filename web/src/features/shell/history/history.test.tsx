@@ -57,6 +57,17 @@ describe('paging', () => {
     expect(result.current.hasNextPage).toBe(false)
   })
 
+  it('shows the pages that it has loaded before it asks for more', async () => {
+    serve(entries(25))
+    const { result, run } = await loadHistory()
+    await run(result.current.goToNextPage)
+    await run(result.current.goToPrevPage)
+    expect(result.current.sessions).toHaveLength(10)
+    await run(result.current.goToNextPage)
+    expect(result.current.paginationInfo).toEqual({ startNum: 11, endNum: 20, totalNum: 20 })
+    expect(history).toHaveBeenCalledTimes(2)
+  })
+
   it('goes on after a slice that failed, and skips nothing after a deletion', async () => {
     serve(entries(25))
     const { result, run } = await loadHistory()

@@ -9,6 +9,8 @@ interface HistoryState {
   allSessions: PastSessionItem[]
   /** How far into the server's list the loaded slices reach. Duplicates make it exceed the number of sessions. */
   offset: number
+  /** How many pages are shown beyond the first. */
+  currentPage: number
   hasMore: boolean
   loading: boolean
   loadingMore: boolean
@@ -17,10 +19,13 @@ interface HistoryState {
   searchQuery: string
 }
 
-function createHistory(batchSize: number) {
+const DEFAULT_SIZES = { initialBatchSize: 10, loadMoreBatchSize: 10, pageSize: 10 }
+
+function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof DEFAULT_SIZES) {
   const state = createStore<HistoryState>(() => ({
     allSessions: [],
     offset: 0,
+    currentPage: 0,
     hasMore: true,
     loading: true,
     loadingMore: false,
@@ -31,10 +36,12 @@ function createHistory(batchSize: number) {
   const { getState: get, setState: set } = state
   let generation = 0
   let hasReloadFailed = false
+  const lastPageOf = (sessions: PastSessionItem[]) => Math.max(0, Math.ceil(sessions.length / pageSize) - 1)
 
   /** Offset 0 replaces the list. The old entries stay until then, so that a refresh doesn't flash. */
   async function loadSlice(isReload: boolean): Promise<void> {
     const asked = isReload ? ++generation : generation
+    const batchSize = isReload ? initialBatchSize : loadMoreBatchSize
     set({ loading: isReload, loadingMore: !isReload, error: null })
     const slice = await fetchTransactionHistory(isReload ? 0 : get().offset, batchSize, get().dateRange)
     if (asked !== generation) return
@@ -44,8 +51,10 @@ function createHistory(batchSize: number) {
     const { allSessions, offset } = isReload ? { allSessions: [], offset: 0 } : get()
     const added = new Map(slice.entries.map((entry) => [entry.txn_id, entry]))
     for (const { txn_id } of allSessions) added.delete(txn_id)
+    const loaded = [...allSessions, ...added.values()]
     set({
-      allSessions: [...allSessions, ...added.values()],
+      allSessions: loaded,
+      currentPage: isReload ? 0 : Math.min(get().currentPage + 1, lastPageOf(loaded)),
       offset: offset + slice.entries.length,
       hasMore: slice.entries.length >= batchSize,
       loading: false,
@@ -57,9 +66,11 @@ function createHistory(batchSize: number) {
   const actions = {
     reload,
     goToNextPage: () => {
-      const { hasMore, loading, loadingMore } = get()
-      if (hasMore && !loading && !loadingMore) void loadSlice(false)
+      const { allSessions, currentPage, hasMore, loading, loadingMore } = get()
+      if (currentPage < lastPageOf(allSessions)) set({ currentPage: currentPage + 1 })
+      else if (hasMore && !loading && !loadingMore) void loadSlice(false)
     },
+    goToPrevPage: () => set({ currentPage: Math.max(0, get().currentPage - 1) }),
     /** Repeats the request that failed, if one did. */
     retry: () => {
       if (get().error) void loadSlice(hasReloadFailed)
@@ -69,14 +80,18 @@ function createHistory(batchSize: number) {
       return loadSlice(true)
     },
     removeSession: (txnId: string) => {
-      const { allSessions, offset } = get()
+      const { allSessions, offset, currentPage } = get()
       const rest = allSessions.filter(({ txn_id }) => txn_id !== txnId)
-      set({ allSessions: rest, offset: offset - (allSessions.length - rest.length) })
+      set({
+        allSessions: rest,
+        offset: offset - (allSessions.length - rest.length),
+        currentPage: Math.min(currentPage, lastPageOf(rest)),
+      })
     },
     setSearchQuery: (searchQuery: string) => set({ searchQuery }),
     setDateRange: (dateRange: DayRange) => {
       if (isSameRange(dateRange, get().dateRange)) return
-      set({ dateRange, allSessions: [], offset: 0 })
+      set({ dateRange, allSessions: [], offset: 0, currentPage: 0 })
       reload()
     },
   }
@@ -86,8 +101,9 @@ function createHistory(batchSize: number) {
 export type SessionHistory = ReturnType<typeof useSessionHistory>
 
 /** The doctor's past sessions, a slice at a time. A search looks only at what is loaded. */
-export function useSessionHistory(batchSize = 10) {
-  const [{ state, actions }] = useState(() => createHistory(batchSize))
+export function useSessionHistory(options: Partial<typeof DEFAULT_SIZES> = {}) {
+  const sizes = { ...DEFAULT_SIZES, ...options }
+  const [{ state, actions }] = useState(() => createHistory(sizes))
   const history = useStore(state)
   useWhenOnline(actions.retry)
 
@@ -106,20 +122,28 @@ export function useSessionHistory(batchSize = 10) {
   }, [actions])
 
   const query = history.searchQuery.trim().toLowerCase()
-  const { allSessions } = history
-  const sessions = useMemo(
+  const { allSessions, currentPage } = history
+  const filteredSessions = useMemo(
     () =>
       query
         ? allSessions.filter(({ patient_details }) => patient_details?.username.toLowerCase().includes(query))
         : allSessions,
     [allSessions, query],
   )
+  const totalNum = allSessions.length
+  const endNum = Math.min((currentPage + 1) * sizes.pageSize, totalNum)
+  const shownPages = useMemo(() => allSessions.slice(0, endNum), [allSessions, endNum])
   return {
     ...history,
     ...actions,
-    sessions,
+    sessions: query ? filteredSessions : shownPages,
+    filteredSessions,
+    searchResultsCount: filteredSessions.length,
+    totalPages: Math.ceil(totalNum / sizes.pageSize),
+    paginationInfo: { startNum: totalNum && currentPage * sizes.pageSize + 1, endNum, totalNum },
     isSearching: query !== '',
     isDateFiltered: isRangeSet(history.dateRange),
-    hasNextPage: history.hasMore && !query && !history.loading && !history.error,
+    hasPrevPage: !query && currentPage > 0,
+    hasNextPage: (endNum < totalNum || history.hasMore) && !query && !history.loading && !history.error,
   }
 }

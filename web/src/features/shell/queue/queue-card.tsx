@@ -105,7 +105,7 @@ export const QueueCard = memo(function QueueCard(props: QueueCardProps) {
         avatar={patientInitials(name)}
         isSelected={props.isSelected}
         isDisabled={props.isCardDisabled}
-        onClick={() => isPatientInfoPending || actions.clickCard(item, cardState === 'completed')}
+        onClick={() => isPatientInfoPending || actions.onCardClick(item, cardState === 'completed')}
         trailing={
           <>
             {state}

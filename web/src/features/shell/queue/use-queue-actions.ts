@@ -60,7 +60,7 @@ export function useQueueActions() {
             openPage('/new-session')
         })
       },
-      clickCard(item: QueueItem, looksCompleted: boolean) {
+      onCardClick(item: QueueItem, looksCompleted: boolean) {
         const isRecorded = recordedAppointmentId(store()) === item.id
         const isCompleted =
           hasVisitEnded(item) ||
@@ -115,7 +115,7 @@ async function record(
 
 async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
   const { patient } = handOff(item, clinics)
-  // This deletes the local copies of every session, also those of earlier runs of the program.
+  // This deletes the local copies of all this doctor's sessions, also those of earlier runs of the program.
   if (areInterruptedRecordingsKnown() && !hasUnsentAudio())
     getBlobStore()
       .delete('', '')

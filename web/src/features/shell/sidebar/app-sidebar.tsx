@@ -49,13 +49,16 @@ function useRoomForVitalsGrid(): void {
   )
 }
 
+const SidebarLogo = ({ collapsed }: { collapsed: boolean }) =>
+  collapsed ? <LogoMark className="h-6 w-6.5" /> : <Logo />
+
 function SidebarHeader({ isCollapsed }: { isCollapsed: boolean }) {
   const label = isCollapsed ? 'Expand sidebar' : 'Collapse sidebar'
   return (
     <div
       className={`flex shrink-0 items-center max-md:hidden ${isCollapsed ? 'flex-col gap-3 py-3' : 'h-12 justify-between pr-2 pl-3'}`}
     >
-      {isCollapsed ? <LogoMark className="h-6 w-6.5" /> : <Logo />}
+      <SidebarLogo collapsed={isCollapsed} />
       <Hint text={label} side="right">
         <Button
           variant="quiet"

@@ -74,6 +74,10 @@ function Enrolment(props: { sessionId: string; onClose: () => void }) {
         onAbhaClose: close,
         onSkipAbha: close,
       })
+      // The frame has the focus, and its key events never reach the dialog.
+      frame.contentWindow?.addEventListener('keydown', (event) => {
+        if (event.key === 'Escape' && !event.defaultPrevented && !event.isComposing) close()
+      })
     } catch (error) {
       report(error)
       // An error from the frame is no instance of this page's Error.

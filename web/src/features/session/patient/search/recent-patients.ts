@@ -29,8 +29,9 @@ async function readRecentPatients(): Promise<SessionPatient[] | null> {
     return []
   })
   return patients.map((patient) => {
-    const { uhid, mobile, age } = current.find(({ oid }) => oid === patient.oid) ?? {}
-    return { ...patient, uhid, mobile: mobile || patient.mobile, age: age || patient.age }
+    const { uhid, mobile, ccd, age } = current.find(({ oid }) => oid === patient.oid) ?? {}
+    // Without its dial code a foreign number would be taken for an Indian one.
+    return { ...patient, uhid, ccd, mobile: mobile || patient.mobile, age: age || patient.age }
   })
 }
 
