@@ -1,7 +1,8 @@
 import { Command } from 'cmdk'
-import { Check, ChevronDown, Search } from 'lucide-react'
+import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { cn } from './cn'
+import { CommandSearch } from './command-search'
 import { controlLook } from './control'
 import { menuItem } from './overlay'
 import { Popover, PopoverContent, PopoverTrigger } from './popover'
@@ -56,15 +57,7 @@ export function SearchableSelect({
       </PopoverTrigger>
       <PopoverContent align="start" className="w-(--radix-popover-trigger-width) min-w-60 p-0">
         <Command shouldFilter={false} label={placeholder} {...(value && { defaultValue: value })}>
-          <div className="flex items-center gap-2 border-b px-3">
-            <Search aria-hidden className="size-4 text-ink-faint" />
-            <Command.Input
-              value={search}
-              onValueChange={setSearch}
-              placeholder={searchPlaceholder}
-              className="h-9 w-full bg-transparent outline-none"
-            />
-          </div>
+          <CommandSearch value={search} onValueChange={setSearch} placeholder={searchPlaceholder} />
           <Command.List className="max-h-40 overflow-y-auto overscroll-contain p-1">
             {found.length === 0 && <p className="px-2 py-4 text-center text-ink-soft">{emptyMessage}</p>}
             {found.map((option) => (

@@ -1,7 +1,7 @@
 import { Command } from 'cmdk'
 import { ChevronsUpDown, Plus, Search } from 'lucide-react'
 import { useRef, useState } from 'react'
-import { Button, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
+import { Button, CommandSearch, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 import type { OnboardingOption } from '../flow'
 
 interface OptionSearchDropdownProps {
@@ -60,15 +60,7 @@ export function OptionSearchDropdown({
           label={searchPlaceholder}
           className="flex max-h-[min(16rem,var(--radix-popover-content-available-height))] flex-col"
         >
-          <div className="flex items-center gap-2 border-b px-3">
-            <Search aria-hidden className="size-4 text-ink-faint" />
-            <Command.Input
-              value={search}
-              onValueChange={setSearch}
-              placeholder={searchPlaceholder}
-              className="h-9 w-full bg-transparent outline-none"
-            />
-          </div>
+          <CommandSearch value={search} onValueChange={setSearch} placeholder={searchPlaceholder} />
           <Command.List className="min-h-0 scroll-pb-11 overflow-y-auto overscroll-contain">
             <div className="p-1">
               {!found.length && <p className="py-3 text-center text-ink-soft">{emptyMessage}</p>}
