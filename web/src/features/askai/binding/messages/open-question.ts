@@ -1,0 +1,64 @@
+/** Follows a question until its reply has ended, so that a cut-off answer never looks finished and can be retried. */
+import type { OutgoingMessage } from '@/features/agent'
+import { clearStreamIdleTimer, reportAssistantError, stopWaiting, type AssistantContext } from '../runtime'
+import { chatOf } from '../store/assistant-store'
+
+/** How long the agent may stay silent, before its reply and within it. */
+const SILENCE_LIMIT_MS = 30_000
+
+export function isBusy({ store }: AssistantContext): boolean {
+  const { isStreaming, isWaitingForResponse } = store.getState()
+  return isStreaming || isWaitingForResponse
+}
+
+export function armStreamIdleTimer(ctx: AssistantContext): void {
+  const { runtime } = ctx
+  clearStreamIdleTimer(ctx)
+  runtime.streamIdleTimer = setTimeout(() => {
+    // The agent is waiting for this side, and a tool has a time limit of its own
+    if (runtime.runningTools.size > 0) armStreamIdleTimer(ctx)
+    else if (runtime.openQuestion) reportUnfinishedReply(ctx, 'Request timed out')
+    else stopWaiting(ctx)
+  }, SILENCE_LIMIT_MS)
+}
+
+export function reportUnfinishedReply(ctx: AssistantContext, message: string, code?: string): void {
+  reportAssistantError(ctx, { message, description: 'please try again', code }, { canRetry: true })
+}
+
+/** The chat counts as busy for another 30 s. */
+export function keepWaiting(ctx: AssistantContext): void {
+  if (!isBusy(ctx)) ctx.store.setState({ isWaitingForResponse: true, error: null, canRetry: false })
+  armStreamIdleTimer(ctx)
+}
+
+export function awaitReply(ctx: AssistantContext, request: OutgoingMessage): void {
+  ctx.runtime.openQuestion = { request, hasReplyBegun: false, isRepeated: false }
+  keepWaiting(ctx)
+}
+
+/** Call this before a part of a reply is added to the chat. */
+export function noteReplyPart({ store, runtime }: AssistantContext): void {
+  const question = runtime.openQuestion
+  if (!question) return
+  question.hasReplyBegun = true
+  if (!question.isRepeated) return
+  question.isRepeated = false
+  const chat = chatOf(store.getState())
+  store.getState().setMessages(chat.slice(0, chat.findLastIndex(({ role }) => role === 'user') + 1))
+}
+
+export function endReply(ctx: AssistantContext): void {
+  ctx.runtime.openQuestion = null
+  stopWaiting(ctx)
+}
+
+/** Adds no second bubble. While disconnected, the agent client holds the message until it has connected. */
+export function repeatOpenQuestion(ctx: AssistantContext): void {
+  const request = ctx.runtime.openQuestion?.request
+  if (!request) return
+  ctx.runtime.openQuestion = { request, hasReplyBegun: false, isRepeated: true }
+  stopWaiting(ctx)
+  keepWaiting(ctx)
+  ctx.sdk.sendMessage(request)
+}

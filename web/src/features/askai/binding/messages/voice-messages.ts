@@ -1,0 +1,47 @@
+import type { AudioChunk } from '@/features/agent'
+import { logFailure, type AssistantContext } from '../runtime'
+import { RecordingStatus } from '../store/types'
+import { isBusy } from './open-question'
+import { sendMessage } from './send-message'
+
+function setStatus({ store }: AssistantContext, recordingStatus: RecordingStatus, stream?: MediaStream): void {
+  store.setState({ recordingStatus, recordingStream: stream ?? null })
+}
+
+async function sendClip(ctx: AssistantContext, audio: AudioChunk): Promise<void> {
+  setStatus(ctx, RecordingStatus.PROCESSING)
+  await sendMessage(ctx, { audio })
+  setStatus(ctx, isBusy(ctx) ? RecordingStatus.TRANSCRIBING : RecordingStatus.IDLE)
+}
+
+/** Does nothing while the microphone is opening or open. Rejects when it cannot be opened. */
+export async function startRecording(ctx: AssistantContext): Promise<void> {
+  const { sdk, runtime } = ctx
+  if (runtime.isMicrophoneOpening || sdk.getRecordingStream()) return
+  runtime.isMicrophoneOpening = true
+  try {
+    await sdk.startRecording({
+      onChunks: (clip) => void sendClip(ctx, clip),
+      onError: (error) => {
+        logFailure('recording error', error)
+        setStatus(ctx, RecordingStatus.IDLE)
+      },
+    })
+    // There is no stream when the recording was cancelled meanwhile
+    const stream = sdk.getRecordingStream()
+    if (stream) setStatus(ctx, RecordingStatus.LISTENING, stream)
+  } finally {
+    runtime.isMicrophoneOpening = false
+  }
+}
+
+/** Sends what was recorded. A recording too short to hold any sound delivers no clip, hence "idle". */
+export function stopRecording(ctx: AssistantContext): void {
+  setStatus(ctx, RecordingStatus.IDLE)
+  ctx.sdk.endRecording()
+}
+
+export function cancelRecording(ctx: AssistantContext): void {
+  setStatus(ctx, RecordingStatus.IDLE)
+  ctx.sdk.cancelRecording()
+}

@@ -1,0 +1,78 @@
+/** Loads a past chat from the platform into the store. */
+import type { StoredChatMessage } from '@/features/agent'
+import { answerKeyOf, formatMessageTime, toolKeyOf } from '../chat-helpers'
+import { errorStatusOf, logFailure, recoveryReasonOf, type AssistantContext } from '../runtime'
+import { chatOf } from '../store/assistant-store'
+import type { ChatMessage, ElicitationEntry } from '../store/types'
+
+/** A smaller timestamp counts seconds. */
+const FIRST_TIME_IN_MS = 1e12
+const GONE_STATUSES = new Set([401, 403, 404])
+
+export function applyStoredMessages(
+  { store }: Pick<AssistantContext, 'store'>,
+  sessionId: string,
+  stored: StoredChatMessage[],
+): ChatMessage[] {
+  const entries: Record<string, ElicitationEntry> = {}
+  const chat = stored.flatMap(({ id, content, role, timestamp: time, elicitations = [] }) => {
+    const timestamp = time ? formatMessageTime(time < FIRST_TIME_IN_MS ? time * 1000 : time) : undefined
+    const common = { timestamp, isStored: true }
+    const message: ChatMessage = { id, content: content ?? '', role: role === 'user' ? role : 'assistant', ...common }
+    const answers: ChatMessage[] = []
+    for (const { tool_id, component, input, answer } of elicitations ?? []) {
+      if (!tool_id || !component) continue
+      const key = toolKeyOf(id, tool_id)
+      entries[key] = { tool_id, messageId: id, component, input, answer, active: false, disabled: true }
+      message.tool_keys = [...(message.tool_keys ?? []), key]
+      message.isResponseFromTool = true
+      if (answer) answers.push({ id: answerKeyOf(id, tool_id), content: answer, role: 'user', ...common })
+    }
+    return [message, ...answers]
+  })
+  store.setState(({ elicitationState }) => ({ elicitationState: { ...elicitationState, ...entries } }))
+  store.getState().setMessages(chat, sessionId)
+  return chat
+}
+
+async function load(ctx: AssistantContext, sessionId: string): Promise<StoredChatMessage[]> {
+  ctx.store.setState({ isLoadingSessionMessages: true })
+  try {
+    const stored = await ctx.sdk.getSessionMessages(sessionId)
+    if (ctx.runtime.disposed) throw new Error('disposed')
+    return stored
+  } finally {
+    ctx.store.setState({ isLoadingSessionMessages: false })
+  }
+}
+
+type FetchOutcome = { status: 'found' | 'gone' } | { status: 'failed'; error: unknown }
+
+/** "gone" means that the chat no longer exists for this user; any other failure may pass. */
+export async function fetchSessionMessages(ctx: AssistantContext, sessionId: string): Promise<FetchOutcome> {
+  try {
+    applyStoredMessages(ctx, sessionId, await load(ctx, sessionId))
+    return { status: 'found' }
+  } catch (error) {
+    const isGone = !recoveryReasonOf(error) && GONE_STATUSES.has(errorStatusOf(error) ?? 0)
+    return isGone ? { status: 'gone' } : { status: 'failed', error }
+  }
+}
+
+/** The chat as the store holds it, else as the platform does. A failure gives an empty list. */
+export async function loadTranscript(ctx: AssistantContext, sessionId: string): Promise<ChatMessage[]> {
+  const { transcriptRequests } = ctx.runtime
+  const known = chatOf(ctx.store.getState(), sessionId)
+  if (known.length > 0) return known
+  const request =
+    transcriptRequests.get(sessionId) ??
+    load(ctx, sessionId)
+      .then((stored) => (stored.length > 0 ? applyStoredMessages(ctx, sessionId, stored) : []))
+      .catch((error: unknown) => {
+        logFailure('Error fetching session messages', error)
+        return []
+      })
+      .finally(() => transcriptRequests.delete(sessionId))
+  transcriptRequests.set(sessionId, request)
+  return request
+}
