@@ -121,6 +121,8 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
       additionalArguments: bridgeArguments(environment, pageKey),
       // A recording goes on behind other windows.
       backgroundThrottling: false,
+      // Chromium's PDF viewer, for the assistant's file preview.
+      plugins: true,
     },
     loginPage,
     isEnding: () => quit.isQuitting() || updates.isInstallingUpdate(),

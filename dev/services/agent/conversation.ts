@@ -86,7 +86,7 @@ export class Conversation {
     const options = (input['options'] ?? []) as { label: string; value: string }[]
     const disp_message =
       component === 'otp' ? 'Code entered' : (options.find((o) => o.value === value)?.label ?? value)
-    const _meta = { tool_result: { component, answer: value }, disp_message }
+    const _meta = { tool_result: { component, answer: disp_message }, disp_message }
     elicitation.answer = disp_message
     return {
       _id: messageId,

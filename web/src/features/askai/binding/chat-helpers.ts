@@ -13,7 +13,9 @@ export function friendlyErrorMessage(error: unknown): string {
 export function formatMessageTime(value: Date | number | string | null | undefined): string {
   if (value === null || value === undefined) return ''
   const date = new Date(typeof value === 'string' ? Number(value) || value : value)
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+  return Number.isNaN(date.getTime())
+    ? ''
+    : date.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
 }
 
 /** A message made on this side, now. */

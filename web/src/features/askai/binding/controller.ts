@@ -26,7 +26,8 @@ import { handleNetworkChange, handleSdkError, retry } from './session/recovery'
 import type { AssistantStore } from './store/assistant-store'
 
 export interface AssistantOptions
-  extends AssistantCallbacks,
+  extends
+    AssistantCallbacks,
     Omit<TirsaSDKConfig, 'callbacks' | 'clientTools' | 'refreshToken' | 'sessToken' | 'level'> {
   /** A past agent session to open. It wins over `force`. */
   sessionId?: string
@@ -142,7 +143,7 @@ export function createAssistantController(store: AssistantStore, latestOptions: 
   return {
     sdk: ctx.sdk,
     actions: createActions(ctx),
-    syncTools: () => syncTools(ctx),
+    syncTools: (tools: AssistantOptions['tools']) => syncTools(ctx, tools),
     dispose(reason = 'unmount'): void {
       if (runtime.disposed) return
       runtime.disposed = true

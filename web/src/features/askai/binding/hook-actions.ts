@@ -35,7 +35,10 @@ export function createHookActions(store: AssistantStore, getController: () => As
       console.warn(`[assistant]: ${name}() called before the SDK was created; ignored`)
       return Promise.resolve(action === 'getPastSessions' ? [] : undefined)
     }
-  const forwarded = Object.entries(ASSISTANT_ACTION_TABLE).map(([name, action]) => [name, forward(name, action)])
+  const forwarded = Object.entries(ASSISTANT_ACTION_TABLE).map(([name, action]) => [
+    name,
+    forward(name, action),
+  ])
   const { setMessageMeta, clearError, addMessage } = store.getState()
   return {
     ...(Object.fromEntries(forwarded) as { [Name in keyof Table]: ControllerActions[Table[Name]] }),

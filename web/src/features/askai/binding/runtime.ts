@@ -122,7 +122,9 @@ export function notify<Name extends keyof AssistantCallbacks>(
 
 export function errorStatusOf(error: unknown): number | undefined {
   if (!isRecord(error)) return undefined
-  const status = Number(error['status'] ?? (isRecord(error['context']) ? error['context']['status'] : undefined))
+  const status = Number(
+    error['status'] ?? (isRecord(error['context']) ? error['context']['status'] : undefined),
+  )
   return Number.isFinite(status) ? status : undefined
 }
 
@@ -179,7 +181,11 @@ export function stopWaiting(ctx: AssistantContext): void {
 type Remedy = { canRetry: boolean } | { needsNewSession: true }
 
 /** Shows a failure in the chat, which frees the composer. A reply that goes on after all clears it again. */
-export function reportAssistantError(ctx: AssistantContext, error: AssistantErrorInfo, remedy?: Remedy): void {
+export function reportAssistantError(
+  ctx: AssistantContext,
+  error: AssistantErrorInfo,
+  remedy?: Remedy,
+): void {
   stopWaiting(ctx)
   ctx.store.setState({ error, ...remedy })
   notify(ctx, 'onError', error)

@@ -52,7 +52,8 @@ export type Vantri = Omit<AssistantView, 'elicitationKey' | 'elicitationEntry'> 
 
 function toSendInput(answer: string | ElicitationOption | SendInput): SendInput {
   if (typeof answer === 'string') return { message: answer }
-  const isOption = 'label' in answer && 'value' in answer && !('message' in answer || 'selectedComponent' in answer)
+  const isOption =
+    'label' in answer && 'value' in answer && !('message' in answer || 'selectedComponent' in answer)
   return isOption ? { message: answer.value, selectedComponent: answer } : (answer as SendInput)
 }
 
@@ -76,9 +77,19 @@ export function useVantri(selector?: (state: AssistantState) => unknown): unknow
   const client = useStore(controllerHolder, ({ controller }) => controller?.sdk ?? null)
   const view = selector ? null : (selected as AssistantView)
   const [key, entry] = [view?.elicitationKey, view?.elicitationEntry]
-  const elicitation = useMemo(() => (key && entry ? toHandle(key, entry, actions) : null), [key, entry, actions])
+  const elicitation = useMemo(
+    () => (key && entry ? toHandle(key, entry, actions) : null),
+    [key, entry, actions],
+  )
   const vantri = useMemo(
-    () => view && { ...view, ...actions, isConnected: view.connectionStatus === 'connected', elicitation, client },
+    () =>
+      view && {
+        ...view,
+        ...actions,
+        isConnected: view.connectionStatus === 'connected',
+        elicitation,
+        client,
+      },
     [view, actions, elicitation, client],
   )
   return vantri ?? selected

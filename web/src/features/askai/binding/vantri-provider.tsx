@@ -15,7 +15,9 @@ export interface VantriProviderProps extends AssistantOptions, Pick<AssistantSto
 
 function createBinding(options: AssistantStoreOptions) {
   const { store, connect, dispose } = createAssistantStore(options)
-  const controllerHolder = createStore<{ controller: AssistantController | null }>(() => ({ controller: null }))
+  const controllerHolder = createStore<{ controller: AssistantController | null }>(() => ({
+    controller: null,
+  }))
   const actions = createHookActions(store, () => controllerHolder.getState().controller)
   return { store, connect, dispose, controllerHolder, actions }
 }
@@ -57,7 +59,7 @@ function AgentBinding({ children, ...props }: VantriProviderProps) {
     }
   }, [store, controllerHolder, latest, environment, authToken])
 
-  useEffect(() => controllerHolder.getState().controller?.syncTools(), [controllerHolder, tools])
+  useEffect(() => controllerHolder.getState().controller?.syncTools(tools), [controllerHolder, tools])
 
   return <BindingContext value={binding}>{children}</BindingContext>
 }

@@ -186,6 +186,8 @@ function takeOver(
     // The doctor may have edited the settings while the request was running.
     session_config: sessionOf(localId)?.session_config ?? own.session_config,
     tele_link: own.tele_link,
+    // The doctor may already be chatting with the assistant.
+    conversation_id: sessionOf(localId)?.conversation_id ?? null,
   })
   if (isWanted) {
     store.setRecordingSessionId(session_id)

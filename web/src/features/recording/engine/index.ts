@@ -17,6 +17,7 @@ export {
   unlinkSessionFromAppointment,
   type ScribeSessionLink,
 } from './appointment-scribe-sessions'
+export { audioLevel } from './audio-level'
 export { failSession } from './fail-session'
 export { ensureContextDocument, findContextDocument } from './context-document'
 export { createSession, isBeingCreated, whenCreated, type NewSession } from './create-session'

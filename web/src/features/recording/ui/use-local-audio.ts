@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
-import { getBlobStore } from '@/core/platform'
+import { getBlobStore, saveBlob } from '@/core/platform'
 
 /** Whether this computer keeps the session's recording, and its download. */
 export function useLocalAudio(sessionId: string, enabled = true) {
@@ -26,7 +26,7 @@ export function useLocalAudio(sessionId: string, enabled = true) {
     setIsDownloading(true)
     try {
       const audio = await getBlobStore().get(sessionId, '')
-      if (audio) offerDownload(audio, `session-${sessionId}.mp3`)
+      if (audio) saveBlob(audio, `session-${sessionId}.mp3`)
       else console.warn('No audio chunks found')
     } catch (error) {
       console.error('failed to get audio', error)
@@ -45,13 +45,4 @@ export async function hasLocalAudio(sessionId: string): Promise<boolean> {
     console.error('Failed to check audio availability', error)
     return false
   }
-}
-
-function offerDownload(audio: Blob, fileName: string): void {
-  const url = URL.createObjectURL(audio)
-  const link = document.createElement('a')
-  link.href = url
-  link.download = fileName
-  link.click()
-  URL.revokeObjectURL(url)
 }

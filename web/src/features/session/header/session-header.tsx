@@ -51,8 +51,8 @@ export function SessionHeader(props: SessionHeaderProps) {
   }
 
   return (
-    <header className="flex min-h-27 shrink-0 items-start justify-between gap-6 border-b bg-surface px-5 py-3">
-      <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+    <header className="flex min-h-27 shrink-0 flex-wrap items-start justify-between gap-x-6 gap-y-2 border-b bg-surface px-5 py-3">
+      <div className="flex min-w-0 flex-1 basis-52 flex-col gap-1.5">
         <PatientPicker
           sessionId={sessionId}
           disabled={phase === 'processing'}
@@ -62,9 +62,11 @@ export function SessionHeader(props: SessionHeaderProps) {
           sessionId={sessionId}
           onEdit={showEditPreferences ? props.onEditPreferences : undefined}
         />
-        {sessionId && <p className="text-[10px] leading-3 text-ink-faint select-text">{sessionId}</p>}
+        {sessionId && (
+          <p className="truncate text-[10px] leading-3 text-ink-faint select-text">{sessionId}</p>
+        )}
       </div>
-      <div className="flex shrink-0 flex-col items-end gap-2">
+      <div className="ml-auto flex shrink-0 flex-col items-end gap-2">
         {canStartRecording && (
           <>
             <StartControls

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { markSessionOnScreen, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { AskAiSidePanel } from '@/features/askai'
 import { isRecordingEndable } from '@/features/recording/engine'
 import { MicrophoneSelector } from '@/features/recording/ui'
 import type { UploadStep } from '../dialogs/upload-dialog'
@@ -47,6 +48,7 @@ export function SessionPage({ sessionId }: { sessionId?: string | undefined }) {
         />
         {shownId && <SessionWorkspace key={shownId} sessionId={shownId} />}
       </div>
+      {shownId && <AskAiSidePanel sessionId={shownId} />}
       {isEditing && <EditDetailsDialog open onOpenChange={setIsEditing} sessionID={shownId} />}
       {upload && (
         <UploadDialog

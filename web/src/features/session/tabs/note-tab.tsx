@@ -19,7 +19,14 @@ export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove
   const hasControls = tab.closable && isActive && !tab.loading && !isRenaming
 
   useEffect(() => {
-    if (isActive) element.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' })
+    const tab = element.current
+    if (!isActive || !tab?.parentElement) return undefined
+    // Also when the strip narrows, as it does when the assistant's panel opens.
+    const observer = new ResizeObserver(() =>
+      tab.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' }),
+    )
+    observer.observe(tab.parentElement)
+    return () => observer.disconnect()
   }, [isActive])
 
   const endRename = (byKeyboard: boolean) => {

@@ -1,5 +1,6 @@
 import { memo, useEffect, useState } from 'react'
 import { useSession } from '@/core/store'
+import { AskAiTabBarButton } from '@/features/askai'
 import { hasSuccessfulTranscript, registerWorkspace } from '@/features/note'
 import { useSessionPhaseFlags } from '@/features/recording/ui'
 import { AddNoteMenu, WorkspaceFooter } from '../on-demand'
@@ -41,6 +42,7 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
         onRenameTab={(tabId, name) => void tabs.handleRenameTab(tabId, name)}
         onDeleteTab={(tabId) => void tabs.handleDeleteTab(tabId)}
         showAddButton={showAddButton}
+        trailing={<AskAiTabBarButton sessionId={sessionId} />}
         renderAddPopoverContent={(close) => (
           <AddNoteMenu
             sessionId={sessionId}

@@ -2,6 +2,7 @@ import { PanelLeft } from 'lucide-react'
 import type { CSSProperties, ReactNode } from 'react'
 import { Button, cn } from '@/core/ui'
 import { closeSidebarSheet, useIsSidebarCollapsed, useSidebarState } from './sidebar-state'
+import { useRoomForAssistant } from './use-room-for-assistant'
 import { MAX_WIDTH, MIN_WIDTH, useSidebarWidth } from './use-sidebar-width'
 
 /** The sidebar beside the page. Both come in as elements, so dragging the width renders neither. */
@@ -9,6 +10,7 @@ export function SidebarFrame({ sidebar, children }: { sidebar: ReactNode; childr
   const { width, handle } = useSidebarWidth()
   const isCollapsed = useIsSidebarCollapsed()
   const isSheetOpen = useSidebarState((state) => state.isSheetOpen)
+  useRoomForAssistant()
   return (
     <>
       <header className="flex h-14 shrink-0 items-center gap-2 border-b bg-surface px-3 md:hidden">

@@ -10,7 +10,8 @@ export interface ElicitationAnswer {
 
 export const hasValue = (value: unknown) => value !== undefined && value !== null && value !== ''
 
-export const fieldsWithoutValue = (names: string[], values: Fields) => names.filter((name) => !hasValue(values[name]))
+export const fieldsWithoutValue = (names: string[], values: Fields) =>
+  names.filter((name) => !hasValue(values[name]))
 
 /** The fields that the user is being asked for. */
 export const openFieldsOf = ({ toolSelectionNames, required = [], server_input = {} }: ElicitationEntry) =>
@@ -18,17 +19,24 @@ export const openFieldsOf = ({ toolSelectionNames, required = [], server_input =
 
 /** The values of these names, as far as they are defined. */
 export const pickDefined = (names: string[], valueOf: (name: string) => unknown): Fields =>
-  Object.fromEntries(names.map((name) => [name, valueOf(name)] as const).filter(([, value]) => value !== undefined))
+  Object.fromEntries(
+    names.map((name) => [name, valueOf(name)] as const).filter(([, value]) => value !== undefined),
+  )
 
 /** The parameters of the tool call that answers an elicitation: what was gathered before, and the new answer. */
-export function toolParamsOf(entry: ElicitationEntry, { message, selectedComponent, resend }: ElicitationAnswer): Fields {
+export function toolParamsOf(
+  entry: ElicitationEntry,
+  { message, selectedComponent, resend }: ElicitationAnswer,
+): Fields {
   const { server_input: gathered = {}, mcp_meta_fields: metaNames = [], required } = entry
   const fields = openFieldsOf(entry)
   const typed = fields.length === 1 ? message : undefined
   const answers = pickDefined(fields, (name) => (selectedComponent ? selectedComponent[name] : typed))
   const isPlainField = (name: string) => !metaNames.includes(name)
 
-  const meta = pickDefined(metaNames, (name) => (fields.includes(name) ? answers[name] : (gathered[name] ?? undefined)))
+  const meta = pickDefined(metaNames, (name) =>
+    fields.includes(name) ? answers[name] : (gathered[name] ?? undefined),
+  )
   if (resend && metaNames.length > 0) meta['is_resend'] = true
   const carried = Object.keys(gathered).filter(
     (name) => isPlainField(name) && hasValue(gathered[name]) && (resend || required?.includes(name)),

@@ -21,7 +21,8 @@ function openFields({ component, input = {}, _meta = {} }: Details, earlier?: El
   const { pattern, minLength, maxLength, type, description } = properties?.[component] ?? {}
   const server_input = { ...earlier?.server_input, ...pickDefined(required, (name) => input[name]) }
   // Asked for the code again: the one before was wrong, and must not count as the answer
-  if (component === TIRSA_COMPONENTS.OTP) for (const name of earlier?.otpFields ?? []) delete server_input[name]
+  if (component === TIRSA_COMPONENTS.OTP)
+    for (const name of earlier?.otpFields ?? []) delete server_input[name]
   return {
     pattern,
     minLength,
@@ -40,7 +41,7 @@ function openFields({ component, input = {}, _meta = {} }: Details, earlier?: El
 }
 
 function nextEntry(identity: Identity, details: Details, earlier?: ElicitationEntry): ElicitationEntry {
-  const { component, status, _meta = {} } = details
+  const { component, status = '', _meta = {} } = details
   const base = { ...identity, tool_result: _meta.tool_result }
   const shown = { ...base, component, input: mergeElicitationInput(earlier?.input, details.input, component) }
   switch (status) {
@@ -57,7 +58,12 @@ function nextEntry(identity: Identity, details: Details, earlier?: ElicitationEn
   }
 }
 
-function attachToMessage({ store }: AssistantContext, id: string, key: string, { input, _meta }: Details): void {
+function attachToMessage(
+  { store }: AssistantContext,
+  id: string,
+  key: string,
+  { input, _meta }: Details,
+): void {
   const chat = chatOf(store.getState())
   const found = chat.findLastIndex((message) => message.id === id)
   const content = typeof input?.['text'] === 'string' ? input['text'] : ''

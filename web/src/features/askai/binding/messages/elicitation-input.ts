@@ -39,7 +39,10 @@ function emptyDays(start = '', end = '', format: unknown): Day[] {
   const usualLength = format === TIRSA_TOOL_FORMATS.DEFAULT ? MONTH_OF_DAYS : FEW_DAYS
   const length = Number.isNaN(span) ? usualLength : span < 0 ? FEW_DAYS : span + 1
   const from = Number.isNaN(first) ? Date.now() : first
-  return Array.from({ length }, (_, i) => ({ date: new Date(from + i * DAY_MS).toISOString().slice(0, 10), slots: [] }))
+  return Array.from({ length }, (_, i) => ({
+    date: new Date(from + i * DAY_MS).toISOString().slice(0, 10),
+    slots: [],
+  }))
 }
 
 function mergeAvailability(earlier: Doctor, newer: Doctor, format: unknown): Day[] {
@@ -53,16 +56,25 @@ function mergeAvailability(earlier: Doctor, newer: Doctor, format: unknown): Day
   return emptyDays(start, earlier.end_date ?? newer.end_date, format)
 }
 
-export function mergeElicitationInput(earlier?: Fields, newer?: Fields, component?: string): Fields | undefined {
+export function mergeElicitationInput(
+  earlier?: Fields,
+  newer?: Fields,
+  component?: string,
+): Fields | undefined {
   if (!earlier || !newer) return newer ?? earlier
   if (component !== TIRSA_COMPONENTS.DOCTOR_CARD) return newer
   if (!Array.isArray(earlier['doctors']) || !Array.isArray(newer['doctors'])) return earlier
   const format = earlier['format'] ?? newer['format']
-  const doctors = mergeByKey(earlier['doctors'] as Doctor[], newer['doctors'] as Doctor[], 'doctor_id', (old, doctor) => ({
-    ...old,
-    ...presentFields(doctor),
-    availability: mergeAvailability(old, doctor, format),
-  }))
+  const doctors = mergeByKey(
+    earlier['doctors'] as Doctor[],
+    newer['doctors'] as Doctor[],
+    'doctor_id',
+    (old, doctor) => ({
+      ...old,
+      ...presentFields(doctor),
+      availability: mergeAvailability(old, doctor, format),
+    }),
+  )
   const doctor_details = { ...(earlier['doctor_details'] as Fields), ...(newer['doctor_details'] as Fields) }
   return { ...newer, doctors, doctor_details }
 }

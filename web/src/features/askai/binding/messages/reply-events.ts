@@ -1,7 +1,13 @@
 /** How the parts of a reply change the chat. */
 import type { AgentEvent, ClientToolEvent } from '@/features/agent'
 import { localMessage } from '../chat-helpers'
-import { isAgentConnected, notify, resetRetryState, setConnectionStatus, type AssistantContext } from '../runtime'
+import {
+  isAgentConnected,
+  notify,
+  resetRetryState,
+  setConnectionStatus,
+  type AssistantContext,
+} from '../runtime'
 import { chatOf } from '../store/assistant-store'
 import type { ChatMessage } from '../store/types'
 import { armStreamIdleTimer, awaitReply, endReply, isBusy, keepWaiting, noteReplyPart } from './open-question'
@@ -13,7 +19,7 @@ const isReply = (message: ChatMessage | undefined, id: string): message is ChatM
 
 function patchLastMessage({ store }: AssistantContext, patch: Partial<ChatMessage>): void {
   const chat = chatOf(store.getState())
-  store.getState().setMessages(chat.with(-1, { ...chat.at(-1)!, ...patch }))
+  store.getState().setMessages(chat.with(chat.length - 1, { ...chat.at(-1)!, ...patch }))
 }
 
 export function onMessageChunk(ctx: AssistantContext, { data: { text }, messageId }: TextEvent): void {
@@ -64,7 +70,11 @@ export function onProgressMessage(ctx: AssistantContext, { data }: TextEvent): v
   ctx.store.setState({ progressMessage: data.text })
 }
 
-export function onServerTool(ctx: AssistantContext, event: AgentEvent<{ name?: string }>, hasEnded: boolean): void {
+export function onServerTool(
+  ctx: AssistantContext,
+  event: AgentEvent<{ name?: string }>,
+  hasEnded: boolean,
+): void {
   const { name } = event.data
   onWork(ctx, { hasEnded })
   if (name && isReply(chatOf(ctx.store.getState()).at(-1), event.messageId))
@@ -80,7 +90,10 @@ function statusLineOf(event: ClientToolEvent): string {
   return `${failed ? "Couldn't complete" : 'Done'}: ${title}`
 }
 
-export function onClientToolEvent(ctx: AssistantContext, { data, messageId }: AgentEvent<ClientToolEvent>): void {
+export function onClientToolEvent(
+  ctx: AssistantContext,
+  { data, messageId }: AgentEvent<ClientToolEvent>,
+): void {
   const { store, runtime } = ctx
   if (data.type === 'call') runtime.runningTools.add(data.requestId)
   if (data.type === 'result') runtime.runningTools.delete(data.requestId)

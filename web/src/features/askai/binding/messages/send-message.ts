@@ -30,13 +30,16 @@ function patchEntry(ctx: AssistantContext, key = '', patch: Partial<ElicitationE
 
 function isEmpty({ store }: AssistantContext, input: SendInput): boolean {
   const { toolCalled, files, message, audio, selectedComponent, tool_result } = input
-  if (toolCalled || files?.length || message?.trim() || audio?.audio || selectedComponent || tool_result) return false
+  if (toolCalled || files?.length || message?.trim() || audio?.audio || selectedComponent || tool_result)
+    return false
   return !Object.values(store.getState().elicitationState).some(({ active }) => active)
 }
 
 function answersByToolCall(entry: ElicitationEntry, input: SendInput): boolean {
   const awaitsAnswer = entry.active && !(isCardComponent(entry.component) && input.tool_result)
-  return awaitsAnswer && Boolean(input.toolCalled) && !input.files?.length && !input.audio && !input.tool_declined
+  return (
+    awaitsAnswer && Boolean(input.toolCalled) && !input.files?.length && !input.audio && !input.tool_declined
+  )
 }
 
 function pillLabelOf(entry: ElicitationEntry | undefined, { selectedComponent }: SendInput): string {
@@ -58,7 +61,12 @@ function addAndNotify(ctx: AssistantContext, message: ChatMessage): void {
 }
 
 /** Shows the user's message first, so that a send that fails at once shows as a failure of that message. */
-function echoAndSend(ctx: AssistantContext, request: OutgoingMessage, content: string, clip?: AudioChunk): void {
+function echoAndSend(
+  ctx: AssistantContext,
+  request: OutgoingMessage,
+  content: string,
+  clip?: AudioChunk,
+): void {
   const state = ctx.store.getState()
   const { files = [] } = request
   if (content || files.length > 0 || clip) {
@@ -72,13 +80,21 @@ function echoAndSend(ctx: AssistantContext, request: OutgoingMessage, content: s
   ctx.sdk.sendMessage(request)
 }
 
-async function callToolChecked(ctx: AssistantContext, entry: ElicitationEntry, params: Fields): Promise<void> {
+async function callToolChecked(
+  ctx: AssistantContext,
+  entry: ElicitationEntry,
+  params: Fields,
+): Promise<void> {
   if (!isAgentConnected(ctx)) throw new Error('Not connected to the server')
   await ctx.sdk.callTool(entry.tool_id, entry.messageId, params)
 }
 
 /** When the call works, nothing is added to the chat here: its outcome arrives as an event. */
-async function answerElicitation(ctx: AssistantContext, entry: ElicitationEntry, input: SendInput): Promise<void> {
+async function answerElicitation(
+  ctx: AssistantContext,
+  entry: ElicitationEntry,
+  input: SendInput,
+): Promise<void> {
   const params = toolParamsOf(entry, input)
   if (Object.keys(params).length === 0) return
   const { sessionId } = ctx.store.getState()
@@ -86,7 +102,9 @@ async function answerElicitation(ctx: AssistantContext, entry: ElicitationEntry,
   patchEntry(ctx, input.tool_key, {
     server_input: { ...entry.server_input, ...params },
     response_value: { label: pillLabel || input.message || '' },
-    ...(entry.component === TIRSA_COMPONENTS.OTP && { otpFields: [...openFieldsOf(entry), 'mcp_meta_fields'] }),
+    ...(entry.component === TIRSA_COMPONENTS.OTP && {
+      otpFields: [...openFieldsOf(entry), 'mcp_meta_fields'],
+    }),
   })
   try {
     await callToolChecked(ctx, entry, params)
@@ -115,7 +133,10 @@ function sendPlain(ctx: AssistantContext, input: SendInput, autoForward: boolean
   }
   const label = pillLabelOf(entry, input) || message
   for (const key of openKeys) patchEntry(ctx, key, CLOSED)
-  patchEntry(ctx, tool_key, { ...CLOSED, ...((label || !entry?.response_value) && { response_value: { label } }) })
+  patchEntry(ctx, tool_key, {
+    ...CLOSED,
+    ...((label || !entry?.response_value) && { response_value: { label } }),
+  })
   echoAndSend(ctx, request, label, audio)
 }
 

@@ -4,7 +4,11 @@ import { RecordingStatus } from '../store/types'
 import { isBusy } from './open-question'
 import { sendMessage } from './send-message'
 
-function setStatus({ store }: AssistantContext, recordingStatus: RecordingStatus, stream?: MediaStream): void {
+function setStatus(
+  { store }: AssistantContext,
+  recordingStatus: RecordingStatus,
+  stream?: MediaStream,
+): void {
   store.setState({ recordingStatus, recordingStream: stream ?? null })
 }
 

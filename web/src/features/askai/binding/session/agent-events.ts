@@ -52,19 +52,28 @@ function onDisconnected(ctx: AssistantContext, { reason }: DisconnectionDetails)
   else if (runtime.retryAttempts < MAX_RETRY_ATTEMPTS) {
     runtime.retryAttempts++
     reportAssistantError(ctx, { ...failure, description: 'Please try again.' }, { canRetry: true })
-  } else reportAssistantError(ctx, { ...failure, description: 'Please start a new Chat.' }, { needsNewSession: true })
+  } else
+    reportAssistantError(
+      ctx,
+      { ...failure, description: 'Please start a new Chat.' },
+      { needsNewSession: true },
+    )
 }
 
 function onErrorEvent(ctx: AssistantContext, event: AgentEnvelope | Error): void {
   // Only the platform's code counts: an Error has a `code` too, of another kind
   const given = 'data' in event ? event.data?.['code'] : undefined
   const code = typeof given === 'string' ? given : undefined
-  switch (code) {
+  switch (code ?? '') {
     case CODES.SESSION_INACTIVE:
       return closeChat(ctx)
     case CODES.SESSION_TOKEN_MISMATCH: {
       const description = 'Please start a new chat from onError callback'
-      return reportAssistantError(ctx, { message: 'Session not found', description, code }, { needsNewSession: true })
+      return reportAssistantError(
+        ctx,
+        { message: 'Session not found', description, code },
+        { needsNewSession: true },
+      )
     }
     case CODES.SESSION_NOT_OWNED:
       return ctx.actions.replaceRefusedChat()

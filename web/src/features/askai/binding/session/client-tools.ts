@@ -1,4 +1,9 @@
-import { hashDeclarations, toDeclaration, type ClientToolDeclaration, type ClientToolDefinition } from '@/features/agent'
+import {
+  hashDeclarations,
+  toDeclaration,
+  type ClientToolDeclaration,
+  type ClientToolDefinition,
+} from '@/features/agent'
 import { logFailure, reportAssistantError, toErrorInfo, type AssistantContext } from '../runtime'
 
 /** Looks its tool up at each use, so a new implementation under the same declaration needs no registering. */
@@ -23,8 +28,8 @@ function proxyTool({ getTools }: AssistantContext, declaration: ClientToolDeclar
 }
 
 /** Registers the provider's tools with the agent client, when their declarations have changed. */
-export function syncTools(ctx: AssistantContext): void {
-  const declarations = ctx.getTools().map(toDeclaration)
+export function syncTools(ctx: AssistantContext, tools = ctx.getTools()): void {
+  const declarations = tools.map(toDeclaration)
   const hash = declarations.length > 0 ? hashDeclarations(declarations) : undefined
   if (hash === ctx.runtime.clientToolsHash) return
   ctx.runtime.clientToolsHash = hash

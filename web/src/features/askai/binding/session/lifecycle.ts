@@ -83,10 +83,15 @@ export function adoptSession(ctx: AssistantContext): void {
   applySession(ctx, session)
 }
 
-async function runStart(ctx: AssistantContext, { force, sessionId }: StartOptions, isStale: IsStale): Promise<void> {
+async function runStart(
+  ctx: AssistantContext,
+  { force, sessionId }: StartOptions,
+  isStale: IsStale,
+): Promise<void> {
   const { store, runtime } = ctx
   setConnectionStatus(ctx, 'connecting')
-  if (runtime.requestedSessionId && !force && !sessionId) return loadStoredChat(ctx, runtime.requestedSessionId, isStale)
+  if (runtime.requestedSessionId && !force && !sessionId)
+    return loadStoredChat(ctx, runtime.requestedSessionId, isStale)
   runtime.requestedSessionId = undefined
 
   if (force) {
@@ -111,7 +116,9 @@ async function loadStoredChat(ctx: AssistantContext, sessionId: string, isStale:
   if (outcome.status === 'failed' && !recoveryReasonOf(outcome.error)) {
     // The request stays, so that a retry loads it again
     setConnectionStatus(ctx, 'not_connected')
-    return reportAssistantError(ctx, toErrorInfo("Couldn't load this chat", outcome.error), { canRetry: true })
+    return reportAssistantError(ctx, toErrorInfo("Couldn't load this chat", outcome.error), {
+      canRetry: true,
+    })
   }
   runtime.requestedSessionId = undefined
   if (outcome.status === 'failed') return ctx.actions.handleSdkError(outcome.error)
@@ -149,7 +156,11 @@ function applySession(ctx: AssistantContext, session: AgentSessionRecord): void 
   const { session_id: sessionId, user_id } = session
   const initialMessage = toInitialMessage(session.initial_message)
   if (sessionId !== store.getState().sessionId) runtime.initialPrompts = []
-  store.setState({ sessionId, ...(user_id && { userId: user_id }), ...(initialMessage && { initialMessage }) })
+  store.setState({
+    sessionId,
+    ...(user_id && { userId: user_id }),
+    ...(initialMessage && { initialMessage }),
+  })
   if (initialMessage) store.getState().setSessionInitialMessage(sessionId, initialMessage)
   if (isAgentConnected(ctx)) setConnectionStatus(ctx, 'connected')
   notify(ctx, 'onSessionStart', session)

@@ -25,7 +25,8 @@ export function handleSdkError(ctx: AssistantContext, error: ClientErrorRecord):
   if (ctx.runtime.disposed) return
   logFailure('Error thrown from SDK', error)
   notify(ctx, 'onSdkError', error)
-  if (error.code === TirsaErrorCode.RECORDING) return notify(ctx, 'onError', toErrorInfo('Recording failed', error))
+  if (error.code === TirsaErrorCode.RECORDING)
+    return notify(ctx, 'onError', toErrorInfo('Recording failed', error))
   if (!isOnline()) {
     setConnectionStatus(ctx, 'not_connected')
     return reportAssistantError(ctx, OFFLINE_ERROR)
@@ -98,7 +99,8 @@ export async function retry(ctx: AssistantContext): Promise<void> {
     repeatOpenQuestion(ctx)
     return start(ctx)
   }
-  if (attempts === MAX_RETRY_ATTEMPTS) return reportAssistantError(ctx, { message: 'Trying to connect...' }, CAN_RETRY)
+  if (attempts === MAX_RETRY_ATTEMPTS)
+    return reportAssistantError(ctx, { message: 'Trying to connect...' }, CAN_RETRY)
   const closed = { message: 'Something went wrong!', description: 'Please start a new chat.' }
   reportAssistantError(ctx, closed, { needsNewSession: true })
 }
@@ -107,7 +109,10 @@ export function handleNetworkChange(ctx: AssistantContext, { online }: { online:
   const { store, runtime } = ctx
   if (!online) {
     setConnectionStatus(ctx, 'not_connected')
-    return reportAssistantError(ctx, { ...OFFLINE_ERROR, description: 'Please check your internet connection.' })
+    return reportAssistantError(ctx, {
+      ...OFFLINE_ERROR,
+      description: 'Please check your internet connection.',
+    })
   }
   if (isAgentConnected(ctx)) {
     setConnectionStatus(ctx, 'connected')

@@ -18,7 +18,12 @@ export function applyStoredMessages(
   const chat = stored.flatMap(({ id, content, role, timestamp: time, elicitations = [] }) => {
     const timestamp = time ? formatMessageTime(time < FIRST_TIME_IN_MS ? time * 1000 : time) : undefined
     const common = { timestamp, isStored: true }
-    const message: ChatMessage = { id, content: content ?? '', role: role === 'user' ? role : 'assistant', ...common }
+    const message: ChatMessage = {
+      id,
+      content: content ?? '',
+      role: role === 'user' ? role : 'assistant',
+      ...common,
+    }
     const answers: ChatMessage[] = []
     for (const { tool_id, component, input, answer } of elicitations ?? []) {
       if (!tool_id || !component) continue

@@ -41,11 +41,19 @@ const sessionDefaults = {
   canRetry: false,
 } satisfies Partial<AssistantData>
 
-const userDefaults = { userId: '', level: '', refreshToken: '', sessToken: '', context: null, initialMessage: null }
+const userDefaults = {
+  userId: '',
+  level: '',
+  refreshToken: '',
+  sessToken: '',
+  context: null,
+  initialMessage: null,
+}
 
 const NO_MESSAGES: ChatMessage[] = []
 
-const own = <T>(record: Record<string, T>, key: string) => (Object.hasOwn(record, key) ? record[key] : undefined)
+const own = <T>(record: Record<string, T>, key: string) =>
+  Object.hasOwn(record, key) ? record[key] : undefined
 
 export const chatOf = (state: AssistantData, sessionId = state.sessionId): ChatMessage[] =>
   own(state.chats, sessionId) ?? NO_MESSAGES
@@ -71,7 +79,11 @@ export interface AssistantStoreOptions {
 }
 
 /** The chat as the screen shows it. It is saved between `connect` and `dispose`. */
-export function createAssistantStore({ agentId, storage = usableSessionStorage(), context }: AssistantStoreOptions) {
+export function createAssistantStore({
+  agentId,
+  storage = usableSessionStorage(),
+  context,
+}: AssistantStoreOptions) {
   const saved = storage && writeBehindStorage(storage, `vantri-store-${agentId}`)
 
   const store: AssistantStore = createStore<AssistantState>((set, get) => {
@@ -80,7 +92,10 @@ export function createAssistantStore({ agentId, storage = usableSessionStorage()
     }
     const changeMessage = (id: string, change: (message: ChatMessage) => ChatMessage, sessionId?: string) => {
       if (chatOf(get(), sessionId).some((message) => message.id === id))
-        changeChat((chat) => chat.map((message) => (message.id === id ? change(message) : message)), sessionId)
+        changeChat(
+          (chat) => chat.map((message) => (message.id === id ? change(message) : message)),
+          sessionId,
+        )
     }
     const reset = (defaults: Partial<AssistantData>) => {
       set(defaults)
@@ -95,10 +110,13 @@ export function createAssistantStore({ agentId, storage = usableSessionStorage()
       setSessionInitialMessage: (sessionId, message) =>
         set({ sessionInitialMessages: { ...get().sessionInitialMessages, [sessionId]: message } }),
       addMessage: (message, sessionId) => changeChat((chat) => [...chat, message], sessionId),
-      updateMessage: (id, patch, sessionId) => changeMessage(id, (message) => ({ ...message, ...patch }), sessionId),
+      updateMessage: (id, patch, sessionId) =>
+        changeMessage(id, (message) => ({ ...message, ...patch }), sessionId),
       setMessages: (messages, sessionId) => changeChat(() => messages, sessionId),
-      setMessageMeta: (id, meta) => changeMessage(id, (message) => ({ ...message, meta: { ...message.meta, ...meta } })),
-      upsertElicitationState: (key, entry) => set({ elicitationState: { ...get().elicitationState, [key]: entry } }),
+      setMessageMeta: (id, meta) =>
+        changeMessage(id, (message) => ({ ...message, meta: { ...message.meta, ...meta } })),
+      upsertElicitationState: (key, entry) =>
+        set({ elicitationState: { ...get().elicitationState, [key]: entry } }),
       clearError: () => set({ error: null, canRetry: false, needsNewSession: false }),
       clearSession: () => reset(sessionDefaults),
       clearUser: () => reset({ ...sessionDefaults, ...userDefaults }),

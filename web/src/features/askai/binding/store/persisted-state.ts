@@ -9,7 +9,8 @@ const VERSION = 1
 const mapValues = <T>(record: Record<string, T>, change: (value: T) => T) =>
   Object.fromEntries(Object.entries(record).map(([key, value]) => [key, change(value)]))
 
-const holdsOtp = (entry: ElicitationEntry) => entry.component === TIRSA_COMPONENTS.OTP || Boolean(entry.otpFields)
+const holdsOtp = (entry: ElicitationEntry) =>
+  entry.component === TIRSA_COMPONENTS.OTP || Boolean(entry.otpFields)
 
 function withoutOtp(entry: ElicitationEntry): ElicitationEntry {
   if (!holdsOtp(entry)) return entry
@@ -26,9 +27,19 @@ export function toPersisted(data: AssistantData) {
   const { userId, sessionId, level, context, initialMessage, sessionInitialMessages, connectionStatus } = data
   const otpEntries = Object.values(data.elicitationState).filter(holdsOtp)
   const otpAnswers = new Set(otpEntries.map((entry) => answerKeyOf(entry.messageId, entry.tool_id)))
-  const chats = mapValues(data.chats, (chat) => chat.filter(({ id }) => !otpAnswers.has(id)).map(withFileNamesOnly))
+  const chats = mapValues(data.chats, (chat) =>
+    chat.filter(({ id }) => !otpAnswers.has(id)).map(withFileNamesOnly),
+  )
   const elicitationState = mapValues(data.elicitationState, withoutOtp)
-  const state = { userId, sessionId, level, context, initialMessage, sessionInitialMessages, connectionStatus }
+  const state = {
+    userId,
+    sessionId,
+    level,
+    context,
+    initialMessage,
+    sessionInitialMessages,
+    connectionStatus,
+  }
   return { version: VERSION, state: { ...state, chats, elicitationState } }
 }
 

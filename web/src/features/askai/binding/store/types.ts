@@ -1,4 +1,10 @@
-import type { AudioChunk, ConnectionStatus, RecoveryReason, ToolInputHints, UserFeedback } from '@/features/agent'
+import type {
+  AudioChunk,
+  ConnectionStatus,
+  RecoveryReason,
+  ToolInputHints,
+  UserFeedback,
+} from '@/features/agent'
 
 export const ChatRole = { USER: 'user', ASSISTANT: 'assistant' } as const
 export type ChatRole = (typeof ChatRole)[keyof typeof ChatRole]

@@ -1,0 +1,1 @@
+export { default } from './ask-ai-scenes'

@@ -1,0 +1,229 @@
+// @vitest-environment node
+import { describe, expect, it, vi } from 'vitest'
+import type { ClientToolDefinition } from '@/features/agent'
+import { eventually, gate } from '@/features/agent/platform.testing'
+import { saying, setUpChats, stallingAfter } from '../controller.testing'
+
+const useFakeTimers = () => vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+const tool = (run: ClientToolDefinition['run']): ClientToolDefinition => ({
+  name: 'tool',
+  description: 'A tool',
+  inputSchema: {},
+  timeoutMs: 90_000,
+  run,
+})
+
+describe('starting', () => {
+  it('shares one session between two starts at once', async () => {
+    const { agent, createChat } = await setUpChats()
+    const chat = createChat()
+    await Promise.all([chat.start(), chat.start()])
+    await chat.reaches({ connectionStatus: 'connected' })
+    expect([agent.sessions.size, agent.sockets.opened]).toEqual([1, 1])
+  })
+
+  it('loads a saved chat, offers a retry when that fails, and replaces one that is gone', async () => {
+    const { agent, server, openChat, createChat } = await setUpChats()
+    const first = await openChat()
+    agent.replyWith(saying('Five days.'))
+    await first.sendMessage('How long?')
+    await first.idle()
+    const { sessionId } = first.state()
+
+    server.fail({ path: 'messages=true', status: 500, times: 1 })
+    const resumed = createChat({ sessionId })
+    await resumed.start()
+    expect(resumed.state()).toMatchObject({ error: { message: "Couldn't load this chat" }, canRetry: true })
+    await resumed.retry()
+    await resumed.reaches({ connectionStatus: 'connected', sessionId, error: null })
+    expect(resumed.lines()).toEqual(['user: How long?', 'assistant: Five days.'])
+
+    agent.sessions.clear()
+    const replaced = await openChat({ sessionId })
+    expect(replaced.state().sessionId).not.toBe(sessionId)
+    expect(replaced.lines()).toEqual([])
+  })
+
+  it('drops the stored chats when the platform names another user', async () => {
+    const { createChat } = await setUpChats()
+    const chat = createChat()
+    chat.store.setState({ userId: 'someone-else', sessionId: 'theirs' })
+    chat.state().addMessage({ id: '1', role: 'user', content: 'private', isStored: true })
+    await chat.start()
+    await eventually(() => expect(chat.state().userId).toMatch(/^agent-user/))
+    expect(chat.state().chats).toEqual({})
+  })
+})
+
+describe('a refusal', () => {
+  it('gives a guest one new chat, and stops when that is refused too', async () => {
+    const { agent, openChat } = await setUpChats()
+    const chat = await openChat()
+    agent.sockets.close(4403)
+    await eventually(() => expect(agent.sessions.size).toBe(2))
+    await chat.reaches({ connectionStatus: 'connected' })
+
+    agent.sockets.refusals = [4403, 4403]
+    agent.sockets.close(4403)
+    await chat.reaches({ needsNewSession: true })
+    expect(agent.sessions.size).toBe(3)
+  })
+
+  it('of every new session does not create them without end', async () => {
+    const { server, requests, createChat } = await setUpChats()
+    server.fail({ method: 'POST', path: '/vantri/session', status: 403 })
+    const chat = createChat()
+    await chat.start()
+    await chat.reaches({ needsNewSession: true })
+    expect(requests('/vantri/session')).toHaveLength(2)
+  })
+
+  it('ends a signed-in user’s chat', async () => {
+    const { agent, openChat } = await setUpChats()
+    const onSessionEnd = vi.fn()
+    const chat = await openChat({ authToken: 'access', onSessionEnd })
+    agent.sockets.close(4403)
+    await chat.reaches({ authExpired: true, error: { message: 'Session expired' }, sessToken: '' })
+    expect(onSessionEnd).toHaveBeenCalledWith({ reason: 'auth_expired' })
+  })
+})
+
+it('follows the agent client to the session that replaces a vanished one', async () => {
+  const { agent, openChat } = await setUpChats()
+  const onSessionStart = vi.fn()
+  const chat = await openChat({ authToken: 'access', onSessionStart })
+  agent.sessions.clear()
+  agent.sockets.close(4404)
+  await eventually(() => expect(onSessionStart).toHaveBeenCalledTimes(2))
+  expect([chat.state().sessionId]).toEqual([...agent.sessions.keys()])
+})
+
+describe('Retry', () => {
+  it('sends a question again whose reply broke off after a tool call, and replaces that reply', async () => {
+    const { agent, openChat, sent } = await setUpChats()
+    const chat = await openChat({ tools: [tool(() => 'read')] })
+    agent.replyWith(async (turn) => {
+      await turn.callTool('tool')
+      turn.say('Give 650')
+      turn.fail('timeout')
+    }, saying('Give 650 mg.'))
+    await chat.sendMessage('Dose?')
+    await chat.reaches({ error: { message: 'Request timed out' }, canRetry: true, isStreaming: false })
+    await chat.retry()
+    await chat.idle()
+    expect(chat.lines()).toEqual(['user: Dose?', 'assistant: Give 650 mg.'])
+
+    agent.sockets.push({ ev: 'err', data: { code: 'server_error' } })
+    await chat.reaches({ canRetry: true })
+    await chat.retry()
+    expect([chat.isBusy(), chat.state().error, sent().length]).toEqual([false, null, 2])
+  })
+
+  it('sends a question once that was still waiting for the line to come back', async () => {
+    const { agent, openChat, sent } = await setUpChats()
+    const chat = await openChat()
+    useFakeTimers()
+    agent.sockets.cut()
+    await eventually(() => expect(chat.controller.sdk.isConnected()).toBe(false))
+    agent.replyWith(saying('Yes.'))
+    await chat.sendMessage('There?')
+    await chat.retry()
+    await chat.idle()
+    expect([chat.lines(), sent().length]).toEqual([['user: There?', 'assistant: Yes.'], 1])
+  })
+
+  it('happens by itself when the network is back', async () => {
+    const { agent, openChat, setOnline } = await setUpChats()
+    const chat = await openChat()
+    agent.replyWith(stallingAfter('Give'), saying('Give 650 mg.'))
+    await chat.sendMessage('Dose?')
+    await chat.reaches({ isStreaming: true })
+    setOnline(false)
+    agent.sockets.cut()
+    await eventually(() => expect(chat.controller.sdk.isConnected()).toBe(false))
+    for (let i = 0; i < 5; i++) await chat.retry()
+    expect(chat.state()).toMatchObject({
+      error: { message: 'No internet connection' },
+      needsNewSession: false,
+    })
+
+    setOnline(true)
+    await chat.idle()
+    expect(chat.lines()).toEqual(['user: Dose?', 'assistant: Give 650 mg.'])
+  })
+
+  it('happens once, silently, after a parsing error', async () => {
+    const { agent, openChat, sent } = await setUpChats()
+    const chat = await openChat()
+    agent.replyWith(
+      ...Array.from({ length: 3 }, () => (turn: { fail(code: string): void }) => turn.fail('parsing')),
+    )
+    await chat.sendMessage('Dose?')
+    await chat.reaches({ error: { message: 'Error parsing request', code: 'parsing' } })
+    expect(sent()).toHaveLength(2)
+  })
+})
+
+describe('a busy chat', () => {
+  it('is free at once when the session ends, and its tool is aborted', async () => {
+    const { agent, openChat } = await setUpChats()
+    const signals: AbortSignal[] = []
+    const chat = await openChat({ tools: [tool((_, { signal }) => new Promise(() => signals.push(signal)))] })
+    agent.replyWith(async (turn) => {
+      await turn.callTool('tool')
+    })
+    await chat.sendMessage('Go')
+    await eventually(() => expect(signals).toHaveLength(1))
+    chat.end()
+    expect([chat.isBusy(), chat.state().error, signals[0]?.aborted]).toEqual([false, null, true])
+    await chat.start()
+    await chat.reaches({ connectionStatus: 'connected', error: null })
+    expect(agent.sessions.size).toBe(1)
+  })
+
+  it('stays busy through progress lines and a long tool, and says so when the agent falls silent', async () => {
+    const { agent, openChat } = await setUpChats()
+    const [progress, toolEnd] = [gate(), gate()]
+    const run = vi.fn(() => toolEnd.opened)
+    const chat = await openChat({ tools: [tool(run)] })
+    useFakeTimers()
+    agent.replyWith(async (turn) => {
+      await progress.opened
+      turn.progress('Reading…')
+      await turn.callTool('tool')
+      await stallingAfter('Give')(turn)
+    })
+    await chat.sendMessage('Dose?')
+    vi.advanceTimersByTime(20_000)
+    progress.open()
+    await eventually(() => expect(run).toHaveBeenCalled())
+    vi.advanceTimersByTime(70_000)
+    expect(chat.state()).toMatchObject({
+      isWaitingForResponse: true,
+      progressMessage: 'Reading…',
+      error: null,
+    })
+
+    toolEnd.open()
+    await chat.reaches({ isStreaming: true })
+    vi.advanceTimersByTime(30_000)
+    expect(chat.state()).toMatchObject({
+      isStreaming: false,
+      error: { message: 'Request timed out' },
+      canRetry: true,
+    })
+  })
+})
+
+it('runs the latest implementation of a tool without declaring it again', async () => {
+  const { agent, openChat, sent } = await setUpChats()
+  const options = { tools: [tool(() => ({ version: 1 }))] }
+  const chat = await openChat(options)
+  options.tools = [tool(() => ({ version: 2 }))]
+  chat.controller.syncTools(options.tools)
+  agent.replyWith(async (turn) => turn.say(JSON.stringify((await turn.callTool('tool')).structuredContent)))
+  await chat.sendMessage('Go')
+  await chat.idle()
+  expect(chat.lines().at(-1)).toBe('assistant: {"version":2}')
+  expect(sent()[0]?.['client_tools']).not.toHaveProperty('tools')
+})

@@ -1,0 +1,23 @@
+import { withAuthRetry } from '@/core/request'
+import { changeSession, sessionOf } from '@/core/store'
+import { logAskAiEvent, telemetry } from '@/core/telemetry'
+import { scribeService, whenCreated } from '@/features/recording/engine'
+
+/** Remembers the agent conversation on the session, so that reopening the session resumes its chat. */
+export async function saveConversationId(sessionId: string, conversation_id: string): Promise<void> {
+  if (sessionOf(sessionId)?.conversation_id === conversation_id) return
+  changeSession(sessionId, { conversation_id })
+  // A chat can start while the server is still creating the session
+  const session_id = await whenCreated(sessionId)
+  if (!session_id || sessionOf(session_id)?.conversation_id !== conversation_id) return
+
+  logAskAiEvent('conversation_save_requested', session_id, { conversation_id })
+  try {
+    const save = () => scribeService.setConversationId(session_id, conversation_id)
+    const { success } = await withAuthRetry(save, 'patch conversation id')
+    if (!success) logAskAiEvent('conversation_save_failed', session_id, { conversation_id })
+  } catch (error) {
+    const extra = { action: 'conversation_id_update', session_id }
+    telemetry.error(error, { domain: 'api', component: 'ask_ai', extra })
+  }
+}

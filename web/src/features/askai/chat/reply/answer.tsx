@@ -1,0 +1,80 @@
+import { Children, createContext, memo, use, useMemo, type ReactNode } from 'react'
+import Markdown, { type Components } from 'react-markdown'
+import { linkReferences, REFERENCE_SCHEME, splitBlocks } from './answer-text'
+import { AskAiReferenceChip } from './reference-chip'
+import type { AskAiReference, ReferenceDetails } from './types'
+
+interface AnswerOptions {
+  references: readonly AskAiReference[]
+  details?: ReferenceDetails
+  /** Fades each new word in. */
+  animate?: boolean
+}
+
+const OptionsContext = createContext<AnswerOptions>({ references: [] })
+
+/** Words keep their place as their key, so only those that are new fade in. */
+function Words({ children }: { children: ReactNode }) {
+  if (!use(OptionsContext).animate) return children
+  return Children.map(children, (child) => {
+    if (typeof child !== 'string' || !child.trim()) return child
+    return child.match(/\s*\S+\s*/g)!.map((word, index) => (
+      <span key={index} className="ask-ai-word">
+        {word}
+      </span>
+    ))
+  })
+}
+
+/** The agent reads transcripts and uploaded files, so its links are not to be trusted: only references show. */
+function ReferenceLink({ href }: { href?: string }) {
+  const { references, details, animate } = use(OptionsContext)
+  const reference = references.find(({ id }) => href === REFERENCE_SCHEME + id)
+  if (!reference) return null
+  return (
+    <span className={animate ? 'ask-ai-word' : undefined}>
+      <AskAiReferenceChip reference={reference} detail={details?.get(reference.id)} />
+    </span>
+  )
+}
+
+const withWords =
+  (Tag: 'p' | 'li' | 'strong') =>
+  ({ children }: { children?: ReactNode }) => (
+    <Tag>
+      <Words>{children}</Words>
+    </Tag>
+  )
+
+const components: Components = {
+  p: withWords('p'),
+  li: withWords('li'),
+  strong: withWords('strong'),
+  a: ReferenceLink,
+  // Loading a picture would send its address, and any note text in it, to a host of the agent's choice
+  img: ({ alt }) => alt,
+}
+
+/** No URL ever reaches the page, so none needs cleaning. */
+const keepUrl = (url: string) => url
+
+const Block = memo(({ markdown }: { markdown: string }) => (
+  <Markdown components={components} urlTransform={keepUrl}>
+    {markdown}
+  </Markdown>
+))
+
+export const AskAiAnswer = memo(
+  ({ text, references, details, animate }: AnswerOptions & { text: string }) => {
+    const options = useMemo(() => ({ references, details, animate }), [references, details, animate])
+    return (
+      <OptionsContext value={options}>
+        <div className="ask-ai-answer leading-[1.55]">
+          {splitBlocks(linkReferences(text, references)).map((markdown, index) => (
+            <Block key={index} markdown={markdown} />
+          ))}
+        </div>
+      </OptionsContext>
+    )
+  },
+)

@@ -1,0 +1,18 @@
+import { useEffect } from 'react'
+import { useStore } from 'zustand'
+import { askAiPanelStore } from '@/features/askai'
+import { setSidebarExpanded, useSidebarState } from './sidebar-state'
+
+/** In a smaller window, the sidebar and the assistant's panel together leave too little for the note. */
+const ROOM_FOR_BOTH_PX = 1280
+
+/** Folds the sidebar while the assistant's panel is open in a small window. The doctor can still unfold it. */
+export function useRoomForAssistant(): void {
+  const isOpen = useStore(askAiPanelStore, (state) => state.isOpen)
+  useEffect(() => {
+    if (!isOpen || window.innerWidth >= ROOM_FOR_BOTH_PX || !useSidebarState.getState().isExpanded)
+      return undefined
+    setSidebarExpanded(false)
+    return () => setSidebarExpanded(true)
+  }, [isOpen])
+}
