@@ -1,4 +1,5 @@
 import type { NodeViewRenderer } from '@tiptap/core'
+import type { Node as EditorNode } from '@tiptap/pm/model'
 import {
   NodeViewContent,
   NodeViewWrapper,
@@ -17,12 +18,17 @@ export const stopPropagation = (event: SyntheticEvent) => event.stopPropagation(
 interface NodeViewOptions extends Partial<ReactNodeViewRendererOptions> {
   /** A selector. The editor ignores the events that start inside a matching element. */
   ownsEventsIn?: string
+  /**
+   * What the view draws of its node's content. It then renders only when that or the node's attributes change, and
+   * not at each key: every React commit walks the whole focused editor to remember its selection.
+   */
+  drawsOfContent?: (node: EditorNode) => unknown[]
 }
 
 /** A node type's `addNodeView`. A view that throws shows a message in its place, and its node stays in the note. */
 export function reactNodeView(
   View: ComponentType<ReactNodeViewProps>,
-  { ownsEventsIn, ...options }: NodeViewOptions = {},
+  { ownsEventsIn, drawsOfContent, ...options }: NodeViewOptions = {},
 ): () => NodeViewRenderer {
   const GuardedView = (props: ReactNodeViewProps) => (
     <NodeViewBoundary node={props.node}>
@@ -34,11 +40,29 @@ export function reactNodeView(
       ? undefined
       : ({ event }: { event: Event }) =>
           event.target instanceof Element && !!event.target.closest(ownsEventsIn)
-  return () => ReactNodeViewRenderer(GuardedView, { stopEvent, ...options })
+  return () =>
+    ReactNodeViewRenderer(GuardedView, {
+      stopEvent,
+      update: drawsOfContent && updateWhenChanged(drawsOfContent),
+      ...options,
+    })
 }
 
+const updateWhenChanged =
+  (drawsOfContent: (node: EditorNode) => unknown[]): NodeViewOptions['update'] =>
+  ({ oldNode, newNode, updateProps }) => {
+    if (oldNode === newNode) return true
+    const before = drawsOfContent(oldNode)
+    if (
+      !oldNode.sameMarkup(newNode) ||
+      drawsOfContent(newNode).some((value, index) => value !== before[index])
+    )
+      updateProps()
+    return true
+  }
+
 interface BoundaryProps {
-  node: ReactNodeViewProps['node']
+  node: EditorNode
   children: ReactNode
 }
 

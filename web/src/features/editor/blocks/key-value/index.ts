@@ -24,5 +24,8 @@ export const kvItem = divNode({
   // The line that Enter starts needs a label of its own
   attributes: { keyName: { ...stringDataAttr('data-key-name', 'keyName').keyName, keepOnSplit: false } },
   markdown: (state, node) => writeLabelledLine(state, node, cellText(node.attrs.keyName)),
-  addNodeView: reactNodeView(KvItemView, { ownsEventsIn: CONTROLS }),
+  addNodeView: reactNodeView(KvItemView, {
+    ownsEventsIn: CONTROLS,
+    drawsOfContent: (node) => [node.content.size === 0],
+  }),
 })

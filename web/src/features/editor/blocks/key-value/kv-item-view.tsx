@@ -3,15 +3,16 @@ import type { KeyboardEvent } from 'react'
 import { cellText } from '@/features/note/blocks'
 import { AttributeInput } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
+import { findViewNode } from '../shared/view-node'
 
 export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNodeViewProps) {
   const editable = useEditorEditable(editor)
 
   const moveToValue = (event: KeyboardEvent) => {
-    const position = getPos()
-    if (position === undefined || event.shiftKey || !['Enter', 'Tab'].includes(event.key)) return
+    const item = findViewNode({ editor, getPos })
+    if (!item || event.shiftKey || !['Enter', 'Tab'].includes(event.key)) return
     event.preventDefault()
-    editor.commands.setTextSelection(position + node.nodeSize - 1)
+    editor.commands.setTextSelection(item.pos + item.node.nodeSize - 1)
     editor.view.focus()
   }
 

@@ -4,6 +4,7 @@ import { reactNodeView } from '../../node-views/react-node-view'
 import { flagDataAttr, stringDataAttr } from '../../schema/attributes'
 import { markdownStorage } from '../../schema/markdown-rules'
 import { SectionBlockView } from './section-block-view'
+import { findAddColumnTable, findConflictRows, isSectionEmpty } from './section-content'
 import { backspaceIntoTitle, topLevelSections } from './section-editing'
 
 export const sectionBlock = Node.create({
@@ -45,5 +46,12 @@ export const sectionBlock = Node.create({
 
   addKeyboardShortcuts: () => ({ Backspace: ({ editor }) => backspaceIntoTitle(editor) }),
   addProseMirrorPlugins: () => [topLevelSections()],
-  addNodeView: reactNodeView(SectionBlockView, { ownsEventsIn: '.scribe-section > header' }),
+  addNodeView: reactNodeView(SectionBlockView, {
+    ownsEventsIn: '.scribe-section > header',
+    drawsOfContent: (node) => [
+      findAddColumnTable(node)?.node.attrs,
+      findConflictRows(node).length,
+      isSectionEmpty(node),
+    ],
+  }),
 })
