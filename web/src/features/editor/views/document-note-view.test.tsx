@@ -152,14 +152,27 @@ describe('generating', () => {
     const page = renderView(view(note))
     await screen.findByText('SOAP is generating')
     await streamSections(note, 'Cough')
-    await screen.findByText('Cough')
+    const streamedText = await screen.findByText('Cough')
     note.emit({ type: 'RUN_FINISHED' })
     await typeAtEnd(await editableEditor(note), 'Edited')
+    expect([streamedText.isConnected, note.saveStatus()]).toEqual([true, 'typing'])
     page.unmount()
     await waitFor(() => expect(note.storedMarkdown()).toBe('### Part 0\n\nCough\n\nEdited'))
     renderView(view(note))
     expect((await editableEditor(note)).getText()).toContain('Edited')
     expect(note.server.runs).toHaveLength(1)
+  })
+
+  it('returns to the edited note when its regeneration fails', async () => {
+    const note = serveNote()
+    const page = renderView(view(note))
+    await streamSections(note, 'Cough')
+    note.emit({ type: 'RUN_FINISHED' })
+    await typeAtEnd(await editableEditor(note), 'Edited')
+    page.rerender(view(note, { streamTrigger: 'manual' }))
+    await waitFor(() => expect(note.server.runs).toHaveLength(2))
+    note.emit({ type: 'RUN_ERROR' })
+    expect((await editableEditor(note)).state.doc.textContent).toBe('CoughEdited')
   })
 
   it('says that the transcript is not ready', async () => {

@@ -77,6 +77,7 @@ function KnownNote(props: DocumentNoteViewProps & { record: SessionDocument }) {
       <StreamingNoteView
         {...{ sessionId, documentId, streamKey, documentName, ref }}
         templateId={record.template_id}
+        savesAsDocument
         onFinished={endRun}
       />
     )

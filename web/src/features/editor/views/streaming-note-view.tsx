@@ -28,11 +28,13 @@ import { cellText } from '@/features/note/blocks'
 import { isLatestContent } from '@/features/note/documents'
 import { sectionsToDocument, sectionsToMarkdown } from '@/features/note/sections'
 import { EditableNote, type OpenNote } from './editable-note'
-import { LiveDocument } from './live-document'
 import { noteViewLayout, type NoteViewHandle } from './note-view-handle'
 import { StoredNote, useReloadRequest } from './stored-note'
 import { GeneratingPlaceholder, StreamErrorBanner, StreamingCaret, StreamMessages } from './stream-status'
 import { useDocumentLoader } from './use-document-loader'
+import type { NoteAddress } from './use-document-save'
+import { useFollowStream, useLiveDocument } from './use-live-document'
+import { usePasteScroll } from './use-paste-scroll'
 
 export interface StreamFinishResult {
   success: boolean
@@ -48,6 +50,8 @@ export interface StreamingNoteViewProps {
   documentName?: string
   /** The stored document that the run is to write. */
   documentId?: string
+  /** Records the save status of the doctor's edits under the document's id, and not under the stream key. */
+  savesAsDocument?: boolean
   onFinished?: (result: StreamFinishResult) => void
   onDocumentId?: (documentId: string) => void
   ref?: Ref<NoteViewHandle>
@@ -101,20 +105,27 @@ function RunNote(props: RunNoteProps) {
   return showsServerCopy ? <ServerCopy {...props} /> : <LiveNote {...props} />
 }
 
-function ServerCopy({ sessionId, documentId, streamKey, documentName, ref }: RunNoteProps) {
+const addressOf = ({ sessionId, documentId, streamKey, savesAsDocument }: RunNoteProps): NoteAddress => ({
+  sessionId,
+  documentId,
+  streamKey: savesAsDocument ? undefined : streamKey,
+})
+
+function ServerCopy(props: RunNoteProps) {
+  const { sessionId, documentId, documentName, ref } = props
   const loader = useDocumentLoader(sessionId, documentId)
   useReloadRequest(sessionId, documentId, loader.reload)
-  return <StoredNote {...{ sessionId, documentId, streamKey, documentName, loader, ref }} />
+  return <StoredNote {...addressOf(props)} {...{ documentName, loader, ref }} />
 }
 
-function LiveNote({ sessionId, templateId, documentId, streamKey, documentName, run, ref }: RunNoteProps) {
+function LiveNote(props: RunNoteProps) {
+  const { sessionId, templateId, documentId, streamKey, documentName, run, ref } = props
   const { state, messages, toolCalls } = run
   const isActive = isRunActive(run)
   const isFinished = run.phase === 'finished'
   const itemCount = state.sections.length + messages.length + toolCalls.length
   const hasContent = itemCount > 0
   const openNote = useRef<OpenNote>(null)
-  const endRef = useRef<HTMLDivElement>(null)
 
   const [initialJSON] = useState(() =>
     isFinished ? (streamJson(streamKey) ?? sectionsToDocument(state)) : undefined,
@@ -122,15 +133,8 @@ function LiveNote({ sessionId, templateId, documentId, streamKey, documentName, 
   const [editor, setEditor] = useState<Editor | null>(null)
   const isComplete = useLiveDocument(initialJSON ? null : editor, run) || initialJSON !== undefined
 
-  useEffect(() => {
-    if (!isActive || !itemCount) return undefined
-    // After the frame in which the new section appears
-    const timer = setTimeout(
-      () => endRef.current?.scrollIntoView({ behavior: 'smooth', block: 'nearest' }),
-      50,
-    )
-    return () => clearTimeout(timer)
-  }, [isActive, itemCount])
+  const scrollRef = usePasteScroll(sessionId, documentId, isComplete)
+  useFollowStream(scrollRef, isActive ? itemCount : 0, isComplete)
 
   useImperativeHandle(ref, () => {
     const note = () => (isComplete ? openNote.current : null)
@@ -156,7 +160,7 @@ function LiveNote({ sessionId, templateId, documentId, streamKey, documentName, 
   }
 
   return (
-    <div className={noteViewLayout} aria-busy={isActive}>
+    <div ref={scrollRef} className={noteViewLayout} aria-busy={isActive}>
       {isActive && !hasContent ? (
         <GeneratingPlaceholder documentName={documentName} />
       ) : (
@@ -165,7 +169,8 @@ function LiveNote({ sessionId, templateId, documentId, streamKey, documentName, 
       <StreamMessages messages={messages} />
       <EditableNote
         ref={openNote}
-        {...{ sessionId, documentId, streamKey, documentName, initialJSON }}
+        {...addressOf(props)}
+        {...{ documentName, initialJSON }}
         editable={isComplete}
         className={cn(isActive && 'pb-0 [&_.scribe-editor]:min-h-0')}
         onEditorReady={setEditor}
@@ -176,32 +181,6 @@ function LiveNote({ sessionId, templateId, documentId, streamKey, documentName, 
           Skipped (no transcript signal): {cellText(state.omitted_sections)}
         </p>
       )}
-      <div ref={endRef} />
     </div>
   )
-}
-
-/** Writes the run's sections into the editor. True once it holds the finished note, which is then left alone. */
-function useLiveDocument(editor: Editor | null, { state: { sections }, phase }: AgentRunSnapshot): boolean {
-  const live = useRef<LiveDocument>(null)
-  const [isComplete, setIsComplete] = useState(false)
-
-  useEffect(() => {
-    if (!editor || isComplete) return undefined
-    const created = new LiveDocument(editor)
-    live.current = created
-    return () => created.stop()
-  }, [editor, isComplete])
-
-  useEffect(() => {
-    if (!editor || isComplete) return undefined
-    if (phase !== 'finished') return live.current?.show(sections)
-    // Node views render synchronously, which React forbids inside an effect. No frame comes in a minimised window.
-    const timer = setTimeout(() => {
-      live.current?.showNow(sections)
-      setIsComplete(true)
-    })
-    return () => clearTimeout(timer)
-  }, [editor, isComplete, sections, phase])
-  return isComplete
 }

@@ -35,8 +35,8 @@ interface DocumentRunOptions {
 }
 
 /**
- * The run that a stored note's view has to show in place of the note: an active one, a regeneration, or an automatic
- * one for a note that has nothing stored. It stays until `endRun` has handed its result to the loader.
+ * The run that a stored note's view shows in place of the note: an active one, a regeneration, or an automatic one for
+ * a note that has nothing stored. A run that wrote the note stays, so that its editor need not be built again.
  */
 export function useDocumentRun({
   sessionId,
@@ -56,12 +56,13 @@ export function useDocumentRun({
     !hasRun &&
     !autoGenerationStarted.has(documentId)
 
-  const [shownKey, setShownKey] = useState<string | null>(null)
-  const streamKey = shownKey ?? activeKey ?? (startsByItself ? autoDocumentStreamKey(documentId) : null)
-  if (streamKey !== shownKey) setShownKey(streamKey)
+  const [shown, setShown] = useState<{ key: string; isOver: boolean } | null>(null)
+  const dueKey = activeKey ?? (startsByItself ? autoDocumentStreamKey(documentId) : null)
+  if (dueKey && (!shown || shown.isOver)) setShown({ key: dueKey, isOver: false })
+  const streamKey = shown?.key ?? null
 
   const regenerate = useEffectEvent(() => {
-    if (!streamKey) {
+    if (!shown || shown.isOver) {
       // Queues the doctor's last edits ahead of the run
       void getOpenEditor(sessionId, documentId)?.save()
       const regenKey = `regen:${documentId}:${Date.now()}`
@@ -84,10 +85,11 @@ export function useDocumentRun({
 
   const endRun = ({ success, json }: StreamFinishResult) => {
     if (!streamKey) return
-    setShownKey(null)
+    const isWritten = json !== undefined && hasSections(json)
+    setShown(isWritten ? { key: streamKey, isOver: true } : null)
     autoGenerationStarted.add(documentId)
     clearRegenerating(sessionId, documentId)
-    if (json && hasSections(json)) loader.setContent(json)
+    if (isWritten) loader.setContent(json)
     // The editor that was open before the run has gone, and what it loaded may be older than the doctor's edits
     else if (wasClosedFromServer(streamKey) || loader.state.status !== 'empty') loader.reload()
 

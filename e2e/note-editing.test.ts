@@ -1,0 +1,85 @@
+import { expect, it } from 'vitest'
+import { openApp } from './harness/app.ts'
+import { until } from './harness/until.ts'
+import { workspaceOf } from './harness/workspace.ts'
+
+const DOCUMENT_WRITES = { method: 'POST', path: '/documents' }
+
+it('edits a generated note, and finds the edits after a reload', async () => {
+  const { page } = await openApp()
+  const { press, note, footer } = workspaceOf(page)
+  await press('New Session')
+  await press('More ways to start')
+  await page.getByRole('menuitem', { name: 'Generate from transcript' }).click()
+  await page.getByPlaceholder('Paste the transcript here...').fill('Doctor: What brings you in?')
+  await press('Generate notes')
+  await note.and(page.locator('[contenteditable=true]')).getByText('Gargle with warm salt water').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type('\nCome back if SpO2 <92%')
+
+  // Typing in the middle of a title or a label must keep the caret
+  for (const field of [
+    note.getByRole('heading', { name: 'Advice' }),
+    note.getByLabel('Label', { exact: true }),
+  ]) {
+    await field.click()
+    for (const key of ['Home', 'ArrowRight', 'X', 'Y', 'Z']) await page.keyboard.press(key)
+  }
+
+  await note.getByRole('heading', { name: 'Chief Complaints' }).hover()
+  await page.getByRole('button', { name: 'Drag to move' }).hover()
+  await page.mouse.down()
+  const next = (await note.locator('.scribe-section').nth(1).boundingBox())!
+  await page.mouse.move(next.x, next.y + next.height, { steps: 4 })
+  await page.mouse.up()
+  await expect.poll(() => note.getByRole('heading').first().textContent()).toBe('History')
+  await footer.getByText('Saved').waitFor()
+
+  await page.reload()
+  await note.getByText('Come back if SpO2 <92%').waitFor()
+  expect(await note.getByLabel('Label', { exact: true }).inputValue()).toBe('AXYZmlodipine 5 mg')
+  const titles = await note.getByRole('heading').allTextContents()
+  expect([titles[0], titles.includes('AXYZdvice')]).toEqual(['History', true])
+})
+
+it('loses nothing through a failed read, a failed save and typing during a save', async () => {
+  const { page, services } = await openApp()
+  const { press, note, footer } = workspaceOf(page)
+  const advice = note.getByText('Gargle with warm salt water')
+  const append = async (text: string) => {
+    await advice.click()
+    await page.keyboard.press('End')
+    await page.keyboard.type(text)
+  }
+  const leaveNote = () => page.getByRole('main').getByRole('tab', { selected: true }).focus()
+  const writes = () =>
+    services.log.filter(({ method, path }) => method === 'POST' && path.includes('/documents'))
+  await advice.waitFor()
+
+  services.fail({ method: 'GET', path: '/documents/', status: 503 })
+  await page.reload()
+  await page.getByRole('heading', { name: 'Failed to load document' }).waitFor()
+  services.clearFaults()
+  await press('Try again')
+
+  services.fail({ ...DOCUMENT_WRITES, status: 503 })
+  await append(', one')
+  await leaveNote()
+  await page.getByText('This note could not be saved.').waitFor()
+
+  services.clearFaults()
+  let release = () => {}
+  services.fail({ ...DOCUMENT_WRITES, heldUntil: new Promise<void>((resolve) => (release = resolve)) })
+  const failedWrites = writes().length
+  await page.getByRole('status').getByRole('button', { name: 'Try again' }).click()
+  await until('the second save', () => writes()[failedWrites])
+  await append(', two')
+  release()
+  await page.getByText('This note could not be saved.').waitFor({ state: 'detached' })
+  await leaveNote()
+  await footer.getByText('Saved').waitFor()
+
+  await page.reload()
+  await note.getByText('Gargle with warm salt water, one, two').waitFor()
+  expect(services.log.filter(({ path }) => path.includes('/agent/runs'))).toEqual([])
+})
