@@ -93,9 +93,14 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await page.keyboard.press('Escape')
   await popoverClosed()
 
-  // Enrolled, although the first link fails
+  // Escape works inside the frame too
   await enrol()
   const frame = page.frameLocator('iframe[title="Add patient via ABHA"]')
+  await frame.getByLabel('OTP').press('Escape')
+  await popoverClosed()
+
+  // Enrolled, although the first link fails
+  await enrol()
   await frame.getByLabel('OTP').fill('123456')
   services.fail({ method: 'PATCH', path: '/sessions/', status: 400, times: 1 })
   await frame.getByRole('button', { name: 'Verify' }).click()

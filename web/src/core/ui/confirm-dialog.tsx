@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
+import { useReturnFocus } from './use-return-focus'
 
 export interface ConfirmDialogProps {
   title: ReactNode
@@ -45,7 +46,7 @@ export function ConfirmDialog({
           className={backdrop}
           onMouseDown={cancelOnBackdrop ? () => onOpenChange(false) : undefined}
         />
-        <AlertDialog.Content className={cn(modalPanel, 'max-w-md p-5')}>
+        <AlertDialog.Content {...useReturnFocus()} className={cn(modalPanel, 'max-w-md p-5')}>
           <AlertDialog.Title className={cn('text-base font-semibold', titleClassName)}>
             {title}
           </AlertDialog.Title>

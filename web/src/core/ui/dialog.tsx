@@ -4,6 +4,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
+import { useReturnFocus } from './use-return-focus'
 
 export const Dialog = Primitive.Root
 export const DialogTrigger = Primitive.Trigger
@@ -34,13 +35,20 @@ export function DialogContent({
   className,
   children,
   onInteractOutside,
+  onOpenAutoFocus,
   ...props
 }: DialogContentProps) {
+  const returnFocus = useReturnFocus()
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={backdrop} />
       <Primitive.Content
         className={cn(modalPanel, widths[size])}
+        onOpenAutoFocus={(event) => {
+          returnFocus.onOpenAutoFocus()
+          onOpenAutoFocus?.(event)
+        }}
+        onCloseAutoFocus={returnFocus.onCloseAutoFocus}
         {...(!description && { 'aria-describedby': undefined })}
         onInteractOutside={(event) => {
           if (isToast(event.target)) event.preventDefault()

@@ -26,13 +26,12 @@ export function PatientChip({ patient, isActive, disabled, onClick }: PatientChi
         <Avatar className="size-7">
           <UserRound />
         </Avatar>
-        <span className="truncate text-base font-semibold">{username}</span>
-        {meta && <span className="shrink-0 text-ink-soft">{meta}</span>}
-        {uhid && (
-          <Badge className="min-w-0 shrink-[999] overflow-hidden">
-            <span className="truncate">UHID {uhid}</span>
-          </Badge>
-        )}
+        {/* What doesn't fit beside the name wraps out of sight, so the name is cut last. */}
+        <span className="flex h-6 min-w-0 flex-wrap items-center gap-x-2 overflow-hidden">
+          <span className="truncate text-base leading-6 font-semibold">{username}</span>
+          {meta && <span className="whitespace-nowrap text-ink-soft">{meta}</span>}
+          {uhid && <Badge>UHID {uhid}</Badge>}
+        </span>
       </button>
     </Hint>
   )

@@ -152,3 +152,13 @@ describe('deleting', () => {
     expect(address()).toBe('/session?id=s0')
   })
 })
+
+it("gives the focus back to the row's menu button when a deletion is cancelled", async () => {
+  serve(entries(1))
+  const { user } = showSidebar('past_sessions')
+  const menuButton = await screen.findByRole('button', { name: 'More for Patient 0' })
+  await user.click(menuButton)
+  await user.click(screen.getByRole('menuitem', { name: 'Delete session' }))
+  await user.click(await screen.findByRole('button', { name: 'Cancel' }))
+  await waitFor(() => expect(document.activeElement).toBe(menuButton))
+})

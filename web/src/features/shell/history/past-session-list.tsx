@@ -42,6 +42,7 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
   const { loading, error, isSearching } = history
   const [area, setArea] = useState<HTMLElement | null>(null)
   const [toDelete, setToDelete] = useState<PastSessionItem | null>(null)
+  const [isDeleting, setIsDeleting] = useState(false)
   const openPage = useOpenPage()
   const openSessionId = useOpenSessionId()
   const latestOpenId = useLatest(openSessionId)
@@ -52,7 +53,9 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
   const openSession = useCallback((txnId: string) => openPage(sessionRoute(txnId)), [openPage])
 
   const confirmDelete = async (session: PastSessionItem) => {
+    setIsDeleting(true)
     const isDeleted = await deleteSession(session, history)
+    setIsDeleting(false)
     if (isDeleted && latestOpenId.current === session.txn_id) openPage('/new-session')
   }
 
@@ -93,7 +96,8 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
         variant="destructive"
         title="Delete Session"
         description="Are you sure you want to delete this session? This action cannot be undone."
-        confirmText="Delete"
+        // Only while the dialog fades out: opened again, it asks about another session.
+        confirmText={isDeleting && !toDelete ? 'Deleting...' : 'Delete'}
         onConfirm={() => void (toDelete && confirmDelete(toDelete))}
       />
     </>
