@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { ErrorFallback, FullScreenLoader, OfflineScreen } from '@/core/startup'
 import { ConfigFailedScreen, SignedOutScreen } from '@/core/startup/gate-screens'
+import { AskAiScreen } from './ask-ai'
 import { NoteScreen } from './note'
 import { RecordsKitScreen } from './records/kit'
 import { RecordPanelScreen } from './records/panels'
@@ -11,6 +12,7 @@ const fails = () => Promise.reject(new Error('No connection'))
 /** The full-page states of the start-up. */
 export const screens: Record<string, ReactNode> = {
   note: <NoteScreen />,
+  'ask-ai': <AskAiScreen />,
   'records-kit': <RecordsKitScreen />,
   record: <RecordPanelScreen />,
   loading: <FullScreenLoader />,

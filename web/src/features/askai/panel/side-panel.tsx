@@ -1,5 +1,6 @@
 import { useCallback, useState } from 'react'
 import { useStore } from 'zustand'
+import { ErrorBoundary } from '@/core/startup'
 import { logAskAiEvent } from '@/core/telemetry'
 import { onDemand, useOnlineStatus } from '@/core/ui'
 import { ASK_AI_AGENT_ID } from '../agent-id'
@@ -12,6 +13,8 @@ import { useAgentPanelConfig } from './use-agent-panel-config'
 import { usePanelShortcut } from './use-panel-shortcut'
 
 const AskAiChat = onDemand(async () => (await import('../chat/ask-ai-chat')).AskAiChat)
+
+const failed = <p className="p-4 text-danger">Ask AI failed. Reload to get it back.</p>
 
 /** The assistant beside a session. Put it last in the flex row that holds the session's page. */
 export function AskAiSidePanel({ sessionId }: { sessionId: string }) {
@@ -34,7 +37,10 @@ function Panel({ sessionId }: { sessionId: string }) {
         <AskAiPanelHeader isOnline={isOnline} shortcutLabel={askAiShortcutLabel()} onCollapse={collapse} />
       }
     >
-      <SessionChat key={sessionId} sessionId={sessionId} isOpen={isOpen} />
+      {/* A fault in the chat must not take the note, or a running recording's screen, with it */}
+      <ErrorBoundary key={sessionId} fallback={failed}>
+        <SessionChat sessionId={sessionId} isOpen={isOpen} />
+      </ErrorBoundary>
     </AskAiPanelShell>
   )
 }
