@@ -81,6 +81,28 @@ describe('saving', () => {
     expect(note.record()!.publish.emr_webhook!.status).toBe('unpublished')
   })
 
+  it('keeps a note published when the edit is taken back, but saves one taken back after its save', async () => {
+    const note = await openNote({
+      json: textDocument('Rest'),
+      record: { publish: { emr_webhook: { status: 'success' } } },
+    })
+    const undo = () => act(async () => void note.editor.commands.undo())
+    await typeAtEnd(note.editor, ' well')
+    await undo()
+    await leave(note.editor)
+    expect([note.saveStatus(), await note.ref.current!.save(), note.server.updates]).toEqual([
+      'idle',
+      true,
+      [],
+    ])
+
+    await typeAtEnd(note.editor, ' well')
+    await note.ref.current!.save()
+    await undo()
+    await note.ref.current!.save()
+    expect([note.storedMarkdown(), note.jsonWrites()]).toEqual(['Rest', 2])
+  })
+
   it('saves what was typed during a save', async () => {
     const note = await openNote()
     const release = note.holdWrites()

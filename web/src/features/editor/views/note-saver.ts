@@ -56,11 +56,26 @@ export class NoteSaver {
   }
 
   noteChange = (): void => {
+    if (this.isAsSaved()) return this.forgetEdits()
     this.changes++
     this.setStatus('typing')
     unsettled.add(this)
     window.addEventListener('beforeunload', saveBeforeUnload)
     if (this.isClosed) void this.saveIfNeeded()
+  }
+
+  /** Edits that were taken back, by Escape or undo, need no save and must not withdraw a published note. */
+  private isAsSaved(): boolean {
+    const { documentId } = this.address()
+    if (!this.savedDoc || isDocumentSaving(documentId) || hasFailedSave(documentId)) return false
+    return !!this.editor?.state.doc.eq(this.savedDoc)
+  }
+
+  private forgetEdits(): void {
+    if (this.changes === this.queuedChanges) return
+    this.changes = this.queuedChanges
+    unsettled.delete(this)
+    this.setStatus(this.queuedChanges ? 'synced' : 'idle')
   }
 
   hasUnsavedEdits(): boolean {
