@@ -56,7 +56,8 @@ it('a doctor writes a prescription in an empty note with the keyboard alone', as
   await listed('Acute bronchitis')
   await keys('Enter')
   await type('sev\nmi\n')
-  await keys('ControlOrMeta+End')
+  // Enter on a blank entry leaves the note, and Tab leads back in
+  await keys('Enter', 'Enter', 'Tab', 'ControlOrMeta+End')
 
   await addSection('medicat', 'Medication Table')
   await search('Medicine', 'azithro', 'Azithromycin 500 mg Tablet')

@@ -17,7 +17,10 @@ interface Named {
   generic_name?: string
 }
 
-/** Every word of the query must start a word of one of the entry's names. Names that start with the query lead. */
+/**
+ * Every word of the query must start a word of one of the entry's names. Names that start with the query lead, then
+ * those that contain it.
+ */
 export function search<T extends Named>(entries: readonly T[], query: string, limit: number): T[] {
   const wanted = slug(query)
   if (!wanted) return []
@@ -25,6 +28,6 @@ export function search<T extends Named>(entries: readonly T[], query: string, li
     const words = slug(`${name} ${common_name} ${generic_name}`).split('-')
     return wanted.split('-').every((part) => words.some((word) => word.startsWith(part)))
   })
-  const rank = ({ name }: T) => (slug(name).startsWith(wanted) ? 0 : 1)
+  const rank = ({ name }: T) => (slug(name).startsWith(wanted) ? 0 : slug(name).includes(wanted) ? 1 : 2)
   return matches.sort((a, b) => rank(a) - rank(b)).slice(0, limit)
 }

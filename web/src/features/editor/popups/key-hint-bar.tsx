@@ -34,9 +34,9 @@ export const BACK_HINTS: readonly KeyHint[] = [
 
 export function KeyHintBar({ hints }: { hints: readonly KeyHint[] }) {
   return (
-    <div className="flex items-center gap-2 overflow-hidden px-2 py-1.5 text-[11px] whitespace-nowrap text-ink-faint select-none">
+    <div className="flex items-center gap-1.5 overflow-hidden px-2 py-1.5 text-[11px] whitespace-nowrap text-ink-faint select-none">
       {hints.map(({ key, action }) => (
-        <span key={key} className="flex items-center gap-1">
+        <span key={key} className="flex items-center gap-0.75">
           <kbd className="rounded-xs border bg-sunken px-1 font-sans text-[10px] leading-4 text-ink-soft">
             {key}
           </kbd>

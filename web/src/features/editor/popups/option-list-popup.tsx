@@ -87,7 +87,10 @@ export function OptionListPopup({
     >
       {item.typed ? <Plus className="text-ink-soft" /> : item.icon}
       <span className="min-w-0 flex-1">
-        <span className="block truncate">{item.typed ? `Add “${item.label}” as typed` : item.label}</span>
+        {/* Wraps, since medicines often differ only in their last word */}
+        <span className="line-clamp-3 wrap-anywhere">
+          {item.typed ? `Add “${item.label}” as typed` : item.label}
+        </span>
         {item.body && <span className="block truncate text-xs text-ink-soft">{item.body}</span>}
       </span>
       {item.selected && <Check className="text-primary" />}

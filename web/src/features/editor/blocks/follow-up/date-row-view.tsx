@@ -1,6 +1,6 @@
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { CalendarDays } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useRef, useState, type ComponentProps } from 'react'
 import { Button, DatePickerCalendar } from '@/core/ui'
 import { formatShortDate, parseIsoDate } from '@/features/note/blocks'
 import { FOLLOW_UP_DATE_LABEL } from '@/features/note/sections'
@@ -75,36 +75,49 @@ export function FollowUpDateRowView({ node, editor, getPos }: ReactNodeViewProps
           onSelect={(index) => acceptFollowUpOption(editor, state.options[index]!, false)}
         />
       )}
-      <AnchoredDropdown
+      <FollowUpCalendarPopover
         ref={calendarRef}
         anchorRef={valueRef}
         open={calendarOpen && editable}
-        fitContent
+        date={date}
+        onLeave={leaveCalendar}
         onDismiss={() => setCalendarOpen(false)}
-      >
-        <div
-          role="presentation"
-          onKeyDown={(event) => {
-            if (event.key !== 'Escape') return
-            event.stopPropagation()
-            leaveCalendar()
-          }}
-        >
-          <DatePickerCalendar
-            mode="single"
-            required
-            // oxlint-disable-next-line jsx-a11y/no-autofocus -- the doctor has just opened it
-            autoFocus
-            className="mx-auto p-2"
-            selected={date}
-            defaultMonth={date}
-            onSelect={(day: Date) => leaveCalendar(day)}
-          />
-          <div className="border-t">
-            <KeyHintBar hints={BACK_HINTS} />
-          </div>
-        </div>
-      </AnchoredDropdown>
+      />
     </NodeViewWrapper>
+  )
+}
+
+interface CalendarProps extends Omit<ComponentProps<typeof AnchoredDropdown>, 'children'> {
+  date: Date | undefined
+  /** With the day that was picked, or without one after Escape. */
+  onLeave: (picked?: Date) => void
+}
+
+function FollowUpCalendarPopover({ date, onLeave, ...dropdown }: CalendarProps) {
+  return (
+    <AnchoredDropdown {...dropdown} fitContent>
+      <div
+        role="presentation"
+        onKeyDown={(event) => {
+          if (event.key !== 'Escape') return
+          event.stopPropagation()
+          onLeave()
+        }}
+      >
+        <DatePickerCalendar
+          mode="single"
+          required
+          // oxlint-disable-next-line jsx-a11y/no-autofocus -- the doctor has just opened it
+          autoFocus
+          className="mx-auto p-2"
+          selected={date}
+          defaultMonth={date}
+          onSelect={(day: Date) => onLeave(day)}
+        />
+        <div className="border-t">
+          <KeyHintBar hints={BACK_HINTS} />
+        </div>
+      </div>
+    </AnchoredDropdown>
   )
 }

@@ -43,6 +43,14 @@ it('takes several pasted paragraphs as one line, without splitting the block', a
   expect(note.texts('followUp')).toEqual(['After the scanFasting'])
 })
 
+it('does not split a field on Enter while some of its text is selected', async () => {
+  const note = await openFollowUp({ notes: 'Come fasting' })
+  const { pos } = note.find('followUpField')[0]!
+  await act(async () => void note.editor.commands.setTextSelection({ from: pos + 2, to: pos + 4 }))
+  await note.keys('{Enter}')
+  expect(note.texts('followUpField')).toEqual(['Come fasting'])
+})
+
 it('leaves the block into the empty paragraph that follows it', async () => {
   const note = await openFollowUp({ interval: 'Soon' })
   await note.keys('{Enter}', '{Enter}')

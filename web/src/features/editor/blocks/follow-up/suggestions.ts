@@ -16,7 +16,9 @@ import {
 import { arrowStep, wrapAround } from '../shared/list-keys'
 import { applyFollowUpDate, followUpDateAt, isoDateOf, moveByStop, setIsoDate } from './fields'
 
-export const followUpKey = new PluginKey<FieldState<FollowUpOption>>('followUpSuggestions')
+type FollowUpSuggestionState = FieldState<FollowUpOption>
+
+export const followUpKey = new PluginKey<FollowUpSuggestionState>('followUpSuggestions')
 
 export function acceptFollowUpOption(editor: Editor, option: FollowUpOption, advance: boolean): boolean {
   const context = contextAtCaret(editor.state, followUpDateAt)
@@ -48,7 +50,7 @@ export const followUpSuggestions = Extension.create({
   priority: 1200,
   addProseMirrorPlugins() {
     return [
-      new Plugin<FieldState<FollowUpOption>>({
+      new Plugin<FollowUpSuggestionState>({
         key: followUpKey,
         state: {
           init: () => outsideFields,

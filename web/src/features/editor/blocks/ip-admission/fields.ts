@@ -82,6 +82,12 @@ export const nextIpStop = (tr: Transaction, context: IpFieldContext) => moveBySt
 
 const previousIpStop = (tr: Transaction, context: IpFieldContext) => moveByStop(tr, context, -1)
 
+function ipBackspaceAtStart(tr: Transaction, context: IpFieldContext): void {
+  const previous = tr.doc.resolve(context.fieldPos).nodeBefore
+  if (context.field === 'field') previousIpStop(tr, context)
+  else if (previous) moveCaretToNodeEnd(tr, context.fieldPos - previous.nodeSize)
+}
+
 export const ipAdmissionKeymap = fieldKeymap('ipAdmissionKeymap', ipFieldAt, {
   enter(tr, context) {
     if (context.field === 'field' || isEmptySlot(context.fieldNode))
@@ -91,9 +97,5 @@ export const ipAdmissionKeymap = fieldKeymap('ipAdmissionKeymap', ipFieldAt, {
   },
   tab: nextIpStop,
   shiftTab: previousIpStop,
-  backspaceAtStart(tr, context) {
-    if (context.field === 'field') return previousIpStop(tr, context)
-    const previous = tr.doc.resolve(context.fieldPos).nodeBefore
-    if (previous) moveCaretToNodeEnd(tr, context.fieldPos - previous.nodeSize)
-  },
+  backspaceAtStart: ipBackspaceAtStart,
 })

@@ -1,6 +1,7 @@
 import { Extension, type Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { cellText, listOrEmpty, recordOrEmpty } from '@/features/note/blocks'
 import { searchProceduresForDoctor, type SearchResult } from '@/features/note/catalogue'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
@@ -33,7 +34,9 @@ export type IpProcedureOption =
   | { label: string; procedureId: string; serviceId: string; disabled: boolean }
   | { text: string }
 
-export const ipProcedureKey = new PluginKey<FieldState<IpProcedureOption>>('ipProcedureSuggestions')
+type IpProcedureSuggestionState = FieldState<IpProcedureOption>
+
+export const ipProcedureKey = new PluginKey<IpProcedureSuggestionState>('ipProcedureSuggestions')
 
 const isEnabled = (option: IpProcedureOption) => 'text' in option || !option.disabled
 
@@ -101,12 +104,15 @@ const handleClick = searchOnClick(ipProcedureKey, ($pos) => {
   return !!slot && !isEmptySlot(slot) && !isCodedSlot(slot)
 })
 
+const procedureSearchView = (view: EditorView) =>
+  catalogueSearchView(view, ipProcedureKey, () => searchProceduresForDoctor)
+
 export const ipProcedureSuggestions = Extension.create({
   name: 'ipProcedureSuggestions',
   priority: 1200,
   addProseMirrorPlugins() {
     return [
-      new Plugin<FieldState<IpProcedureOption>>({
+      new Plugin<IpProcedureSuggestionState>({
         key: ipProcedureKey,
         state: {
           init: () => outsideFields,
@@ -129,7 +135,7 @@ export const ipProcedureSuggestions = Extension.create({
           handleClick,
           handleDOMEvents: focusHandlers(ipProcedureKey, true),
         },
-        view: (view) => catalogueSearchView(view, ipProcedureKey, () => searchProceduresForDoctor),
+        view: procedureSearchView,
       }),
     ]
   },

@@ -33,7 +33,7 @@ import {
   type LineItemFieldContext,
 } from './fields'
 import { suggestMedicationsForDiagnoses } from './medication-suggestions'
-import { ghostSuffix, optionsOfField, splitFieldText, type LineItemOption } from './options'
+import { ghostSuffix, optionsOfField, splitMultiValue, type LineItemOption } from './options'
 import { loadSubLabelsInto } from './sub-label-loading'
 
 export interface LineItemFieldState extends FieldState<LineItemOption> {
@@ -69,7 +69,7 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
   const { field, fieldPos, itemPos, category } = context
   const match = 'label' in option ? option : undefined
   const tr = withRequest(closeHistory(editor.state.tr), lineItemKey, { type: 'accept' })
-  if (match) replaceNodeText(tr, fieldPos, splitFieldText(context).head + match.label)
+  if (match) replaceNodeText(tr, fieldPos, splitMultiValue(context).head + match.label)
   if (field === 'name') {
     const coding = match?.id ? { codeId: match.id, codedName: match.label, code: match.code ?? null } : {}
     setEntryCoding(tr, itemPos, { ...emptyLineItemCoding, ...coding })
@@ -181,13 +181,13 @@ export const lineItemFields = Extension.create({
           handleDOMEvents: focusHandlers(lineItemKey, false),
         },
         view(view) {
-          const search = catalogueSearchView(view, lineItemKey, searchAt)
+          const lineItemSearchView = catalogueSearchView(view, lineItemKey, searchAt)
           return {
             update(_, before) {
-              search.update(view, before)
+              lineItemSearchView.update(view, before)
               loadMissingSubLabels(editor)
             },
-            destroy: search.destroy,
+            destroy: lineItemSearchView.destroy,
           }
         },
       }),

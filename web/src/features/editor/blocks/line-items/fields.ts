@@ -93,17 +93,20 @@ export function focusSubLabelValue(tr: Transaction, { attrPos }: { attrPos: numb
   moveCaretToNodeEnd(tr, endOf(tr, attrPos + 1))
 }
 
-export function nextSubLabel(tr: Transaction, context: LineItemFieldContext, field: 'key' | 'value'): void {
-  const next = endOf(tr, context.attrPos)
+export function nextSubLabelKey(tr: Transaction, context: LineItemFieldContext): void {
   if (isLastSubLabel(context)) focusSubLabelSlot(tr, context.itemPos)
-  else if (field === 'key') moveCaretToNodeEnd(tr, next + 1)
-  else focusSubLabelValue(tr, { attrPos: next })
+  else moveCaretToNodeEnd(tr, endOf(tr, context.attrPos) + 1)
+}
+
+export function nextSubLabelValue(tr: Transaction, context: LineItemFieldContext): void {
+  if (isLastSubLabel(context)) focusSubLabelSlot(tr, context.itemPos)
+  else focusSubLabelValue(tr, { attrPos: endOf(tr, context.attrPos) })
 }
 
 export function advanceAfterAccept(tr: Transaction, context: LineItemFieldContext): void {
   if (context.field === 'name') focusSubLabelSlot(tr, context.itemPos)
   else if (context.field === 'key') focusSubLabelValue(tr, context)
-  else nextSubLabel(tr, context, 'value')
+  else nextSubLabelValue(tr, context)
 }
 
 function moveCaretBackFrom(tr: Transaction, pos: number): void {
@@ -117,6 +120,11 @@ export function focusPreviousField(tr: Transaction, { field, fieldPos }: LineIte
 
 export function removeSubLabel(tr: Transaction, { attrPos }: LineItemFieldContext): void {
   moveCaretBackFrom(tr.delete(attrPos, endOf(tr, attrPos)), attrPos)
+}
+
+export function removeSubLabelAndNextEntry(tr: Transaction, context: LineItemFieldContext): void {
+  removeSubLabel(tr, context)
+  focusNextEntry(tr, context.itemPos)
 }
 
 export function removeEntry(tr: Transaction, { itemPos }: LineItemFieldContext): void {

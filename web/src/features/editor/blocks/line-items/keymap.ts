@@ -8,9 +8,11 @@ import {
   isBlankEntry,
   isEmptySubLabel,
   lineItemFieldAt,
-  nextSubLabel,
+  nextSubLabelKey,
+  nextSubLabelValue,
   removeEntry,
   removeSubLabel,
+  removeSubLabelAndNextEntry,
   type LineItemFieldContext,
 } from './fields'
 
@@ -28,17 +30,14 @@ export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
       if (!filled) return leaveIfBlank(tr, context)
       return category.free ? focusNextEntry(tr, itemPos) : focusSubLabelSlot(tr, itemPos)
     }
-    if (isEmptySubLabel(attrNode)) {
-      removeSubLabel(tr, context)
-      return focusNextEntry(tr, itemPos)
-    }
-    if (field === 'value') return filled ? nextSubLabel(tr, context, 'value') : removeSubLabel(tr, context)
+    if (isEmptySubLabel(attrNode)) return removeSubLabelAndNextEntry(tr, context)
+    if (field === 'value') return filled ? nextSubLabelValue(tr, context) : removeSubLabel(tr, context)
     if (filled) focusSubLabelValue(tr, context)
   },
   tab(tr, context) {
     const { field, fieldNode, itemPos, category } = context
     if (field === 'key') focusSubLabelValue(tr, context)
-    else if (field === 'value') nextSubLabel(tr, context, 'key')
+    else if (field === 'value') nextSubLabelKey(tr, context)
     else if (fieldNode.content.size && !category.free) focusSubLabelSlot(tr, itemPos)
   },
   shiftTab: focusPreviousField,

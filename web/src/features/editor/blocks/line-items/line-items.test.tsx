@@ -47,6 +47,7 @@ describe('keys', () => {
     ['leaves the list from a blank entry', ['{Enter}', '{Enter}', '{Enter}'], ['Latex']],
     ['drops a key that got no value', ['{Tab}', 'note', '{Shift-Tab}'], ['Latex']],
     ['cancels a new entry', ['{Enter}', '{Enter}', 'Egg', '{Escape}'], ['Latex']],
+    ['takes Shift-Enter as Enter', ['{Shift-Enter}', 'a'], ['Latex; a=']],
     ['never joins fields', ['{Tab}', 'a', '{Tab}', 'b', '{Shift-Tab}', '{Delete}'], ['Latex; a=b']],
   ])('%s', async (_, keys, lines) => {
     const note = await openList('other_allergy', latex)

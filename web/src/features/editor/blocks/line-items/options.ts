@@ -41,7 +41,7 @@ function withTypedOption(matches: Match[], typed: string): LineItemOption[] {
 }
 
 /** The tail is the part being completed: all of the text, or in a list of values the last one. */
-export function splitFieldText(context: LineItemFieldContext): { head: string; tail: string } {
+export function splitMultiValue(context: LineItemFieldContext): { head: string; tail: string } {
   const text = context.fieldNode.textContent
   const comma = context.field === 'value' && subLabelOf(context)?.multi ? text.lastIndexOf(',') : -1
   return {
@@ -64,7 +64,7 @@ export function optionsOfField(
   results: SearchResult[] = [],
 ): LineItemOption[] {
   const { field, category, itemNode, attrNode } = context
-  const { tail } = splitFieldText(context)
+  const { tail } = splitMultiValue(context)
   if (category.free || !tail.trim()) return []
   if (field === 'name') {
     const byName = new Map(results.map(({ id, name, code }) => [name, { label: name, id, code }]))
@@ -89,6 +89,6 @@ export function optionsOfField(
 /** What the option would add to the text typed so far. */
 export function ghostSuffix(context: LineItemFieldContext, option: LineItemOption | undefined): string {
   if (!option || 'text' in option) return ''
-  const { tail } = splitFieldText(context)
+  const { tail } = splitMultiValue(context)
   return option.label.toLowerCase().startsWith(tail.toLowerCase()) ? option.label.slice(tail.length) : ''
 }

@@ -24,10 +24,23 @@ export function runFieldAction<Context>(
   const { tr } = editor.state
   const outcome = action(tr, context)
   if (tr.docChanged || tr.selectionSet) editor.view.dispatch(tr.scrollIntoView())
-  if (outcome !== 'leave') return
-  // Not the blur command, which waits a frame: a quick key would land in the field before
-  editor.view.dom.blur()
+  if (outcome === 'leave') leaveEditor(editor.view)
+}
+
+/** Not the blur command, which waits a frame: a quick key would land in the field before. */
+function leaveEditor(view: EditorView): void {
+  const { dom } = view
+  dom.blur()
   window.getSelection()?.removeAllRanges()
+  // Tab starts from the element that last had the focus. This makes it lead back in, not to the top of the window.
+  const around = dom.parentElement
+  if (!around) return
+  around.tabIndex = -1
+  around.focus({ preventScroll: true })
+  around.blur()
+  around.removeAttribute('tabindex')
+  // Tab brings back the focus, but not the caret
+  dom.addEventListener('focus', () => view.focus(), { once: true })
 }
 
 /** Several pasted blocks would split the field's block in two, so they go in as one line. */
@@ -63,12 +76,27 @@ export function fieldKeymap<Context>(
     () => {},
     ($caret) => $caret.parentOffset === $caret.parent.content.size,
   )
+  // Also with text selected: the editor's own Enter would split the field in two
+  function enter({ editor }: { editor: Editor }) {
+    const { $from, $to } = editor.state.selection
+    const context = $from.sameParent($to) ? locate($from) : undefined
+    if (context) runFieldAction(editor, context, actions.enter)
+    return !!context
+  }
+  // In a field that cannot hold a line break, the editor would split the whole block to place one
+  function lineBreak({ editor }: { editor: Editor }) {
+    const { selection, schema } = editor.state
+    return !selection.$from.parent.type.contentMatch.matchType(schema.nodes.hardBreak!) && enter({ editor })
+  }
+
   return Extension.create({
     name,
     priority: 1100,
     addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste: pasteAsOneLine(locate) } })],
     addKeyboardShortcuts: () => ({
-      Enter: bind(actions.enter),
+      Enter: enter,
+      'Shift-Enter': lineBreak,
+      'Mod-Enter': lineBreak,
       Tab: bind(actions.tab),
       'Shift-Tab': bind(actions.shiftTab),
       Backspace: backspace,

@@ -9,18 +9,18 @@ export interface TableUiState {
 
 const idle: TableUiState = { dragOrder: null, dragActiveKey: null, deleteHoverKey: null }
 
-const states = new Map<string, TableUiState>()
+const tableUiStore = new Map<string, TableUiState>()
 const listeners = new Map<string, Set<() => void>>()
 
-const stateOf = (tableId: string) => states.get(tableId) ?? idle
+const stateOf = (tableId: string) => tableUiStore.get(tableId) ?? idle
 
 const isSame = (a: TableUiState, b: TableUiState) => JSON.stringify(a) === JSON.stringify(b)
 
 export function setTableUiState(tableId: string, patch: Partial<TableUiState>): void {
   const next = { ...stateOf(tableId), ...patch }
   if (isSame(next, stateOf(tableId))) return
-  if (isSame(next, idle)) states.delete(tableId)
-  else states.set(tableId, next)
+  if (isSame(next, idle)) tableUiStore.delete(tableId)
+  else tableUiStore.set(tableId, next)
   listeners.get(tableId)?.forEach((listener) => listener())
 }
 

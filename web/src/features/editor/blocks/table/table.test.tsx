@@ -96,6 +96,13 @@ describe('dropdown and picker cells', () => {
     expect([note.attrs('medicationRow')[0]!.frequency, cell('Frequency').value]).toEqual([stored, shown])
   })
 
+  it('types over the value of a dropdown that gets the focus', async () => {
+    const note = await openNote(tableOf('medication', [{ dosage: '1 tablet' }]))
+    await act(async () => cell('Dosage').focus())
+    await userEvent.keyboard('2 tab{Enter}')
+    expect(note.attrs('medicationRow')[0]!.dosage).toBe('2 tablets')
+  })
+
   it.each([
     ['', 'Cardiology', '{Tab}', ''],
     ['', 'Cardiology', '{Enter}', ''],

@@ -96,7 +96,11 @@ export function DropdownCell(props: DropdownCellProps) {
           setOpen(true)
           onChange(written)
         }}
-        onFocus={() => setOpen(true)}
+        onFocus={({ currentTarget }) => {
+          setOpen(true)
+          // As an input does on Tab. Else "2" typed over "1 tablet" would give "21 tablet".
+          if (!draft) currentTarget.select()
+        }}
         onClick={() => setOpen(true)}
         onBlur={() => document.hasFocus() && finish()}
         onKeyDown={onKeyDown}
