@@ -15,11 +15,11 @@ export class LiveDocument {
   private waiting: readonly NoteSection[] | null = null
   private frame = 0
   private readonly editor: Editor
-  private readonly observer = new ResizeObserver(() => this.schedule())
+  private readonly observer = new IntersectionObserver(() => this.schedule())
 
   constructor(editor: Editor) {
     this.editor = editor
-    // A hidden tab gets a size when it is shown again
+    // Fires when a hidden tab is shown again
     this.observer.observe(editor.view.dom)
   }
 

@@ -9,16 +9,14 @@ export function captureRenderedNote(documentId?: string): string | null {
   const surface = panel?.querySelector('.ProseMirror')
   if (!surface) return null
 
-  // Serialising keeps attributes, but not what was typed into a field.
-  const copy = surface.cloneNode(true) as Element
-  const copiedFields = copy.querySelectorAll('input, textarea')
-  surface
-    .querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')
-    .forEach((field, index) => {
-      const copied = copiedFields[index]!
-      if (field instanceof HTMLTextAreaElement) copied.setAttribute('data-print-value', field.value)
-      else if (field.type === 'checkbox') copied.toggleAttribute('checked', field.checked)
-      else copied.setAttribute('value', field.value)
-    })
-  return copy.innerHTML
+  // Serialising keeps attributes, but not what was typed into a field. Cloning the note first would double the time.
+  for (const input of surface.querySelectorAll<HTMLInputElement>('input:not([type=checkbox])'))
+    setAttribute(input, 'value', input.value)
+  for (const area of surface.querySelectorAll('textarea')) setAttribute(area, 'data-print-value', area.value)
+  return surface.innerHTML
+}
+
+/** Writes only a change, since the editor observes its own markup. */
+function setAttribute(element: Element, name: string, value: string): void {
+  if (element.getAttribute(name) !== value) element.setAttribute(name, value)
 }

@@ -16,6 +16,7 @@ import type { SessionTabs } from '../tabs/use-session-tabs'
 import { TranscriptTab } from '../transcript/transcript-tab'
 import type { TabViews } from './use-save-on-tab-change'
 import { WarningToast } from './warning-toast'
+import './session-body-pane.css'
 
 interface SessionBodyPaneProps {
   sessionId: string
@@ -38,7 +39,7 @@ export function SessionBodyPane({ sessionId, tabs, views, errorAction }: Session
   if (activeTab === 'records' && !wasRecordsOpened) setRecordsOpened(true)
 
   return (
-    <div data-print-content className="relative flex min-h-0 flex-1">
+    <div data-print-content className="relative isolate flex min-h-0 flex-1">
       {wasRecordsOpened && (
         <TabPanel isActive={activeTab === 'records' && !isLoading}>
           <RecordsTab sessionId={sessionId} />
@@ -109,6 +110,7 @@ function TabPanel(props: { isActive?: boolean; noteId?: string; children: ReactN
     <div
       role="tabpanel"
       hidden={!isActive}
+      aria-hidden={!isActive || undefined}
       data-no-print={!isActive || undefined}
       data-note-id={noteId}
       className="flex min-h-0 min-w-0 flex-1 flex-col"

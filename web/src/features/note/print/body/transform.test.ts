@@ -28,7 +28,7 @@ const category = (label: string, items: string) =>
   `<div class="line-item-category"><div class="line-item-category-label">${label}<button>Remove</button></div>${items}</div>`
 
 const task = (text: string, checked: boolean) =>
-  `<li><label><input type="checkbox" value="on" ${checked ? 'checked' : ''}><span>Task item checkbox</span></label><div><p>${text}</p></div></li>`
+  `<li data-checked="${checked}"><label><input type="checkbox" value="on"><span>Task item checkbox</span></label><div><p>${text}</p></div></li>`
 
 function print(html: string, compact: boolean) {
   const { body } = new DOMParser().parseFromString(compactPrintTransform(html, compact), 'text/html')

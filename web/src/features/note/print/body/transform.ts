@@ -53,7 +53,7 @@ function removeEditingAids(body: Element): void {
 function printCheckboxes(body: Element): void {
   for (const box of all(body, 'li input[type=checkbox]')) {
     const item = box.closest('li')!
-    const isChecked = box.hasAttribute('checked')
+    const isChecked = item.getAttribute('data-checked') === 'true'
     ;(box.closest('label') ?? box).remove()
     item.classList.add('print-task')
     if (flattenText(item)) (item.querySelector('p') ?? item).prepend(isChecked ? '☑ ' : '☐ ')
