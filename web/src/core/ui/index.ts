@@ -52,3 +52,4 @@ export { AlertBanner, GlobalWarningBanner, type AlertBannerProps } from './alert
 export { SessionBodySkeleton, SessionPageSkeleton } from './session-skeletons'
 export { SessionToastCard, type SessionToastCardProps } from './session-toast-card'
 export { WhatsAppIcon } from './whatsapp-icon'
+export { useReturnFocus } from './use-return-focus'

@@ -2,7 +2,8 @@ import { withAuthRetry } from '@/core/request'
 import { scribeService } from '@/features/recording/engine'
 
 /** Status 0 is a time-out or a lost network. */
-export const isAccepted = ({ status_code }: { status_code: number }) => status_code > 0 && status_code < 400
+export const isAccepted = ({ status_code }: { status_code: number }) =>
+  status_code >= 200 && status_code < 400
 
 /** The document's details, or null when they could not be read. */
 export async function readDocumentDetails(documentId: string, label: string) {

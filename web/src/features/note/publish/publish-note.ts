@@ -1,10 +1,10 @@
 import { getPlatform } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { isAccepted } from '../documents/api'
 import type { NoteSection } from '../sections'
 import { vaultTypeOf } from './document-types'
 import {
-  isAccepted,
   postPublishSections,
   requestVaultUploadForm,
   uploadPdfToVault,

@@ -1,6 +1,8 @@
 import { messageOf } from '@common/error-text.ts'
+import { parseJson } from '@common/parse-json.ts'
 import { getApiHost } from '@/core/hosts'
 import { apiFetch } from '@/core/request'
+import { isAccepted } from '../documents/api'
 import type { NoteSection } from '../sections'
 
 /** A presigned multipart upload: its address, and the fields that must precede the file. */
@@ -14,9 +16,6 @@ export interface RequestOutcome {
   error?: unknown
 }
 
-/** The host reports a time-out or a lost network as status 0. */
-export const isAccepted = ({ status_code }: RequestOutcome) => status_code >= 200 && status_code < 400
-
 interface AnswerBody {
   message?: string
   error?: unknown
@@ -26,17 +25,9 @@ interface AnswerBody {
 async function call(path: string, init: RequestInit, fallback: string): Promise<RequestOutcome & AnswerBody> {
   try {
     const response = await apiFetch(`${getApiHost()}/voice/api/v1${path}`, init)
-    return { ...parseBody(await response.text()), status_code: response.status }
+    return { ...(parseJson(await response.text()) as AnswerBody | undefined), status_code: response.status }
   } catch (error) {
     return { status_code: 500, error: messageOf(error, fallback) }
-  }
-}
-
-function parseBody(text: string): AnswerBody {
-  try {
-    return JSON.parse(text) as AnswerBody
-  } catch {
-    return {}
   }
 }
 

@@ -1,6 +1,6 @@
 import { History, Paperclip, X, type LucideIcon } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
-import { Button, cn, PopoverClose, PopoverContent } from '@/core/ui'
+import { Button, cn, PopoverClose, PopoverContent, useReturnFocus } from '@/core/ui'
 import { WithTooltip } from '../with-tooltip'
 
 const KINDS = {
@@ -72,7 +72,7 @@ export function ContextChip(props: ContextControlProps & { onReplace: () => void
 /** The frame of a picker under the toolbar. Goes inside a `Popover`. */
 export function ContextPicker({ className, children, ...props }: ComponentProps<typeof PopoverContent>) {
   return (
-    <PopoverContent align="start" className={cn('relative w-80', className)} {...props}>
+    <PopoverContent align="start" {...useReturnFocus()} className={cn('relative w-80', className)} {...props}>
       {children}
       <PopoverClose asChild>
         <Button variant="quiet" size="icon-sm" aria-label="Close" className="absolute top-2 right-2">

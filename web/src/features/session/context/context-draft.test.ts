@@ -34,7 +34,7 @@ async function openTab() {
     hasFailed: opened.hasFailed,
     type(more: string) {
       blocks = [...blocks!, paragraph(more)]
-      draft.markChanged()
+      draft.handleContextChange()
     },
     leave() {
       const saved = draft.save()

@@ -69,7 +69,7 @@ export class ContextDraft {
     return this.stored !== undefined
   }
 
-  markChanged(): void {
+  handleContextChange(): void {
     this.revision++
     this.setStatus('typing')
   }

@@ -1,5 +1,5 @@
 import { CloudOff, History } from 'lucide-react'
-import { useState } from 'react'
+import { useState, type ComponentProps } from 'react'
 import { useSession } from '@/core/store'
 import { formatDateTime, Popover, PopoverAnchor } from '@/core/ui'
 import { CONSULTATION_MODES } from '@/core/user-config'
@@ -53,10 +53,9 @@ export function PastSessionLink({ sessionId, patientOid }: { sessionId: string; 
     <Popover open={picker === 'open'} onOpenChange={() => setPicker('closed')}>
       <PopoverAnchor className="flex min-w-0 gap-2">
         {linkedSessions.map((session) => (
-          <ContextChip
+          <LinkedSessionChip
             key={session.txn_id}
-            kind="session"
-            label={sessionLabel(session)}
+            session={session}
             isActive={isActive}
             onReplace={() => void openPicker()}
             onRemove={() => void handleRemoveLinkedSession(sessionId, session.txn_id)}
@@ -89,6 +88,13 @@ export function PastSessionLink({ sessionId, patientOid }: { sessionId: string; 
   )
 }
 
+function LinkedSessionChip({
+  session,
+  ...chip
+}: { session: SessionHistoryEntry } & Omit<ComponentProps<typeof ContextChip>, 'kind' | 'label'>) {
+  return <ContextChip kind="session" label={sessionLabel(session)} {...chip} />
+}
+
 interface LinkPastSessionPopoverProps {
   patientName: string
   /** Null if they could not be read. */
@@ -119,22 +125,31 @@ function LinkPastSessionPopover({ patientName, sessions, linkedId, onSelect }: L
     <>
       <ContextPickerHeader title="Link a past session" />
       <div role="radiogroup" aria-label="Past sessions" className="-mx-1">
-        {offered.map((session) => {
-          const mode = CONSULTATION_MODES.find(({ id }) => id === session.mode)?.name ?? session.mode
-          return (
-            <ContextPickerOption
-              key={session.txn_id}
-              title={sessionLabel(session)}
-              detail={[formatDateTime(session.created_at ?? '').time, mode].filter(Boolean).join(' · ')}
-              isLinked={session.txn_id === linkedId}
-              onSelect={() => onSelect(session)}
-            />
-          )
-        })}
+        {offered.map((session) => (
+          <PastSessionOption
+            key={session.txn_id}
+            session={session}
+            isLinked={session.txn_id === linkedId}
+            onSelect={() => onSelect(session)}
+          />
+        ))}
       </div>
       <p className="-mx-3 mt-2 border-t px-3 pt-2 text-xs text-ink-faint">
         Showing the {offered.length} most recent sessions
       </p>
     </>
   )
+}
+
+function PastSessionOption({
+  session,
+  ...option
+}: {
+  session: SessionHistoryEntry
+  isLinked: boolean
+  onSelect: () => void
+}) {
+  const mode = CONSULTATION_MODES.find(({ id }) => id === session.mode)?.name ?? session.mode
+  const detail = [formatDateTime(session.created_at ?? '').time, mode].filter(Boolean).join(' · ')
+  return <ContextPickerOption title={sessionLabel(session)} detail={detail} {...option} />
 }

@@ -88,7 +88,7 @@ function ContextEditor({
   useImperativeHandle(ref, () => ({ save: () => draft.save() }), [draft])
   // The assistant's changes are not reported as typing.
   useNoteEditorRegistration(sessionId, 'context', editorRef, () => {
-    draft.markChanged()
+    draft.handleContextChange()
     return draft.save()
   })
 
@@ -129,7 +129,7 @@ function ContextEditor({
           customExtensions={extensions}
           placeholder={PLACEHOLDER}
           toolbarActions={<ContextToolbar sessionId={sessionId} />}
-          onChange={() => draft.markChanged()}
+          onChange={() => draft.handleContextChange()}
           onBlur={() => void saveContext()}
         />
       </div>

@@ -24,12 +24,7 @@ export function SessionFooter({ config }: { config: FooterConfig }) {
         {endVisit && !endVisit.isVisitEnded && wasPublished && (
           <EndVisitButton {...endVisit} isLocked={!reviewPublish?.isPublished} />
         )}
-        {endVisit?.isVisitEnded && (
-          <Badge tone="success" className="h-7 px-2">
-            <DoorOpen aria-hidden />
-            Visit ended
-          </Badge>
-        )}
+        {endVisit?.isVisitEnded && <VisitEndedBadge />}
       </div>
     </footer>
   )
@@ -148,5 +143,14 @@ function EndVisitButton({
         End visit
       </ButtonWrapper>
     </WithTooltip>
+  )
+}
+
+function VisitEndedBadge() {
+  return (
+    <Badge tone="success" className="h-7 px-2">
+      <DoorOpen aria-hidden />
+      Visit ended
+    </Badge>
   )
 }

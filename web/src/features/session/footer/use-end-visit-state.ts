@@ -34,6 +34,8 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
     return watchAppointment(appointmentId, (isEnded) => setEndedId(isEnded ? appointmentId : ''))
   }, [appointmentId, isAuthenticated])
 
+  // The tab changed under the question, which must not come back by itself with the prescription.
+  if (!appointmentId && isConfirmOpen) setIsConfirmOpen(false)
   if (!appointmentId) return undefined
   const log = (name: string) =>
     telemetry.log({ name, properties: { session_id: sessionId, appointment_id: appointmentId } })

@@ -16,7 +16,7 @@ let steps: string[]
 
 const json = (): JSONContent => ({
   type: 'doc',
-  content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+  content: [{ type: 'sectionBlock', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }],
 })
 const setStatus = (status: DocumentSaveStatus) => useAppStore.getState().setDocSaveStatus('s1', 'n1', status)
 
@@ -53,6 +53,7 @@ beforeEach(() => {
 it('saves unsaved typing before it publishes', async () => {
   setStatus('typing')
   expect([await publish(), steps]).toEqual(['idle', ['saved', 'published']])
+  expect(unpublishNote).not.toHaveBeenCalled()
 })
 
 it('does not hide typing that began during the publish', async () => {

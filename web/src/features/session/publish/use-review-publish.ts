@@ -89,8 +89,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     // Their next save withdraws it.
     if (hasUnsavedChanges(sessionId, tabId)) return
     const current = views.notes.get(tabId)?.getJson()
-    const sectionsOf = (note: JSONContent | undefined) => JSON.stringify(note && documentToSections(note))
-    if (current && sectionsOf(current) !== sectionsOf(json)) void unpublishNote(sessionId, documentId)
+    if (current && json && contentOf(current) !== contentOf(json)) void unpublishNote(sessionId, documentId)
     else useAppStore.getState().setDocSaveStatus(sessionId, tabId, 'idle')
   }
 
@@ -102,3 +101,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     getPublishStatus: (documentId: string) => statuses.get(documentId) ?? 'idle',
   }
 }
+
+/** What a publish sends, without the sections' keys: a section that has none gets a new one each time. */
+const contentOf = (note: JSONContent) =>
+  JSON.stringify(documentToSections(note).map((section) => ({ ...section, key: '' })))

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useState, type KeyboardEvent, type ReactNode, type WheelEvent } from 'react'
 import {
   Button,
   Popover,
@@ -12,6 +12,7 @@ import {
 import { askAiPanelWidth } from '@/features/askai'
 import { NoteTab } from './note-tab'
 import type { SessionTab } from './session-tab'
+import './note-tab-bar.css'
 
 export interface NoteTabBarProps {
   tabs: readonly SessionTab[]
@@ -30,7 +31,12 @@ export function NoteTabBar(props: NoteTabBarProps) {
   const { tabs, activeTabId, showAddButton = false, addButtonLabel = 'Add or convert' } = props
   return (
     <div className="flex shrink-0 items-center gap-1 border-b px-2">
-      <div role="tablist" aria-label="Session" className="-mb-px flex overflow-x-auto [scrollbar-width:none]">
+      <div
+        role="tablist"
+        aria-label="Session"
+        className="note-tab-strip -mb-px flex"
+        onWheel={scrollSideways}
+      >
         {tabs.map((tab) => (
           <NoteTab
             key={tab.id}
@@ -47,6 +53,11 @@ export function NoteTabBar(props: NoteTabBarProps) {
       <div className="ml-auto flex shrink-0 items-center">{props.trailing}</div>
     </div>
   )
+}
+
+/** The strip has no scroll bar, and most mice have no sideways wheel. */
+function scrollSideways({ currentTarget: strip, deltaX, deltaY }: WheelEvent): void {
+  if (deltaX === 0) strip.scrollLeft += deltaY
 }
 
 /** The arrow keys move between the tabs; Enter or Space selects one. */

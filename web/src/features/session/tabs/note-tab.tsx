@@ -58,9 +58,9 @@ export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove
           onClick={onSelect}
           onKeyDown={onKeyDown}
           className={cn(
-            'flex h-full items-center gap-2 rounded-sm px-3 transition-colors focus-visible:-outline-offset-4',
+            'flex h-full items-center gap-2 rounded-sm px-2 transition-colors focus-visible:-outline-offset-4',
             'not-disabled:hover:text-ink disabled:cursor-not-allowed disabled:opacity-60',
-            hasControls && 'pr-1.5',
+            hasControls && 'pr-1',
           )}
         >
           <span className="max-w-56 truncate">{tab.label}</span>

@@ -26,7 +26,7 @@ export function TranscriptIdleCard() {
         alt=""
         width={44}
         height={104}
-        className="absolute top-3 right-28 hidden opacity-80 @2xl:block"
+        className="absolute top-3 right-44 hidden opacity-80 @2xl:block"
       />
       <section className="m-auto flex max-w-2xl flex-col items-center text-center">
         <h2 className="text-xl font-semibold">Ready to transcribe</h2>

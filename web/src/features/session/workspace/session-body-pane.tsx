@@ -51,19 +51,17 @@ export function SessionBodyPane({ sessionId, tabs, views, errorAction }: Session
           <SessionContextTab ref={views.context} sessionId={sessionId} />
         </TabPanel>
       )}
-      {tabs.pendingTabs
-        .filter(({ id }) => isStreamTab(id))
-        .map((tab) => (
-          <TabPanel key={tab.id} isActive={tab.id === activeTab} noteId={tabs.streamDocIds.get(tab.id) ?? ''}>
-            <StreamTabView
-              sessionId={sessionId}
-              tab={tab}
-              handles={views.notes}
-              onStreamFinished={tabs.handleStreamFinished}
-              onStreamDocumentId={tabs.handleStreamDocumentId}
-            />
-          </TabPanel>
-        ))}
+      {tabs.activeStreamTabs.map((tab) => (
+        <TabPanel key={tab.id} isActive={tab.id === activeTab} noteId={tabs.streamDocIds.get(tab.id) ?? ''}>
+          <StreamTabView
+            sessionId={sessionId}
+            tab={tab}
+            handles={views.notes}
+            onStreamFinished={tabs.handleStreamFinished}
+            onStreamDocumentId={tabs.handleStreamDocumentId}
+          />
+        </TabPanel>
+      ))}
       {mountedDocIds.map((docId) => (
         <TabPanel key={docId} isActive={docId === activeTab} noteId={docId}>
           <DocumentTabView

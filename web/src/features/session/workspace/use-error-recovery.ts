@@ -70,7 +70,7 @@ async function tryAgain(session_id: string): Promise<void> {
   running.add(session_id)
   changeSession(session_id, { phase: 'processing', error: null })
   try {
-    const isEnded = error?.code === 'processing_failed' || (await endWithChunkCounts(session_id))
+    const isEnded = error?.code === 'processing_failed' || (await endSessionWithChunkCounts(session_id))
     if (isEnded) await pollSessionToOutput(session_id)
   } catch (failure) {
     if (!sessionOf(session_id)) return
@@ -105,7 +105,7 @@ async function recommit(session_id: string): Promise<void> {
     error: null,
   }))
   try {
-    if ((await endWithChunkCounts(session_id)) && (await pollSessionToOutput(session_id)))
+    if ((await endSessionWithChunkCounts(session_id)) && (await pollSessionToOutput(session_id)))
       retryFailedRuns(session_id)
   } catch (failure) {
     const extra = { session_id, network_online: navigator.onLine }
@@ -120,7 +120,7 @@ async function recommit(session_id: string): Promise<void> {
 const withoutContent = (document: SessionDocument) => ({ ...document, content: null })
 
 /** A reopened session has no local list of its chunks; ending it with 0 would tell the service it has no audio. */
-async function endWithChunkCounts(sessionId: string): Promise<boolean> {
+async function endSessionWithChunkCounts(sessionId: string): Promise<boolean> {
   if (sessionOf(sessionId)?.uploaded_chunks.length) return finishRecording(sessionId)
   return finishRecording(sessionId, async () => {
     const answer = await withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status')

@@ -37,7 +37,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
       return true
     }
     if (element.matches(NOT_SIMPLE)) return false
-    if (element.matches('div') && (element.querySelector(NOT_SIMPLE) || holdsBlock(element)))
+    if (holdsBlock(element) || (element.matches('div') && element.querySelector(NOT_SIMPLE)))
       return [...element.children].every(read)
     if (element.querySelector(NOT_SIMPLE)) return false
     const detail = flattenText(element)
