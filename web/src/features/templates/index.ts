@@ -1,5 +1,6 @@
 export {
   addToMyTemplates,
+  GENERIC_ERROR,
   loadAllTemplates,
   loadMyTemplates,
   updateMyTemplates,

@@ -1,3 +1,10 @@
+export { addSuggestions } from './engine'
+export { askAiSuggestions, preloadSuggestionCards } from './extension'
+export { scrollToFirstSuggestion } from './focus'
+export { guardsOverlap, withGuardFingerprint } from './guards'
+export { applyNoteEdits, validatePatchOps } from './note-edits'
+export { invalidPatch, NoteToolError } from './note-tool-error'
+export { getPendingSuggestions } from './plugin'
 export { SuggestionHeader } from './suggestion-header'
 export {
   useCellSuggestions,
@@ -12,3 +19,4 @@ export {
   RowRemovalStrip,
   SuggestedValuesStrip,
 } from './table-strips'
+export type * from './types'

@@ -2,7 +2,7 @@ import { X } from 'lucide-react'
 import type { CSSProperties, MouseEvent } from 'react'
 import { cn } from '@/core/ui'
 import { SuggestionHeader } from './suggestion-header'
-import type { SuggestedRowView } from './table-hooks'
+import type { SuggestedRowView } from './types'
 
 /** Not part of the note: never edited or printed, and a press leaves the caret and the focus where they are. */
 const outsideNote = {
@@ -21,6 +21,8 @@ const chip =
 export interface SuggestedValuesStripProps {
   columnKeys: readonly string[]
   pending: Readonly<Record<string, string>>
+  /** Names the strip of a suggested row, so that the focus can move to it. */
+  suggestionId?: string
   heading?: string
   acceptAllLabel?: string
   dismissAllLabel?: string
@@ -38,6 +40,7 @@ export interface SuggestedValuesStripProps {
 export function SuggestedValuesStrip({
   columnKeys,
   pending,
+  suggestionId,
   heading = 'Suggested values',
   className,
   style,
@@ -89,6 +92,8 @@ export function SuggestedValuesStrip({
   return (
     <div
       {...outsideNote}
+      data-suggested-values-strip=""
+      data-ask-ai-suggestion={suggestionId}
       className={cn('col-span-full grid grid-cols-subgrid', tint, className)}
       style={style}
     >
@@ -120,15 +125,15 @@ export function RowAdditionSuggestionStrip({
   onDismiss,
   ...strip
 }: Pick<SuggestedValuesStripProps, 'columnKeys' | 'disabled' | 'className' | 'style'> & {
-  views: readonly SuggestedRowView[]
+  views: readonly (SuggestedRowView & { id: string })[]
   rowNoun: string
   onAdd: (index: number) => void
   onDismiss: (index: number) => void
 }) {
-  return views.map(({ values }, index) => (
+  return views.map(({ id, values }, index) => (
     <SuggestedValuesStrip
-      // oxlint-disable-next-line react/no-array-index-key -- the strips hold no state
-      key={index}
+      key={id}
+      suggestionId={id}
       {...strip}
       className={cn('border-t', className)}
       pending={values}

@@ -3,8 +3,7 @@
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { NodeAttrs } from '@/features/note/blocks'
 
-/** Transaction meta: true marks the doctor's own edit, which is saved even when the editor has no focus. */
-export const userEdit = 'userEdit'
+export { userEdit } from '@/features/note/blocks'
 
 /** A section cannot be empty, so its only child takes it along. */
 export function deleteNodeOrSection(tr: Transaction, position: number): void {

@@ -1,5 +1,6 @@
-import { Extension, getSchema, type Extensions } from '@tiptap/core'
+import { getSchema, type Extensions } from '@tiptap/core'
 import type { Schema } from '@tiptap/pm/model'
+import { askAiSuggestions } from '@/features/askai/suggestions'
 import {
   examinationFindingsTableConfig,
   labInvestigationTableConfig,
@@ -19,8 +20,6 @@ import { createRowNodeType, createTableNodeType } from '../blocks/table'
 import { vitalRow, vitalTable } from '../blocks/vitals'
 import { insertAnchor } from '../editing/insert-anchor'
 import { standardNoteExtensions } from './standard-extensions'
-
-const askAiSuggestions = Extension.create({ name: 'askAiSuggestions' })
 
 const tableNodes = (config: TableConfig) => [createTableNodeType(config), createRowNodeType(config)]
 

@@ -68,4 +68,5 @@ export {
 } from './tables/registry'
 export { dedupeMedications, isRowEmpty, resolveConflict, rowNounOf, suggestedValuesOf } from './tables/rows'
 export { vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
+export { userEdit } from './user-edit'
 export { cellText, EMPTY_LIST, EMPTY_RECORD, listOrEmpty, recordOrEmpty } from './values'

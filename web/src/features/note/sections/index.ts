@@ -15,6 +15,7 @@ export {
 } from './line-items'
 export { inlineMarkdownToJson, markdownToHtml, noteMarkdownToJson } from './markdown-import'
 export { emptyParagraph } from './nodes'
+export { readTablePayload } from './payload'
 export { orderedSections, sectionsToDocument, sectionsToMarkdown, sectionToBlock } from './note-converters'
 export {
   emptyLabResultTable,

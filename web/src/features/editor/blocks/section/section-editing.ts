@@ -46,15 +46,17 @@ function withoutEnclosingSection(slice: Slice): Slice {
 function withFreeKeys({ content, openStart, openEnd }: Slice, doc: Node): Slice {
   const taken = new Set<unknown>(doc.children.filter(isSection).map(({ attrs }): unknown => attrs.sectionKey))
   const blocks = content.content.map((block) =>
-    isSection(block) && taken.has(block.attrs.sectionKey) ? withKey(block, crypto.randomUUID()) : block,
+    isSection(block) && taken.has(block.attrs.sectionKey)
+      ? withSectionKey(block, crypto.randomUUID())
+      : block,
   )
   return new Slice(Fragment.from(blocks), openStart, openEnd)
 }
 
 /** A section's tables carry its key too. */
-function withKey(node: Node, sectionKey: string): Node {
+export function withSectionKey(node: Node, sectionKey: string): Node {
   if (!('sectionKey' in node.attrs)) return node
-  const children = node.children.map((child) => withKey(child, sectionKey))
+  const children = node.children.map((child) => withSectionKey(child, sectionKey))
   return node.type.create({ ...node.attrs, sectionKey }, children, node.marks)
 }
 

@@ -36,8 +36,8 @@ export function ClinicalTableView({ node, editor, getPos, config }: TableViewPro
     [layout, tableId, keys, attrs],
   )
 
-  const additions = useRowAdditionSuggestions({ editor, getPos, tableSize: node.nodeSize })
-  const removals = useRowRemovalSuggestions({ editor, getPos, tableSize: node.nodeSize })
+  const additions = useRowAdditionSuggestions(place)
+  const removals = useRowRemovalSuggestions(place)
   const suggestedRows = editable ? additions.views : []
   const suggestionsOnly = isSuggestionsOnly(config, node)
   const rowNoun = rowNounOf(config)

@@ -1,0 +1,62 @@
+import type { Node } from '@tiptap/pm/model'
+import type { Mappable } from '@tiptap/pm/transform'
+import { cellText, cellTextOf } from '@/features/note/blocks'
+import { isEmptyRange, rangesOverlap } from './note-edits'
+import type { AskAiSuggestion, GuardTarget, Range, SuggestionGuard } from './types'
+
+/** Every guard is checked on every key, and nearly all nodes outlive a key. */
+const serialised = new WeakMap<Node, string>()
+
+function serialise(node: Node): string {
+  if (!serialised.has(node)) serialised.set(node, JSON.stringify(node.toJSON()))
+  return serialised.get(node)!
+}
+
+/** Undefined when the guard's target does not exist in this document. */
+export function guardFingerprint(doc: Node, { from, to, mode, keys = [] }: GuardTarget): string | undefined {
+  if (from < 0 || from > to || to > doc.content.size) return undefined
+  if (mode === 'position') return 'position'
+  if (mode === 'content') return `[${doc.slice(from, to).content.content.map(serialise).join()}]`
+
+  const node = doc.nodeAt(from)
+  if (!node) return undefined
+  const { type, attrs } = node
+  if (mode === 'node') return `node:${type.name}`
+  if (mode === 'title')
+    return type.name === 'sectionBlock' ? `title:${cellText(attrs.displayName)}` : undefined
+  const values = keys.map((key) => cellTextOf(attrs, { key, origin: key in attrs ? 'builtin' : 'custom' }))
+  return JSON.stringify([type.name, ...values])
+}
+
+/** A guard without a target never holds. */
+export const withGuardFingerprint = (doc: Node, guard: GuardTarget): SuggestionGuard => ({
+  ...guard,
+  fingerprint: guardFingerprint(doc, guard) ?? '',
+})
+
+export const guardHolds = (doc: Node, guard: SuggestionGuard) =>
+  guardFingerprint(doc, guard) === guard.fingerprint
+
+const tracksPlaceOnly = ({ mode }: GuardTarget) => mode === 'node' || mode === 'position'
+
+export const guardsOverlap = (a: GuardTarget, b: GuardTarget) =>
+  !tracksPlaceOnly(a) && !tracksPlaceOnly(b) && rangesOverlap(a, b)
+
+/** Carries a suggestion through a change of the document. Undefined when the change has touched its target. */
+export function remapSuggestion(
+  suggestion: AskAiSuggestion,
+  mapping: Mappable,
+  doc: Node,
+): AskAiSuggestion | undefined {
+  const pointBias = tracksPlaceOnly(suggestion.guard) ? 1 : -1
+  function remap<T extends Range>(range: T): T {
+    const isPoint = isEmptyRange(range)
+    const from = mapping.map(range.from, isPoint ? pointBias : 1)
+    return { ...range, from, to: isPoint ? from : mapping.map(range.to, -1) }
+  }
+  const guard = remap(suggestion.guard)
+  // The next row or section takes a deleted one's position, and may well have the same fingerprint
+  const isDeleted = isEmptyRange(guard) && !isEmptyRange(suggestion.guard)
+  if (isDeleted || !guardHolds(doc, guard)) return undefined
+  return { ...suggestion, guard, edits: suggestion.edits.map(remap) }
+}

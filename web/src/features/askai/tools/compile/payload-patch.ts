@@ -1,0 +1,61 @@
+// JSON Pointers into a section's payload. They come from outside, so they reach own members only.
+
+import { isRecord } from '@common/is-record.ts'
+import type { SectionPayload } from '@/features/note/sections'
+import { parseIndexToken, refuse, type PatchOp } from './ops'
+
+export function readPointer(root: unknown, tokens: readonly string[]): unknown {
+  return tokens.reduce((value, token): unknown => {
+    if (Array.isArray(value)) return /^\d+$/.test(token) ? value[Number(token)] : undefined
+    return isRecord(value) && Object.hasOwn(value, token) ? value[token] : undefined
+  }, root)
+}
+
+/** Overlapping matches count too. */
+export function occurrencesOf(text: string, words: string): number[] {
+  const found: number[] = []
+  for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) found.push(at)
+  return found
+}
+
+export const splice = (text: string, at: number, length: number, replacement: string) =>
+  text.slice(0, at) + replacement + text.slice(at + length)
+
+/** Applies a str_replace whose words occur exactly once. */
+export function replaceOnce(text: unknown, op: PatchOp): string {
+  if (typeof text !== 'string') refuse(op, 'str_replace needs a path to a string value')
+  if (typeof op.old !== 'string' || !op.old || typeof op.new !== 'string')
+    refuse(op, 'str_replace needs a non-empty old and a new string')
+  const [at, second] = occurrencesOf(text, op.old)
+  if (at === undefined) refuse(op, `old was not found at ${op.path}`)
+  if (second !== undefined) refuse(op, `old occurs more than once at ${op.path}; quote more words`)
+  return splice(text, at, op.old.length, op.new)
+}
+
+/** Applies an add, replace or remove to a copy of the payload. */
+export function applyPayloadPatch(
+  payload: SectionPayload,
+  tokens: readonly string[],
+  op: PatchOp,
+): SectionPayload {
+  const key = tokens.at(-1)
+  if (key === undefined) {
+    if (op.op === 'replace' && isRecord(op.value)) return op.value
+    refuse(op, 'the whole payload can only be replaced with an object')
+  }
+  const copy = structuredClone(payload)
+  const parent = tokens.includes('__proto__') ? undefined : readPointer(copy, tokens.slice(0, -1))
+
+  if (Array.isArray(parent)) {
+    const at = key === '-' ? parent.length : parseIndexToken(op, key, 'the array index')
+    if (op.op === 'add' && at > parent.length) refuse(op, `index ${at} is past the end of ${op.path}`)
+    if (op.op !== 'add' && at >= parent.length) refuse(op, `there is no item ${at} at ${op.path}`)
+    parent.splice(at, op.op === 'add' ? 0 : 1, ...(op.op === 'remove' ? [] : [op.value]))
+    return copy
+  }
+  if (!isRecord(parent) || (op.op !== 'add' && !Object.hasOwn(parent, key)))
+    refuse(op, `path not found: ${op.path}`)
+  if (op.op === 'remove') delete parent[key]
+  else parent[key] = op.value
+  return copy
+}

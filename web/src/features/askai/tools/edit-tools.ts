@@ -1,0 +1,97 @@
+// The two tools that propose changes. Neither changes the note: the doctor accepts or dismisses each suggestion.
+//
+// An edit goes through three stages, and the first refusal ends it with nothing suggested:
+//   compile/  the agent's JSON Patch  →  operations on sections, rows and cells
+//   plan/     those operations        →  edits at positions of the editor's document
+//   suggest/  those edits             →  suggestions, each with its guard and what its card shows
+
+import type { Editor } from '@tiptap/core'
+import type { ClientToolContext } from '@/features/agent'
+import {
+  addSuggestions,
+  NoteToolError,
+  preloadSuggestionCards,
+  scrollToFirstSuggestion,
+  type AskAiSuggestion,
+} from '../suggestions'
+import { checkBaseVersions, type EditNoteInput } from './base-versions'
+import {
+  noteVersion,
+  sectionNames,
+  staleNoteError,
+  suggestionSummaryOf,
+  toAgentSection,
+} from './model/agent-sections'
+import { sectionByKey, splitNoteSections } from './model/segments'
+import { isKnownMedicationId } from './search-medicine'
+import { buildSuggestion } from './suggest/build-suggestion'
+import { sectionRemovalSuggestion, sketchSuggestions } from './suggest/sketches'
+import { resolveTargetNote } from './target-note'
+
+export interface RemoveSectionInput {
+  document_id: string
+  section_key: string
+  base_version: string
+}
+
+/** Nothing waits after this, so that all positions refer to one state of the document. */
+async function openTarget(sessionId: string, documentId: string, { signal, requestId }: ClientToolContext) {
+  await preloadSuggestionCards()
+  const target = await resolveTargetNote(sessionId, documentId, signal)
+  return { ...target, sessionId, requestId }
+}
+
+export async function editNote(sessionId: string, input: EditNoteInput, call: ClientToolContext) {
+  const target = await openTarget(sessionId, input.document_id, call)
+  const context = { ...target, sections: splitNoteSections(target.editor.state.doc) }
+  const isKnownId = (id: string) => isKnownMedicationId(sessionId, id)
+  const { ops, plan } = checkBaseVersions({ ...context, isKnownId }, input)
+  const suggestions = sketchSuggestions(context, ops, plan.edits).map((sketch) =>
+    buildSuggestion(context, sketch),
+  )
+  call.progress({
+    message: `Suggesting ${suggestions.length} ${suggestions.length === 1 ? 'change' : 'changes'}…`,
+  })
+  return { ...offer(target, suggestions), ...(plan.warnings.length > 0 && { warnings: plan.warnings }) }
+}
+
+export async function removeSection(sessionId: string, input: RemoveSectionInput, call: ClientToolContext) {
+  const { section_key } = input
+  const target = await openTarget(sessionId, input.document_id, call)
+  const sections = splitNoteSections(target.editor.state.doc)
+  const section = sectionByKey(sections, section_key)
+  if (!section) {
+    const data = { section_key, sections: sectionNames(sections) }
+    throw new NoteToolError('invalid_section', `There is no section "${section_key}" in this note.`, data)
+  }
+  if (section.kind !== 'block') {
+    const message = `"${section_key}" is free text outside any section; edit it with edit_note instead.`
+    throw new NoteToolError('invalid_section', message, { section_key })
+  }
+  const current = sections.map(toAgentSection)
+  if (input.base_version !== noteVersion(current)) {
+    const message =
+      'The note changed since you read it. Here are the current sections; check again before removing.'
+    throw staleNoteError(target.documentId, current, message)
+  }
+  const suggestion = buildSuggestion({ ...target, sections }, sectionRemovalSuggestion(section))
+  call.progress({ message: 'Suggesting the removal…' })
+  return offer(target, [suggestion])
+}
+
+function offer(
+  { editor, documentId }: { editor: Editor; documentId: string },
+  suggestions: AskAiSuggestion[],
+) {
+  const { superseded } = addSuggestions(editor, suggestions)
+  scrollToFirstSuggestion(
+    editor,
+    suggestions.map(({ id }) => id),
+  )
+  return {
+    document_id: documentId,
+    status: 'suggested',
+    suggestions: suggestions.map(suggestionSummaryOf),
+    ...(superseded.length > 0 && { superseded }),
+  }
+}

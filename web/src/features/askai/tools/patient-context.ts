@@ -1,0 +1,16 @@
+import { sessionOf } from '@/core/store'
+import { patientSummary } from './patient-summary'
+import { readContextMarkdown, UNREAD_NOTICE } from './read-note'
+
+export async function getPatientContext(sessionId: string) {
+  const markdown = await readContextMarkdown(sessionId)
+  return {
+    patient: patientSummary(sessionOf(sessionId)?.patient_details),
+    // The agent checks medicines against these notes, and must not take unread ones for "no allergies"
+    context_note: {
+      document_id: 'context',
+      markdown: markdown ?? '',
+      ...(markdown === null && { notice: UNREAD_NOTICE }),
+    },
+  }
+}

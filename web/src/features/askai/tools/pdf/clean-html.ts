@@ -1,0 +1,68 @@
+// The agent reads transcripts and uploaded files, which may hold instructions. So its HTML must not be able to load
+// anything: an address could carry the note's text away.
+
+import DOMPurify from 'dompurify'
+import { NoteToolError } from '../../suggestions'
+
+const MAX_HTML_LENGTH = 300_000
+const MAX_CSS_PASSES = 10
+
+const PDF_ALLOWED_TAGS =
+  `a abbr article aside b blockquote br caption code col colgroup dd div dl dt em figcaption
+  figure footer h1 h2 h3 h4 h5 h6 header hr i img li main mark ol p pre s section small span strong sub sup table tbody
+  td tfoot th thead tr u ul`.split(/\s+/)
+const PDF_ALLOWED_ATTRIBUTES = 'style class id colspan rowspan align valign width height alt src'.split(' ')
+const DATA_IMAGE_URL = /^data:image\/(png|jpeg|gif|webp);base64,[a-z\d+/=\s]+$/i
+
+const isDataImage = (address: string) => DATA_IMAGE_URL.test(address.trim())
+
+/** Removing one thing can join its neighbours into another, as in "u@import;rl(", so this repeats until it settles. */
+export function sanitizePdfCss(css: string): string {
+  let current = css
+  for (let pass = 0; pass < MAX_CSS_PASSES; pass++) {
+    const cleaned = current
+      .replace(/[\\<]/g, '')
+      .replace(/@import[^;]*;?/gi, '')
+      .replace(/image-set\([^)]*\)?/gi, 'none')
+      .replace(/expression\(/gi, '(')
+      .replace(/url\(([^)]*)\)?/gi, (whole, address: string) =>
+        isDataImage(address.trim().replace(/^(['"])(.*)\1$/s, '$2')) ? whole : 'none',
+      )
+    if (cleaned === current) return cleaned
+    current = cleaned
+  }
+  // Only an attack is nested this deep, and going on would freeze the page
+  return ''
+}
+
+/** The styles and the body of the agent's document, reduced to plain content that stands on its own. */
+export function cleanPdfHtml(html: string): { css: string; body: string } {
+  if (html.length > MAX_HTML_LENGTH)
+    throw new NoteToolError('invalid_html', `html is too long: keep it under ${MAX_HTML_LENGTH} characters`)
+  const parsed = new DOMParser().parseFromString(html, 'text/html')
+  const css = [...parsed.querySelectorAll('style')]
+    .filter((style) => style instanceof HTMLStyleElement)
+    .map((style) => sanitizePdfCss(style.textContent))
+    .join('\n')
+
+  // An instance of its own, since hooks apply to every use of an instance
+  const purifier = DOMPurify()
+  purifier.addHook('uponSanitizeAttribute', (_element, attribute) => {
+    if (attribute.attrName === 'style') attribute.attrValue = sanitizePdfCss(attribute.attrValue)
+    if (attribute.attrName === 'src') attribute.keepAttr = isDataImage(attribute.attrValue)
+  })
+  const body = purifier.sanitize(parsed.body.innerHTML, {
+    ALLOWED_TAGS: [...PDF_ALLOWED_TAGS, '#text', 'body'],
+    ALLOWED_ATTR: PDF_ALLOWED_ATTRIBUTES,
+    ALLOW_ARIA_ATTR: false,
+    ALLOW_DATA_ATTR: false,
+    KEEP_CONTENT: false,
+    RETURN_DOM: true,
+  }) as HTMLElement
+  if (!body.textContent.trim() && !body.querySelector('img'))
+    throw new NoteToolError(
+      'invalid_html',
+      'html has nothing to print once scripts and unsupported elements are removed',
+    )
+  return { css, body: body.innerHTML }
+}

@@ -1,0 +1,24 @@
+import { getPlatform } from '@/core/platform'
+import type { ClientToolContext } from '@/features/agent'
+import { getPrintHeaderFooter, pdfFileName } from '@/features/note/print'
+import { NoteToolError } from '../../suggestions'
+import { storeFile } from '../generated-files'
+import { buildPdfHtml } from './pdf-page'
+
+export interface GeneratePdfInput {
+  html: string
+  file_name?: string
+  letterhead?: boolean
+}
+
+export async function generatePdf(input: GeneratePdfInput, { progress }: ClientToolContext) {
+  const letterhead = input.letterhead ? await getPrintHeaderFooter() : {}
+  const letterhead_added = Boolean(letterhead.headerImage || letterhead.footerImage)
+  const page = buildPdfHtml(input.html, letterhead_added ? letterhead : undefined)
+  progress({ message: 'Creating the PDF' })
+  const blob = await getPlatform().printer.htmlToPdf(page)
+  if (!blob.size)
+    throw new NoteToolError('pdf_failed', 'The PDF came out empty; tell the doctor it could not be made')
+  const name = pdfFileName(input.file_name ?? '')
+  return { link: storeFile({ name, blob }), file_name: name, letterhead_added }
+}

@@ -1,0 +1,88 @@
+// A section's block is rebuilt from the changed payload. The payload is not all that the block holds, so the rest is
+// carried over.
+
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { cellText, type NodeAttrs } from '@/features/note/blocks'
+import type { SectionPayload } from '@/features/note/sections'
+import type { OpOf } from '../compile/ops'
+import { toAgentSection } from '../model/agent-sections'
+import { EMPTY_CODING } from '../model/coded-entries'
+import {
+  payloadBlockOf,
+  rangeOf,
+  sectionContentRange,
+  sectionKindOf,
+  sectionTitleOf,
+} from '../model/segments'
+import { sectionTable } from '../model/tables'
+import type { Planner } from './plan'
+import { sectionRecordToNode } from './to-nodes'
+
+const KEPT_BLOCK_ATTRS = [
+  'sectionKey',
+  'columns',
+  'columnWidths',
+  'columnOrder',
+  'hiddenColumns',
+  'aiSuggestions',
+  'suggestedProcedures',
+]
+
+export function replaceBody(planner: Planner, { section: key, payload: given }: OpOf<'replace_body'>): void {
+  const section = planner.touch(key)
+  if (sectionTable(section)?.kind === 'typed')
+    planner.refuse(`Edit the rows of "${key}" with /payload/rows/<row>/<column> paths, set_cell or add_row.`)
+
+  const old = payloadBlockOf(section)
+  const payload = old ? withUnreadParts(given, toAgentSection(section).payload, old.node) : given
+  const record = { key, display_name: sectionTitleOf(section), kind: sectionKindOf(section), payload }
+  const { children } = sectionRecordToNode(planner, record, section.index)
+  const nodes = old
+    ? children.map((block) => withCodesOf(old.node, withKeptAttrs(old.node, block)))
+    : children
+
+  // Text that the doctor has typed beside a list or a table is no part of the payload, and stays
+  const range = old ? rangeOf(old) : sectionContentRange(section)
+  // Each payload holds the changes of the operations before it
+  planner.edits = planner.edits.filter(
+    ({ kind, from, to }) => kind !== 'blocks' || from !== range.from || to !== range.to,
+  )
+  planner.replaceBlocks(range, nodes)
+}
+
+function withUnreadParts(payload: SectionPayload, asRead: SectionPayload, old: Node): SectionPayload {
+  // They label the details of a medical history
+  if (old.type.name === 'lineItemGroups') return { headers: old.attrs.headers, ...payload }
+  // Advice that is blank, or in words, reads as true or false
+  if (old.type.name === 'ipAdmission' && payload.recommended === asRead.recommended)
+    return { ...payload, recommended: old.firstChild?.textContent }
+  return payload
+}
+
+function withKeptAttrs(old: Node, block: Node): Node {
+  if (block.type !== old.type) return block
+  const kept = Object.entries(old.attrs).filter(
+    ([name, value]) => KEPT_BLOCK_ATTRS.includes(name) && value !== null,
+  )
+  return block.type.create({ ...block.attrs, ...Object.fromEntries(kept) }, block.content)
+}
+
+/** The same name can stand in two categories of a history, as a medicine and as an allergy. */
+const entryName = (entry: Node, parent: Node | null) =>
+  `${cellText(parent?.attrs.categoryKey)}:${(entry.isTextblock ? entry : entry.firstChild)?.textContent.trim()}`
+
+/** A code belongs to a name: entries that keep their name keep their codes, and new or renamed ones have none. */
+function withCodesOf(old: Node, block: Node): Node {
+  const codes = new Map<string, NodeAttrs>()
+  old.descendants((node, _pos, parent) => {
+    if (EMPTY_CODING.has(node.type.name)) codes.set(entryName(node, parent), node.attrs)
+  })
+  function recode(node: Node, parent: Node | null): Node {
+    const uncoded = EMPTY_CODING.get(node.type.name)
+    if (uncoded) return node.type.create(codes.get(entryName(node, parent)) ?? uncoded, node.content)
+    return node.isTextblock || node.isLeaf
+      ? node
+      : node.copy(Fragment.from(node.children.map((child) => recode(child, node))))
+  }
+  return recode(block, null)
+}

@@ -1,0 +1,113 @@
+// What a cell's new value writes on the row of a clinical table: the value, and the ids that depended on the old one.
+
+import {
+  cellText,
+  recordOrEmpty,
+  type NodeAttrs,
+  type TableColumn,
+  type TableConfig,
+} from '@/features/note/blocks'
+import { UNIT_SEPARATOR } from '@/features/note/dosing'
+import { NoteToolError } from '../../suggestions'
+import type { Cells } from '../compile/ops'
+import { defaultRowAttrs, fixedOptionsOf, type TypedTable } from '../model/tables'
+import type { Planner } from './plan'
+
+export function requireColumn<Column extends { key: string }>(
+  columns: readonly Column[],
+  section_key: string,
+  field: string,
+): Column {
+  const column = columns.find(({ key }) => key === field)
+  if (column) return column
+  const data = { section_key, field, allowed: columns.map(({ key }) => key) }
+  throw new NoteToolError('invalid_section', `Column "${field}" does not exist in this section.`, data)
+}
+
+/** Nothing for an attribute that the configuration does not name. */
+const set = (attr: string | undefined, value: unknown) => (attr ? { [attr]: value } : {})
+
+const pillsTargeting = ({ columns }: TableConfig, key: string) =>
+  columns.find(({ pills }) => pills?.targetColumnKey === key)?.pills
+
+export function cellPatch(
+  table: TypedTable,
+  sectionKey: string,
+  key: string,
+  text: string,
+  row: NodeAttrs,
+): NodeAttrs {
+  const { config } = table
+  const { origin, column } = requireColumn(table.columns, sectionKey, key)
+  if (origin === 'custom') return { customFields: { ...recordOrEmpty(row.customFields), [key]: text } }
+
+  const value = normalisedValue(column, sectionKey, text, row)
+  return {
+    [key]: value,
+    ...withoutCatalogueChoice(config, column),
+    ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
+    ...(config.supportsConflict && column.kind === 'value' && { date: '' }),
+  }
+}
+
+function normalisedValue(column: TableColumn, section_key: string, text: string, row: NodeAttrs): string {
+  const { key: field, label, normalizeValue, optionsKeyAttrs = [] } = column
+  if (column.kind === 'pills')
+    throw new NoteToolError('invalid_section', `${label} cannot be edited.`, { section_key, field })
+  if (normalizeValue)
+    return normalizeValue(text, optionsKeyAttrs.map((attr) => cellText(row[attr])).join(UNIT_SEPARATOR))
+
+  const allowed = fixedOptionsOf(column)
+  // Any cell can be emptied
+  if (!allowed || !text) return text
+  const option = allowed.find((one) => one.toLowerCase() === text.trim().toLowerCase())
+  if (option !== undefined) return option
+  const message = `"${text}" is not one of the allowed values for ${label}.`
+  throw new NoteToolError('invalid_section', message, { section_key, field, allowed })
+}
+
+function withoutCatalogueChoice(config: TableConfig, { key, onSelect }: TableColumn): NodeAttrs {
+  if (!onSelect) return {}
+  const pills = pillsTargeting(config, key)
+  return {
+    ...set(onSelect.idAttr, ''),
+    ...set(onSelect.nalvoIdAttr, ''),
+    ...set(onSelect.unitsAttr, []),
+    ...set(pills?.sourceAttr, []),
+    ...set(pills?.selectedIdAttr, ''),
+    ...set(pills?.matchTypeAttr, 'none'),
+    ...(config.supportsSuggestedValues && { suggested_values: {}, handled_suggestions: [] }),
+  }
+}
+
+/** Whether to keep a catalogue id that the agent has sent. The agent is told about one that is dropped. */
+export function acceptsId(planner: Planner, idAttr: string, id: string): boolean {
+  if (planner.context.isKnownId(id)) return true
+  planner.warnings.push(`${idAttr} "${id}" was ignored because it did not come from search_medicine.`)
+  return false
+}
+
+/** All attributes of a row that holds these cells and nothing else. */
+export function rowAttrsFromCells(
+  planner: Planner,
+  table: TypedTable,
+  sectionKey: string,
+  cells: Cells,
+): NodeAttrs {
+  const idColumn = table.config.columns.find(({ onSelect }) => onSelect)
+  const idAttr = idColumn?.onSelect?.idAttr
+  let attrs = defaultRowAttrs(table)
+  for (const [key, text] of Object.entries(cells))
+    if (key !== idAttr) attrs = { ...attrs, ...cellPatch(table, sectionKey, key, text, attrs) }
+  if (!idColumn || !idAttr) return attrs
+
+  const pills = pillsTargeting(table.config, idColumn.key)
+  const id = cells[idAttr]
+  const choice = id &&
+    acceptsId(planner, idAttr, id) && {
+      [idAttr]: id,
+      ...set(pills?.selectedIdAttr, id),
+      ...set(pills?.matchTypeAttr, 'selected'),
+    }
+  return { ...attrs, ...choice, ...set(pills?.originalValueAttr, cellText(attrs[idColumn.key])) }
+}

@@ -1,0 +1,156 @@
+import type { Editor } from '@tiptap/core'
+import { sessionOf, type SessionDocument } from '@/core/store'
+import type { ClientToolContext } from '@/features/agent'
+import { editorMarkdown } from '@/features/editor'
+import {
+  committedRawTranscript,
+  fetchDocumentMarkdown,
+  FIXED_SESSION_TABS,
+  fixedTabForDocument,
+} from '@/features/note'
+import { findContextDocument } from '@/features/recording/engine'
+import { getPendingSuggestions, NoteToolError } from '../suggestions'
+import {
+  freeTextSection,
+  noteVersion,
+  readAgentSections,
+  suggestionSummaryOf,
+  type AgentSection,
+} from './model/agent-sections'
+import {
+  noteDocumentOf,
+  noteNameOf,
+  openEditorOf,
+  selectedTabOf,
+  sessionDocumentsOf,
+} from './session-lookups'
+
+export interface ReadNoteInput {
+  document_id?: string
+  section_keys?: string[]
+  include_text?: boolean
+}
+
+interface NoteName {
+  document_id: string
+  name: string
+  access: 'read' | 'write'
+}
+
+interface NoteContent {
+  /** Of the whole note, also when only some sections are listed. */
+  version: string
+  mounted: boolean
+  sections: AgentSection[]
+  notice?: string
+  pending_suggestions?: ReturnType<typeof suggestionSummaryOf>[]
+}
+
+export type AgentNoteView = NoteName & NoteContent & { notes: (NoteName & { active: boolean })[] }
+
+const TRANSCRIPT_NOTICE =
+  'The transcript is already in your context, under transcript, and it never changes. Use that copy. Only if your context has no transcript, call read_note with document_id transcript and include_text true.'
+
+export const UNREAD_NOTICE =
+  'The text could not be loaded, so it is shown as empty. Do not assume that it is empty: tell the doctor, or try again.'
+
+export async function readNote(
+  sessionId: string,
+  input: ReadNoteInput,
+  { progress }: ClientToolContext,
+): Promise<AgentNoteView> {
+  const target = input.document_id || selectedTabOf(sessionId)
+  const tab = fixedTabForDocument(sessionId, target)
+  const note: NoteName = tab
+    ? { document_id: tab.id, name: tab.name, access: 'read' }
+    : { document_id: target, name: noteNameOf(sessionId, target), access: 'write' }
+  progress({ message: `Reading ${note.name}…` })
+  return { ...note, ...(await readContent(sessionId, note.document_id, input)), notes: listNotes(sessionId) }
+}
+
+function listNotes(sessionId: string): AgentNoteView['notes'] {
+  const tabs = FIXED_SESSION_TABS.filter(({ readable }) => readable).map(({ id, name }): NoteName => ({
+    document_id: id,
+    name,
+    access: 'read',
+  }))
+  const notes = sessionDocumentsOf(sessionId).map(({ document_id }): NoteName => ({
+    document_id,
+    name: noteNameOf(sessionId, document_id),
+    access: 'write',
+  }))
+  return [...tabs, ...notes].map((note) => ({
+    ...note,
+    active: note.document_id === selectedTabOf(sessionId),
+  }))
+}
+
+async function readContent(
+  sessionId: string,
+  document_id: string,
+  input: ReadNoteInput,
+): Promise<NoteContent> {
+  const unreadable = (reason: string) =>
+    new NoteToolError('no_active_document', `${reason} Use a document_id from the notes list.`, {
+      document_id,
+      notes: listNotes(sessionId),
+    })
+  if (document_id === 'records') throw unreadable('The Records tab cannot be read yet.')
+  if (document_id === 'transcript') return readTranscript(sessionId, input.include_text === true)
+
+  const editor = openEditorOf(sessionId, document_id)
+  if (editor) return readMountedNote(editor, input.section_keys)
+  if (document_id === 'context') return storedContent(await readContextMarkdown(sessionId))
+
+  const document = noteDocumentOf(sessionId, document_id)
+  if (!document) throw unreadable('No such note.')
+  if (document.status !== 'success')
+    throw new NoteToolError('note_busy', 'That note is still being generated.', { document_id })
+  return storedContent(await storedText(sessionId, document))
+}
+
+export function readMountedNote(editor: Editor, sectionKeys: readonly string[] = []): NoteContent {
+  const sections = readAgentSections(editor)
+  const pending = getPendingSuggestions(editor.state)
+  return {
+    version: noteVersion(sections),
+    mounted: true,
+    sections: sectionKeys.length ? sections.filter(({ key }) => sectionKeys.includes(key)) : sections,
+    ...(pending.length > 0 && { pending_suggestions: pending.map(suggestionSummaryOf) }),
+  }
+}
+
+async function readTranscript(sessionId: string, includeText: boolean): Promise<NoteContent> {
+  const transcript = committedRawTranscript(sessionOf(sessionId))
+  if (!transcript) {
+    const message = 'There is no transcript yet. It appears once the recording has been processed.'
+    throw new NoteToolError('note_busy', message, { document_id: 'transcript' })
+  }
+  if (transcript.content?.trim() && !includeText)
+    return { ...storedContent(''), sections: [], notice: TRANSCRIPT_NOTICE }
+  return storedContent(await storedText(sessionId, transcript, true))
+}
+
+/** Empty when the session has no context, null when it could not be read. */
+export async function readContextMarkdown(sessionId: string): Promise<string | null> {
+  const editor = openEditorOf(sessionId, 'context')
+  if (editor) return editorMarkdown(editor)
+  const document = findContextDocument(sessionId)
+  return document ? storedText(sessionId, document) : ''
+}
+
+const storedText = async (
+  sessionId: string,
+  { content, document_id, get_url }: SessionDocument,
+  raw = false,
+) => content ?? fetchDocumentMarkdown(sessionId, document_id, get_url, raw)
+
+function storedContent(text: string | null): NoteContent {
+  const sections = [freeTextSection(text ?? '')]
+  return {
+    version: noteVersion(sections),
+    mounted: false,
+    sections,
+    ...(text === null && { notice: UNREAD_NOTICE }),
+  }
+}

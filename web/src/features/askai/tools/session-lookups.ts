@@ -1,0 +1,17 @@
+import { sessionOf } from '@/core/store'
+import { getOpenEditor } from '@/features/note'
+
+export const selectedTabOf = (sessionId: string) => sessionOf(sessionId)?.ui.selected_tab ?? ''
+
+export const sessionDocumentsOf = (sessionId: string) => sessionOf(sessionId)?.documents ?? []
+
+export const noteDocumentOf = (sessionId: string, documentId: string) =>
+  sessionDocumentsOf(sessionId).find(({ document_id }) => document_id === documentId)
+
+export const noteNameOf = (sessionId: string, documentId: string) =>
+  noteDocumentOf(sessionId, documentId)?.document_name || 'Note'
+
+export function openEditorOf(sessionId: string, documentId: string) {
+  const editor = getOpenEditor(sessionId, documentId)?.getEditor()
+  return editor && !editor.isDestroyed ? editor : undefined
+}

@@ -1,0 +1,87 @@
+import type { Node } from '@tiptap/pm/model'
+import { canonicalJson } from '@common/canonical-json.ts'
+import { cellText, cellTextOf, type NodeAttrs } from '@/features/note/blocks'
+import type { NoteEdit, SuggestedRowView } from '../../suggestions'
+import type { CompiledNoteOp } from '../compile/ops'
+import { rangeOf, type NoteSegment, type PlacedNode } from '../model/segments'
+import { isRegistryTable, sectionTable, tableRowAtPos, textColumnsOf, type TypedTable } from '../model/tables'
+import { contentGuard, nodeGuard, nodesOf, type SuggestionSketch } from './sketch'
+import { rowSummary, sectionLabel } from './texts'
+
+const SUMMARY_CELLS = 4
+
+/** The suggestion for one edit of a section's table. None when it changes nothing that the table shows. */
+export function tableSuggestions(
+  doc: Node,
+  section: NoteSegment,
+  op: CompiledNoteOp['op'],
+  edit: NoteEdit,
+): SuggestionSketch[] {
+  const table = sectionTable(section)!
+  const sectionName = sectionLabel(section)
+  const base = { index: edit.index, edits: [edit], sectionKey: section.key }
+
+  if (op === 'add_row') {
+    // An attribute edit fills the empty placeholder row
+    const row = edit.kind === 'attrs' ? doc.nodeAt(edit.from)!.type.create(edit.attrs) : nodesOf(edit)[0]!
+    const guard = edit.kind === 'attrs' ? contentGuard(edit) : nodeGuard(table.pos)
+    if (isRegistryTable(table)) return [{ ...base, kind: 'row', guard, row: rowView(table, row.attrs) }]
+    return [
+      { ...base, kind: 'addition', guard, view: { before: '', after: rowSummary(table, row), sectionName } },
+    ]
+  }
+
+  const row = tableRowAtPos(doc, edit.from)!
+  const guard = contentGuard(rangeOf(row))
+  if (op === 'remove_row') {
+    const view = { before: rowSummary(table, row.node), after: `Remove from ${sectionName}`, sectionName }
+    return [{ ...base, kind: isRegistryTable(table) ? 'rowRemoval' : 'removal', guard, view }]
+  }
+  if (!isRegistryTable(table) || edit.kind !== 'attrs') return [{ ...base, kind: 'text', guard, table }]
+  const cells = cellChanges(table, row, edit.attrs)
+  return cells ? [{ ...base, ...cells }] : []
+}
+
+function rowView(table: TypedTable, attrs: NodeAttrs): SuggestedRowView {
+  const filled = textColumnsOf(table)
+    .map((column) => [column.key, cellTextOf(attrs, column)] as const)
+    .filter(([, text]) => text)
+  const fields = table.config.aiSuggestions?.cardFields
+  const [title = '', ...summary] = fields
+    ? [fields.titleKey, ...fields.summaryKeys].map((key) => cellText(attrs[key]))
+    : filled.slice(0, 1 + SUMMARY_CELLS).map(([, text]) => text)
+  return { title, summary: summary.filter(Boolean), values: Object.fromEntries(filled) }
+}
+
+function cellChanges(
+  table: TypedTable,
+  row: PlacedNode,
+  attrs: NodeAttrs,
+): Omit<SuggestionSketch, 'index'> | undefined {
+  const { config } = table
+  const old = row.node.attrs
+  const changes = textColumnsOf(table)
+    .filter((column) => cellTextOf(attrs, column) !== cellTextOf(old, column))
+    .map((column) => ({
+      key: column.key,
+      value: cellTextOf(attrs, column),
+      custom: column.origin === 'custom',
+    }))
+  if (!changes.length) return undefined
+
+  const keys = changes.map(({ key }) => key)
+  const isCell = (name: string) =>
+    name === 'customFields' || config.columns.some(({ key, kind }) => key === name && kind !== 'pills')
+  const nameKey = config.columns.find(({ onSelect }) => onSelect)?.key
+  const extraWith = nameKey !== undefined && keys.includes(nameKey) ? nameKey : null
+  const extra = Object.entries(attrs).filter(
+    ([name, value]) => !isCell(name) && canonicalJson(value) !== canonicalJson(old[name]),
+  )
+  return {
+    kind: 'cells',
+    edits: [],
+    guard: { ...rangeOf(row), mode: 'cells', keys },
+    rowTitle: nameKey ? cellText(old[nameKey]) : cellTextOf(old, table.columns[0]!),
+    cells: { changes, extra: Object.fromEntries(extra), extraWith },
+  }
+}
