@@ -2,11 +2,13 @@ import { isRecord } from '@common/is-record.ts'
 import { logAskAiEvent } from '@/core/telemetry'
 import { CLIENT_TOOL_ERROR_CODES, type ClientToolContext, type ClientToolDefinition } from '@/features/agent'
 import { askAiMediaCardStore, type MediaCard } from '../../media-card-store'
+import type * as NoteTools from '../../tools'
+import { NOTE_TOOL_SCHEMAS } from '../../tools/schemas'
 import * as parse from './arguments'
 import { TOOL_DESCRIPTIONS } from './descriptions'
 import { MEDIA_CARD_SCHEMAS } from './media-card-schemas'
 
-type ToolName = 'show_media_card'
+type ToolName = keyof typeof TOOL_DESCRIPTIONS
 
 /** `args` has passed the tool's `parse`, so it fits whatever the tool declares. */
 type Run = (sessionId: string, args: never, context: ClientToolContext) => unknown
@@ -18,7 +20,50 @@ interface CatalogueEntry extends Pick<ClientToolDefinition, 'parse' | 'timeoutMs
   run: Run
 }
 
+/** The note tools bring the whole editor along, so they are loaded with the first call. */
+const noteTool =
+  (pick: (tools: typeof NoteTools) => Run): Run =>
+  async (sessionId, args, context) => {
+    const tools = await import('../../tools')
+    context.signal.throwIfAborted()
+    return pick(tools)(sessionId, args, context)
+  }
+
 const ASK_AI_CLIENT_TOOLS: Record<ToolName, CatalogueEntry> = {
+  read_note: {
+    title: 'Reading the note',
+    readOnlyHint: true,
+    parse: parse.parseReadNoteArgs,
+    run: noteTool((tools) => tools.readNote),
+  },
+  edit_note: {
+    title: 'Suggesting changes',
+    parse: parse.parseEditNoteArgs,
+    run: noteTool((tools) => tools.editNote),
+  },
+  search_medicine: {
+    title: 'Searching medicines',
+    readOnlyHint: true,
+    parse: parse.parseSearchMedicineArgs,
+    run: noteTool((tools) => tools.searchMedicine),
+  },
+  remove_section: {
+    title: 'Suggesting a removal',
+    parse: parse.parseRemoveSectionArgs,
+    run: noteTool((tools) => tools.removeSection),
+  },
+  get_patient_context: {
+    title: 'Checking the patient',
+    readOnlyHint: true,
+    parse: parse.parseOptionalObjectArgs,
+    run: noteTool((tools) => tools.getPatientContext),
+  },
+  generate_pdf: {
+    title: 'Creating the PDF',
+    parse: parse.parseGeneratePdfArgs,
+    run: noteTool((tools) => (_sessionId, args, context) => tools.generatePdf(args, context)),
+    timeoutMs: 90_000,
+  },
   show_media_card: {
     title: 'Preparing the card',
     parse: parse.parseMediaCardArgs,
@@ -26,6 +71,33 @@ const ASK_AI_CLIENT_TOOLS: Record<ToolName, CatalogueEntry> = {
       askAiMediaCardStore.getState().add(sessionId, card)
       return { shown: true }
     },
+  },
+  list_saved_templates: {
+    title: 'Reading your templates',
+    readOnlyHint: true,
+    parse: parse.parseOptionalObjectArgs,
+    run: noteTool((tools) => tools.listSavedTemplates),
+  },
+  list_all_templates: {
+    title: 'Browsing all templates',
+    readOnlyHint: true,
+    parse: parse.parseOptionalObjectArgs,
+    run: noteTool((tools) => tools.listAllTemplates),
+  },
+  add_template_to_library: {
+    title: 'Saving the template',
+    parse: parse.parseTemplateIdArgs,
+    run: noteTool((tools) => tools.addTemplateToLibrary),
+  },
+  create_note_from_template: {
+    title: 'Creating the note',
+    parse: parse.parseTemplateIdArgs,
+    run: noteTool((tools) => tools.createNoteFromTemplate),
+  },
+  create_blank_note: {
+    title: 'Adding a blank note',
+    parse: parse.parseOptionalObjectArgs,
+    run: noteTool((tools) => tools.createBlankNote),
   },
 }
 
@@ -55,7 +127,7 @@ function withToolTelemetry(sessionId: string, tool: string, run: Run): ClientToo
 
 /** The tools that the assistant is offered, bound to one scribe session. */
 export function clientToolsFor(sessionId: string): ClientToolDefinition[] {
-  const schemas = { show_media_card: MEDIA_CARD_SCHEMAS }
+  const schemas = { ...NOTE_TOOL_SCHEMAS, show_media_card: MEDIA_CARD_SCHEMAS }
   return (Object.keys(ASK_AI_CLIENT_TOOLS) as ToolName[]).map((name) => {
     const { parse, run, timeoutMs, ...annotations } = ASK_AI_CLIENT_TOOLS[name]
     const description = TOOL_DESCRIPTIONS[name]
