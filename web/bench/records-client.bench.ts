@@ -32,7 +32,10 @@ export default {
       return answer(url)
     })
     let stored = 0
-    const client = new MedicalRecordsClient({ onLog: ({ platform }) => platform === 'database' && stored++ })
+    const client = new MedicalRecordsClient({
+      signedInBid: () => scope.bid,
+      onLog: ({ platform }) => platform === 'database' && stored++,
+    })
     const list = () => client.listLocalDocuments(scope)
 
     // As the records view opens: the list and the timeline at once.

@@ -5,7 +5,12 @@ import { getRecordsClient, SdkProvider, toRecordView, useSdk } from '@/features/
 
 /** The stand-in services must run; `?service=` names them when they are not at their usual address. */
 const service = new URLSearchParams(window.location.search).get('service') ?? undefined
-const config = { baseUrl: service, vaultBaseUrl: service, accessToken: 'gallery' }
+const config = {
+  baseUrl: service,
+  vaultBaseUrl: service,
+  accessToken: 'gallery',
+  signedInBid: () => sampleDoctor.workspaceId,
+}
 
 /** For the console, and for tests in a real browser. */
 Object.assign(window, {

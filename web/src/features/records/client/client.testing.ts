@@ -32,7 +32,7 @@ export const upload = (fields: Partial<BatchRequestItem> = {}, fileCount = 1) =>
 }
 
 /** The stand-in services, an empty database and a page with one client, for one test. */
-export async function setUpRecords(options: RecordsClientOptions = {}) {
+export async function setUpRecords(options: Partial<RecordsClientOptions> = {}) {
   globalThis.indexedDB = new IDBFactory()
   const store = new RecordStore()
   const services = await startServices({ services: medicalRecords(store), port: 0 })
@@ -41,12 +41,13 @@ export async function setUpRecords(options: RecordsClientOptions = {}) {
   const events: RecordsLogEvent[] = []
 
   /** A client of the current page, once its first sync has ended. */
-  async function newClient(overrides: RecordsClientOptions = {}): Promise<MedicalRecordsClient> {
+  async function newClient(overrides: Partial<RecordsClientOptions> = {}): Promise<MedicalRecordsClient> {
     const { MedicalRecordsClient } = await import('./client')
     let synced = () => {}
     const firstSync = new Promise<void>((resolve) => (synced = resolve))
     const all = { baseUrl: services.url, vaultBaseUrl: services.url, ...options, ...overrides }
     const client = new MedicalRecordsClient({
+      signedInBid: () => bid,
       onError: (error) => errors.push(error),
       onLog: (event) => (event.message === 'sync completed' ? setTimeout(synced) : events.push(event)),
       ...all,

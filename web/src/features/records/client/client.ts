@@ -25,6 +25,8 @@ export interface RecordsClientOptions extends NetworkOptions {
   onLog?: (event: RecordsLogEvent) => void
   /** False for a client without local database and without sync. */
   cache?: boolean
+  /** The business that requests go to, and the only one whose pending changes are sent. */
+  signedInBid: () => string | undefined
 }
 
 const events = { 'documents:changed': storeChanged.records, 'cases:changed': storeChanged.cases }
@@ -42,7 +44,7 @@ export class MedicalRecordsClient {
     'cases:changed': new Map<() => void, () => void>(),
   }
 
-  constructor(options: RecordsClientOptions = {}) {
+  constructor(options: RecordsClientOptions) {
     const db = options.cache === false ? undefined : recordsDb
     this.repo = new RecordsRepository({
       network: new RecordsNetwork(options),
@@ -50,7 +52,7 @@ export class MedicalRecordsClient {
       logger: new RecordsLogger(options.onLog),
       onError: options.onError,
     })
-    this.syncManager = db && new RecordsSyncManager(this.repo, db)
+    this.syncManager = db && new RecordsSyncManager(this.repo, db, options.signedInBid)
     this.sync().catch(() => {})
   }
 

@@ -3,7 +3,7 @@
  * `sync-manager.ts` sends what was changed offline. Load it on demand.
  */
 export { MedicalRecordsClient, type RecordsClientOptions, type RecordsEvent } from './client'
-export { createRecordsClient, renewRecordsToken } from './create-records-client'
+export { createRecordsClient, renewRecordsToken, signedInBid } from './create-records-client'
 export { NalvoCareApiError, StorageLimitExceededError, UploadFailedError } from './errors'
 export { fetchRecordFile, isInsecureLink } from './files'
 export type { RecordsLogEvent } from './logger'

@@ -1,5 +1,6 @@
 import { concurrencyLimit } from '@common/concurrency-limit.ts'
 import { isRecord } from '@common/is-record.ts'
+import { parseJson } from '@common/parse-json.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { TimeLimitError, withTimeLimit } from '@common/time-limit.ts'
 import { settings } from '@/core/settings'
@@ -109,7 +110,7 @@ export class RecordsNetwork {
     }).catch((error: unknown) => {
       throw toApiError(error)
     })
-    const data = parseJson(answer.body)
+    const data = parseJson(answer.body) ?? null
     if (answer.ok) return data as T | null
     const message = isRecord(data) && typeof data['message'] === 'string' && data['message']
     throw new NalvoCareApiError(message || `Request failed with status ${answer.status}`, answer.status, data)
@@ -149,12 +150,4 @@ const executeViaNative = ({ url, ...init }: Outgoing) =>
 function mergeHeaders(...maps: HeaderMap[]): HeaderMap {
   const entries = maps.flatMap((map) => Object.entries(map))
   return Object.fromEntries(entries.map(([name, value]) => [name.toLowerCase(), value]))
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }

@@ -15,15 +15,20 @@ const runs = new SerialQueue()
 /** Sends one row, and answers whether to log that as done. */
 type Send = (id: string, log: OperationLog) => Promise<unknown>
 
-/** Sends everything that the database holds as pending, of every business. The marks on the rows are its queue. */
+/**
+ * Sends what the database holds as pending; the marks on the rows are its queue. The service files a request under
+ * the business of its token, so rows of any other business wait until the doctor switches back to it.
+ */
 export class RecordsSyncManager {
   private readonly repo: RecordsRepository
   private readonly db: RecordsDb
+  private readonly signedInBid: () => string | undefined
   private running = false
 
-  constructor(repo: RecordsRepository, db: RecordsDb) {
+  constructor(repo: RecordsRepository, db: RecordsDb, signedInBid: () => string | undefined) {
     this.repo = repo
     this.db = db
+    this.signedInBid = signedInBid
   }
 
   /** Tries each pending row once. Returns at once while a run of this manager is under way. */
@@ -38,26 +43,24 @@ export class RecordsSyncManager {
   }
 
   private async run(): Promise<void> {
-    const { repo, db } = this
-    const log = repo.logger.of('create', 'records')
+    const log = this.repo.logger.of('create', 'records')
     log.success('network')
     // A care context must exist before a record names it.
     await this.syncPendingCaseCreates()
     await this.syncPendingRecordUploads()
-
-    const [cases, records] = await Promise.all([db.getAllCases(), db.getAllRecords()])
-    const isArchived = (row: LocalCase | LocalRecord) => row.isArchived
-    await Promise.all([
-      this.phase('update', cases.filter(hasCaseEditToSend), (id) => sendCaseEdit(repo, db, id)),
-      this.phase('delete', cases.filter(isArchived), (id) => sendCaseDeletion(repo, db, id)),
-      this.phase('update', records.filter(hasEditToSend), (id) => sendRecordEdit(repo, db, id)),
-      this.phase('delete', records.filter(isArchived), (id) => sendRecordDeletion(repo, db, id)),
-    ])
+    await Promise.all(
+      [
+        this.syncPendingCaseEdits(),
+        this.syncPendingCaseDeletes(),
+        this.syncPendingRecordEdits(),
+        this.syncPendingRecordDeletes(),
+      ].map((phase) => phase.catch((error: unknown) => this.repo.report(error))),
+    )
     log.success('network', undefined, 'sync completed')
   }
 
   private async syncPendingCaseCreates(): Promise<void> {
-    const rows = (await this.db.getAllCases()).filter((row) => !row.isRemoteCreated)
+    const rows = this.own(await this.db.getAllCases()).filter((row) => !row.isRemoteCreated)
     const cases = rows.map(({ caseID, caseName, caseType }) => ({ caseID, caseName, caseType }))
     await this.phase('create', rows, (id) => sendCaseCreation(this.repo, this.db, id), { cases })
   }
@@ -66,8 +69,35 @@ export class RecordsSyncManager {
     const states = ['uploading', 'upload_failure'] as const
     const rows = await Promise.all(states.map((state) => this.db.getRecordsBySyncState(state)))
     // What `addDocument` is sending right now is left to it.
-    const due = rows.flat().filter((row) => !row.isArchived && !recordsInFlight.isHeld(row.documentID))
+    const due = this.own(rows.flat()).filter(
+      (row) => !row.isArchived && !recordsInFlight.isHeld(row.documentID),
+    )
     await this.phase('create', due, (id, log) => this.upload(id, log))
+  }
+
+  private async syncPendingCaseEdits(): Promise<void> {
+    const rows = this.own(await this.db.getAllCases()).filter(hasCaseEditToSend)
+    await this.phase('update', rows, (id) => sendCaseEdit(this.repo, this.db, id))
+  }
+
+  private async syncPendingCaseDeletes(): Promise<void> {
+    const rows = this.own(await this.db.getAllCases()).filter((row) => row.isArchived)
+    await this.phase('delete', rows, (id) => sendCaseDeletion(this.repo, this.db, id))
+  }
+
+  private async syncPendingRecordEdits(): Promise<void> {
+    const rows = this.own(await this.db.getAllRecords()).filter(hasEditToSend)
+    await this.phase('update', rows, (id) => sendRecordEdit(this.repo, this.db, id))
+  }
+
+  private async syncPendingRecordDeletes(): Promise<void> {
+    const rows = this.own(await this.db.getAllRecords()).filter((row) => row.isArchived)
+    await this.phase('delete', rows, (id) => sendRecordDeletion(this.repo, this.db, id))
+  }
+
+  private own<Row extends { bid: string }>(rows: Row[]): Row[] {
+    const bid = this.signedInBid()
+    return rows.filter((row) => row.bid === bid)
   }
 
   /** Sends rows of one kind, one at a time. A row that fails keeps its mark. */
@@ -85,6 +115,8 @@ export class RecordsSyncManager {
         : (['records', 'documentID', recordsInFlight] as const)
     logger.of(action, entity).success('network', { count: rows.length, ...details })
     for (const row of rows) {
+      // A run can outlast the sign-in that it began under.
+      if (row.bid !== this.signedInBid()) return
       const id = 'caseID' in row ? row.caseID : row.documentID
       const log = logger.of(action, entity, { patientOid: row.oid, bid: row.bid })
       try {

@@ -201,3 +201,45 @@ describe('deletions', () => {
     expect(await client.getPendingCounts()).toEqual(NOTHING_PENDING)
   })
 })
+
+describe('after a switch of workspace', () => {
+  it('keeps every pending change for the workspace that it was made in', async () => {
+    let bid: string = ravi.bid
+    const { client, goOffline, goOnline, services, store } = await setUpRecords({ signedInBid: () => bid })
+    await Promise.all([client.listDocuments(ravi), client.listCases(ravi)])
+    goOffline()
+    await client.createCase({ ...john, data: { id: 'visit', display_name: 'Visit' } })
+    await client.addDocument(upload())
+    await client.editDocument({ ...ravi, documentId: ids.photos, data: { documentType: 'lr' } })
+    await client.deleteDocument({ ...ravi, documentId: ids.letter })
+    await client.updateCase({ ...ravi, caseId: ids.reviewCase, data: { type: 'EM' } })
+    await client.deleteCase({ ...ravi, caseId: ids.admissionCase })
+    goOnline()
+
+    bid = 'another-workspace'
+    const before = services.log.length
+    await client.sync()
+    expect(services.log.slice(before)).toEqual([])
+    expect(await client.getPendingCounts()).toEqual({ documents: 3, cases: 3 })
+
+    bid = ravi.bid
+    await client.sync()
+    expect(await client.getPendingCounts()).toEqual(NOTHING_PENDING)
+    expect(store.records.has('new')).toBe(true)
+  })
+
+  it('stops a run that is under way', async () => {
+    let bid: string = john.bid
+    const { client, goOffline, goOnline, hold } = await setUpRecords({ signedInBid: () => bid })
+    goOffline()
+    for (const document_id of ['first', 'second']) await client.addDocument(upload({ document_id }))
+    goOnline()
+    const storage = hold({ method: 'POST', path: STORAGE })
+    const syncing = client.sync()
+    await storage.arrived()
+    bid = 'another-workspace'
+    storage.release()
+    await syncing
+    expect(await client.getPendingCounts()).toEqual({ documents: 1, cases: 0 })
+  })
+})

@@ -14,7 +14,7 @@ export function renderInKit(
   options: { client?: Partial<MedicalRecordsClient>; records?: MedicalRecord[] } = {},
 ) {
   const client = Object.assign(
-    new MedicalRecordsClient({ cache: false }),
+    new MedicalRecordsClient({ cache: false, signedInBid: () => 'b1' }),
     { listCases: async () => [] },
     options.client,
   )

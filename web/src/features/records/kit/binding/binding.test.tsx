@@ -2,6 +2,7 @@ import 'fake-indexeddb/auto'
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { useState } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
+import { useAppStore } from '@/core/store'
 import { MedicalRecordsClient } from '../../client'
 import { storeChanged } from '../../client/db/changes'
 import { recordsDb } from '../../client/db/records-db'
@@ -79,6 +80,7 @@ it('shows a care context that was made offline, and sends it when the page is on
       </button>
     )
   }
+  useAppStore.setState({ loggedInUserDetails: { 'b-id': 'b1' } })
   render(
     <SdkProvider config={{}} bid="b1" patientId="p1">
       <Cases />

@@ -1,7 +1,7 @@
-import { MedicalRecordsClient, type RecordsClientOptions, type RecordsEvent } from '../../client'
+import { MedicalRecordsClient, signedInBid, type RecordsClientOptions, type RecordsEvent } from '../../client'
 import { clientSlot } from './client-slot'
 
-export interface RecordsKitConfig extends Omit<RecordsClientOptions, 'cache'> {
+export interface RecordsKitConfig extends Partial<Omit<RecordsClientOptions, 'cache'>> {
   accessToken?: string
   /** The signed-in user. With neither this nor a patient, the client keeps no cache. */
   oid?: string
@@ -14,6 +14,7 @@ export function initRecordsClient(
 ) {
   clientSlot.current ??= {
     client: new MedicalRecordsClient({
+      signedInBid,
       ...options,
       defaultHeaders: { ...options.defaultHeaders },
       onLog: (event) => clientSlot.current?.onLog?.(event),
