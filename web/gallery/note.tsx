@@ -11,7 +11,7 @@ const sections = query.has('empty')
 /** A note in the editor: `&readonly`, `&empty`, `&only=VITAL_TABLE,FOLLOW_UP`. The editor is `window.editor`. */
 export function NoteScreen() {
   return (
-    <div className="h-full overflow-y-auto bg-surface">
+    <div className="flex h-full flex-col overflow-y-auto bg-surface">
       <TiptapWysiwygEditor
         initialJSON={sectionsToDocument({ sections })}
         customExtensions={buildNoteEditorExtensions()}

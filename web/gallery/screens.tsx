@@ -3,6 +3,7 @@ import { ErrorFallback, FullScreenLoader, OfflineScreen } from '@/core/startup'
 import { ConfigFailedScreen, SignedOutScreen } from '@/core/startup/gate-screens'
 import { AskAiScreen } from './ask-ai'
 import { NoteScreen } from './note'
+import { StatusScreen } from './status'
 import { RecordsKitScreen } from './records/kit'
 import { RecordPanelScreen } from './records/panels'
 
@@ -12,6 +13,7 @@ const fails = () => Promise.reject(new Error('No connection'))
 /** The full-page states of the start-up. */
 export const screens: Record<string, ReactNode> = {
   note: <NoteScreen />,
+  status: <StatusScreen />,
   'ask-ai': <AskAiScreen />,
   'records-kit': <RecordsKitScreen />,
   record: <RecordPanelScreen />,

@@ -44,6 +44,7 @@ export class EditorActivity {
     for (const type of ['pointerdown', 'keydown', 'beforeinput'])
       wrapper.addEventListener(type, this.endStartUp, options)
     container.addEventListener('focusout', () => this.isBlurSuppressed || this.checkLeaving(), options)
+    container.addEventListener('mousedown', this.focusEndFromBelow, options)
     // A press on something that takes no focus, or past an open menu, leaves the editor too
     const onPress = ({ target }: Event) => {
       const isOutside = target instanceof Element && !wrapper.contains(target) && !target.closest(POPUPS)
@@ -106,6 +107,20 @@ export class EditorActivity {
   private dropFocus(): void {
     const { activeElement } = document
     if (activeElement instanceof HTMLElement && this.container?.contains(activeElement)) activeElement.blur()
+  }
+
+  /** The blank page under a short note is a place to write too. */
+  private focusEndFromBelow = (event: MouseEvent): void => {
+    const { editor, container } = this
+    if (
+      !editor?.isEditable ||
+      event.target !== container ||
+      event.clientY < editor.view.dom.getBoundingClientRect().bottom
+    )
+      return
+    event.preventDefault()
+    editor.commands.setTextSelection(editor.state.doc.content.size)
+    editor.view.focus()
   }
 
   private endStartUp = (): void => {

@@ -73,7 +73,10 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
     )
   }
   return (
-    <div ref={wrapperRef} className={cn('wysiwyg-wrapper', focused && 'wysiwyg-focused')}>
+    <div
+      ref={wrapperRef}
+      className={cn('wysiwyg-wrapper flex flex-col', editable && 'grow', focused && 'wysiwyg-focused')}
+    >
       {showToolbar && (
         <NoteEditorToolbar
           editor={editor}
@@ -90,7 +93,7 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
       {/* React's events also arrive here from the popups of node views */}
       <div
         ref={containerRef}
-        className={cn('relative px-10 pt-3 pb-6', className)}
+        className={cn('relative grow px-10 pt-3 pb-6', className)}
         onPointerDownCapture={activity.notePointer}
         onPointerUpCapture={activity.notePointer}
         onClickCapture={activity.notePointer}

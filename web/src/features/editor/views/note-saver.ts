@@ -15,11 +15,13 @@ import type { NoteAddress, NoteForms } from './use-document-save'
 
 export const SAVE_FAILED = 'This note could not be saved.'
 
-/** Notes with edits that the server may not have yet. A closed note stays here until its save has succeeded. */
-const unsettled = new Set<NoteSaver>()
+/** The open notes, and closed ones whose edits the server does not have yet. */
+const watched = new Set<NoteSaver>()
 
 function saveBeforeUnload(event: Event): void {
-  for (const saver of unsettled) {
+  // A table cell commits its text when it loses the focus
+  document.querySelector<HTMLElement>('.scribe-editor :focus')?.blur()
+  for (const saver of watched) {
     if (!saver.hasUnsavedEdits()) continue
     void saver.saveIfNeeded()
     // The requests would end with the page, so the host asks the doctor first
@@ -48,10 +50,12 @@ export class NoteSaver {
     this.editor = editor
     this.savedDoc = editor.state.doc
     this.isClosed = false
+    watched.add(this)
+    window.addEventListener('beforeunload', saveBeforeUnload)
     if (hasFailedSave(this.address().documentId)) this.setStatus('error')
     return () => {
       this.isClosed = true
-      void this.saveIfNeeded()
+      void this.saveLastEdits()
     }
   }
 
@@ -59,9 +63,8 @@ export class NoteSaver {
     if (this.isAsSaved()) return this.forgetEdits()
     this.changes++
     this.setStatus('typing')
-    unsettled.add(this)
-    window.addEventListener('beforeunload', saveBeforeUnload)
-    if (this.isClosed) void this.saveIfNeeded()
+    watched.add(this)
+    if (this.isClosed) void this.saveLastEdits()
   }
 
   /** Edits that were taken back, by Escape or undo, need no save and must not withdraw a published note. */
@@ -117,13 +120,14 @@ export class NoteSaver {
     const carriedChanges = this.queuedChanges
     const isSaved = await saving
     if (this.changes > carriedChanges) this.setStatus('typing')
-    else if (isSaved) unsettled.delete(this)
-    else if (this.isClosed) this.warnOfFailure()
     return isSaved
   }
 
-  /** The note's own notice has gone with its view. */
-  private warnOfFailure(): void {
+  /** The note's own notice has gone with its view, so a failure is told by a toast. */
+  private async saveLastEdits(): Promise<void> {
+    await this.saveIfNeeded()
+    if (!this.isClosed) return
+    if (!this.hasUnsavedEdits()) watched.delete(this)
     const { sessionId, documentId } = this.address()
     if (!hasFailedSave(documentId)) return
     const name = sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'the note'

@@ -5,7 +5,7 @@ import { flagDataAttr, stringDataAttr } from '../../schema/attributes'
 import { markdownStorage } from '../../schema/markdown-rules'
 import { SectionBlockView } from './section-block-view'
 import { findAddColumnTable, findConflictRows, isSectionEmpty } from './section-content'
-import { backspaceIntoTitle, topLevelSections } from './section-editing'
+import { backspaceIntoTitle, stopAtBlockEdge, topLevelSections } from './section-editing'
 
 export const sectionBlock = Node.create({
   name: 'sectionBlock',
@@ -44,7 +44,10 @@ export const sectionBlock = Node.create({
     state.renderContent(node)
   }),
 
-  addKeyboardShortcuts: () => ({ Backspace: ({ editor }) => backspaceIntoTitle(editor) }),
+  addKeyboardShortcuts: () => ({
+    Backspace: ({ editor }) => backspaceIntoTitle(editor) || stopAtBlockEdge(editor, -1),
+    Delete: ({ editor }) => stopAtBlockEdge(editor, 1),
+  }),
   addProseMirrorPlugins: () => [topLevelSections()],
   addNodeView: reactNodeView(SectionBlockView, {
     ownsEventsIn: '.scribe-section > header',

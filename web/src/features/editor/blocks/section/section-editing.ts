@@ -19,6 +19,33 @@ export function backspaceIntoTitle({ state, view }: Editor): boolean {
   return true
 }
 
+/**
+ * Backspace or Delete towards a section or a clinical block would select it whole, and the next letter would replace
+ * it. They only remove a blank line there, and move the caret on.
+ */
+export function stopAtBlockEdge({ state: { selection, tr }, view }: Editor, direction: -1 | 1): boolean {
+  const { empty, $from } = selection
+  const edge = direction < 0 ? 0 : $from.parent.content.size
+  if (
+    !empty ||
+    !$from.parent.isTextblock ||
+    !$from.parent.type.isInGroup('block') ||
+    $from.parentOffset !== edge
+  )
+    return false
+  const neighbour = $from.node(-1).maybeChild($from.index(-1) + direction)
+  if (!neighbour?.type.spec.isolating || neighbour.type.name === 'table') return false
+
+  const $gap = tr.doc.resolve(direction < 0 ? $from.before() : $from.after())
+  const next = Selection.findFrom($gap, direction, true)
+  const isInside = next && Math.abs(next.from - $gap.pos) < neighbour.nodeSize
+  if (isInside) tr.setSelection(next)
+  const isLastLine = $from.after() === tr.doc.content.size
+  if (!$from.parent.content.size && !isLastLine) tr.delete($from.before(), $from.after())
+  view.dispatch(isInside ? tr.scrollIntoView() : tr)
+  return true
+}
+
 /** Keeps sections at the top level, and gives a pasted one a key of its own. */
 export const topLevelSections = () =>
   new Plugin({

@@ -51,6 +51,19 @@ describe('the title', () => {
   })
 })
 
+it.each([
+  ['Backspace', -1, ['', 'VITAL_TABLE: ', 'x']],
+  ['Delete', 1, ['VITAL_TABLE: ', 'x']],
+])('lets no letter replace a section after %s beside it', async (key, caret, expected) => {
+  const { editor } = await openEditor([{ type: 'paragraph' }, sectionOf('VITAL_TABLE', {})])
+  await act(async () => {
+    editor.commands.setTextSelection(caret < 0 ? editor.state.doc.content.size - 1 : caret)
+    fireEvent.keyDown(editor.view.dom, { key })
+    editor.view.dispatch(editor.state.tr.insertText('x'))
+  })
+  expect(outline(editor)).toEqual(expected)
+})
+
 it('deletes a section only after confirmation', async () => {
   const { editor, onChange } = await openEditor([plan])
   for (const [answer, expected] of [
