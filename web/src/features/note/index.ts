@@ -36,9 +36,6 @@ export {
   streamMarkdown,
 } from './generation/stream-content'
 
-/** The converters between a note's sections, its editor document and its markdown; the first screen needs none. */
-export const loadSectionConverters = () => import('./sections')
-
 export {
   committedRawTranscript,
   FIXED_SESSION_TABS,
