@@ -77,7 +77,6 @@ export class NoteSaver {
   private forgetEdits(): void {
     if (this.changes === this.queuedChanges) return
     this.changes = this.queuedChanges
-    unsettled.delete(this)
     this.setStatus(this.queuedChanges ? 'synced' : 'idle')
   }
 
