@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { parseJson } from '../../../common/parse-json.ts'
 import { matchPath } from '../server.ts'
 import type { Conversation, Line } from './conversation.ts'
 import type { Envelope } from './turn.ts'
@@ -65,7 +66,7 @@ export class AgentSockets {
     socket.on('error', () => socket.terminate())
     socket.on('message', (frame: Buffer) => {
       if (socket.readyState !== socket.OPEN) return
-      const envelope = parseEnvelope(frame)
+      const envelope = parseJson(frame.toString()) as Envelope | undefined
       if (!envelope)
         return line.write({ ev: 'err', data: { code: 'parsing', msg: 'The frame is not JSON.' } })
       this.log(envelope)
@@ -77,13 +78,5 @@ export class AgentSockets {
       conversation = admitted
       line.write({ ev: 'conn', _id: String(Date.now()), ts: Date.now() })
     })
-  }
-}
-
-function parseEnvelope(frame: Buffer): Envelope | null {
-  try {
-    return JSON.parse(frame.toString()) as Envelope | null
-  } catch {
-    return null
   }
 }

@@ -40,6 +40,15 @@ describe('a dropped line', () => {
     expect(errors).toEqual([])
   })
 
+  it('fails one message of the streamed transport, and the next goes through', async () => {
+    const { sdk, server, errors, next, roundTrip } = await connectedClient({ connectionType: 'http_stream' })
+    server.fail({ path: '/chat', drop: true, times: 1 })
+    sdk.sendMessage({ message: 'lost' })
+    await next('error')
+    expect(await roundTrip('again')).toBe('re: again')
+    expect(errors).toMatchObject([{ code: 'CONNECTION_ERROR', context: { stage: 'streamChat' } }])
+  })
+
   it('is given up after four longer and longer waits, and tried again on wake', async () => {
     const { agent, errors, backoffs, next, passBackoff, roundTrip } = await connectedClient()
     agent.sockets.refusals = [1013, 1011, 1011, 1011]

@@ -1,5 +1,9 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import { telemetry } from '@/core/telemetry'
+// Loaded ahead, since on a busy machine that could outlast a test's time limit
+import '../../tools'
 import * as parse from './arguments'
+import { clientToolsFor } from './client-tools'
 
 it.each([
   [parse.parseOptionalObjectArgs, [], 'The input must be an object'],
@@ -17,4 +21,26 @@ it.each([
 it('leaves an empty version for the tool to judge', () => {
   const input = { document_id: 'd', section_key: 's', base_version: '' }
   expect(parse.parseRemoveSectionArgs(input)).toBe(input)
+})
+
+it('logs how a tool ended without its content, and passes its error on', async () => {
+  const log = vi.spyOn(telemetry, 'log')
+  const { run } = clientToolsFor('session').find(({ name }) => name === 'edit_note')!
+  const context = { requestId: 1, signal: new AbortController().signal, progress: () => {} }
+  const ops = [{ op: 'append', path: '/sections/-', text: 'Ravi smokes.' }]
+  await expect(run({ document_id: 'gone', ops }, context)).rejects.toMatchObject({
+    code: 'no_active_document',
+  })
+  expect(log).toHaveBeenCalledWith({
+    name: 'ask_ai_tool',
+    properties: {
+      session_id: 'session',
+      tool: 'edit_note',
+      document_id: 'gone',
+      ops_count: 1,
+      ok: false,
+      code: 'no_active_document',
+      duration_ms: expect.any(Number) as number,
+    },
+  })
 })
