@@ -1,5 +1,5 @@
 /** The download has to have started before its URL goes. */
-const REVOKE_AFTER_MS = 1000
+const REVOKE_AFTER_MS = 120_000
 
 /** Offers a file in memory for saving, as a download. */
 export function saveBlob(blob: Blob, fileName: string): void {

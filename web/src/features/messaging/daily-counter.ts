@@ -1,6 +1,7 @@
 /** Counts each doctor's successful sends of the day on this computer. WhatsApp flags accounts that send too many. */
 import type { WhatsAppDocument } from '@bridge/contract.ts'
 import { Listeners } from '@common/listeners.ts'
+import { localDayText } from '@common/local-day.ts'
 import { getStorage, type WhatsAppAdapter } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 
@@ -14,13 +15,7 @@ let sendsInFlight = 0
 const storageKey = () =>
   `whatsapp_rx_daily_sends:${useAppStore.getState().loggedInUserDetails?.oid || 'default'}`
 
-/** The local date as YYYY-MM-DD. */
-function today(): string {
-  const now = new Date()
-  return [now.getFullYear(), now.getMonth() + 1, now.getDate()]
-    .map((part) => String(part).padStart(2, '0'))
-    .join('-')
-}
+const today = () => localDayText(new Date())
 
 export function getWhatsAppDailyCount(): number {
   try {

@@ -1,3 +1,5 @@
+import { localDayText } from '@common/local-day.ts'
+
 const DAY_ONLY = /^(\d{4})-(\d{2})-(\d{2})$/
 
 /** "YYYY-MM-DD" is that day in local time. Null for anything that is not a date. */
@@ -29,7 +31,5 @@ export function ageFromDob(dob: string | Date | null | undefined): number {
 export function dobFromAge(age: number): string {
   if (!Number.isInteger(age) || age < 0) return ''
   const today = new Date()
-  const born = new Date(today.getFullYear() - age, today.getMonth(), today.getDate())
-  const pad = (value: number, length = 2) => String(value).padStart(length, '0')
-  return `${pad(born.getFullYear(), 4)}-${pad(born.getMonth() + 1)}-${pad(born.getDate())}`
+  return localDayText(new Date(today.getFullYear() - age, today.getMonth(), today.getDate()))
 }

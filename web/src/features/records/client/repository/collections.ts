@@ -58,26 +58,29 @@ export async function listCollectionItems(
   repo: RecordsRepository,
   options: CollectionOptions<CollectionItem[]>,
 ): Promise<CollectionItem[]> {
-  const { bid, patientId, linkedPatientIds, preferenceType, forceRefresh, localOnly, onStale } = options
-  const scope = { bid, patientId, linkedPatientIds }
-  const build = ([records, cases]: [MedicalRecord[], CaseRecord[]]) =>
-    buildCollectionItems(records, cases, options)
-  const fromCache = async () =>
-    build(
-      await Promise.all([
-        listLocalDocuments(repo, { ...scope, preferenceType }),
-        listLocalCases(repo, scope),
-      ]),
-    )
+  const collect = async (localOnly: boolean) =>
+    buildCollectionItems(...(await fetchCollectionSources(repo, { ...options, localOnly })), options)
+  if (options.localOnly) return collect(true)
+  if (repo.db) options.onStale?.(await collect(true))
+  return collect(false)
+}
 
-  if (localOnly) return fromCache()
-  if (repo.db) onStale?.(await fromCache())
-  return build(
-    await Promise.all([
-      listDocuments(repo, { ...scope, preferenceType, forceRefresh }),
-      listCases(repo, scope),
-    ]),
-  )
+function fetchCollectionSources(
+  repo: RecordsRepository,
+  {
+    bid,
+    patientId,
+    linkedPatientIds,
+    preferenceType,
+    forceRefresh,
+    localOnly,
+  }: CollectionOptions<CollectionItem[]>,
+): Promise<[MedicalRecord[], CaseRecord[]]> {
+  const scope = { bid, patientId, linkedPatientIds }
+  return Promise.all([
+    (localOnly ? listLocalDocuments : listDocuments)(repo, { ...scope, preferenceType, forceRefresh }),
+    (localOnly ? listLocalCases : listCases)(repo, scope),
+  ])
 }
 
 export function buildCollectionItems(

@@ -1,6 +1,6 @@
+import { localDayText } from '@common/local-day.ts'
 import type { MedicalRecord, PatientScope } from '../types'
 import { listCollectionItems, toEpochMs, type CollectionItem, type CollectionOptions } from './collections'
-import { localDayText } from './lookups'
 import { listLocalDocuments } from './record-lists'
 import type { RecordsRepository } from './repository'
 

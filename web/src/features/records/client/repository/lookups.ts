@@ -1,3 +1,4 @@
+import { localDayText } from '@common/local-day.ts'
 import { errorLogFields, NalvoCareApiError } from '../errors'
 import { parameterPath, patientHeader, withQuery } from '../paths'
 import type { ParameterTrend } from '../types'
@@ -70,12 +71,6 @@ export async function getAppointments(
     repo.report(error)
     throw error
   }
-}
-
-/** "YYYY-MM-DD" of the local calendar. */
-export function localDayText(date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 }
 
 const dayText = (date: Date | string | undefined) => (date instanceof Date ? localDayText(date) : date)

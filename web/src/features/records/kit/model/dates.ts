@@ -1,5 +1,5 @@
 /** Times are epoch milliseconds, and days are local. */
-import { localDayText } from '../../client'
+import { localDayText } from '@common/local-day.ts'
 import { DATE_PRESETS } from './tables'
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'June', 'July', 'Aug', 'Sept', 'Oct', 'Nov', 'Dec']

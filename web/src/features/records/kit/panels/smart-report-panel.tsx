@@ -28,7 +28,9 @@ const statusOf = (row: SmartTableRow) => row.latestStatus
 export function SmartReportPanel({ recordId }: { recordId: string }) {
   const { status, table } = useSmartTable(recordId)
   const statuses = table.rows.map(statusOf)
-  const [isExpanded, setExpanded] = useState(true)
+  // Null until it is toggled. From then on the new button takes the focus from the one that it replaces.
+  const [choice, setExpanded] = useState<boolean | null>(null)
+  const isExpanded = choice ?? true
   const [search, setSearch] = useState('')
   const [tab, setTab] = useStatusTab(statuses)
   const [ticked, setTicked] = useState(NOTHING)
@@ -44,6 +46,7 @@ export function SmartReportPanel({ recordId }: { recordId: string }) {
           label="Expand smart report panel"
           tooltip="Show smart report"
           aria-expanded={false}
+          autoFocus
           variant="ghost"
           size="sm"
           onClick={() => setExpanded(true)}
@@ -63,7 +66,7 @@ export function SmartReportPanel({ recordId }: { recordId: string }) {
     }
 
   return (
-    <aside aria-label="Smart Report" className="flex w-85 shrink-0 flex-col border-l">
+    <aside aria-label="Smart Report" className="flex w-85 max-w-1/2 shrink-0 flex-col border-l">
       <header className="space-y-2 border-b px-4 pt-1.5 pb-3">
         <div className="flex items-center gap-2">
           <SmartBadgeIcon className="size-4" />
@@ -74,6 +77,7 @@ export function SmartReportPanel({ recordId }: { recordId: string }) {
             icon={<PanelRightClose />}
             label="Collapse smart report panel"
             aria-expanded
+            autoFocus={choice !== null}
             variant="ghost"
             size="sm"
             onClick={() => setExpanded(false)}

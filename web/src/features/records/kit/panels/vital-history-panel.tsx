@@ -93,12 +93,12 @@ function History({ recordId, vital, caseId }: { recordId: string; vital: SmartVi
   return (
     <>
       <header className="space-y-2 px-4 pt-1 pb-3">
-        <div className="flex items-center gap-2">
+        <div className="@container flex flex-wrap items-center gap-x-2">
           <Typography variant="heading" as="h2" className="min-w-0">
             {name}
           </Typography>
           {refRange && <Badge>Ref: {refRange}</Badge>}
-          <Typography variant="hint" className="ml-auto shrink-0">
+          <Typography variant="hint" className="ml-auto shrink-0 @max-sm:hidden">
             Viewing vital history
           </Typography>
         </div>

@@ -1,5 +1,5 @@
 import { Dialog } from 'radix-ui'
-import { backdrop, Button, cn, modalPanel, singleClick } from '@/core/ui'
+import { backdrop, Button, cn, modalPanel, singleClick, useReturnFocus } from '@/core/ui'
 
 export interface DeleteConfirmModalProps {
   recordLabel: string
@@ -14,6 +14,7 @@ export interface DeleteConfirmModalProps {
 /** Open while it is mounted. Unlike ConfirmDialog it stays until the deletion has ended. */
 export function DeleteConfirmModal(props: DeleteConfirmModalProps) {
   const { recordLabel, patientName, deleting = false, container, onConfirm, onCancel } = props
+  const returnFocus = useReturnFocus()
   const bold = 'font-semibold text-ink'
   return (
     <Dialog.Root open onOpenChange={onCancel}>
@@ -22,6 +23,7 @@ export function DeleteConfirmModal(props: DeleteConfirmModalProps) {
         <Dialog.Content
           role="alertdialog"
           aria-modal
+          {...returnFocus}
           className={cn(modalPanel, 'max-w-md p-5', container && 'absolute w-[calc(100%-2rem)]')}
         >
           <Dialog.Title className="text-base font-semibold">Delete this record?</Dialog.Title>

@@ -51,7 +51,7 @@ export const EmptyState = () => (
   />
 )
 
-/** It shows no control for `onUpload` yet: files are uploaded from the Session Context tab. */
+/** It offers no control for `onUpload`: files are uploaded from the Session Context tab. */
 export const NoRecordsState = (_props: { onUpload?: () => void }) => (
   <PanelState
     art={<NoRecordsArt />}

@@ -116,7 +116,7 @@ export function SelectionFooter({
   children,
 }: SelectionFooterProps) {
   return (
-    <footer className="flex shrink-0 items-center gap-2 border-t px-4 py-2 text-xs whitespace-nowrap">
+    <footer className="flex shrink-0 flex-wrap items-center justify-end gap-x-2 gap-y-1 border-t px-4 py-2 text-xs whitespace-nowrap">
       {selectedCount > 0 && (
         <TickLabel checked={allSelected} onToggle={onToggleAll} className="gap-2">
           Select all

@@ -9,6 +9,7 @@ it.each([
   ['Below normal', '1', '', 'low'],
   ['Within range', '99', '1-2', 'normal'],
   ['Abnormal', '7', '< 5', 'high'],
+  ['Sub-normal', '1', '2-3', 'low'],
   ['Not normal', '7', '', 'unknown'],
   ['Outside normal range', '1', '2-3', 'low'],
   ['Yellow', 'Yellow', '', 'unknown'],

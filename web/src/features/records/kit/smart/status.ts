@@ -12,7 +12,7 @@ export function statusFromFlag(flag: string | null | undefined): VitalStatus {
   if (/\b(not|non)\b/.test(words)) return 'unknown'
   if (/\b(high|above)|^h$/.test(words)) return 'high'
   if (/\b(low(er|est)?|below)\b|^l$/.test(words)) return 'low'
-  if (/\b(out|outside)\b/.test(words)) return 'unknown'
+  if (/\b(out|outside|(ab|sub) normal)\b/.test(words)) return 'unknown'
   return /\bnormal|in range|^(n|ok)$/.test(words) ? 'normal' : 'unknown'
 }
 

@@ -73,14 +73,16 @@ export function DocumentViewer({ files, title, isHtml, onPreviewUnavailableChang
   return (
     <div ref={root} className="flex size-full min-h-0 min-w-0 flex-col bg-surface">
       {!isHtml && (
-        <div className="flex h-10 shrink-0 items-center gap-1 border-b pr-2 pl-4 text-xs">
-          <span className="min-w-0 flex-1 truncate font-medium">{title}</span>
+        <div className="flex min-h-10 shrink-0 flex-wrap items-center justify-end gap-x-1 border-b px-2 py-1 text-xs">
+          <span className="min-w-0 flex-1 truncate indent-2 font-medium">{title}</span>
           {isPdf && !isBlocked && (
             <PageControls {...pageInfo} onGo={(page) => pdf.current?.scrollToPage(page)} />
           )}
           {(isPdf || images.length > 0) && !isBlocked && <ZoomControls zoom={zoom} onChange={setZoom} />}
-          {download}
-          <FullScreenButton target={root} />
+          <div className="flex gap-1">
+            {download}
+            <FullScreenButton target={root} />
+          </div>
         </div>
       )}
       {isHtml && !isUnavailable && (

@@ -1,6 +1,6 @@
 /** Loads a record's file for showing, copying and saving. An error page is never taken for the file. */
 import DOMPurify from 'dompurify'
-import { getPlatform } from '@/core/platform'
+import { getPlatform, saveBlob } from '@/core/platform'
 import { fetchRecordFile } from '../../client'
 import type { PreviewFile } from '../smart/types'
 
@@ -50,8 +50,7 @@ export async function openOutside(url: string): Promise<boolean> {
 /** Saves the file under `name`. When it can't be fetched, its link is opened outside; any other link fails. */
 export async function downloadRecordFile(url: string, name: string): Promise<void> {
   try {
-    const href = temporaryUrl(await fetchRecordFile(url))
-    Object.assign(document.createElement('a'), { href, download: name }).click()
+    saveBlob(await fetchRecordFile(url), name)
   } catch (error) {
     if (!(await openOutside(url))) throw error
   }
