@@ -3,6 +3,8 @@ import { useId, type ReactNode } from 'react'
 import { cn } from './cn'
 
 export interface FieldProps {
+  /** The control's id; generated when left out. */
+  id?: string
   label: ReactNode
   hint?: ReactNode
   /** What is wrong with the value and what to do. */
@@ -19,8 +21,17 @@ export interface FieldProps {
 }
 
 /** A control with its label, and a hint or an error under it. */
-export function Field({ label, hint, error, required = false, className, children }: FieldProps) {
-  const id = useId()
+export function Field({
+  id: givenId,
+  label,
+  hint,
+  error,
+  required = false,
+  className,
+  children,
+}: FieldProps) {
+  const generatedId = useId()
+  const id = givenId ?? generatedId
   const message = error ?? hint
   return (
     <div className={cn('flex flex-col gap-1.5', className)}>

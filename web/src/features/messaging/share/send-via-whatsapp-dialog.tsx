@@ -1,5 +1,6 @@
 import { Check, Send } from 'lucide-react'
 import { useEffect, useEffectEvent, useState, type SubmitEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
 import { useAppStore, useSession } from '@/core/store'
 import { Button, Dialog, DialogContent, Field, Spinner, toast, WhatsAppIcon } from '@/core/ui'
@@ -9,7 +10,9 @@ import {
   isValidPhone,
   PhoneField,
   splitPhone,
+  toE164,
   toInternational,
+  type PhoneFieldProps,
   type PhoneValue,
 } from '@/features/patient/phone'
 import { buildPrescriptionCaption, formatVisitDate, type CaptionFacts } from '../caption'
@@ -24,7 +27,10 @@ export interface SharedNote {
 }
 
 const FORM_ID = 'whatsapp-send-form'
+const PHONE_ID = 'whatsapp-phone'
 const SENT_SHOWN_MS = 1500
+
+const focusNumber = () => document.getElementById(PHONE_ID)?.focus()
 
 /** Resolves to what went wrong, or to null when the note was sent. */
 async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFacts): Promise<string | null> {
@@ -71,11 +77,9 @@ function useRecipient(sessionId: string): { facts: CaptionFacts; number: string 
 export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onClose: () => void }) {
   const { facts, number } = useRecipient(note.sessionId)
   const [typed, setTyped] = useState<PhoneValue | null>(null)
-  const [wasBlurred, setWasBlurred] = useState(false)
   const [phase, setPhase] = useState<'editing' | 'sending' | 'sent'>('editing')
   const phone = typed ?? splitPhone(number)
   const isValid = isValidPhone(phone)
-  const showsError = wasBlurred && !isValid && phone.digits !== '' && toInternational(phone).length > 4
 
   const closeAfterSend = useEffectEvent(onClose)
   useEffect(() => {
@@ -89,10 +93,12 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     if (!isValid || phase !== 'editing') return
     setTyped(phone)
     setPhase('sending')
-    const problem = await sendNote(note, toInternational(phone), facts)
-    setPhase(problem ? 'editing' : 'sent')
-    if (problem) toast.error(problem)
-    else toast.success('Prescription sent via WhatsApp')
+    const problem = await sendNote(note, toE164(phone), facts)
+    flushSync(() => setPhase(problem ? 'editing' : 'sent'))
+    if (!problem) return toast.success('Prescription sent via WhatsApp')
+    toast.error(problem)
+    // Disabling the controls dropped the focus.
+    focusNumber()
   }
 
   return (
@@ -108,7 +114,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
         description="Send the prescription PDF to the patient's WhatsApp number."
         onOpenAutoFocus={(event) => {
           event.preventDefault()
-          document.querySelector<HTMLElement>(`#${FORM_ID} input`)?.focus()
+          focusNumber()
         }}
         footer={
           <>
@@ -133,22 +139,34 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
               Patient: <span className="font-medium text-ink capitalize">{facts.patientName}</span>
             </p>
           )}
-          <Field label="WhatsApp Number" error={showsError ? 'Enter a valid phone number' : undefined}>
-            {(control) => (
-              <PhoneField
-                {...control}
-                placeholder="Enter phone number"
-                disabled={phase !== 'editing'}
-                value={phone}
-                onChange={setTyped}
-                onBlur={() => setWasBlurred(true)}
-              />
-            )}
-          </Field>
+          <WhatsAppPhoneInput value={phone} onChange={setTyped} disabled={phase !== 'editing'} />
           <MessagePreview {...facts} />
         </form>
       </DialogContent>
     </Dialog>
+  )
+}
+
+function WhatsAppPhoneInput(props: Pick<PhoneFieldProps, 'value' | 'onChange' | 'disabled'>) {
+  const [wasBlurred, setWasBlurred] = useState(false)
+  const { value } = props
+  const showsError =
+    wasBlurred && !isValidPhone(value) && value.digits !== '' && toInternational(value).length > 4
+  return (
+    <Field
+      id={PHONE_ID}
+      label="WhatsApp Number"
+      error={showsError ? 'Enter a valid phone number' : undefined}
+    >
+      {(control) => (
+        <PhoneField
+          {...control}
+          {...props}
+          placeholder="Enter phone number"
+          onBlur={() => setWasBlurred(true)}
+        />
+      )}
+    </Field>
   )
 }
 

@@ -73,7 +73,23 @@ it('shows the cap first, counts no failed send, and blocks sharing at the limit'
   whatsappApi.sendDocument.mockResolvedValueOnce({ success: false, error: 'Not connected' })
   await userEvent.click(await button('Send'))
   await waitFor(() => expect(toasts).toEqual(['Not connected']))
+  expect(document.activeElement).toBe(screen.getByLabelText('WhatsApp Number'))
   await userEvent.click(await button('Send'))
   expect((await button(/limit reached/)).disabled).toBe(true)
   expect(whatsappApi.sendDocument.mock.lastCall).toMatchObject([{ phoneNumber: '+919000000001' }])
+})
+
+it.each([
+  ['typed with a trunk prefix', () => userEvent.keyboard('09000000001'), '+919000000001'],
+  ['typed with its dial code', () => userEvent.keyboard('+65 9123 4567'), '+6591234567'],
+  ['pasted with its dial code', () => userEvent.paste('+1 (917) 555-0123'), '+19175550123'],
+])('sends to a number %s', async (_how, enterNumber, phoneNumber) => {
+  await openSession({ oid: '', mobile: '' })
+  renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^20 of 20/))
+  await userEvent.click(await screen.findByLabelText('WhatsApp Number'))
+  await enterNumber()
+  await userEvent.click(await button('Send'))
+  await button('Sent!')
+  expect(whatsappApi.sendDocument.mock.calls).toMatchObject([[{ phoneNumber }]])
 })

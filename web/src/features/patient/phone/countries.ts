@@ -6,6 +6,8 @@ export interface Country {
   name: string
   /** Digits, without "+". */
   dialCode: string
+  /** Above 0 when another country is the main one of the dial code. */
+  priority?: number | undefined
 }
 
 const all: Country[] = defaultCountries.map(parseCountry)

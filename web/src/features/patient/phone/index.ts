@@ -6,6 +6,7 @@ export {
   isValidPhone,
   parsePhone,
   splitPhone,
+  toE164,
   toInternational,
   type PhoneValue,
 } from './phone-number'

@@ -7,6 +7,7 @@ it.each([
   ['98765 43210', undefined, 'in', '9876543210'],
   ['2025550123', '1', 'us', '2025550123'],
   ['+442079460123', '+91', 'gb', '2079460123'],
+  ['5550123', '+1876', 'jm', '5550123'],
 ])('splits %s with dial code %s into country and digits', (mobile, ccd, country, digits) => {
   expect(splitPhone(mobile, ccd)).toEqual({ country, digits })
 })

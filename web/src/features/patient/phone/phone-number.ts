@@ -15,29 +15,40 @@ export const digitsOf = (text: string) => text.replace(/\D/g, '')
 export const toInternational = ({ country, digits }: PhoneValue) =>
   `+${countryByIso2(country).dialCode}${digits}`
 
+/** The number to send to: it drops the trunk prefix of "098…", which validation accepts. */
+export const toE164 = (phone: PhoneValue): string =>
+  parsePhoneNumberFromString(toInternational(phone))?.number ?? toInternational(phone)
+
 export const isValidPhone = (phone: PhoneValue) => isValidPhoneNumber(toInternational(phone))
 
 const withPlus = (ccd = '') => (!ccd || ccd.startsWith('+') ? ccd : `+${ccd}`)
 
-function parseStored(mobile: string, ccd: string | undefined) {
-  const full = mobile.startsWith('+') ? mobile : withPlus(ccd) + mobile
-  return full.startsWith('+') ? parsePhoneNumberFromString(full) : undefined
+const withDialCode = (mobile: string, ccd: string | undefined) =>
+  mobile.startsWith('+') ? mobile : withPlus(ccd) + mobile
+
+/** Null unless the text starts with "+" and names a country. */
+export function splitInternational(text: string): PhoneValue | null {
+  const parsed = parsePhoneNumberFromString(text)
+  if (!parsed) return null
+  // Some of the picker's dial codes include an area code, such as Jamaica's 1876.
+  const matching = PICKER_COUNTRIES.filter(({ dialCode }) => parsed.number.startsWith(`+${dialCode}`))
+  const country =
+    matching.find(({ iso2 }) => iso2 === parsed.country?.toLowerCase()) ??
+    matching.find(({ dialCode, priority }) => dialCode === parsed.countryCallingCode && !priority)
+  return country ? { country: country.iso2, digits: parsed.number.slice(country.dialCode.length + 1) } : null
 }
 
 /** A stored number, for a form. One without a dial code counts as Indian. */
 export function splitPhone(mobile = '', ccd?: string): PhoneValue {
-  const parsed = mobile ? parseStored(mobile, ccd) : undefined
-  if (!parsed) return { country: DEFAULT_COUNTRY, digits: digitsOf(mobile) }
-  const country =
-    PICKER_COUNTRIES.find(({ iso2 }) => iso2 === parsed.country?.toLowerCase()) ??
-    PICKER_COUNTRIES.find(({ dialCode }) => dialCode === parsed.countryCallingCode)
-  return { country: country?.iso2 ?? DEFAULT_COUNTRY, digits: parsed.nationalNumber }
+  return (
+    splitInternational(withDialCode(mobile, ccd)) ?? { country: DEFAULT_COUNTRY, digits: digitsOf(mobile) }
+  )
 }
 
 /** A stored number, for display: "+91 9876543210". */
 export function formatPhone(mobile: string | undefined, ccd?: string): string {
   if (!mobile) return ''
-  const parsed = parseStored(mobile, ccd)
+  const parsed = parsePhoneNumberFromString(withDialCode(mobile, ccd))
   if (parsed) return `+${parsed.countryCallingCode} ${parsed.nationalNumber}`
   return ccd && !mobile.startsWith('+') ? `${withPlus(ccd)} ${mobile}` : mobile
 }
