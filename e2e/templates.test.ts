@@ -24,11 +24,13 @@ it('makes templates by hand and by AI, loses none to a refused read, and writes 
   await page.getByText('Template added to My Library').waitFor()
 
   await press('AI Generate Template')
-  await page.getByLabel('Paste Text Content').fill('Knee review\n<img src="/x" onerror="document.title=1">')
+  await page
+    .getByLabel('Paste Text Content')
+    .fill('Knee review\n<img src="/x" onerror="document.title=1"> [More](/x)')
   await press('Process Template')
   await press('Preview')
   await page.getByRole('heading', { name: 'Examination' }).waitFor()
-  expect(await page.locator('.template-markdown img').count()).toBe(0)
+  expect(await page.locator('.template-markdown :is(img, a)').count()).toBe(0)
   await press('Save Template')
   await page.waitForURL(/tab=my-library/)
   await page.reload()

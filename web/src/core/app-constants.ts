@@ -30,3 +30,6 @@ export const NOTE_TOOLS_ENABLED: boolean = true
 export const PRESCRIPTION_VAULT_TYPE = 'NALVOPRESCRIPTION'
 
 export const sessionRoute = (sessionId: string) => `/session?id=${encodeURIComponent(sessionId)}`
+
+/** For a failure that has no more useful text. */
+export const GENERIC_ERROR = 'Something went wrong. Please try again.'

@@ -6,6 +6,12 @@ import type {
 } from '@bridge/contract.ts'
 import { hostMember, nothing } from './bridge'
 
+const WHATSAPP_AUTO_SEND_DEFAULTS: WhatsAppAutoSendPrefs = {
+  send_via_linked_device: true,
+  auto_send_rate_limit: 1,
+  allow_partner_emr_auto_send: true,
+}
+
 /** What a page without a host answers. */
 export const DESKTOP_SETTINGS_DEFAULTS = {
   notifications: {
@@ -14,11 +20,7 @@ export const DESKTOP_SETTINGS_DEFAULTS = {
     meetingIsSummarized: true,
   } as NotificationPrefs,
   shortcuts: { enabled: true, shortcut: 'Ctrl + S' } as ShortcutPrefs,
-  whatsAppAutoSend: {
-    send_via_linked_device: true,
-    auto_send_rate_limit: 1,
-    allow_partner_emr_auto_send: true,
-  } as WhatsAppAutoSendPrefs,
+  whatsAppAutoSend: WHATSAPP_AUTO_SEND_DEFAULTS,
   systemAudio: { enabled: true } as SystemAudioPrefs,
 }
 const defaults = DESKTOP_SETTINGS_DEFAULTS

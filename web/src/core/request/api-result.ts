@@ -1,6 +1,7 @@
 import { messageOf } from '@common/error-text.ts'
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
+import { GENERIC_ERROR } from '@/core/app-constants'
 import type { TransportResponse } from '@/core/http-message'
 import { isAbortError } from './abort'
 import { apiFetch } from './api-fetch'
@@ -17,7 +18,7 @@ export const apiResult = <T>(url: string, init?: RequestInit, fallback?: string)
 /** Status 0, the host's time-out or lost network, is a failure. So is a success whose body is not JSON. */
 export async function toApiResult<T>(
   send: () => Promise<TransportResponse>,
-  fallback = 'Something went wrong. Please try again.',
+  fallback = GENERIC_ERROR,
 ): Promise<ApiResult<T>> {
   try {
     const response = await send()

@@ -29,8 +29,8 @@ export function OnboardingV2Frame({ children }: { children: ReactNode }) {
     }),
     [screen, data],
   )
-  const step = ONBOARDING_SCREENS.indexOf(screen)
-  const screenArea = useSlideIn(step)
+  const currentStep = ONBOARDING_SCREENS.indexOf(screen) + 1
+  const screenArea = useSlideIn(currentStep)
   const { running, press } = useOneAction()
   const { primaryAction, skipAction, onBack } = screenConfig ?? {}
 
@@ -39,7 +39,7 @@ export function OnboardingV2Frame({ children }: { children: ReactNode }) {
       <div className="flex h-dvh flex-col overflow-hidden bg-surface">
         <header className="flex h-16 shrink-0 items-center justify-between px-6">
           <img src="/assets/nalvo-logo-desktop.svg" alt="nalvo.scribe" width={192} height={32} />
-          <StepDots step={step} />
+          <StepDots currentStep={currentStep} totalSteps={ONBOARDING_SCREENS.length} />
         </header>
         <main className="relative min-h-0 flex-1">
           <div ref={screenArea} className="flex h-full overflow-y-auto px-18 [scrollbar-width:none]">
@@ -81,16 +81,16 @@ export function OnboardingV2Frame({ children }: { children: ReactNode }) {
   )
 }
 
-function StepDots({ step }: { step: number }) {
+function StepDots({ currentStep, totalSteps }: { currentStep: number; totalSteps: number }) {
   return (
     <div className="flex gap-1.5">
-      <output className="sr-only">{`Step ${step + 1} of ${ONBOARDING_SCREENS.length}`}</output>
-      {ONBOARDING_SCREENS.map((screen, index) => (
+      <output className="sr-only">{`Step ${currentStep} of ${totalSteps}`}</output>
+      {Array.from({ length: totalSteps }, (_, index) => (
         <span
-          key={screen}
+          key={index}
           className={cn(
             'h-1.5 rounded-full transition-all duration-500',
-            index === step ? 'w-8 bg-primary' : 'w-4 bg-line',
+            index + 1 === currentStep ? 'w-8 bg-primary' : 'w-4 bg-line',
           )}
         />
       ))}

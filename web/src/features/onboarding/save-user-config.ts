@@ -1,3 +1,4 @@
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { toast } from '@/core/ui'
 import { getSDK } from '@/features/recording/engine'
@@ -30,7 +31,7 @@ export async function saveUserConfig({
   try {
     const update = () => getSDK().sessions.updateConfig({ ...request, request_type })
     const { status_code } = await withAuthRetry(update, description)
-    if (status_code >= 400) return fail('Something went wrong. Please try again.', status_code)
+    if (status_code >= 400) return fail(GENERIC_ERROR, status_code)
     return { success: true, statusCode: status_code }
   } catch (error) {
     console.error(`Error in ${description}:`, error)

@@ -1,6 +1,5 @@
 export {
   addToMyTemplates,
-  GENERIC_ERROR,
   loadAllTemplates,
   loadMyTemplates,
   updateMyTemplates,

@@ -1,4 +1,5 @@
 import { SerialQueue } from '@common/serial-queue.ts'
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type TemplateOption } from '@/core/store'
 import { ensureServerListsKnown } from '@/core/user-config'
@@ -7,7 +8,6 @@ import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
 export type MyTemplateEntry = TemplateOption
 export type TemplateResult<T> = { ok: true; data: T } | { ok: false; message: string }
 
-export const GENERIC_ERROR = 'Something went wrong. Please try again.'
 const FAILED = { ok: false, message: GENERIC_ERROR } as const
 
 export const currentLibrary = () => useAppStore.getState().userSelectedTemplatesList

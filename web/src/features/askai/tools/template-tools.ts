@@ -1,9 +1,9 @@
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { useAppStore } from '@/core/store'
 import { logAskAiEvent } from '@/core/telemetry'
 import { ensureServerListsKnown } from '@/core/user-config'
 import {
   addToMyTemplates,
-  GENERIC_ERROR,
   loadAllTemplates,
   loadMyTemplates,
   type MyTemplateEntry,

@@ -1,6 +1,6 @@
 import { Command } from 'cmdk'
 import { ChevronsUpDown, Plus, Search } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { Button, CommandSearch, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 import type { OnboardingOption } from '../flow'
 
@@ -23,6 +23,7 @@ export function OptionSearchDropdown({
   disabled,
   onSelectOther,
 }: OptionSearchDropdownProps) {
+  const panelId = useId()
   const [open, setOpen] = useState(false)
   const [search, setSearch] = useState('')
   /** Runs once the panel has closed: a new pill would move it, and a dialog would lose its focus to it. */
@@ -43,13 +44,22 @@ export function OptionSearchDropdown({
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <Button variant="outline" disabled={disabled} className="w-full font-normal text-ink-faint">
+        <Button
+          variant="outline"
+          role="combobox"
+          aria-expanded={open}
+          aria-controls={panelId}
+          aria-label="Select from dropdown"
+          disabled={disabled}
+          className="w-full font-normal text-ink-faint"
+        >
           <Search />
           Select from dropdown
           <ChevronsUpDown className="ml-auto" />
         </Button>
       </PopoverTrigger>
       <PopoverContent
+        id={panelId}
         align="start"
         sideOffset={4}
         className="w-(--radix-popover-trigger-width) p-0"

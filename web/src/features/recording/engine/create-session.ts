@@ -1,3 +1,4 @@
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
@@ -141,16 +142,14 @@ async function create(request: NewSession): Promise<string | null> {
       tags: { error_code: 'create_session_failed' },
       extra: { session_id: localId, network_online: navigator.onLine },
     })
-    showFailure(localId, { code: 'create_session_failed', message: SOMETHING_WRONG })
+    showFailure(localId, { code: 'create_session_failed', message: GENERIC_ERROR })
     return null
   }
 }
 
-const SOMETHING_WRONG = 'Something went wrong. Please try again.'
-
 function reportRefusal(session_id: string, api_code: string | undefined, duration_ms: number): void {
   const network_online = navigator.onLine
-  const message = network_online ? SOMETHING_WRONG : 'No Internet. Please check your connection.'
+  const message = network_online ? GENERIC_ERROR : 'No Internet. Please check your connection.'
   const properties = { session_id, message, api_code, duration_ms, network_online }
   telemetry.log({ name: 'create_session_failed', properties })
   showFailure(session_id, { code: 'create_session_failed', message, ...(api_code && { api_code }) })

@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import {
@@ -13,8 +14,6 @@ import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { ensureServerListsKnown, scribeConfigQueryKey } from '@/core/user-config'
 import { scribeService, whenCreated } from '@/features/recording/engine'
-
-const SOMETHING_WRONG = 'Something went wrong. Please try again.'
 
 const isAutoDetect = ({ id }: NamedOption) => id === 'auto_detect'
 const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
@@ -75,7 +74,7 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
     'patch session preferences',
   ).catch(() => null)
   if (answer?.success) return
-  toast.error(SOMETHING_WRONG)
+  toast.error(GENERIC_ERROR)
   changeSession(createdId, ({ session_config }) =>
     session_config === config ? { session_config: previous } : {},
   )
@@ -83,7 +82,7 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
 
 export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
   // What the dialog does not show is written too, and must be the doctor's own values, not the fallbacks.
-  if (!(await ensureServerListsKnown())) return toast.error(SOMETHING_WRONG)
+  if (!(await ensureServerListsKnown())) return toast.error(GENERIC_ERROR)
   const { auto_download, model_training_consent } = useAppStore.getState().userLevelPreferences
   const form = { ...chosen, auto_download, model_training_consent }
   const data = {
@@ -99,7 +98,7 @@ export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: 
     () => scribeService.updateConfig({ request_type: 'user', data }),
     'update config - user defaults',
   ).catch(() => null)
-  if (!answer || answer.status_code >= 400) return toast.error(answer?.message || SOMETHING_WRONG)
+  if (!answer || answer.status_code >= 400) return toast.error(answer?.message || GENERIC_ERROR)
   useAppStore.getState().setUserLevelPreferences(form)
   void queryClient.invalidateQueries({ queryKey: scribeConfigQueryKey() })
 }

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
-import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
+import { GENERIC_ERROR, SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type NamedOption, type UserLevelPreferences } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
@@ -76,7 +76,7 @@ export function useUserDefaults(onSaved: () => void) {
     setIsSaving(true)
     const saved = await write().catch(() => false)
     setIsSaving(false)
-    if (!saved) return toast.error('Something went wrong. Please try again.')
+    if (!saved) return toast.error(GENERIC_ERROR)
     toast.success('User defaults updated successfully')
     if (isMounted()) onSaved()
   }

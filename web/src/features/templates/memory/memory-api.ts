@@ -1,8 +1,8 @@
 import { messageOf } from '@common/error-text.ts'
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { getApiHost } from '@/core/hosts'
 import { apiFetch } from '@/core/request'
 import { telemetry } from '@/core/telemetry'
-import { GENERIC_ERROR } from '../template-config'
 
 export type MemoryCategory = 'profile' | 'template'
 

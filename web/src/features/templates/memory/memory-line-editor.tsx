@@ -1,6 +1,19 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { Button, cn, Textarea } from '@/core/ui'
 import { MAX_STATEMENT_LENGTH, normalizeMemoryText } from './memory-rules'
+
+/** The state of an editor that replaces its button. The button gets the focus back when the editor closes. */
+export function useLineEditor() {
+  const [isOpen, setIsOpen] = useState(false)
+  const openerRef = useRef<HTMLButtonElement>(null)
+  function close() {
+    flushSync(() => setIsOpen(false))
+    // After a slow save the doctor may be typing elsewhere.
+    if (!(document.activeElement instanceof HTMLTextAreaElement)) openerRef.current?.focus()
+  }
+  return { isOpen, open: () => setIsOpen(true), close, openerRef }
+}
 
 interface MemoryLineEditorProps {
   initialText?: string

@@ -2,7 +2,7 @@ import { Pencil, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Badge, Button, ConfirmDialog, formatRelativeTime } from '@/core/ui'
 import type { MemoryLine } from './memory-api'
-import { MemoryLineEditor } from './memory-line-editor'
+import { MemoryLineEditor, useLineEditor } from './memory-line-editor'
 import type { MemoryLineActions } from './use-memory-lines'
 
 export function MemoryLineList({ lines, actions }: { lines: MemoryLine[]; actions: MemoryLineActions }) {
@@ -16,7 +16,7 @@ export function MemoryLineList({ lines, actions }: { lines: MemoryLine[]; action
 }
 
 function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLineActions }) {
-  const [isEditing, setIsEditing] = useState(false)
+  const { isOpen: isEditing, open, close, openerRef } = useLineEditor()
   const [isConfirming, setIsConfirming] = useState(false)
   const isOwn = line.source === 'doctor'
 
@@ -26,7 +26,7 @@ function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLi
         <MemoryLineEditor
           initialText={line.statement}
           onSave={(statement) => actions.handleEdit(line.id, statement)}
-          onCancel={() => setIsEditing(false)}
+          onCancel={close}
         />
       </li>
     )
@@ -41,7 +41,7 @@ function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLi
         </p>
       </div>
       <div className="flex group-focus-within:opacity-100 group-hover:opacity-100 md:opacity-0">
-        <Button variant="quiet" size="icon-sm" aria-label="Edit memory" onClick={() => setIsEditing(true)}>
+        <Button variant="quiet" size="icon-sm" aria-label="Edit memory" ref={openerRef} onClick={open}>
           <Pencil />
         </Button>
         <Button

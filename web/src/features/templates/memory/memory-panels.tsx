@@ -3,10 +3,10 @@ import { useState, type ReactNode } from 'react'
 import { Button, Hint, OptionSelect } from '@/core/ui'
 import { useAllTemplates } from '../use-all-templates'
 import type { MemoryLine } from './memory-api'
-import { MemoryLineEditor } from './memory-line-editor'
+import { MemoryLineEditor, useLineEditor } from './memory-line-editor'
 import { MemoryLineList } from './memory-line-list'
 import { capText, MEMORY_CAPS, type MemoryScopeGroup } from './memory-rules'
-import { useMemoryLineActions } from './use-memory-lines'
+import { useMemoryLineActions, type MemoryLineActions } from './use-memory-lines'
 
 export function ProfileMemoryPanel({ lines }: { lines: MemoryLine[] }) {
   const actions = useMemoryLineActions('profile')
@@ -34,17 +34,20 @@ export function TemplateMemoryPanel({ groups }: { groups: MemoryScopeGroup[] }) 
         {isAtCap && <p className="text-xs text-danger">{capText('template')}</p>}
       </AddMemoryControl>
       {!groups.length && <NoMemories />}
-      {groups.map(({ scopeId, scopeName, lines }) => (
-        <section key={scopeId} className="space-y-2">
-          <GroupHeading
-            name={scopeName ?? 'Deleted template'}
-            count={lines.length}
-            cap={MEMORY_CAPS.template}
-          />
-          <MemoryLineList lines={lines} actions={actions} />
-        </section>
+      {groups.map((group) => (
+        <TemplateMemoryGroup key={group.scopeId} group={group} actions={actions} />
       ))}
     </div>
+  )
+}
+
+function TemplateMemoryGroup({ group, actions }: { group: MemoryScopeGroup; actions: MemoryLineActions }) {
+  const { scopeName, lines } = group
+  return (
+    <section className="space-y-2">
+      <GroupHeading name={scopeName ?? 'Deleted template'} count={lines.length} cap={MEMORY_CAPS.template} />
+      <MemoryLineList lines={lines} actions={actions} />
+    </section>
   )
 }
 
@@ -78,17 +81,12 @@ interface AddMemoryControlProps {
 }
 
 function AddMemoryControl({ onAdd, blockedReason, cannotSave, children }: AddMemoryControlProps) {
-  const [isOpen, setIsOpen] = useState(false)
+  const { isOpen, open, close, openerRef } = useLineEditor()
   if (isOpen)
     return (
       <div className="space-y-2 rounded-lg border bg-sunken p-3">
         {children}
-        <MemoryLineEditor
-          saveLabel="Add"
-          disabled={cannotSave}
-          onSave={onAdd}
-          onCancel={() => setIsOpen(false)}
-        />
+        <MemoryLineEditor saveLabel="Add" disabled={cannotSave} onSave={onAdd} onCancel={close} />
       </div>
     )
   return (
@@ -100,7 +98,8 @@ function AddMemoryControl({ onAdd, blockedReason, cannotSave, children }: AddMem
           size="sm"
           className="disabled:pointer-events-none"
           disabled={!!blockedReason}
-          onClick={() => setIsOpen(true)}
+          ref={openerRef}
+          onClick={open}
         >
           <Plus />
           Add memory

@@ -1,4 +1,4 @@
-import { GENERIC_ERROR } from '../template-config'
+import { GENERIC_ERROR } from '@/core/app-constants'
 import type { MemoryApiError, MemoryCategory, MemoryLine } from './memory-api'
 
 /** Profile lines in all, and lines per template. */

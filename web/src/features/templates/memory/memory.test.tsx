@@ -50,6 +50,7 @@ it('adds, edits and removes a line, and keeps the text of a refused one', async 
   await waitFor(() => expect(document.activeElement).toHaveProperty('value', 'No jargon, ever'))
   await userEvent.keyboard('{Escape}')
   expect(screen.queryByLabelText('Memory text')).toBeNull()
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Add memory' }))
   expect(onOpenChange).not.toHaveBeenCalled()
 })
 

@@ -1,6 +1,7 @@
 import { FileImage, FileText, FolderOpen, Upload, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useNavigate } from 'react-router'
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import {
@@ -15,7 +16,6 @@ import {
   useIsMounted,
 } from '@/core/ui'
 import { getSDK } from '@/features/recording/engine'
-import { GENERIC_ERROR } from '../template-config'
 import { EDIT_ROUTE } from './routes'
 import { sizeText, TEMPLATE_FILE_EXTENSIONS, templateFileProblem } from './template-file'
 

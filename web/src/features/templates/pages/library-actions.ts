@@ -1,4 +1,5 @@
 import type { QueryClient } from '@tanstack/react-query'
+import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
@@ -6,7 +7,6 @@ import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
 import {
   addToMyTemplates,
   currentLibrary,
-  GENERIC_ERROR,
   hasTemplate,
   updateMyTemplates,
   type MyTemplateEntry,

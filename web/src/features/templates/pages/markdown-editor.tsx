@@ -37,14 +37,17 @@ const TOOL_GROUPS: Tool[][] = [
   ],
 ]
 
-/** Instructions can come from an uploaded file: the preview runs no script and loads nothing. */
+/**
+ * Instructions can come from an uploaded file: the preview runs no script and loads nothing. Links become plain text,
+ * since following one would leave the page and lose the template.
+ */
 const sanitize = (html: string) =>
   DOMPurify.sanitize(html, {
     ALLOWED_TAGS:
-      'h1 h2 h3 h4 h5 h6 p br hr strong b em i del a ul ol li blockquote pre code table thead tbody tr th td'.split(
+      'h1 h2 h3 h4 h5 h6 p br hr strong b em i del ul ol li blockquote pre code table thead tbody tr th td'.split(
         ' ',
       ),
-    ALLOWED_ATTR: ['href', 'start', 'align'],
+    ALLOWED_ATTR: ['start', 'align'],
   })
 
 export interface MarkdownEditorProps {

@@ -19,8 +19,8 @@ export function TemplateInfoDialog({
         title={<span className="capitalize">{template?.title}</span>}
         className="template-markdown capitalize"
       >
-        {/* An image would be loaded from an outside host. */}
-        <Markdown remarkPlugins={[remarkGfm]} disallowedElements={['img']}>
+        {/* An image would be loaded from an outside host, and a link could reload the page during a recording. */}
+        <Markdown remarkPlugins={[remarkGfm]} disallowedElements={['img', 'a']} unwrapDisallowed>
           {template?.desc}
         </Markdown>
       </DialogContent>
