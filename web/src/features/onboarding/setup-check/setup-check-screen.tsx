@@ -109,27 +109,34 @@ function LevelMeter({ isActive, deviceId }: { isActive: boolean; deviceId: strin
   )
 }
 
-const STATUS_LOOKS: Record<CheckStatus, { row: string; icon: ReactNode }> = {
-  pending: { row: 'bg-sunken opacity-60', icon: <Hourglass className="text-ink-faint" /> },
-  running: { row: 'border-info-line bg-info-soft', icon: <Spinner className="text-info" /> },
-  passed: { row: 'border-success-line bg-success-soft', icon: <CircleCheck className="text-success" /> },
-  failed: { row: 'border-warning-line bg-warning-soft', icon: <TriangleAlert className="text-warning" /> },
+const ROW_COLOURS: Record<CheckStatus, string> = {
+  pending: 'bg-sunken opacity-60',
+  running: 'border-info-line bg-info-soft',
+  passed: 'border-success-line bg-success-soft',
+  failed: 'border-warning-line bg-warning-soft',
 }
 
+const CheckStatusIcon = ({ status }: { status: CheckStatus }) =>
+  ({
+    pending: <Hourglass className="text-ink-faint" />,
+    running: <Spinner className="text-info" />,
+    passed: <CircleCheck className="text-success" />,
+    failed: <TriangleAlert className="text-warning" />,
+  })[status]
+
 function CheckRow({ check }: { check: SetupCheck }) {
-  const { row, icon } = STATUS_LOOKS[check.status]
   return (
     <li
       className={cn(
         'flex items-center gap-3 rounded-lg border px-3.5 py-3 transition-colors [&_svg]:size-5',
-        row,
+        ROW_COLOURS[check.status],
       )}
     >
       <div className="min-w-0 flex-1">
         <p className="truncate font-medium">{check.title}</p>
         <p className="truncate text-xs text-ink-soft">{check[check.status]}</p>
       </div>
-      {icon}
+      <CheckStatusIcon status={check.status} />
     </li>
   )
 }

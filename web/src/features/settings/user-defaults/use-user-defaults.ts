@@ -15,7 +15,11 @@ export function languageChoice(chosen: NamedOption[]): Partial<UserLevelPreferen
   return { input_languages: autoDetect ? [autoDetect] : chosen, auto_detect_language: !!autoDetect }
 }
 
-function updateUserPreferences(preferences: UserLevelPreferences) {
+function updateUserPreferences({
+  userSelectedPreferences: preferences,
+}: {
+  userSelectedPreferences: UserLevelPreferences
+}) {
   const data = {
     auto_download: preferences.auto_download,
     input_languages: preferences.input_languages,
@@ -36,7 +40,7 @@ function updateUserPreferences(preferences: UserLevelPreferences) {
 async function saveEdits(edits: Partial<UserLevelPreferences>): Promise<boolean> {
   if (!(await ensureServerListsKnown())) return false
   const preferences = { ...useAppStore.getState().userLevelPreferences, ...edits }
-  if ((await updateUserPreferences(preferences)).status_code >= 400) return false
+  if ((await updateUserPreferences({ userSelectedPreferences: preferences })).status_code >= 400) return false
   useAppStore.getState().setUserLevelPreferences(preferences)
   return true
 }

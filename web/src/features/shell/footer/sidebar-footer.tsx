@@ -50,6 +50,8 @@ export function SidebarFooter({ isCollapsed }: { isCollapsed: boolean }) {
     onOpenChange: (isOpen: boolean) => setOpenMenu((open) => (isOpen ? which : open === which ? null : open)),
   })
   const closeMenuAnd = (action: () => void) => () => {
+    // A dialog returns the focus to where it was, and the menu's entry is gone by then.
+    buttonRow?.querySelector<HTMLElement>('[aria-expanded=true]')?.focus()
     setOpenMenu(null)
     action()
   }
