@@ -106,7 +106,7 @@ function RecordAttachmentOption({ record, name, isAttached, onSelect }: RecordAt
     <div className="flex items-center gap-1">
       <ContextPickerOption
         title={name}
-        detail={time ? formatDateTime(time).date : ''}
+        detail={time ? formatDateTime(new Date(time).toISOString()).date : ''}
         isLinked={isAttached}
         onSelect={() => onSelect({ documentId, name })}
       />

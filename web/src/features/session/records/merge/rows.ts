@@ -106,6 +106,10 @@ const areEqual = (a: Described, b: Described) => covers(a, b) && covers(b, a)
 const agree = (a: Described, b: Described) =>
   [...b.cells].every(([name, value]) => (a.cells.get(name) ?? value) === value)
 
+/** Two measurements: the date and the flag of one must not go onto the value of the other. */
+const differInValue = (a: Described, b: Described) =>
+  a.cells.has('value') && b.cells.has('value') && a.cells.get('value') !== b.cells.get('value')
+
 export interface RowMergeResult {
   /** The target's rows, some of them filled. */
   existingRows: JSONContent[]
@@ -131,7 +135,9 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
   for (const one of distinct) {
     const sameKey = [...unclaimed].filter(({ key }) => key === one.key)
     const isAlone = distinct.every((other) => other === one || other.key !== one.key)
-    const sameThing = sameKey.find((own) => agree(own, one)) ?? (isAlone ? sameKey[0] : undefined)
+    const sameThing =
+      sameKey.find((own) => agree(own, one)) ??
+      (isAlone ? sameKey.find((own) => !differInValue(own, one)) : undefined)
     const match = sameKey.find((own) => covers(own, one)) ?? (one.key ? sameThing : undefined)
     if (!match) {
       result.rows.push(one.row)

@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { readVitalTrend, type SmartTableRow } from '../../kit'
+import { resetRecordsClient } from '../../reset-records-client'
+import { fakeClient } from '../view.testing'
+import { VitalTrends } from './vital-trends'
+
+const rows = Array.from({ length: 12 }, (_, index) => ({ nalvoId: `t${index}`, unit: '' }) as SmartTableRow)
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+it('fetches nothing for rows that are scrolled past, and tries a failed one again later', async () => {
+  const { getParameterTrend } = fakeClient()
+  getParameterTrend.mockRejectedValueOnce(new Error('Down'))
+  const trends = new VitalTrends('b1', 'p1')
+  trends.follow(rows)
+  await vi.advanceTimersByTimeAsync(100)
+  for (let round = 0; round < 3; round++) {
+    trends.follow(rows.slice(0, 1))
+    await vi.advanceTimersByTimeAsync(200)
+  }
+  expect(getParameterTrend).toHaveBeenCalledTimes(2)
+  expect(rows.slice(0, 2).map((row) => trends.stateOf(row))).toEqual([[null, null, null], undefined])
+})
+
+it('shares six requests between panels, and stops at a sign-out', async () => {
+  const { getParameterTrend } = fakeClient()
+  getParameterTrend.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 1000, {})))
+  for (let panel = 0; panel < 2; panel++) new VitalTrends('b1', 'p1').follow(rows)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(getParameterTrend).toHaveBeenCalledTimes(6)
+  await resetRecordsClient()
+  await vi.runAllTimersAsync()
+  expect(getParameterTrend).toHaveBeenCalledTimes(6)
+  expect(readVitalTrend('b1', 'p1', 't0')).toBeNull()
+})

@@ -1,0 +1,39 @@
+import 'fake-indexeddb/auto'
+import { fireEvent, screen } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
+import { useAppStore } from '@/core/store'
+import { AttachmentLink } from '../../context/attachment-link'
+import { uploadAttachment } from './upload-attachment'
+
+const file = (type: string, size: number) => new File([new Uint8Array(size)], 'report', { type })
+const owner = { bid: 'b1', patientId: 'p1' }
+
+it('refuses a wrong type and a file over 10 MB, and attaches nothing that is only queued', async () => {
+  const services = await connectStandIns()
+  services.fail({ path: '/mr/', status: 503 })
+  expect(await uploadAttachment(file('image/gif', 1), owner)).toBe('Supported formats: PDF, JPG, PNG')
+  expect(await uploadAttachment(file('application/pdf', 10_485_761), owner)).toBe(
+    'File size must be under 10MB',
+  )
+  expect(await uploadAttachment(file('application/pdf', 1), owner)).toBe('Upload failed')
+})
+
+it('offers no upload where the business denies it, and tells a failed list from an empty one', async () => {
+  const services = await connectStandIns()
+  services.fail({ path: '/configuration/', status: 200, body: { denial_list: ['UPLOAD_MEDICAL_RECORDS'] } })
+  services.fail({ path: '/mr/', status: 400 })
+  useAppStore.setState({ loggedInUserDetails: { uuid: 'u1', 'b-id': 'b2' } })
+  renderPage(<AttachmentLink sessionId="s1" patientOid="p2" />)
+  fireEvent.click(screen.getByText('Add attachment'))
+
+  const retry = await screen.findByText('Try again')
+  await expect.poll(() => screen.queryByText(/Click to upload/), { timeout: 15_000 }).toBeNull()
+  const isLeftToBrowser = fireEvent.drop(screen.getByRole('dialog'), {
+    dataTransfer: { files: [file('image/png', 1)] },
+  })
+  expect(isLeftToBrowser).toBe(false)
+  services.clearFaults()
+  fireEvent.click(retry)
+  await screen.findByText('No documents found')
+})

@@ -1,0 +1,137 @@
+import { beforeEach, expect, it } from 'vitest'
+import type { ServicesServer } from '@services/server.ts'
+import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
+import { sessionOf, useAppStore } from '@/core/store'
+import { decodeMarkdown } from '@/features/note'
+import {
+  createNoteDocument,
+  documentSaveQueue,
+  readNoteContent,
+  sessionDocumentOf,
+} from '@/features/note/documents'
+import { blocksToMarkdown } from '@/features/note/sections'
+import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
+import { textCopy, type Copy } from '../merge/merge-copy'
+import { addToContext, copyToNewNote, copyToNote } from './copy-actions'
+import { createCopyFlow } from './copy-flow'
+
+const sessionId = 'sc-5a00000000000000000000000002'
+const FAILED = 'Could not copy to note. Please try again.'
+let services: ServicesServer
+let toasts: unknown[]
+let documentId: string
+
+const haemoglobin = (value: string): Copy => ({
+  kind: 'readings',
+  readings: [{ name: 'Haemoglobin', value, unit: '', nalvoId: 'lab-haemoglobin' }],
+})
+const type = (text: string) => {
+  const json = { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }
+  return documentSaveQueue({ sessionId, documentId, json, markdown: text })
+}
+const markdownWrites = () =>
+  services.log
+    .filter(({ method, status }) => method === 'PUT' && status === 200)
+    .map(({ body }) => decodeMarkdown(body))
+async function storedText(id = documentId): Promise<string> {
+  const content = await readNoteContent(sessionId, id)
+  return 'initialJSON' in content ? blocksToMarkdown(content.initialJSON.content) : content.status
+}
+
+beforeEach(async () => {
+  services = await connectStandIns()
+  toasts = watchToasts()
+  configureSDK()
+  await loadSessionDetails(sessionId)
+  documentId = (await createNoteDocument(sessionId, 'Mine'))!.document_id
+  await type('Typed')
+})
+
+it('adds to both forms after a running save, withdraws the published note and opens it', async () => {
+  useAppStore
+    .getState()
+    .setSessionV2Document(sessionId, documentId, { publish: { emr_webhook: { status: 'success' } } })
+  void type('Typed more')
+  expect(await copyToNote(sessionId, documentId, textCopy('<p>Letter</p>'), 'top')).toBe(true)
+  expect([markdownWrites().at(-1), await storedText()]).toEqual(Array(2).fill('Letter\n\nTyped more'))
+  expect(sessionOf(sessionId)?.ui).toMatchObject({
+    selected_tab: documentId,
+    pending_reload_doc_id: documentId,
+  })
+  await expect
+    .poll(() => sessionDocumentOf(sessionOf(sessionId), documentId)?.publish.emr_webhook?.status)
+    .toBe('unpublished')
+})
+
+it('tells a new reading from a repeated and from a differing one', async () => {
+  for (const value of ['13', '13', '9'])
+    expect(await copyToNote(sessionId, documentId, haemoglobin(value))).toBe(true)
+  expect(toasts).toEqual([
+    'Copied to note',
+    'Already in this note',
+    'Already in this note with a different reading. Review the conflict',
+  ])
+  expect(markdownWrites()[1]).toBe('Typed\n\n**Haemoglobin**: 13 g/dL')
+})
+
+it('writes nothing when the note cannot be read', async () => {
+  services.fail({ method: 'GET', path: '/documents/', status: 503 })
+  expect(await copyToNote(sessionId, documentId, textCopy('Letter'))).toBe(false)
+  expect([toasts, markdownWrites()]).toEqual([[FAILED], ['Typed']])
+})
+
+it('waits for text whose save has failed, and loses none of it', async () => {
+  services.fail({ method: 'PUT', path: '/', status: 503 })
+  await type('Unsaved')
+  expect(await copyToNote(sessionId, documentId, textCopy('Letter'))).toBe(false)
+  services.clearFaults()
+  expect(await copyToNote(sessionId, documentId, textCopy('Letter'))).toBe(true)
+  expect([markdownWrites().at(-1), await storedText()]).toEqual(Array(2).fill('Unsaved\n\nLetter'))
+})
+
+it.each([
+  ['markdown', { method: 'PUT', path: '/' }],
+  ['editor document', { method: 'POST', path: '/documents' }],
+])('adds a copy once to each form when the first write of the %s fails', async (_form, request) => {
+  services.fail({ ...request, status: 400 })
+  expect(await copyToNote(sessionId, documentId, haemoglobin('13'))).toBe(false)
+  services.clearFaults()
+  expect(await copyToNote(sessionId, documentId, haemoglobin('13'))).toBe(true)
+  expect(toasts).toEqual([FAILED, 'Copied to note'])
+  expect(markdownWrites().at(-1)).toBe('Typed\n\n**Haemoglobin**: 13 g/dL')
+})
+
+it('says so when the new note cannot be created', async () => {
+  services.fail({ method: 'POST', path: '/documents', status: 400 })
+  expect([await copyToNewNote(sessionId, textCopy('Letter')), toasts]).toEqual([false, [FAILED]])
+})
+
+it('puts the verbatim hint into the context once, before the readings', async () => {
+  for (const value of ['13', '9']) await addToContext(sessionId, haemoglobin(value))
+  const text = await storedText(findContextDocument(sessionId)!.document_id)
+  expect(text).toMatch(/^Preserve these values verbatim\n\n### Lab Results/)
+  expect(
+    markdownWrites()
+      .at(-1)!
+      .match(/verbatim/g),
+  ).toHaveLength(1)
+  expect(sessionOf(sessionId)?.ui.selected_tab).toBe('context')
+})
+
+it('settles every request, with false unless something was copied', async () => {
+  const flow = createCopyFlow(sessionId)
+  const closed = flow.onCopyToNote('One')
+  flow.close()
+  const [first, second] = [flow.onCopyToNote('One'), flow.onCopyToNote('Two')]
+  const thrown = flow.onCopyToNote('One')
+  await flow.carryOut(() => Promise.reject(new Error('Broken')))
+  expect(await Promise.all([flow.onCopyToNote(' '), closed, first, second, thrown])).toEqual(
+    Array(5).fill(false),
+  )
+
+  const running = flow.onCopyToNote('One')
+  void flow.carryOut(async () => true)
+  flow.close()
+  const blocked = flow.onCopyPublishedSections([{ type: 'sectionBlock' }], 'other')
+  expect([await running, await blocked, toasts]).toEqual([true, false, ['A copy is already in progress']])
+})

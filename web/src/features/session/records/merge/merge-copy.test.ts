@@ -1,0 +1,131 @@
+import type { JSONContent } from '@tiptap/core'
+import { describe, expect, it } from 'vitest'
+import { samplePrescription } from '@services/sample/records/prescription.ts'
+import { noteSchema, readableDocument } from '@/features/editor'
+import { sectionOf } from '@/features/editor/blocks/blocks.testing'
+import { blocksToMarkdown, blocksToPayload, sectionToBlock, type SectionKind } from '@/features/note/sections'
+import { fhirBundleToSections } from '@/features/records/view'
+import { toCopiedSection } from '../copy/prepare-copy'
+import { mergeCopiedSections, textCopy } from './merge-copy'
+
+const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+const named = (section: JSONContent, displayName: string) => ({
+  ...section,
+  attrs: { ...section.attrs, displayName },
+})
+const table = (kind: SectionKind, ...rows: Record<string, string>[]) =>
+  sectionOf(kind, {
+    headers: Object.keys(Object.assign({}, ...rows) as object).map((key) => ({ key, label: key })),
+    rows,
+  })
+const doses = (...dosages: string[]) =>
+  table('MEDICATION_TABLE', ...dosages.map((dosage) => ({ drug_name: 'Prednisolone', dosage })))
+
+const copy = (existing: JSONContent[], ...sectionBlocks: JSONContent[]) =>
+  mergeCopiedSections(existing, { kind: 'sections', sectionBlocks })
+const rowsOf = ([section]: JSONContent[]) =>
+  blocksToPayload(section!.attrs!.kind as string, section!.content).rows as Record<string, string>[]
+
+describe('sections', () => {
+  it('makes a valid note of a whole prescription, to which a second copy adds nothing', () => {
+    const { sections } = fhirBundleToSections(samplePrescription(new Date()))
+    const blocks = sections.map(toCopiedSection).map(sectionToBlock)
+    const first = copy([paragraph('Mine')], ...blocks)
+    const stored = noteSchema()
+      .nodeFromJSON({ type: 'doc', content: first.mergedContent })
+      .toJSON() as JSONContent
+    expect(readableDocument(stored, noteSchema())).toBeDefined()
+    for (const text of [
+      '1 time a week',
+      '2*5 mg for 3 days',
+      'Then 5 mg for 3 days',
+      '<0.01',
+      'SBP <target and HR >60',
+    ])
+      expect(blocksToMarkdown(first.mergedContent).replaceAll('\\', '')).toContain(text)
+    expect(copy(stored.content!, ...blocks)).toEqual({
+      outcome: 'present',
+      mergedContent: stored.content,
+      block: '',
+    })
+  })
+
+  it.each([
+    [[], ['20 mg', '10 mg', '5 mg', '5 MG'], ['20 mg', '10 mg', '5 mg']],
+    [['10 mg'], ['20 mg', '10 mg', '5 mg'], ['10 mg', '20 mg', '5 mg']],
+    [['40 mg'], ['20 mg', '10 mg'], ['40 mg', '20 mg', '10 mg']],
+    [['20 mg', '10 mg'], ['10 mg'], ['20 mg', '10 mg']],
+    [['40 mg'], ['20 mg'], ['40 mg']],
+    [[''], ['20 mg'], ['20 mg']],
+  ])('with the doses %j in the note, copying %j gives %j', (own, incoming, merged) => {
+    const note = own.length > 0 ? doses(...own) : table('MEDICATION_TABLE', { drug_name: '' })
+    const { mergedContent } = copy([named(note, 'Rx')], doses(...incoming))
+    expect(mergedContent).toHaveLength(1)
+    expect(rowsOf(mergedContent).map(({ dosage }) => dosage)).toEqual(merged)
+  })
+
+  it('fills empty cells and adds columns, without overwriting or repeating anything', () => {
+    const own = table('MEDICATION_TABLE', { drug_name: 'Amlodipine', dosage: '5 mg' })
+    const incoming = table('MEDICATION_TABLE', {
+      drug_name: ' amlodipine',
+      dosage: '10 mg',
+      route: 'Oral',
+      since: '2020',
+    })
+    const { outcome, mergedContent, block } = copy([own], incoming)
+    expect([outcome, block]).toEqual(['copied', ''])
+    expect(rowsOf(mergedContent)).toMatchObject([
+      { drug_name: 'Amlodipine', dosage: '5 mg', route: 'Oral', since: '2020' },
+    ])
+  })
+
+  it('keeps the flag of one lab value off another value', () => {
+    const own = table('LAB_RESULTS', { test_name: 'Potassium', value: '4.2' })
+    const incoming = table('LAB_RESULTS', { test_name: 'Potassium', value: '6.1', out_of_range: 'High' })
+    const rows = rowsOf(copy([own], incoming).mergedContent)
+    expect(rows.map((row) => [row.value, row.out_of_range ?? ''])).toEqual([
+      ['4.2', ''],
+      ['6.1', 'High'],
+    ])
+  })
+
+  it('merges a list into the one of the same name, and adds its trailing text once', () => {
+    const list = (name: string, ...items: string[]) => named(sectionOf('LIST', { items }), name)
+    const incoming = list(' ADVICE ', 'Rest', 'Fluids')
+    incoming.content!.push(paragraph('Call if worse'))
+    const first = copy([list('Plan', 'Fluids'), list('Advice', 'rest')], incoming)
+    expect(blocksToMarkdown(first.mergedContent.slice(1))).toBe(
+      '### Advice\n\n- rest\n\n- Fluids\n\nCall if worse',
+    )
+    expect(first.block).toMatch(/- Fluids.*Call if worse/s)
+    expect(first.block).not.toContain('Rest')
+    expect(copy(first.mergedContent, incoming).outcome).toBe('present')
+  })
+
+  it('merges the medical history by category, and fills an item’s details', () => {
+    const history = (...rows: Record<string, string>[]) => table('PATIENT_MEDICAL_HISTORY', ...rows)
+    const asthma = { condition: 'Asthma', category: 'condition', since: '2010' }
+    const incoming = history(
+      { ...asthma, since: '2015', note: 'Mild' },
+      { condition: 'Peanut', category: 'other_allergy', allergy_id: 'a1' },
+    )
+    const { mergedContent, block } = copy([history(asthma)], incoming)
+    expect(rowsOf(mergedContent)).toMatchObject([{ ...asthma, note: 'Mild' }, { condition: 'Peanut' }])
+    expect(block).toContain('Peanut')
+    expect(block).not.toMatch(/Asthma|a1/)
+  })
+
+  it('has nothing to copy from blank sections', () => {
+    const blank = [table('MEDICATION_TABLE', { drug_name: ' ' }), sectionOf('NARRATIVE', { markdown: '' })]
+    expect(copy([], ...blank).outcome).toBe('empty')
+  })
+})
+
+it.each([
+  ['One\n\n  Two ', 'top', 'Mine\n\nOne\n\nTwo'],
+  ['**Hb**\n9 g/dL', 'bottom', 'Mine\n\n**Hb**\n\n9 g/dL'],
+  ['<p>Letter<script>x()</script></p>', 'top', 'Letter\n\nMine'],
+] as const)('copies the text %j to the %s', (text, position, markdown) => {
+  const { mergedContent } = mergeCopiedSections([paragraph('Mine')], textCopy(text), position)
+  expect(blocksToMarkdown(mergedContent)).toBe(markdown)
+})

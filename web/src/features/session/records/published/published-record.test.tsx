@@ -1,0 +1,74 @@
+import { act, screen, waitFor } from '@testing-library/react'
+import type { JSONContent } from '@tiptap/core'
+import { expect, it, vi } from 'vitest'
+import { sampleRecordIds } from '@services/sample/records/index.ts'
+import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
+import { sectionOf } from '@/features/editor/blocks/blocks.testing'
+import { configureSDK } from '@/features/recording/engine'
+import type { RecordCopyState } from '@/features/records/kit'
+import { note, setSession } from '../../session.testing'
+import { loadPublishedRecord } from './load-published-record'
+import { PublishedRecordViewer } from './published-record-viewer'
+import { wrapLooseBlocks } from './wrap-loose-blocks'
+
+it('wraps loose blocks in sections, also a clinical table that has no text', () => {
+  const text = (type: string, words: string) => ({ type, content: [{ type: 'text', text: words }] })
+  const section = sectionOf('MEDICATION_TABLE', { rows: [{ drug_name: 'Amlodipine' }] })
+  const blank = { type: 'paragraph' }
+  const content = [
+    blank,
+    text('heading', 'Plan'),
+    text('paragraph', 'Rest'),
+    section,
+    blank,
+    section,
+    section.content![0]!,
+  ]
+  expect(wrapLooseBlocks({ type: 'doc', content }).content).toMatchObject([
+    { attrs: { sectionKey: 'loose:0', displayName: 'Plan' }, content: [text('paragraph', 'Rest')] },
+    section,
+    section,
+    { attrs: { sectionKey: 'loose:6', displayName: 'Additional notes', order: 3 }, content: section.content },
+  ])
+})
+
+it('asks once a minute for a note that is not there', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  for (let time = 0; time < 2; time++)
+    expect(await loadPublishedRecord('gone')).toMatchObject({ reason: 'not_found' })
+  expect(services.log.filter(({ path }) => path.includes('/gone'))).toHaveLength(1)
+})
+
+it('copies the selected sections, keeps them after a cancel, and reloads when the note is published again', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  const documentId = sampleRecordIds.publishedNote
+  const reported = vi.fn<(state: RecordCopyState | null) => void>()
+  const state = () => reported.mock.lastCall![0]!
+  const onCopy = vi
+    .fn<(sections: JSONContent[]) => Promise<boolean>>()
+    .mockResolvedValueOnce(false)
+    .mockResolvedValue(true)
+  renderPage(
+    <PublishedRecordViewer
+      sessionId="s1"
+      documentId={documentId}
+      setCopyState={reported}
+      onCopySections={onCopy}
+    />,
+  )
+
+  const advice = await screen.findByRole('checkbox', { name: /Advice/ })
+  act(() => advice.click())
+  for (const selectedCount of [1, 0, 0]) {
+    await act(() => state().copy())
+    expect(state()).toMatchObject({ selectedCount, total: 4 })
+  }
+  expect(onCopy.mock.calls.map(([sections]) => sections.length)).toEqual([1, 1, 4])
+
+  act(() =>
+    setSession({ documents: [note(documentId, { publish: { emr_webhook: { status: 'success' } } })] }),
+  )
+  await waitFor(() => expect(services.log.filter(({ path }) => path.includes(documentId))).toHaveLength(2))
+})
