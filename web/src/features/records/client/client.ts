@@ -1,4 +1,4 @@
-import { storeChanged } from './db/changes'
+import { storeChanged, type ChangeKind } from './db/changes'
 import { recordsDb } from './db/records-db'
 import { RecordsLogger, type RecordsLogEvent } from './logger'
 import { RecordsNetwork, type NetworkOptions } from './network'
@@ -31,6 +31,7 @@ export interface RecordsClientOptions extends NetworkOptions {
 
 const events = { 'documents:changed': storeChanged.records, 'cases:changed': storeChanged.cases }
 export type RecordsEvent = keyof typeof events
+type ChangeListener = (kind?: ChangeKind) => void
 
 /**
  * A patient's medical records and care contexts, online or not. Lists come from a local database that is kept in step
@@ -40,8 +41,8 @@ export class MedicalRecordsClient {
   private readonly repo: RecordsRepository
   private readonly syncManager: RecordsSyncManager | undefined
   private readonly listeners = {
-    'documents:changed': new Map<() => void, () => void>(),
-    'cases:changed': new Map<() => void, () => void>(),
+    'documents:changed': new Map<ChangeListener, () => void>(),
+    'cases:changed': new Map<ChangeListener, () => void>(),
   }
 
   constructor(options: RecordsClientOptions) {
@@ -92,7 +93,7 @@ export class MedicalRecordsClient {
   }
 
   /** Called after every write, which can mean once for each of a thousand thumbnails: coalesce before re-reading. */
-  subscribe(event: RecordsEvent, callback: () => void): () => void {
+  subscribe(event: RecordsEvent, callback: ChangeListener): () => void {
     const subscribed = this.listeners[event]
     if (this.repo.db && !subscribed.has(callback)) subscribed.set(callback, events[event].add(callback))
     return () => {

@@ -1,7 +1,13 @@
 import { Listeners } from '@common/listeners.ts'
 
+/** "thumbnail": the write only stored a record's picture. */
+export type ChangeKind = 'thumbnail' | undefined
+
 /** Fired after each write. Page-wide, like the database: a view also hears what another client wrote. */
-export const storeChanged = { records: new Listeners(), cases: new Listeners() }
+export const storeChanged = {
+  records: new Listeners<[kind?: ChangeKind]>(),
+  cases: new Listeners<[kind?: ChangeKind]>(),
+}
 
 /** "record" and "case": an edit or deletion was confirmed. "content": cached files became stale. */
 type Subject = 'record' | 'case' | 'content' | 'workspace'

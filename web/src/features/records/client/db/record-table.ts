@@ -1,5 +1,5 @@
 import type { RecordSyncState } from '../types'
-import { noteChange, storeChanged } from './changes'
+import { noteChange, storeChanged, type ChangeKind } from './changes'
 import {
   inBatches,
   inTransaction,
@@ -93,6 +93,7 @@ export const recordTable = {
   async updateRecord(
     id: string,
     change: (current: TaggedRecord) => { fields: Partial<LocalRecord>; tags?: readonly string[] } | null,
+    kind?: ChangeKind,
   ): Promise<LocalRecord | undefined> {
     const written = await inTransaction(['records', 'tags'], async (transaction) => {
       const [row, stored] = await Promise.all([
@@ -105,7 +106,7 @@ export const recordTable = {
       await applyWrite(transaction, { row: next, tags: wanted.tags })
       return next
     })
-    if (written) storeChanged.records.emit()
+    if (written) storeChanged.records.emit(kind)
     return written
   },
 
@@ -114,8 +115,10 @@ export const recordTable = {
 
   /** Stores the service's thumbnail, unless the record has got another one since it was asked for. */
   upsertThumbnailBlob: (id: string, url: string, blob: Blob): Promise<LocalRecord | undefined> =>
-    recordTable.updateRecord(id, ({ row }) =>
-      row.thumbnail === url ? { fields: thumbnailFields(blob, false) } : null,
+    recordTable.updateRecord(
+      id,
+      ({ row }) => (row.thumbnail === url ? { fields: thumbnailFields(blob, false) } : null),
+      'thumbnail',
     ),
 
   /** A thumbnail made here never replaces the service's. */

@@ -114,6 +114,8 @@ it('rereads a few times during a flood of changes and once after it, but never a
   expect(seen.at(-1)).toBe(2000)
 
   seen.length = 0
+  storeChanged.records.emit('thumbnail')
+  vi.advanceTimersByTime(5000)
   storeChanged.records.emit()
   await resetRecordsClient()
   vi.advanceTimersByTime(5000)

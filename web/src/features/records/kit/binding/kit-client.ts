@@ -49,8 +49,8 @@ const LONGEST_DELAY_MS = 5000
 const QUIET_MS = 500
 
 /**
- * Calls `reread` shortly after a change, and ever more rarely while changes keep coming, as they do when a thousand
- * thumbnails arrive. The last change is always followed by a call, and none comes after a reset. Failures are ignored.
+ * Calls `reread` shortly after a change, and ever more rarely while changes keep coming, as they do during a long
+ * sync. The last change is always followed by a call, and none comes after a reset. Failures are ignored.
  */
 export function onRecordsChanged(
   event: RecordsEvent,
@@ -65,7 +65,9 @@ export function onRecordsChanged(
     timer = undefined
     if (currentRecordsClient() === client) reread(client).catch(() => {})
   }
-  const unsubscribe = client.subscribe(event, () => {
+  const unsubscribe = client.subscribe(event, (kind) => {
+    // No list shows thumbnails, and each re-read would hold up the storing of the next thousand.
+    if (kind === 'thumbnail') return
     if (Date.now() - lastChangeAt > QUIET_MS) {
       clearTimeout(timer)
       delay = FIRST_DELAY_MS

@@ -7,7 +7,7 @@ import {
   Plus,
   type LucideIcon,
 } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { SessionDocument } from '@/core/store'
 import {
   DropdownMenu,
@@ -42,6 +42,7 @@ export function CopyTargetMenu(props: CopyTargetMenuProps) {
   const { notes, anchor, askPosition, onPick, onCreateNote, onAddToContext, onClose } = props
   const [chosenNote, setChosenNote] = useState<SessionDocument | null>(null)
   const [busyItem, setBusyItem] = useState<string | null>(null)
+  useFocusReturn()
 
   function item(id: string, Icon: LucideIcon, label: string, choose: () => Promise<void> | void) {
     function select(event: Event): void {
@@ -116,5 +117,15 @@ export function CopyTargetMenu(props: CopyTargetMenuProps) {
         {positionChoices ?? noteChoices}
       </DropdownMenuContent>
     </DropdownMenu>
+  )
+}
+
+/** The menu has no trigger of its own, so the focus goes back to the button that started the copy. */
+function useFocusReturn(): void {
+  const [opener] = useState(() => document.activeElement as HTMLElement | null)
+  // Later, because that button is disabled until the copy has settled.
+  useEffect(
+    () => () => void setTimeout(() => document.activeElement === document.body && opener?.focus(), 50),
+    [opener],
   )
 }

@@ -1,0 +1,126 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, it } from 'vitest'
+import { pastSessions } from '@services/sample/past-sessions.ts'
+import { pdfFile } from '@services/sample/records/files.ts'
+import { sampleRecordIds } from '@services/sample/records/index.ts'
+import { openApp } from './harness/app.ts'
+import { workspaceOf } from './harness/workspace.ts'
+
+const soon = { timeout: 20_000 }
+
+/** Opens Ravi's consultation of yesterday, at its clinical notes. */
+async function openRavisSession(page: Page) {
+  const workspace = workspaceOf(page)
+  await page.goto(new URL(`/session?id=${pastSessions[0]!.id}`, page.url()).href)
+  await workspace.tab('Clinical Notes').click()
+  await workspace.note.getByRole('heading', { name: 'Diagnosis' }).waitFor()
+  return {
+    ...workspace,
+    openEntry: (name: RegExp) =>
+      page.getByRole('navigation', { name: 'Records' }).getByRole('button', { name }).click(),
+    openCard: (name: RegExp) =>
+      page.getByRole('main').getByRole('region').getByRole('button', { name }).click(),
+    tick: (name: string) => page.getByRole('checkbox', { name, exact: true }).click(),
+    choose: (name: string) => page.getByRole('menuitem', { name }).click(),
+  }
+}
+
+it('copies sections and readings from the records into a note, attaches a file and pages through a PDF', async () => {
+  const { page, program, services } = await openApp()
+  const { tab, note, press, openEntry, openCard, tick, choose } = await openRavisSession(page)
+  const cells = (label: string) =>
+    note
+      .getByLabel(label, { exact: true })
+      .evaluateAll((all) => all.map((cell) => (cell as HTMLInputElement).value))
+
+  // What was typed a moment ago stays
+  await note.locator('p').first().click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' Typed just now.')
+  await tab('Records').click()
+  await openCard(/Clinic Prescription.*EMR/)
+  for (const name of ['Select Medications', 'Select Advice']) await tick(name)
+  await press('Copy 2 sections to note')
+  await choose('Clinical Notes')
+  await note.getByText('Keep salt under 5 g a day').waitFor()
+  await note.getByText('Typed just now.').waitFor()
+  expect(await cells('Frequency')).toContain('1 time a week')
+
+  await tab('Records').click()
+  await press('Back')
+  await openCard(/Lab Report.*vitals/)
+  await tick('Haemoglobin')
+  await press('Copy all readings')
+  await choose('Clinical Notes')
+  await note.getByTitle('Trend').click()
+  await page.getByRole('dialog', { name: 'Trend' }).getByText('12.4').waitFor()
+  await page.keyboard.press('Escape')
+
+  // The report before has another value
+  await tab('Records').click()
+  await page
+    .getByRole('navigation', { name: 'Records' })
+    .getByRole('button', { name: /Lab Report/ })
+    .first()
+    .click()
+  await tick('Haemoglobin')
+  await press('Copy reading')
+  await choose('Clinical Notes')
+  await page.getByText('Review the conflict').waitFor()
+  await note.getByTitle('Replace with new value').click()
+  await expect.poll(() => cells('Value'), soon).toContain('13.1')
+
+  await tab('Session Context').click()
+  const path = join(program.userData, 'referral.pdf')
+  writeFileSync(path, pdfFile([['Referral']]).bytes)
+  await program.call('chooseFiles', [path])
+  await press('Add attachment')
+  await page.getByText('Click to upload or drag and drop').click()
+  await page.getByRole('button', { name: 'referral.pdf' }).waitFor()
+  const attached = () =>
+    services.log.find(({ body, status }) => body.includes('"attachments"') && status === 200)
+  await expect.poll(attached, soon).toBeDefined()
+
+  await tab('Records').click()
+  await openEntry(/Untitled/)
+  await page.getByText('1 / 1').waitFor()
+  await openEntry(/Appendectomy/)
+  await openCard(/Discharge Summary.*\d\d$/)
+  await page.getByAltText('Page 1').waitFor()
+  for (const position of ['2 / 4', '3 / 4']) {
+    await press('Next page')
+    await page.getByText(position).waitFor()
+  }
+})
+
+it('recovers from an outage, and never takes an expired link’s error page for the record', async () => {
+  const { page, services } = await openApp()
+  const { tab, note, press, openEntry, choose } = await openRavisSession(page)
+  services.fail({ path: '/mr/', status: 503 })
+  await tab('Records').click()
+  await page.getByText('We ran into an error when fetching records.').waitFor()
+  services.clearFaults()
+  await press('Retry')
+
+  const link = 'https://files.test/letter'
+  const body = { files: [{ asset_url: link, file_type: 'HTML' }] }
+  services.fail({ path: `/docs/${sampleRecordIds.letter}`, status: 200, body })
+  const letter = { status: 200, body: '<p>Heart sounds normal</p>' }
+  let answer = letter
+  const headers = { 'access-control-allow-origin': '*', 'content-type': 'text/html' }
+  await page.route(link, (route) => route.fulfill({ ...answer, headers }))
+  await openEntry(/Other/)
+  await page.getByTitle('HTML preview').waitFor()
+  answer = { status: 403, body: '<p>Request has expired</p>' }
+  await press('Copy to note')
+  await page.getByText('Failed to copy document text').waitFor()
+  expect(await page.getByRole('menu').count()).toBe(0)
+
+  answer = letter
+  await press('Copy to note')
+  await choose('Clinical Notes')
+  await choose('At the top')
+  await expect.poll(() => note.innerText(), soon).toMatch(/^\s*Heart sounds normal.*Diagnosis/s)
+})
