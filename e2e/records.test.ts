@@ -124,3 +124,26 @@ it('recovers from an outage, and never takes an expired link’s error page for 
   await choose('At the top')
   await expect.poll(() => note.innerText(), soon).toMatch(/^\s*Heart sounds normal.*Diagnosis/s)
 })
+
+it('lists more records as the sidebar is scrolled, and all that a tall window has room for', async () => {
+  const { page, services } = await openApp()
+  const { tab, press } = await openRavisSession(page)
+  const items = Array.from({ length: 130 }, (_, day) => ({
+    record: {
+      item: { document_id: `r${day}`, document_type: 'ps', upload_date: 1_600_000_000 - day * 86_400 },
+    },
+  }))
+  services.fail({ method: 'GET', path: '/docs([?]|$)/', status: 200, body: { items } })
+  const rows = page.getByRole('navigation', { name: 'Records' }).getByRole('button', { name: /Prescription/ })
+  await tab('Records').click()
+  await rows.nth(2).click()
+  expect(await rows.count()).toBeLessThanOrEqual(30)
+
+  await rows.last().scrollIntoViewIfNeeded()
+  await rows.nth(40).waitFor()
+  await press('Jump to selected')
+  await page.getByText('Jump to selected').waitFor({ state: 'detached' })
+  await page.setViewportSize({ width: 1024, height: 8000 })
+  await page.getByText('You have reached the oldest record').waitFor()
+  expect(await rows.count()).toBe(130)
+})
