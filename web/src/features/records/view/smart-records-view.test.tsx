@@ -172,7 +172,7 @@ it('deletes once for two quick clicks, and keeps the dialog after a failure', as
   await press('Delete')
   expect(store.getState().records.byId.get('scan')).toEqual(toRecordView(scan))
   const button = await screen.findByRole('button', { name: 'Delete' })
-  act(() => void [fireEvent.click(button), fireEvent.click(button)])
+  act(() => [button, button].forEach((same) => fireEvent.click(same)))
   await waitFor(() => expect(onDeleted).toHaveBeenCalledOnce())
   expect([deleteDocument.mock.calls.length, store.getState().records.ids]).toEqual([2, []])
 })

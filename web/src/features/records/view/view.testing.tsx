@@ -51,7 +51,7 @@ export function fakeClient(records: MedicalRecord[] = [], cases: CaseRecord[] = 
     addDocument: vi.fn<Client['addDocument']>(),
     deleteDocument: vi.fn<Client['deleteDocument']>(),
   }
-  const client = Object.assign(new MedicalRecordsClient({ cache: false }), methods)
+  const client = Object.assign(new MedicalRecordsClient({ cache: false, signedInBid: () => 'b1' }), methods)
   clientSlot.current = { client, onLog: undefined, handedToken: undefined }
   onTestFinished(() => {
     cleanup()

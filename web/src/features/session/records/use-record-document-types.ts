@@ -1,5 +1,6 @@
 import { useEffect, useMemo } from 'react'
 import { isRecord } from '@common/is-record.ts'
+import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
 import { useWorkspaceConfig, useWorkspaceId } from '@/features/queue'
 import type { RecordDocumentType } from '@/features/records/kit'
@@ -9,13 +10,7 @@ const cacheKey = (bid: string) => `mr_document_types:${bid}`
 const typesIn = (list: unknown) =>
   (Array.isArray(list) ? list : []).filter((type) => isRecord(type) && !type.archive) as RecordDocumentType[]
 
-function readCache(bid: string): RecordDocumentType[] {
-  try {
-    return typesIn(JSON.parse(getStorage().local.get(cacheKey(bid)) ?? '[]'))
-  } catch {
-    return []
-  }
-}
+const readCache = (bid: string) => typesIn(parseJson(getStorage().local.get(cacheKey(bid)) ?? ''))
 
 const toRecordsConfig = (body: { mr_document_type?: unknown; denial_list?: string[] | null }) => ({
   types: typesIn(body.mr_document_type),

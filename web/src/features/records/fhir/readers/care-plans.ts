@@ -1,5 +1,6 @@
 import type { CarePlan } from 'fhir/r4'
 import { isRecord } from '@common/is-record.ts'
+import { parseJson } from '@common/parse-json.ts'
 import type { KeyValueItem } from '../types'
 import { objectsOf, trimmed } from '../values/plain'
 
@@ -22,14 +23,10 @@ const unescapeDictText = (text = '') =>
   text.replace(/\\(['"n])/g, (_, char: string) => (char === 'n' ? '\n' : char)).trim()
 
 function itemFromJson(text: string): KeyValueItem | null {
-  try {
-    const json: unknown = JSON.parse(text)
-    if (!isRecord(json) || typeof json.name !== 'string') return null
-    const { name, value } = json
-    return { key: name.trim(), value: typeof value === 'number' ? String(value) : trimmed(value) }
-  } catch {
-    return null
-  }
+  const json = parseJson(text)
+  if (!isRecord(json) || typeof json.name !== 'string') return null
+  const { name, value } = json
+  return { key: name.trim(), value: typeof value === 'number' ? String(value) : trimmed(value) }
 }
 
 function itemFromDict(text: string): KeyValueItem | null {
