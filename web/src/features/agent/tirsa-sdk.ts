@@ -40,7 +40,7 @@ export class TirsaSDK {
   private readonly messageManager: MessageManager
   private readonly session: LiveSession
   private readonly recovery: SessionRecovery
-  private voiceAgent: VoiceAgent | null = null
+  private _voice: VoiceAgent | null = null
   private forceConsumed = false
 
   constructor(config: TirsaSDKConfig) {
@@ -93,8 +93,8 @@ export class TirsaSDK {
   endSession(): void {
     console.info('[agent] Ending session and cleaning up resources')
     this.clientToolRuntime.abortAll()
-    this.voiceAgent?.destroy()
-    this.voiceAgent = null
+    this._voice?.destroy()
+    this._voice = null
     this.session.end()
     this.recovery.reset()
     this.sdkEventEmitter.removeAllListeners()
@@ -203,7 +203,7 @@ export class TirsaSDK {
   /** Voice mode, which talks in a session of its own. */
   get voice(): VoiceAgent {
     const resources = this.resourceManager
-    return (this.voiceAgent ??= new VoiceAgent(
+    return (this._voice ??= new VoiceAgent(
       { handleRefresh: resources.refreshTokens },
       resources,
       async () => {

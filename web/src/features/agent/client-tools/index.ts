@@ -1,3 +1,4 @@
+export { canonicalJson, fnv1a64Hex } from '@common/canonical-json.ts'
 export * from './json-rpc'
 export * from './registry'
 export { toCallToolResult, toErrorResult } from './results'

@@ -1,8 +1,8 @@
 /** Sends at most one message per interval. Of those held back, only the latest is sent. */
 export class ProgressThrottle {
-  private lastSentAt = 0
-  private pending?: object
-  private timer?: ReturnType<typeof setTimeout>
+  private lastProgressSentAt = 0
+  private pendingProgress?: object
+  private progressTimer?: ReturnType<typeof setTimeout>
   private readonly send: (message: object) => void
   private readonly intervalMs: number
 
@@ -12,19 +12,19 @@ export class ProgressThrottle {
   }
 
   push(message: object): void {
-    this.pending = message
-    if (this.timer !== undefined) return
-    const wait = this.lastSentAt + this.intervalMs - Date.now()
+    this.pendingProgress = message
+    if (this.progressTimer !== undefined) return
+    const wait = this.lastProgressSentAt + this.intervalMs - Date.now()
     if (wait <= 0) this.flush()
-    else this.timer = setTimeout(() => this.flush(), wait)
+    else this.progressTimer = setTimeout(() => this.flush(), wait)
   }
 
   flush(): void {
-    const message = this.pending
-    clearTimeout(this.timer)
-    this.timer = this.pending = undefined
+    const message = this.pendingProgress
+    clearTimeout(this.progressTimer)
+    this.progressTimer = this.pendingProgress = undefined
     if (!message) return
-    this.lastSentAt = Date.now()
+    this.lastProgressSentAt = Date.now()
     this.send(message)
   }
 }

@@ -159,10 +159,10 @@ export class ClientToolRuntime {
     this.finish(call, enforceSize(result, this.options.maxResultBytes ?? CLIENT_TOOLS_MAX_RESULT_BYTES))
   }
 
-  private abort(call: InflightToolCall, kind: AbortKind): void {
+  private abort(call: InflightToolCall, abortKind: AbortKind): void {
     const timedOut = `Tool "${call.identity.name}" timed out after ${call.timeoutMs} ms`
-    if (kind === 'timeout') this.finish(call, errorResult(CLIENT_TOOL_ERROR_CODES.TIMEOUT, timedOut))
-    else if (kind === 'session_ended')
+    if (abortKind === 'timeout') this.finish(call, errorResult(CLIENT_TOOL_ERROR_CODES.TIMEOUT, timedOut))
+    else if (abortKind === 'session_ended')
       this.finish(call, failure(JSON_RPC_ERRORS.CANCELLED, 'Request cancelled'))
     else this.finish(call, failure(JSON_RPC_ERRORS.CANCELLED, 'Cancelled by server'), { reply: false })
     call.controller.abort()

@@ -77,6 +77,10 @@ export class TokenManager {
     return this.sessToken
   }
 
+  getBearer(): string | undefined {
+    return this.getSessToken()
+  }
+
   async ensureCredentials(): Promise<void> {
     if (!this.isExchanged && !this.hasResumableCredentials) await this.ensureExchanged()
   }

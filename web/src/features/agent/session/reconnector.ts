@@ -47,21 +47,21 @@ export class Reconnector {
   /** The transport is confirmed, so nothing that was waiting for a chance may replace it. */
   standDown(): void {
     this.cancelTimer()
-    window.removeEventListener('online', this.onOnline)
+    window.removeEventListener('online', this.boundOnlineHandler)
   }
 
   registerNetworkReconnect(): void {
-    window.addEventListener('online', this.onOnline, { once: true })
+    window.addEventListener('online', this.boundOnlineHandler, { once: true })
   }
 
   registerVisibilityReconnect(): void {
-    document.addEventListener('visibilitychange', this.onVisibilityChange)
+    document.addEventListener('visibilitychange', this.boundVisibilityHandler)
   }
 
   reset(): void {
     this.connectionAttempts = 0
     this.standDown()
-    document.removeEventListener('visibilitychange', this.onVisibilityChange)
+    document.removeEventListener('visibilitychange', this.boundVisibilityHandler)
   }
 
   private get isExhausted(): boolean {
@@ -76,7 +76,7 @@ export class Reconnector {
     } else if (!(await this.target.restart()) && this.isExhausted) this.target.giveUp(details)
   }
 
-  private readonly onOnline = () => {
+  private readonly boundOnlineHandler = () => {
     if (!this.target.hasSession()) return
     this.cancelTimer()
     this.connectionAttempts = 0
@@ -87,7 +87,7 @@ export class Reconnector {
     })
   }
 
-  private readonly onVisibilityChange = () => {
+  private readonly boundVisibilityHandler = () => {
     if (document.visibilityState !== 'visible' || this.target.isConnected() || !this.target.hasSession())
       return
     this.connectionAttempts = 0

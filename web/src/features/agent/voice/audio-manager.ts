@@ -129,13 +129,11 @@ export class AudioManager {
   }
 
   cancel(): void {
-    if (!this.current) return
-    this.current.state = 'cancelled'
-    this.end(this.current, 'cancel', 'Failed to cancel audio recording')
+    this.discard('cancel', 'Failed to cancel audio recording')
   }
 
   destroy(): void {
-    this.cancel()
+    this.discard('destroy', 'Failed to destroy audio resources')
     this.current = null
   }
 
@@ -160,6 +158,12 @@ export class AudioManager {
     recorder.addEventListener('stop', () => release(recording))
     recorder.start()
     if (autoPauseEnabled) recording.autoStopTimer = setTimeout(() => this.stop(), maxRecordingDuration)
+  }
+
+  private discard(stage: string, failureText: string): void {
+    if (!this.current) return
+    this.current.state = 'cancelled'
+    this.end(this.current, stage, failureText)
   }
 
   private end(recording: Recording, stage: string, failureText: string): void {
