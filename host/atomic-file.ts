@@ -16,7 +16,7 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
     } finally {
       closeSync(file)
     }
-    renamePatientlySync(temporary, path)
+    renameWithRetrySync(temporary, path)
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
@@ -24,21 +24,21 @@ export function writeFileAtomically(path: string, content: string | Uint8Array):
 }
 
 const attempts = 10
-const passingErrors = new Set<string | undefined>(['EPERM', 'EACCES', 'EBUSY'])
-const passes = (error: unknown) => passingErrors.has((error as NodeJS.ErrnoException).code)
+const transientErrors = new Set<string | undefined>(['EPERM', 'EACCES', 'EBUSY'])
+const isTransient = (error: unknown) => transientErrors.has((error as NodeJS.ErrnoException).code)
 
 /** On Windows a virus scanner or a backup may hold either file for a moment. */
-export function renamePatiently(from: string, to: string): Promise<void> {
-  return retry(() => rename(from, to), { attempts, delayMs: [20, 50, 100, 200], shouldRetry: passes })
+export function renameWithRetry(from: string, to: string): Promise<void> {
+  return retry(() => rename(from, to), { attempts, delayMs: [20, 50, 100, 200], shouldRetry: isTransient })
 }
 
-function renamePatientlySync(from: string, to: string): void {
+function renameWithRetrySync(from: string, to: string): void {
   for (let attempt = 1; ; attempt++) {
     try {
       renameSync(from, to)
       return
     } catch (error) {
-      if (attempt === attempts || !passes(error)) throw error
+      if (attempt === attempts || !isTransient(error)) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10 * attempt)
     }
   }

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { SerialQueue } from '../common/serial-queue.ts'
-import { renamePatiently } from './atomic-file.ts'
+import { renameWithRetry } from './atomic-file.ts'
 import type { HostChannels } from './bridge/channels.ts'
 import type { SettingsStore } from './contracts.ts'
 import { resolveInside } from './inside-folder.ts'
@@ -30,7 +30,7 @@ const keyEntry = 'storageManager:encryptionKey'
 const ownerEntry = 'storageManager:owner'
 const [ivLength, tagLength] = [12, 16]
 /** Also a folder of which another program holds a file for a moment. */
-const wholly = { recursive: true, force: true, maxRetries: 5 }
+const removeOptions = { recursive: true, force: true, maxRetries: 5 }
 
 export function createBlobStore(options: { userData: string; store: SettingsStore }): BlobStore {
   const { userData, store } = options
@@ -89,7 +89,7 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
         } finally {
           await file.close()
         }
-        await renamePatiently(partFile, path)
+        await renameWithRetry(partFile, path)
       })
     },
     fetchStoredAudio: async (folder, fileName) => {
@@ -108,10 +108,10 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
     deleteSent: () =>
       changes.run(async () => {
         for (const folder of await readdir(sentMarks).catch(emptyWhenMissing))
-          await rm(join(root, folder), wholly)
-        await rm(sentMarks, wholly)
+          await rm(join(root, folder), removeOptions)
+        await rm(sentMarks, removeOptions)
       }),
-    deleteAll: () => changes.run(() => rm(root, wholly)),
+    deleteAll: () => changes.run(() => rm(root, removeOptions)),
     assignTo: (doctorId) =>
       changes.run(async () => {
         const owner = createHash('sha256').update(doctorId).digest('hex').slice(0, 16)
@@ -119,8 +119,8 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
         if (last === owner) return
         // Without a known owner it is the doctor's who worked here until now.
         if (typeof last === 'string') {
-          await renamePatiently(root, leftBy(last)).catch(emptyWhenMissing)
-          await renamePatiently(leftBy(owner), root).catch(emptyWhenMissing)
+          await renameWithRetry(root, leftBy(last)).catch(emptyWhenMissing)
+          await renameWithRetry(leftBy(owner), root).catch(emptyWhenMissing)
         }
         store.set(ownerEntry, owner)
       }),

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
+import { isRecord } from '../common/is-record.ts'
 import { builtInSettings, type FirebaseSettings, type ServiceSettings } from './settings.ts'
 
 export type Platform = 'win32' | 'darwin' | 'linux'
@@ -90,8 +91,7 @@ export function readSettingsFile(path: string | undefined): SettingsFile {
       cause: error,
     })
   }
-  if (typeof value !== 'object' || value === null || Array.isArray(value))
-    throw new Error(`NALVOSCRIBE_SETTINGS names ${path}, which must hold one JSON object`)
+  if (!isRecord(value)) throw new Error(`NALVOSCRIBE_SETTINGS names ${path}, which must hold one JSON object`)
   return value
 }
 

@@ -86,12 +86,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
   const auth = createAuth({
     environment,
     reporting,
-    writeLoginLog: createLogFile({
-      folder: folders.userData,
-      name: 'login.log',
-      breadcrumbs: { reporting, category: 'auth' },
-      echo: true,
-    }),
+    writeLoginLog: createLogFile({ folder: folders.userData, name: 'login.log', echo: true }),
     tokens,
     blobs,
     webServer,

@@ -1,5 +1,7 @@
 import { readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '../common/is-record.ts'
+import { parseJson } from '../common/parse-json.ts'
 import { writeFileAtomically } from './atomic-file.ts'
 import type { SettingsStore } from './contracts.ts'
 
@@ -18,8 +20,8 @@ export function createSettingsStore(folder: string, name: string): SettingsStore
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
       throw error
     }
-    const values = parseRecord(text)
-    if (values) return values
+    const values = parseJson(text)
+    if (isRecord(values)) return values
     // Kept aside, since the next write would replace what somebody may still want to rescue.
     renameSync(path, `${path}.unreadable`)
     return {}
@@ -39,16 +41,5 @@ export function createSettingsStore(folder: string, name: string): SettingsStore
       const { [key]: removed, ...rest } = read()
       if (removed !== undefined) write(rest)
     },
-  }
-}
-
-function parseRecord(text: string): Record<string, unknown> | null {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : null
-  } catch {
-    return null
   }
 }

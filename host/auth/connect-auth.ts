@@ -24,14 +24,19 @@ const refused: Outcome = { ok: false, isNetworkError: false }
 
 /** Renews the token pair at an API host's account service. Each refresh uses the pair that the one before stored. */
 export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAuthRefresh {
-  const { environment, reporting, tokens, signOut, broadcastTokens, writeLoginLog } = options
-  const { timeLimitMs = 15_000 } = options
+  const { environment, reporting, tokens, signOut, broadcastTokens, timeLimitMs = 15_000 } = options
   const queues = new Map<string, SerialQueue>()
+
+  /** The only lines of the login log that also go into crash reports. */
+  function log(message: string, data?: Record<string, unknown>): void {
+    options.writeLoginLog(message, data)
+    reporting.recordBreadcrumb('auth', message, data)
+  }
 
   async function postConnectAuthRefresh(host: string, clientId: string): Promise<Outcome> {
     const sent = tokens.getTokens()
     const wasSignedOut = signOut.watch()
-    writeLoginLog('[connectAuthRefresh] start', {
+    log('[connectAuthRefresh] start', {
       host,
       clientId,
       hasAccessToken: !!sent.authToken,
@@ -58,7 +63,7 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
         })
         return { ok: answer.ok, status: answer.status, text: await answer.text() }
       })
-      writeLoginLog('[connectAuthRefresh] answered', { host, status })
+      log('[connectAuthRefresh] answered', { host, status })
       if (wasSignedOut()) return refused
       // Somebody else renewed the pair meanwhile, and theirs is the newer one.
       if (tokens.getRefreshToken() !== sent.refreshToken) return refreshed
@@ -69,7 +74,7 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
       return refreshed
     } catch (error) {
       const offline = isNetworkError(error)
-      writeLoginLog('[connectAuthRefresh] failed', { host, isNetworkError: offline, message: String(error) })
+      log('[connectAuthRefresh] failed', { host, isNetworkError: offline, message: String(error) })
       reporting.reportError(error, {
         domain: 'auth',
         component: 'token_refresh',
@@ -81,14 +86,14 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
 
   return async (host, clientId) => {
     if (!belongsToDomain(host, environment.settings.makerDomain)) {
-      writeLoginLog('[connectAuthRefresh] refused — not a host of the maker', { host })
+      log('[connectAuthRefresh] refused — not a host of the maker', { host })
       return refused
     }
     const queue = queues.get(host) ?? new SerialQueue()
     queues.set(host, queue)
     return queue.run(async () => {
       if (!signOut.active) return postConnectAuthRefresh(host, clientId)
-      writeLoginLog('[connectAuthRefresh] skipped — logout in progress')
+      log('[connectAuthRefresh] skipped — logout in progress')
       return refused
     })
   }

@@ -1,9 +1,8 @@
+import { isRecord } from '../../common/is-record.ts'
+import { parseJson } from '../../common/parse-json.ts'
+
 /** The claims of a JWT, unverified; null if the string is not a JWT. */
 export function readClaims(token: string): Record<string, unknown> | null {
-  try {
-    const claims: unknown = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString())
-    return typeof claims === 'object' && claims !== null ? (claims as Record<string, unknown>) : null
-  } catch {
-    return null
-  }
+  const claims = parseJson(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString())
+  return isRecord(claims) ? claims : null
 }

@@ -1,3 +1,5 @@
+import { isRecord } from '../../common/is-record.ts'
+import { parseJson } from '../../common/parse-json.ts'
 import { withTimeLimit } from '../../common/time-limit.ts'
 import type { OidcTokens } from '../bridge/contract.ts'
 import { sendDirect, type DirectRequest } from '../network/direct-request.ts'
@@ -161,12 +163,8 @@ function parseTokenResponse(answer: Record<string, unknown>): OidcTokens {
 
 function parseRecord(step: string, text: string): Record<string, unknown> {
   if (!text) return {}
-  try {
-    const value: unknown = JSON.parse(text)
-    if (typeof value === 'object' && value !== null) return value as Record<string, unknown>
-  } catch {
-    // Told below.
-  }
+  const value = parseJson(text)
+  if (isRecord(value)) return value
   throw new Error(`[oidc] ${step} returned invalid JSON`)
 }
 

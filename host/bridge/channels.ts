@@ -46,7 +46,7 @@ export function createHostChannels(isOwnPage: (url: string) => boolean): HostCha
           if (!isOwn(event)) throw new Error(`This page may not use ${channel}`)
           return await handler(event.sender, ...(args as Parameters<InvokeChannels[typeof channel]>))
         } catch (error) {
-          throw unnamed(error)
+          throw withoutName(error)
         }
       })
     },
@@ -70,7 +70,7 @@ export function createHostChannels(isOwnPage: (url: string) => boolean): HostCha
 }
 
 /** Errors reach the page as text; without a name that text is the message alone. */
-function unnamed(error: unknown): Error {
+function withoutName(error: unknown): Error {
   const message = errorText(error)
   return Object.assign(new Error(message, { cause: error }), { name: '' })
 }

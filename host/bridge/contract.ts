@@ -36,6 +36,9 @@ export interface ScribeStatus {
 
 export type CommandWord = 'start' | 'pause' | 'resume' | 'stop'
 
+/** The page confirms that it has run a command. */
+export type CommandAck = (word: CommandWord) => void
+
 export interface SetupPayload {
   accessToken: string | null
   refreshToken?: string
@@ -330,7 +333,7 @@ export interface OneWayChannels {
   'auth:onAuthSuccess': (refreshToken: string, accessToken: string) => void
   'scribe:statusUpdate': (processingStatus: string, sessionId: string) => void
   'scribe:get-status-reply': (requestId: string, status: ScribeStatus) => void
-  'scribe:command-consumed': (word: CommandWord) => void
+  'scribe:command-consumed': CommandAck
   'scribe:processingCompleted': (transactionId: string, status: string) => void
   'scribe:session-discarded': () => void
   'scribe:error': (errorCode: string, errorMessage: string) => void

@@ -26,7 +26,7 @@ export function createDeepLinks(options: {
   let pendingDeepLink: string | null = null
 
   /** Links come from anywhere: one must not disturb a recording, nor the native helper that may take part in it. */
-  function obey(url: string): void {
+  function runLinkCommand(url: string): void {
     if (parseDeepLinkCommand(url) === 'start-recording' && !scribe.recordingRunning) startRecording(source)
   }
 
@@ -45,13 +45,13 @@ export function createDeepLinks(options: {
       const url = findDeepLink(argv)
       if (!url) return
       pendingDeepLink = url
-      obey(url)
+      runLinkCommand(url)
     },
     handleDeepLink(url) {
       pendingDeepLink = url
       mainWindow.focusMainWindow()
       deliverDeepLink(url)
-      obey(url)
+      runLinkCommand(url)
     },
     deliverPending() {
       if (pendingDeepLink) deliverDeepLink(pendingDeepLink)

@@ -4,7 +4,7 @@ import type { Reporting } from '../contracts.ts'
 import type { AnsweredRequest } from '../process/session-end.ts'
 import { sendDirect, withoutQuery } from './direct-request.ts'
 import { redirectRule } from './foreign-redirects.ts'
-import { addMakerHeaders, type MakerHeaderOptions } from './maker-headers.ts'
+import { addMakerHeaders, hasPageKey, type MakerHeaderOptions } from './maker-headers.ts'
 
 export interface HeaderProxyOptions extends MakerHeaderOptions {
   reporting: Reporting
@@ -35,6 +35,8 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
 
     const isMakers = belongsToDomain(url, environment.settings.makerDomain)
     const headers = new Headers(requested)
+    // The maker's services also accept the session cookie, so only requests that get the token may carry it.
+    const cookies = isMakers && hasPageKey(headers, options.pageKey)
     if (isMakers) addMakerHeaders(headers, options)
     const redirects = redirectRule(request, isOwnPage)
     let answer: Response
@@ -46,7 +48,7 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
         method,
         headers,
         body,
-        cookies: isMakers,
+        cookies,
         redirects,
         signal: request.signal,
       })

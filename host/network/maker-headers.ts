@@ -18,12 +18,14 @@ export interface MakerHeaderOptions {
   pageKey: string
 }
 
+export const hasPageKey = (headers: Headers, pageKey: string) => headers.get(pageKeyHeader) === pageKey
+
 /** Completes the headers of a window's request to one of the maker's hosts. */
 export function addMakerHeaders(
   headers: Headers,
   { environment, tokens, pageKey }: MakerHeaderOptions,
 ): void {
-  const token = headers.get(pageKeyHeader) === pageKey ? tokens.getAuthToken() : null
+  const token = hasPageKey(headers, pageKey) ? tokens.getAuthToken() : null
   headers.delete(pageKeyHeader)
   if (token && !headers.has('auth')) headers.set('auth', token)
   headers.set('app-version', environment.version)

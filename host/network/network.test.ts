@@ -1,5 +1,6 @@
 import { createServer, type IncomingHttpHeaders, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { net } from 'electron'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { pageKeyHeader } from '../bridge/arguments.ts'
 import type { NetworkRequest } from '../bridge/contract.ts'
@@ -218,6 +219,17 @@ describe('a request of a window', () => {
       [token, undefined],
       [token, undefined],
     ])
+  })
+
+  it('carries the session’s cookies only from a top-level page to the maker', async () => {
+    const request = vi.spyOn(net, 'request')
+    await forward(maker, { headers: { [pageKeyHeader]: 'key' } })
+    await forward(maker, { headers: { origin: page, [pageKeyHeader]: 'guess' } })
+    await forward(maker, { method: 'PUT', body: 'an upload to a presigned URL' })
+    await forward(outside, { headers: { [pageKeyHeader]: 'key' } })
+    expect(request.mock.calls).toMatchObject(
+      ['include', 'omit', 'omit', 'omit'].map((credentials) => [{ credentials }]),
+    )
   })
 
   // Electron gives the proxy a referrer and an Accept header, and none of the Sec-Fetch headers.

@@ -1,9 +1,7 @@
 /** Settings may come from a page, the native helper or a file: each field is read by itself, with a default. */
+import { isRecord } from '../../common/is-record.ts'
 
-export const asRecord = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : {}
+export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
 /** Takes true and false also as texts and as 1 and 0. */
 export function lenientBoolean<T extends boolean | null>(value: unknown, otherwise: T): boolean | T {

@@ -66,7 +66,7 @@ export function createDeviceRegistration(options: {
   }
 
   return {
-    deviceIs(device: Device): Promise<void> {
+    setDevice(device: Device): Promise<void> {
       current = device
       return queue.run(() => registerIfNew(device))
     },

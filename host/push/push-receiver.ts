@@ -52,9 +52,9 @@ export const createPushReceiver: CreatePushReceiver = (options) => {
   // of a guest network
   const connectOnce = receiver.connect
   let retryTimer: NodeJS.Timeout | undefined
-  const ignoreItsEnd = () => void receiver.whenReady.catch(() => {})
+  const ignoreReadyRejection = () => void receiver.whenReady.catch(() => {})
   async function connect(): Promise<void> {
-    ignoreItsEnd()
+    ignoreReadyRejection()
     try {
       await connectOnce()
     } catch (error) {
@@ -68,7 +68,7 @@ export const createPushReceiver: CreatePushReceiver = (options) => {
     connect,
     destroy() {
       clearTimeout(retryTimer)
-      ignoreItsEnd()
+      ignoreReadyRejection()
       receiver.destroy()
     },
   }

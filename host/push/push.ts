@@ -49,7 +49,7 @@ export function createPush(options: PushOptions) {
     })
     try {
       const token = await pushNotifications.registerForAPNSNotifications()
-      await registration.deviceIs({ token, platform: 'apns' })
+      await registration.setDevice({ token, platform: 'apns' })
     } catch (error) {
       report(error, 'apns_register')
     }
@@ -61,11 +61,11 @@ export function createPush(options: PushOptions) {
       console.log('[pushManager] Firebase credentials not configured, skipping Windows push setup')
       return
     }
-    const deviceIs = async (credentials: PushCredentials | null) => {
+    const setDevice = async (credentials: PushCredentials | null) => {
       const token = credentials?.fcm?.token
       if (!token) return
       console.log(`[pushManager] device token ${token.slice(0, 8)}…`)
-      await registration.deviceIs({ token, platform: 'fcm' })
+      await registration.setDevice({ token, platform: 'fcm' })
     }
     try {
       const credentials = readCredentials(store)
@@ -76,7 +76,7 @@ export function createPush(options: PushOptions) {
         persistentIds: persistentIds(),
         credentialsChanged(changed) {
           storeCredentials(store, changed)
-          void deviceIs(changed)
+          void setDevice(changed)
         },
         received({ notification, data }, id) {
           const known = persistentIds()
@@ -85,7 +85,7 @@ export function createPush(options: PushOptions) {
           show([notification?.title, data?.['title']], [notification?.body, data?.['body']])
         },
       })
-      void deviceIs(credentials)
+      void setDevice(credentials)
       await receiver.connect()
     } catch (error) {
       report(error, 'fcm_init')

@@ -42,7 +42,7 @@ it('keeps texts encrypted and for the user alone, also those of an earlier versi
 
 it('waits for a locked file instead of treating it as missing', async () => {
   const files = await createSealedFolder(folder()).open()
-  const held = new Error('EBUSY: resource busy or locked')
+  const held = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY' })
   vi.mocked(rename).mockRejectedValueOnce(held)
   await files.write({ creds: '{"me":1}' })
   vi.mocked(readFile).mockRejectedValueOnce(held)

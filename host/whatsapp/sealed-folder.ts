@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
-import { chmod, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { retry } from '../../common/retry.ts'
 import { SerialQueue } from '../../common/serial-queue.ts'
+import { renameWithRetry } from '../atomic-file.ts'
 import { sealedText } from '../sealed-text.ts'
 
 export interface SealedFolder {
@@ -64,11 +65,11 @@ export function createSealedFolder(folder: string) {
 const isSealed = (text: string) => /^[0-9a-f]+$/.test(text)
 
 /** On Windows a virus scanner or a backup may hold a file for a moment. */
-const patiently = <T>(work: () => Promise<T>) => retry(work, { attempts: 6, delayMs: [20, 50, 100] })
+const withRetry = <T>(work: () => Promise<T>) => retry(work, { attempts: 6, delayMs: [20, 50, 100] })
 
 async function readSealed(path: string): Promise<string | null> {
   if (!existsSync(path)) return null
-  const sealed = await patiently(() => readFile(path, 'utf8'))
+  const sealed = await withRetry(() => readFile(path, 'utf8'))
   try {
     return sealedText.open(sealed)
   } catch {
@@ -78,5 +79,5 @@ async function readSealed(path: string): Promise<string | null> {
 
 async function replace(path: string, text: string): Promise<void> {
   await writeFile(`${path}.part`, sealedText.seal(text), { mode: 0o600 })
-  await patiently(() => rename(`${path}.part`, path))
+  await renameWithRetry(`${path}.part`, path)
 }

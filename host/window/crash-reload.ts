@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Reporting, WriteLog } from '../contracts.ts'
 
-const windowOfTimeMs = 300_000
+const crashWindowMs = 300_000
 const allowedReloads = 3
 
 /** Loads a crashed page again, unless it keeps crashing. */
@@ -17,7 +17,7 @@ export function reloadAfterCrashes(
     if (window.isDestroyed() || reason === 'clean-exit') return
 
     const now = Date.now()
-    crashTimes = crashTimes.filter((time) => now - time <= windowOfTimeMs)
+    crashTimes = crashTimes.filter((time) => now - time <= crashWindowMs)
     if (crashTimes.length >= allowedReloads) {
       report('Renderer crash loop — not reloading', { crashesInWindow: crashTimes.length })
       return

@@ -15,7 +15,7 @@ export function createIsOwnPage(options: {
   return (url) => {
     const parsed = URL.canParse(url) ? new URL(url) : null
     if (!parsed) return false
-    if (parsed.protocol === 'file:') return liesIn(options.ownFolder, parsed)
+    if (parsed.protocol === 'file:') return isInFolder(options.ownFolder, parsed)
     const served = options.webServerUrl()
     if (served) servedOrigin = new URL(served).origin
     return parsed.origin === servedOrigin
@@ -23,10 +23,10 @@ export function createIsOwnPage(options: {
 }
 
 /** Compared as paths: the browser and Node escape different characters in a URL, and Windows ignores case. */
-function liesIn(folder: string, file: URL): boolean {
+function isInFolder(folder: string, file: URL): boolean {
   try {
-    const way = relative(folder, fileURLToPath(file))
-    return !isAbsolute(way) && way.split(sep)[0] !== '..'
+    const path = relative(folder, fileURLToPath(file))
+    return !isAbsolute(path) && path.split(sep)[0] !== '..'
   } catch {
     return false // no path of this machine
   }

@@ -59,7 +59,7 @@ export async function requestVaultUploadForm(
 /** Without a limit, a storage that never answers would leave the note "publishing" for good. */
 const UPLOAD_LIMIT_MS = 120_000
 
-/** A plain request of the page: the storage must not get the doctor's token. */
+/** Sent without credentials, so that the host doesn't add the doctor's token for the storage. */
 export async function uploadPdfToVault(form: VaultUploadForm, pdf: Blob): Promise<RequestOutcome> {
   try {
     const body = new FormData()
@@ -68,6 +68,7 @@ export async function uploadPdfToVault(form: VaultUploadForm, pdf: Blob): Promis
     const response = await fetch(form.url, {
       method: 'POST',
       body,
+      credentials: 'omit',
       signal: AbortSignal.timeout(UPLOAD_LIMIT_MS),
     })
     const outcome = { status_code: response.status }

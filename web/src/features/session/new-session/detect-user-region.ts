@@ -8,6 +8,7 @@ const indianZones = ['Asia/Kolkata', 'Asia/Calcutta', 'Indian/']
 async function ask(url: string): Promise<Record<string, string> | null> {
   const response = await fetch(url, {
     headers: { Accept: 'application/json' },
+    credentials: 'omit',
     signal: AbortSignal.timeout(ANSWER_WITHIN_MS),
   })
   return response.ok ? ((await response.json()) as Record<string, string>) : null
