@@ -60,6 +60,8 @@ it('posts the sections without suggestions, uploads the PDF with a fresh form af
   ])
   expect(requests[0]!.body).not.toContain('Warfarin')
   expect(upload).toHaveBeenCalledTimes(2)
+  // Otherwise the host adds the doctor's token when the storage is on the maker's domain.
+  expect(upload.mock.calls[0]![1]).toMatchObject({ credentials: 'omit' })
   expect(note()).toMatchObject({
     publish: { emr_webhook: { status: 'success' } },
     vault_document_type: 'NALVOPRESCRIPTION',
