@@ -3,7 +3,7 @@ import { rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { retry } from '../common/retry.ts'
 
-/** Replaces a file as a whole, so that a crash leaves the old or the new content; only the user may read it. */
+/** Replaces a file atomically, so that a crash leaves either the old or the new content. Only its owner can read it. */
 export function writeFileAtomically(path: string, content: string | Uint8Array): void {
   mkdirSync(dirname(path), { recursive: true })
   const temporary = `${path}.${process.pid}.tmp`

@@ -9,19 +9,19 @@ import type { SettingsStore } from './contracts.ts'
 import { resolveInside } from './inside-folder.ts'
 import { sealedText } from './sealed-text.ts'
 
-/** Encrypted copies of recorded audio, one folder a recording session. */
+/** Encrypted copies of recorded audio, one folder per recording session. */
 export interface BlobStore {
   save(folder: string, fileName: string, data: Uint8Array): Promise<void>
-  /** One file, or without a file name all files of the folder joined in the order of their numbers. */
+  /** Reads one file. With an empty file name, concatenates the folder's files in chunk order. */
   fetchStoredAudio(folder: string, fileName: string): Promise<Uint8Array | null>
   list(folder: string): Promise<string[]>
   deleteAll(): Promise<void>
-  /** Notes that the service has all audio of a session. Its copies stay for the doctor until `deleteSent`. */
+  /** Records that all of a session's audio was uploaded. The local copies stay until `deleteSent`. */
   markSent(folder: string): Promise<void>
   deleteSent(): Promise<void>
   /**
-   * Makes the store this doctor's. What another doctor left is put aside for them, since it may hold audio that was
-   * not uploaded yet; what this doctor left earlier comes back.
+   * Switches the store to this doctor's audio. The previous doctor's folder is moved aside rather than deleted, since
+   * it may hold audio that was not uploaded yet.
    */
   assignTo(doctorId: string): Promise<void>
 }
@@ -29,14 +29,14 @@ export interface BlobStore {
 const keyEntry = 'storageManager:encryptionKey'
 const ownerEntry = 'storageManager:owner'
 const [ivLength, tagLength] = [12, 16]
-/** Also a folder of which another program holds a file for a moment. */
+/** Retries, because another program may briefly lock a file in the folder. */
 const removeOptions = { recursive: true, force: true, maxRetries: 5 }
 
 export function createBlobStore(options: { userData: string; store: SettingsStore }): BlobStore {
   const { userData, store } = options
   const root = join(userData, 'file-storage')
   const partFile = join(userData, 'file-storage.part')
-  /** An empty file for each session whose audio the service has. */
+  /** Holds an empty marker file for each fully uploaded session. */
   const sentMarks = join(userData, 'file-storage.sent')
   const leftBy = (owner: string) => join(userData, `file-storage-${owner}`)
   const changes = new SerialQueue()
@@ -117,7 +117,7 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
         const owner = createHash('sha256').update(doctorId).digest('hex').slice(0, 16)
         const last = store.get(ownerEntry)
         if (last === owner) return
-        // Without a known owner it is the doctor's who worked here until now.
+        // If no owner was recorded, the existing audio is taken to be this doctor's.
         if (typeof last === 'string') {
           await renameWithRetry(root, leftBy(last)).catch(emptyWhenMissing)
           await renameWithRetry(leftBy(owner), root).catch(emptyWhenMissing)
@@ -140,7 +140,7 @@ function openStoredKey(sealed: unknown): Buffer | null {
     const key = Buffer.from(sealedText.open(sealed), 'hex')
     if (key.length === 32) return key
   } catch {
-    // Told below: what was stored under that key can't be read any more.
+    // Logged below. Files encrypted with that key can no longer be read.
   }
   console.error('[storageManager] Failed to decrypt encryption key')
   return null
@@ -167,7 +167,7 @@ function lastComponent(fileName: string): string {
   return name
 }
 
-/** Chunks are named by their number; other names follow them. */
+/** Sorts chunks by their number, and any other names after them. */
 function byNumber(a: string, b: string): number {
   const [x, y] = [parseInt(a, 10), parseInt(b, 10)]
   if (x === y || (Number.isNaN(x) && Number.isNaN(y))) return a.localeCompare(b)

@@ -1,6 +1,6 @@
 /**
- * What the host's modules offer each other. main.ts makes the modules and hands them these; a module that needs a
- * neighbour takes its contract from here, so that a test can stand in for it.
+ * The interfaces between the host's modules. modules.ts creates and wires the modules; each depends only on these
+ * types, so that tests can pass fakes.
  */
 import type { BrowserWindow, WebContents } from 'electron'
 import type { Listeners } from '../common/listeners.ts'
@@ -81,10 +81,10 @@ export interface ScribeState {
   readonly changed: Listeners<[cause: ScribeChange]>
 }
 
-/** The page reported a phase, its notes are ready, its session failed, or there is no session any more. */
+/** Why the status changed: a status report, finished notes, a failed session, or a discarded one. */
 export type ScribeChange = 'status' | 'completed' | 'error' | 'discarded'
 
-/** Takes the doctor to what a notification or the helper's overlay is about. */
+/** Navigates to the session that a notification or the helper's overlay refers to. */
 export interface ResultNavigation {
   notificationClicked(data: NotificationData): void
   /** Opens a new main window, whose page is shown the result once it is ready. */
@@ -112,7 +112,7 @@ export interface Updates {
   /** True from the moment an update begins to replace the program. */
   isInstallingUpdate(): boolean
   runUpdateCheck(reason: string): void
-  /** Tells a freshly loaded page what the update is at. */
+  /** Sends the current update state to a freshly loaded page. */
   resendUpdateState(page: WebContents): void
   setupAutoUpdates(): void
   stopUpdateChecks(): void

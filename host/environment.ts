@@ -7,8 +7,8 @@ import { builtInSettings, type FirebaseSettings, type ServiceSettings } from './
 export type Platform = 'win32' | 'darwin' | 'linux'
 
 /**
- * What the host knows about where it runs. It is read once, in main.ts, and given to every module; no module asks
- * the operating system itself, so a test can drive each platform's branch.
+ * The host's runtime environment. It is read once in main.ts and passed to every module. No module queries the
+ * operating system itself, so tests can exercise each platform's branch.
  */
 export interface HostEnvironment {
   platform: Platform
@@ -95,7 +95,7 @@ export function readSettingsFile(path: string | undefined): SettingsFile {
   return value
 }
 
-/** Systems other than Windows and macOS take the branches of Linux. */
+/** Any system other than Windows and macOS is treated as Linux. */
 function knownPlatform(platform: NodeJS.Platform): Platform {
   return platform === 'win32' || platform === 'darwin' ? platform : 'linux'
 }

@@ -1,8 +1,7 @@
 import { resolve, sep } from 'node:path'
 
 /**
- * Where a name from outside leads from the folder; null when that lies outside of it. On Windows a name can also be
- * that of another drive.
+ * Resolves an untrusted name against the folder; null if the result is outside it (on Windows, also on another drive).
  */
 export function resolveInside(folder: string, name: string): string | null {
   const root = resolve(folder)

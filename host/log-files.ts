@@ -14,8 +14,8 @@ export interface LogFileOptions {
 }
 
 /**
- * An append-only text log, one line an entry: the time in brackets, the message, and the data as JSON.
- * Writing never fails its caller.
+ * An append-only text log, one line per entry: the time in brackets, the message, and the data as JSON. Writing never
+ * throws.
  */
 export function createLogFile({ folder, name, breadcrumbs, echo }: LogFileOptions): WriteLog {
   const path = join(folder, name)
@@ -25,14 +25,14 @@ export function createLogFile({ folder, name, breadcrumbs, echo }: LogFileOption
       mkdirSync(folder, { recursive: true })
       appendFileSync(path, `[${new Date().toISOString()}] ${line}\n`, { mode: 0o600 })
     } catch {
-      // A full or read-only disk must not stop what is being logged.
+      // A full or read-only disk must not break the caller.
     }
     if (echo) console.log(`[${name}] ${line}`)
     breadcrumbs?.reporting.recordBreadcrumb(breadcrumbs.category, message, isRecord(data) ? data : undefined)
   }
 }
 
-/** Pages may write to the logs: a line break must not look like an entry of its own. */
+/** Pages can write to the logs, so a line break must not be able to forge an entry. */
 function oneLine(text: string): string {
   return text.replaceAll(/[\r\n]+/g, ' ⏎ ')
 }

@@ -19,8 +19,7 @@ import { registerStatusChannels } from './status/status-channels.ts'
 import { registerSystemChannels } from './status/system-channels.ts'
 import { registerWebServerChannels } from './web-server.ts'
 
-// The life of the program: what happens as the process starts, when the application is ready, and when it ends.
-// modules.ts makes the modules and links them.
+// The host's lifecycle: process start, the ready sequence, and teardown. modules.ts creates and wires the modules.
 
 const environment = readEnvironment()
 const reporting = createReporting(environment)
@@ -47,7 +46,7 @@ function startHost(): void {
   const { platform, packaged, version, arch, argv, folders, settings } = environment
   if (settings.remoteDebuggingPort !== null)
     app.commandLine.appendSwitch('remote-debugging-port', String(settings.remoteDebuggingPort))
-  // Windows shows no notifications of a program that it can't match with the installer's shortcut.
+  // Windows only shows notifications if this id matches the installer's shortcut.
   if (platform === 'win32') app.setAppUserModelId(settings.bundleIdentifier)
 
   const modules = createModules(environment, reporting)
@@ -130,7 +129,7 @@ function startHost(): void {
     'update checks': () => updates.stopUpdateChecks(),
   }
 
-  /** Without its window the program would be of no use, and hold the lock of the next one. */
+  /** Quits if the window can't be created: a windowless process would keep the single-instance lock. */
   async function openMainWindow(): Promise<boolean> {
     try {
       await mainWindow.createMainWindow()
@@ -163,7 +162,7 @@ function startHost(): void {
     deepLinks.handleDeepLink(url)
   })
   app.on('activate', () => {
-    // macOS may raise it during the launch, when no window can be made yet and the first one is still to come.
+    // macOS can emit this during launch, before a window can be created.
     if (!app.isReady()) return
     runUpdateCheck('app-activate')
     if (mainWindow.get()) mainWindow.focusMainWindow()

@@ -27,20 +27,20 @@ const toPermissionState = (status: AccessStatus): PermissionState => {
   return status === 'not-determined' ? 'not_asked' : 'unknown'
 }
 
-/** Answers what pages ask of the microphone and of the computer's own sound. */
+/** Handles the pages' permission requests for the microphone and system audio. */
 export function installMediaPermissions(platform: Platform, isOwnPage: IsOwnPage): void {
   session.defaultSession.setPermissionRequestHandler((page, permission, answer) => {
     if (permission === 'display-capture') answer(true)
     else if (permission === 'media') void mayUseMicrophone(platform).then(answer, () => answer(false))
-    // The document viewer fills the screen; unanswered, its request would hang
+    // The document viewer needs full screen. Everything else is refused.
     else answer(permission === 'fullscreen' && isOwnPage(page.getURL()))
   })
-  // Unasked, Electron tells every page that it may show notifications, and macOS would never be asked for them. The
-  // rest is as without a handler
+  // By default Electron reports notifications as granted, so the macOS prompt would never be shown. The other checks
+  // keep Electron's defaults.
   session.defaultSession.setPermissionCheckHandler(
     (_page, permission) => permission !== 'notifications' && permission !== 'deprecated-sync-clipboard-read',
   )
-  // The computer's own sound, without a picture and without a picker
+  // System audio only: no video and no picker
   session.defaultSession.setDisplayMediaRequestHandler((_request, answer) => answer({ audio: 'loopback' }), {
     useSystemPicker: false,
   })
@@ -53,7 +53,7 @@ async function mayUseMicrophone(platform: Platform): Promise<boolean> {
   return !isRefused(status)
 }
 
-/** Makes sure that the system lets the program use the microphone, and asks where it may; fails with the reason. */
+/** Checks the system's microphone permission, requesting it where possible. Throws a RecordingError if refused. */
 export async function ensureMicrophoneAccess(platform: Platform): Promise<void> {
   if (platform === 'darwin') await ensureOnMac()
   else if (platform === 'win32') ensureOnWindows()
@@ -79,7 +79,7 @@ async function ensureOnMac(): Promise<void> {
   }
 }
 
-/** Windows never asks by itself; a check that fails doesn't keep the doctor from recording. */
+/** Windows has no permission prompt. If the check itself fails, recording is allowed. */
 function ensureOnWindows(): void {
   let status: AccessStatus
   try {

@@ -34,12 +34,12 @@ import { createMainWindowKeeper } from './window/main-window.ts'
 import { createIsOwnPage } from './window/own-pages.ts'
 import { createPageReadiness } from './window/page-readiness.ts'
 
-/** Lets the doctor arrive first. */
+/** Lets the application appear before the prompt does. */
 const notificationPromptDelayMs = 1500
 
 export type HostModules = ReturnType<typeof createModules>
 
-/** Makes the host's modules and gives each what it needs of the others. Nothing starts here: main.ts does that. */
+/** Creates and wires the host's modules. Nothing starts here: main.ts does that. */
 export function createModules(environment: HostEnvironment, reporting: Reporting) {
   const { platform, folders } = environment
   const storeOf = (name: string) => createSettingsStore(folders.userData, name)
@@ -50,7 +50,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     echo: true,
   })
 
-  // The doctor's account, and what pages may reach
+  // Account, storage and network
   const settings = storeOf(defaultStoreName)
   const tokens = createTokenStore({ store: settings, reporting })
   const blobs = createBlobStore({ userData: folders.userData, store: settings })
@@ -93,13 +93,13 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     notifications,
     loginPage,
     signInChanged() {
-      // The next doctor must not find the patients of the last one there.
+      // The next doctor must not see the previous doctor's patients in the tray.
       tray.setAppointments([])
       push.signInChanged()
     },
   })
 
-  // The window and its page, which records
+  // Main window and recording
   const scribe = createScribeState()
   const readiness = createPageReadiness(reporting)
   const mainWindow = createMainWindowKeeper({
@@ -114,7 +114,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     bridge: {
       preload: join(import.meta.dirname, 'bridge.cjs'),
       additionalArguments: bridgeArguments(environment, pageKey),
-      // A recording goes on behind other windows.
+      // Recording must continue while the window is in the background.
       backgroundThrottling: false,
       // Chromium's PDF viewer, for the assistant's file preview.
       plugins: true,
@@ -187,7 +187,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     showNotification,
   })
 
-  // What the doctor reaches outside the window, and its settings
+  // Tray, shortcuts and their preferences
   const autoLaunch = createAutoLaunch({ environment, store: storeOf('auto-launch-prefs') })
   const shortcuts = createShortcuts({ platform, scribe, reporting, sendScribeCommand, writeOverlayLog })
   const helperPreferences = createHelperPreferences({ platform, helper, shortcuts, writeOverlayLog })
@@ -203,7 +203,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     deepLinks.deliverPending()
     updates.resendUpdateState(window.webContents)
   })
-  // A page counts as loading for a moment beyond its finished load, and commands wait meanwhile.
+  // A page still counts as loading briefly after "did-finish-load", so commands can be queued in between.
   mainWindow.loadStopped.add((window) => commands.flushCommandQueue(window))
   mainWindow.applicationLoaded.add(() => {
     setTimeout(() => {

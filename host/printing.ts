@@ -17,9 +17,9 @@ export function registerPrintChannel(
       webPreferences: { offscreen: true, sandbox: true, javascript: false },
     })
     const print = async () => {
-      // A data URL holds no large page, and may not read the application's own styles and fonts
+      // Served over HTTP: a data URL has a size limit, and can't load the application's styles and fonts
       await window.loadURL(webServer.serveOnce(html) ?? dataUrl(html))
-      // For a PDF Electron ignores `marginType`, and leaves 1 cm at every edge that isn't named
+      // For a PDF Electron ignores `marginType`, and defaults each unspecified margin to 1 cm
       const margins = { top: 0, right: 0, bottom: 0, left: 0 }
       return window.webContents.printToPDF({ pageSize: 'A4', printBackground: true, margins })
     }

@@ -11,7 +11,7 @@ export type ReportingClient = Pick<
 
 const fatalComponents = new Set(['native_helper', 'uncaught_exception'])
 
-/** Noise of the client's own making, and what could carry a patient's name from a console line or an address. */
+/** Automatic breadcrumbs: they are noise, and a console line or URL could contain a patient's name. */
 const droppedBreadcrumbs = new Set([
   'console',
   'http',
@@ -21,7 +21,7 @@ const droppedBreadcrumbs = new Set([
   'electron.net',
 ])
 
-/** The host reports its stray errors itself, and pages report without the client's script in them. */
+/** The host reports uncaught errors itself, and the pages have their own reporting. */
 const unwantedIntegrations = new Set(['OnUncaughtException', 'OnUnhandledRejection', 'PreloadInjection'])
 
 export interface HostReporting extends Reporting {
@@ -29,7 +29,7 @@ export interface HostReporting extends Reporting {
   initCrashReporting(): void
 }
 
-/** Without an address to report to, or when the client can't be loaded, nothing is ever reported. */
+/** Reports nothing if no DSN is configured or the client can't be loaded. */
 export function createReporting(
   environment: HostEnvironment,
   loadClient: () => ReportingClient = loadSentry,
@@ -57,7 +57,7 @@ export function createReporting(
       const current = getClient()
       if (current) tell(current)
     } catch {
-      // Nobody is left to be told.
+      // There is nowhere to report this.
     }
   }
 
@@ -86,7 +86,7 @@ export function createReporting(
     },
     reportError(error, { domain, component, tags, extra }) {
       const fatal = domain === 'crash' || fatalComponents.has(component ?? '')
-      // A developer has no reporting service to look at.
+      // Development builds have no reporting service, so log to the console.
       if (!packaged) console.error(`[${domain}${component ? `/${component}` : ''}]`, error)
       withClient((sentry) =>
         sentry.captureException(error instanceof Error ? error : new Error(String(error)), {
@@ -138,7 +138,7 @@ function httpsUrlsOf(domain: string): RegExp {
   return new RegExp(`^https://([^/?#@]+\\.)?${domain.replaceAll('.', '\\.')}(?=[:/?#]|$)`, 'i')
 }
 
-/** Loaded on first use: it is large, and a build without an address to report to never needs it. */
+/** Loaded on first use: it is large, and a build without a DSN never needs it. */
 function loadSentry(): ReportingClient {
   return createRequire(import.meta.url)('@sentry/electron/main') as ReportingClient
 }

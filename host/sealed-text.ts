@@ -1,6 +1,6 @@
 import { safeStorage } from 'electron'
 
-/** Texts encrypted with the operating system's string encryption, as hexadecimal text for a settings file. */
+/** Encrypts strings with the operating system's key store, hex-encoded for a settings file. */
 export const sealedText = {
   /** Some systems have no key store, or keep it locked for a while. */
   available: (): boolean => safeStorage.isEncryptionAvailable(),

@@ -22,7 +22,7 @@ export function createSettingsStore(folder: string, name: string): SettingsStore
     }
     const values = parseJson(text)
     if (isRecord(values)) return values
-    // Kept aside, since the next write would replace what somebody may still want to rescue.
+    // Moves the corrupt file aside for recovery, since the next write would overwrite it.
     renameSync(path, `${path}.unreadable`)
     return {}
   }

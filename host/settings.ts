@@ -16,7 +16,7 @@ export interface ServiceSettings {
   bundleIdentifier: string
   /** The product's public web site. */
   productSite: string
-  /** Where the runtime that the Windows helper needs can be had: its Windows installer, and its general page. */
+  /** Download pages of the .NET runtime that the Windows helper needs: the Windows installer, and the general page. */
   dotnetInstallerPage: string
   dotnetRuntimePage: string
 }

@@ -52,7 +52,7 @@ export function memoryStore(): SettingsStore {
   }
 }
 
-/** Channels that a test speaks on in the page's place: `await page.say('scribe:statusUpdate', 'recording', 's1')`. */
+/** Lets a test send as the page would: `await page.say('scribe:statusUpdate', 'recording', 's1')`. */
 export function testChannels(sender: unknown = {}) {
   const handlers = new Map<string, (page: WebContents, ...args: unknown[]) => unknown>()
   const take = (channel: string, handler: unknown) =>

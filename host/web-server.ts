@@ -69,7 +69,7 @@ export function createWebServer(options: {
     return webServerUrl
   })
 
-  /** A request that can't be answered is reported, and answered all the same. */
+  /** Reports a failing handler and responds with 500. */
   function handled(
     stage: 'static_request' | 'request',
     answer: (request: IncomingMessage, response: ServerResponse) => Promise<void>,
@@ -122,7 +122,7 @@ export function registerWebServerChannels(channels: HostChannels, webServer: Web
   )
 }
 
-/** Where the built web application may stand, the likeliest place first. */
+/** Possible locations of the built web application, most likely first. */
 function exportFolders({ packaged, folders }: HostEnvironment): string[] {
   const built = 'external/nalvoscribe-web/out'
   if (!packaged) return [join(folders.app, built), join(dirname(folders.app), built)]
@@ -133,7 +133,7 @@ function exportFolders({ packaged, folders }: HostEnvironment): string[] {
   ]
 }
 
-/** Where the web application's sources may stand. */
+/** Possible locations of the web application's sources. */
 function sourceFolders({ packaged, folders }: HostEnvironment): string[] {
   const web = 'external/nalvoscribe-web'
   if (!packaged)

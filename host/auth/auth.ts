@@ -87,8 +87,8 @@ export function createAuth(options: AuthOptions): Auth {
   }
 
   /**
-   * Audio that the service does not have yet waits for its doctor. What it has, or what belongs to nobody known, is
-   * removed.
+   * Keeps this doctor's audio that has not been uploaded yet. Deletes uploaded audio, and all audio if the token names
+   * no doctor.
    */
   async function keepAudioFor(accessToken: string): Promise<void> {
     const doctorId = readClaims(accessToken)?.['sub']
@@ -102,7 +102,7 @@ export function createAuth(options: AuthOptions): Auth {
 
   async function signedIn(page: WebContents, refreshToken: string, accessToken: string): Promise<void> {
     if (!refreshToken || !accessToken) return
-    // Another attempt that was just begun would hold the application in the panel.
+    // A second sign-in attempt that has just started would keep the window in panel mode.
     signInInPanel.cancel()
     signOut.end()
     tokens.persistTokens(accessToken, refreshToken)
@@ -115,7 +115,7 @@ export function createAuth(options: AuthOptions): Auth {
       await openApplication(page, refreshToken, accessToken)
     } catch (error) {
       reporting.reportError(error, { domain: 'auth', component: 'nalvoscribe_web_start' })
-      // There the doctor sees why, and can try again.
+      // The home view shows the error and offers a retry.
       push(page, 'login-pip:exit', '/home/')
     }
   }
@@ -132,7 +132,7 @@ export function createAuth(options: AuthOptions): Auth {
       if (!wasAborted(error)) throw error
     })
     if (page.isDestroyed()) return
-    // So would one that was begun during the load.
+    // Also cancels a sign-in attempt that was started during the load.
     signInInPanel.cancel()
     const window = BrowserWindow.fromWebContents(page)
     window?.blur()
@@ -150,7 +150,7 @@ export function createAuth(options: AuthOptions): Auth {
     tokens.clearTokens()
     signInChanged()
     tokens.clearClientCredentials()
-    // A second sign-out finds no token; what the first one kept stays.
+    // A repeated sign-out has no token, and must not delete the audio that the first one kept.
     if (accessToken) await keepAudioFor(accessToken)
     await loadLoginPage(page)
   }

@@ -15,15 +15,15 @@ export interface CallbackListenerOptions {
   signal: AbortSignal
   timeLimitMs?: number
   writeLoginLog: WriteLog
-  /** Called once the listener can take the browser's return. */
+  /** Called once the server is listening and the browser can be opened. */
   onListening: () => Promise<void> | void
 }
 
 const acceptedPaths = ['/auth-success', '/cb']
 
 /**
- * Waits on the loopback address for the browser to bring the authorization code. The result comes after the port is
- * free again, so that the next attempt can take it.
+ * Waits on the loopback address for the redirect with the authorization code. Settles only after the port is released,
+ * so that the next attempt can bind it.
  */
 export async function awaitOidcCallback(options: CallbackListenerOptions): Promise<OidcCallback> {
   const { port, state, signal, timeLimitMs = 180_000, writeLoginLog, onListening } = options
@@ -42,7 +42,7 @@ export async function awaitOidcCallback(options: CallbackListenerOptions): Promi
       server.on('error', (error) => reject(listenError(error, port)))
       server.on('request', (request, response) => {
         const outcome = readCallback(request, port, state, writeLoginLog)
-        // The answer is on its way before the listener closes.
+        // Settles only after the response is sent, because settling closes the server.
         answer(response, outcome, () => {
           if (outcome.callback) resolve(outcome.callback)
           else if (outcome.error) reject(outcome.error)
@@ -120,12 +120,12 @@ function readCallback(
 
 function answer(response: ServerResponse, { status, html }: Outcome, sent: () => void): void {
   response.writeHead(status, {
-    // The address carries the code; a browser's cache would keep it.
+    // The URL contains the authorization code, so the browser must not cache it.
     'cache-control': 'no-store',
     connection: 'close',
     ...(html === undefined ? { location: 'nalvodoc://' } : { 'content-type': 'text/html; charset=utf-8' }),
   })
-  // Also when the browser went away before it had the answer.
+  // "close" also fires if the browser disconnects before it gets the response.
   response.once('close', sent)
   response.end(html)
 }
@@ -137,7 +137,7 @@ function listenError(error: Error, port: number): Error {
   return new Error(`[oidc] callback listener failed: ${reason}`, { cause: error })
 }
 
-/** Browsers open connections that they never use, and a server waits for those. */
+/** Browsers open idle connections, which would delay `close`. */
 async function close(server: Server): Promise<void> {
   if (!server.listening) return
   await new Promise<void>((resolve) => {

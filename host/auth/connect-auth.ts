@@ -65,7 +65,7 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
       })
       log('[connectAuthRefresh] answered', { host, status })
       if (wasSignedOut()) return refused
-      // Somebody else renewed the pair meanwhile, and theirs is the newer one.
+      // Another refresh finished in the meantime; keep its newer tokens.
       if (tokens.getRefreshToken() !== sent.refreshToken) return refreshed
       const pair = ok ? readPair(text) : null
       if (!pair) return refused

@@ -4,7 +4,7 @@ import type { LoginPanelState } from '../bridge/contract.ts'
 
 const panelSize = { width: 340, height: 440 }
 const edgeGap = 16
-/** How long the system takes to bring a maximised window back to its size. */
+/** How long the system's un-maximise animation takes. */
 const unmaximizeMs = 500
 
 interface Panel {
@@ -24,8 +24,8 @@ interface Panel {
 export type LoginPanel = ReturnType<typeof createLoginPanel>
 
 /**
- * While the doctor signs in in the browser, the window is a small panel at the top right of the screen, above the
- * browser. Afterwards it is what it was.
+ * While the doctor signs in through the browser, the window shrinks to an always-on-top panel at the top right of the
+ * screen. It is restored afterwards.
  */
 export function createLoginPanel() {
   let panel: Panel | null = null
@@ -47,14 +47,14 @@ export function createLoginPanel() {
     }
     panel = entered
     window.setAlwaysOnTop(true, 'floating')
-    // The doctor may have left the panel before the window was ready for it.
+    // The sign-in may have been cancelled while the window was still resizing.
     const layOut = () => {
       if (panel !== entered || window.isDestroyed()) return
       applyLoginPipLayout(window)
       push(window.webContents, 'login-pip:state', entered.state)
     }
     if (entered.before.fullScreen) {
-      // Windows says so before it gives the window its earlier size back.
+      // Windows emits this event before it restores the window's size.
       window.once('leave-full-screen', () => setTimeout(layOut))
       window.setFullScreen(false)
     } else if (entered.before.maximized || fillsScreen(window)) {
@@ -74,7 +74,7 @@ export function createLoginPanel() {
     window.setMinimizable(before.minimizable)
     window.setMaximizable(before.maximizable)
     window.setMinimumSize(before.minimumSize[0] ?? 0, before.minimumSize[1] ?? 0)
-    // Also under a maximised window: it has this size when the doctor makes it smaller.
+    // Set for a maximised window too, which returns to these bounds when it is un-maximised.
     window.setBounds(before.bounds, !before.fullScreen && !before.maximized)
     if (before.fullScreen) window.setFullScreen(true)
     else if (before.maximized) window.maximize()
@@ -105,7 +105,7 @@ function applyLoginPipLayout(window: BrowserWindow): void {
   push(window.webContents, 'login-pip:enter')
 }
 
-/** Some systems don't call a window maximised that they made as large as the screen. */
+/** Some systems don't report a window that fills the screen as maximised. */
 function fillsScreen(window: BrowserWindow): boolean {
   const { x, y, width, height } = window.getBounds()
   const { workArea } = screen.getDisplayNearestPoint({ x, y })

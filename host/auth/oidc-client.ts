@@ -9,9 +9,9 @@ export interface OidcClientOptions {
   /** Base URL of the sign-in service. */
   issuer: string
   redirectUri: string
-  /** Of this program. */
+  /** The application's version. */
   version: string
-  /** For each request. */
+  /** The time limit of each request. */
   timeLimitMs?: number
 }
 
@@ -25,7 +25,7 @@ export type OidcClient = ReturnType<typeof createOidcClient>
 
 export const oidcScope = 'openid profile email offline_access'
 
-/** The requests that a sign-in and a token refresh make of the OpenID provider. */
+/** The requests to the OpenID provider for sign-in and token refresh. */
 export function createOidcClient(options: OidcClientOptions) {
   const { issuer, redirectUri, version, timeLimitMs = 15_000 } = options
 

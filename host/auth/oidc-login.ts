@@ -17,7 +17,7 @@ export interface OidcLoginOptions {
 
 export type SignedIn = OidcTokens & ClientCredentials
 
-/** The sign-in in the system's browser. One attempt runs at a time, and can be cancelled from its first moment. */
+/** Sign-in through the system browser. One attempt runs at a time, and it can be cancelled at any stage. */
 export function createOidcLogin(options: OidcLoginOptions) {
   const { client, redirectUri, callbackPort, callbackTimeLimitMs, openBrowser, writeLoginLog } = options
   let attempt: { result: Promise<SignedIn>; stop: AbortController } | null = null
@@ -56,7 +56,7 @@ export function createOidcLogin(options: OidcLoginOptions) {
     startOidcLogin(): Promise<SignedIn> {
       if (attempt) return attempt.result
       const stop = new AbortController()
-      // A cancelled attempt may still be giving its port back.
+      // A cancelled attempt may not have released the callback port yet.
       const result = lastEnded.then(() => signIn(stop.signal))
       const started = { result, stop }
       attempt = started

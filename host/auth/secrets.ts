@@ -8,12 +8,12 @@ export interface Secrets {
 }
 
 /**
- * Texts that are stored encrypted, never in plain text. Where the system offers no encryption, or the disk is full, they are
- * held in memory only, so that the doctor works on and signs in again at the next start.
+ * Strings that are stored encrypted, never in plain text. If encryption is unavailable or the disk is full, they are
+ * kept in memory only: the doctor can keep working, and signs in again at the next start.
  */
 export function createSecrets({ store, reporting }: { store: SettingsStore; reporting: Reporting }): Secrets {
   const unsaved = new Map<string, string>()
-  /** What a stored value was last opened to; tokens are read for every request. */
+  /** Caches decrypted values, since the tokens are read for every request. */
   const opened = new Map<string, { sealed: string; text: string | null }>()
 
   function open(key: string, sealed: string): string | null {
@@ -24,7 +24,7 @@ export function createSecrets({ store, reporting }: { store: SettingsStore; repo
       text = sealedText.open(sealed)
     } catch (error) {
       reporting.reportError(error, { domain: 'auth', component: 'safe_storage', extra: { key } })
-      // A locked key store may open later.
+      // Not cached: a locked key store may be unlocked later.
       if (!sealedText.available()) return null
     }
     opened.set(key, { sealed, text })

@@ -18,7 +18,7 @@ export interface SignInInPanelOptions {
 
 const signInRoute = '/main/'
 
-/** The sign-in in the browser, with the window as a panel beside it. */
+/** Runs the browser sign-in, with the window shrunk to a panel. */
 export function createSignInInPanel(options: SignInInPanelOptions) {
   const { reporting, writeLoginLog, tokens, login, panel, errorShownMs = 3000 } = options
   /** The attempt that the panel belongs to. */

@@ -1,5 +1,5 @@
 /**
- * Between a sign-out and the next sign-in no token is refreshed, and a refresh that a sign-out overtook must not
+ * Blocks token refreshes from a sign-out until the next sign-in. A refresh that was in flight at the sign-out must not
  * sign the doctor back in.
  */
 export class SignOutState {
@@ -20,7 +20,7 @@ export class SignOutState {
     this.signedOut = false
   }
 
-  /** Gives a test that tells whether a sign-out came since. */
+  /** Returns a function that tells whether the doctor has signed out since this call. */
   watch(): () => boolean {
     const before = this.count
     return () => this.signedOut || this.count !== before

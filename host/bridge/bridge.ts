@@ -1,4 +1,4 @@
-/** Runs before every page of the host's windows, in a world of its own, and lends the page the host's services. */
+/** The preload script: runs in an isolated context before every page, and exposes the host's services to it. */
 import { contextBridge, ipcRenderer } from 'electron'
 import { pageKeyHeader, readBridgeArguments } from './arguments.ts'
 import { createBridgeObjects } from './objects.ts'

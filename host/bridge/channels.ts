@@ -14,8 +14,8 @@ import type {
 type MaybePromise<T> = T | Promise<T>
 
 /**
- * The host's side of the bridge. Every message is answered only when it comes from one of the application's own
- * pages; another page's call is refused, its one-way message dropped.
+ * The host's side of the bridge. Only the application's own pages are served: any other page's call is rejected, and
+ * its one-way messages are dropped.
  */
 export interface HostChannels {
   handle<C extends InvokeChannel>(
@@ -60,7 +60,7 @@ export function createHostChannels(isOwnPage: (url: string) => boolean): HostCha
         try {
           event.returnValue = isOwn(event) ? handler(event.sender) : null
         } catch (error) {
-          // The page stands still until it has an answer.
+          // The page is blocked until `returnValue` is set.
           event.returnValue = null
           throw error
         }
@@ -69,13 +69,13 @@ export function createHostChannels(isOwnPage: (url: string) => boolean): HostCha
   }
 }
 
-/** Errors reach the page as text; without a name that text is the message alone. */
+/** Electron sends an error to the page as "name: message". With an empty name only the message is left. */
 function withoutName(error: unknown): Error {
   const message = errorText(error)
   return Object.assign(new Error(message, { cause: error }), { name: '' })
 }
 
-/** Sends to one page; a page that is gone gets nothing. */
+/** Sends to one page, unless it has been destroyed. */
 export function push<C extends PushChannel>(
   page: WebContents | null | undefined,
   channel: C,

@@ -4,7 +4,7 @@
  * bridge object and one handler.
  */
 
-// ---- records that travel
+// ---- payloads
 
 export interface TokenSnapshot {
   authToken: string | null
@@ -69,7 +69,7 @@ export interface AppointmentStartRequest {
 export interface NetworkRequest {
   /** Absolute. */
   url: string
-  /** In capitals. */
+  /** Upper-case. */
   method: string
   headers: Record<string, string>
   /** Sent only when it is not null and the method is neither GET nor HEAD. */
@@ -346,7 +346,7 @@ export interface OneWayChannels {
   'notification-prompt:action': (action: NotificationPromptAction) => void
 }
 
-/** Read once, blocking, while the bridge script loads. */
+/** Read once, synchronously, while the bridge script loads. */
 export interface SyncChannels {
   'auth:getTokensSync': () => TokenSnapshot
   'app:getVersionSync': () => string
@@ -389,13 +389,13 @@ export type OneWayChannel = keyof OneWayChannels
 export type SyncChannel = keyof SyncChannels
 export type PushChannel = keyof PushChannels
 
-// ---- the objects that a page finds on its window
+// ---- the objects exposed on a page's `window`
 
 type Invoke<C extends InvokeChannel> = (
   ...args: Parameters<InvokeChannels[C]>
 ) => Promise<ReturnType<InvokeChannels[C]>>
 type Send<C extends OneWayChannel> = OneWayChannels[C]
-/** Subscribes, and returns the removal of that subscription. */
+/** Subscribes, and returns a function that unsubscribes. */
 type Subscribe<C extends PushChannel> = (handler: PushChannels[C]) => () => void
 
 export interface BridgeObjects {

@@ -36,7 +36,7 @@ export function typedChannels(ipc: RendererIpc) {
 
 export type TypedChannels = ReturnType<typeof typedChannels>
 
-/** Electron puts words of its own before the message that the handler failed with. */
+/** Strips the prefix that Electron adds to a handler's error message. */
 function handlersMessage(error: unknown, channel: string): string {
   const message = errorText(error)
   const prefix = `Error invoking remote method '${channel}': `

@@ -3,7 +3,7 @@ import type { BridgeObjects, ScribeStatus, TokenSnapshot } from './contract.ts'
 import { typedChannels, type RendererIpc, type TypedChannels } from './ipc.ts'
 import { relayCommand, relaySetup, relaySyncStatus, relayUpdates, relayWhatsApp } from './relays.ts'
 
-/** The objects that a page finds on its window, each member one channel to the host. */
+/** The objects exposed on a page's `window`. Each member maps to one channel of the host. */
 export function createBridgeObjects(
   ipc: RendererIpc,
   { platform }: Pick<BridgeSettings, 'platform'>,
@@ -145,7 +145,7 @@ function localSessions({ invoke }: TypedChannels): BridgeObjects['recordingApi']
   }
 }
 
-/** A page must load also when the host can't tell its tokens. */
+/** The page must load even if the host can't provide the tokens. */
 function readTokens({ askNow }: TypedChannels): TokenSnapshot {
   try {
     const { authToken, refreshToken } = askNow('auth:getTokensSync')

@@ -38,7 +38,7 @@ export function relayCommand({ subscribe, send }: TypedChannels, word: CommandWo
   }
 }
 
-/** Keeps the last setup for handlers that are registered after it came. */
+/** Replays the last setup payload to handlers that subscribe after it arrived. */
 export function relaySetup({ subscribe }: TypedChannels) {
   const handlers = new Listeners<[SetupPayload]>()
   let last: SetupPayload | null = null
@@ -81,7 +81,7 @@ export function relayWhatsApp({ subscribe }: TypedChannels) {
   }
 }
 
-/** Keeps what an update is at for handlers that come late; the updater log tells what reached whom. */
+/** Replays the update state to late subscribers, and logs each delivery to the updater log. */
 export function relayUpdates({ subscribe, send }: TypedChannels) {
   const log = send('updater:log')
   let available: { version: string } | null = null
@@ -137,7 +137,7 @@ export function relayUpdates({ subscribe, send }: TypedChannels) {
   }
 }
 
-/** Gives a new handler the latest state of every session that was heard of. */
+/** Replays the latest sync status of every session to a new subscriber. */
 export function relaySyncStatus({ subscribe }: TypedChannels) {
   const latest = new Map<NativeSessionEvent['localSessionId'], SessionSyncStatus>()
   subscribe('native-session:sync-status')((status) => void latest.set(status.localSessionId, status))

@@ -1,4 +1,4 @@
-/** The page's own objects, which are changed. */
+/** The page's globals that get patched. */
 interface PageGlobals {
   location: { href: string }
   fetch: typeof fetch
@@ -19,8 +19,8 @@ export interface RequestHeaderSettings {
 }
 
 /**
- * Sets "app-version" and the page key on the page's own requests to the maker's hosts. It is sent to the page as text,
- * so it may use nothing from outside itself.
+ * Sets "app-version" and the page key on the page's own requests to the maker's hosts. This function is injected as
+ * source text, so it must not refer to anything outside itself.
  */
 export function setRequestHeaders(
   page: PageGlobals,
@@ -43,7 +43,7 @@ export function setRequestHeaders(
   page.fetch = (input, init) => {
     const request = input instanceof Request ? input : null
     const url = input instanceof Request ? input.url : input.toString()
-    // Presigned storage addresses lie under the maker's domain too, and are asked without credentials.
+    // Presigned storage URLs can be on the maker's domain too. Callers opt out with `credentials: 'omit'`.
     const added = (init?.credentials ?? request?.credentials) === 'omit' ? [] : headersFor(url)
     if (!added.length) return ownFetch.call(page, input, init)
     const headers = new Headers(request?.headers)
@@ -65,7 +65,7 @@ export function setRequestHeaders(
     try {
       for (const [name, value] of headersFor(this['__nalvoUrl'] ?? '')) this.setRequestHeader(name, value)
     } catch {
-      // The request is worth more than its header.
+      // Send the request even if a header can't be set.
     }
     send.apply(this, args)
   }

@@ -14,13 +14,13 @@ export interface CommandQueueOptions {
   readiness: PageReadiness
   scribe: ScribeState
   writeOverlayLog: WriteLog
-  /** The page has taken a start command, or never will. */
+  /** Called when the page acknowledges a start command, or the command is given up. */
   startSettled?: () => void
 }
 
 export interface CommandQueue {
   sendScribeCommand: SendScribeCommand
-  /** Sends what has waited for this window's page. */
+  /** Sends the queued commands to this window's page. */
   flushCommandQueue(window: BrowserWindow): void
   acknowledge(word: string): void
   /** The channels that wait for the page. */
@@ -31,8 +31,8 @@ export interface CommandQueue {
 }
 
 /**
- * Brings each command to the page when it can take it, and expects it to be acknowledged: commands wait while there
- * is no loaded page, a start also until the page has its recording handlers in place.
+ * Delivers recording commands to the page, and resends those that are not acknowledged. Commands are queued while no
+ * page is loaded; "start" also waits until the page has registered its recording handlers.
  */
 export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
   const { mainWindow, readiness, scribe, writeOverlayLog, startSettled } = options
@@ -45,7 +45,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     return window && !window.webContents.isLoadingMainFrame() ? window : null
   }
 
-  /** A page that records would drop its recording for a new one. */
+  /** Starting during a recording would discard that recording. */
   const wouldInterrupt = (channel: CommandChannel) => channel === 'scribe:start' && scribe.recordingRunning
 
   function sendScribeCommand(word: CommandWord, sourceEvent: string): void {
@@ -165,7 +165,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
   }
 }
 
-/** Listens for what pages say about the commands that they were sent, and about being ready for them. */
+/** Listens for the pages' command acknowledgements and readiness signals. */
 export function registerCommandChannels(options: {
   channels: HostChannels
   commands: CommandQueue

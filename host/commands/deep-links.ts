@@ -9,7 +9,7 @@ const source = 'deep-link:start-recording'
 
 export interface DeepLinks {
   registerUrlScheme(): void
-  /** Keeps a link that the program was started with for the first page. */
+  /** Stores a deep link from the command line until the first page has loaded. */
   takeFromArguments(argv: readonly string[]): void
   handleDeepLink(url: string): void
   /** Sends the last link to a freshly loaded page. */
@@ -25,7 +25,7 @@ export function createDeepLinks(options: {
   const { environment, mainWindow, scribe, startRecording } = options
   let pendingDeepLink: string | null = null
 
-  /** Links come from anywhere: one must not disturb a recording, nor the native helper that may take part in it. */
+  /** Any site can open a link, so it must not interrupt a recording or restart the native helper during one. */
   function runLinkCommand(url: string): void {
     if (parseDeepLinkCommand(url) === 'start-recording' && !scribe.recordingRunning) startRecording(source)
   }

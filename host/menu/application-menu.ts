@@ -18,7 +18,7 @@ export interface ApplicationMenuOptions {
 
 const toggleLabel = (scribe: ScribeState) => (scribe.recordingRunning ? 'Stop Recording' : 'Start Recording')
 
-/** The toggle item of the present menu follows the recording. */
+/** Updates the label of the Start/Stop Recording item. */
 export function refreshToggleItem(scribe: ScribeState): void {
   const menu = Menu.getApplicationMenu()
   const item = menu?.getMenuItemById(toggleItemId)

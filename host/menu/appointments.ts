@@ -1,6 +1,6 @@
 import type { TrayAppointment } from '../bridge/contract.ts'
 
-/** The appointment in flight, else the next one; booked ones whose time has passed are skipped. */
+/** The ongoing appointment, else the next one; booked ones whose time has passed are skipped. */
 export function nextTrayAppointment(
   appointments: readonly TrayAppointment[],
   now: Date,

@@ -21,7 +21,7 @@ export function createShortcuts(options: {
   const { platform, scribe, reporting, sendScribeCommand, writeOverlayLog } = options
   const modifier = platform === 'win32' ? 'Alt' : 'Control'
   const pauseAccelerator = `${modifier}+P`
-  /** Only while it is registered: another's, such as the pause shortcut, must not be taken away. */
+  /** Set only after a successful registration, so that unregistering never removes the pause shortcut. */
   let toggleAccelerator: string | null = null
   let shortcutStartTime: number | null = null
 
@@ -82,9 +82,9 @@ const acceleratorNames = new Map([
   ['ArrowRight', 'Right'],
 ])
 
-/** Turns what the doctor sees, such as "Ctrl + S", into what the system registers. */
+/** Converts a displayed shortcut, such as "Ctrl + S", to an Electron accelerator. */
 export function normalizeAccelerator(text: string): string {
-  // A "+" that ends the text is the key itself.
+  // A trailing "+" is the plus key.
   return text
     .replace(/\+\s*\+\s*$/, '+Plus')
     .split('+')
@@ -92,7 +92,7 @@ export function normalizeAccelerator(text: string): string {
     .join('+')
 }
 
-/** A text that is no accelerator makes the system throw: it counts as refused. */
+/** Electron throws on an invalid accelerator; that counts as a failed registration. */
 function register(accelerator: string, pressed: () => void): boolean {
   try {
     return globalShortcut.register(accelerator, pressed)

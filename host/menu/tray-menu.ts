@@ -77,7 +77,7 @@ function startWith(appointment: TrayAppointment, { mainWindow, scribe, reporting
   const { appointmentId, patientOid: oid, patientName: name, age, gender, mobile } = appointment
   reporting.recordBreadcrumb('scribe', 'appointment_selected', { source: 'tray', patient_oid: oid })
   mainWindow.focusMainWindow()
-  // It may have started since this menu was built.
+  // A recording may have started since this menu was built.
   if (scribe.recordingRunning) return
   push(mainWindow.page(), 'scribe:start-with-appointment', { appointmentId, oid, name, age, gender, mobile })
 }

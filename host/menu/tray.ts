@@ -9,7 +9,7 @@ const titleRefreshMs = 60_000
 
 export interface TrayKeeper {
   createTray(): void
-  /** Builds the menu anew from the present state, and refreshes the title. */
+  /** Rebuilds the menu from the current state, and refreshes the title. */
   refresh(): void
   setAppointments(appointments: unknown): void
   stopTitleTimer(): void

@@ -10,8 +10,8 @@ export interface DirectRequest {
   /** Sends the session's cookies along. */
   cookies?: boolean
   /**
-   * "none" gives the redirecting answer itself, for requests whose body must not travel on. "same-origin" does so when
-   * the redirect leaves the origin, and "same-origin-or-fail" fails then.
+   * "none" returns the redirect response itself, for requests whose body must not be forwarded. "same-origin" does that
+   * only for a cross-origin redirect, and "same-origin-or-fail" throws for one.
    */
   redirects?: 'follow' | 'none' | 'same-origin' | 'same-origin-or-fail'
 }
@@ -22,14 +22,14 @@ interface Redirect {
 }
 
 const maxRedirects = 20
-/** The network stack sets these itself and refuses them from outside. */
+/** The network stack sets these headers itself and rejects them from callers. */
 const stackHeaders = /^(host|connection|content-length|keep-alive|transfer-encoding|te|trailer|upgrade)$/
 const secretHeaders = ['auth', 'authorization', 'cookie']
 
 /**
- * Sends a request from the host straight to the network, past the host's own interception of its windows' requests.
- * Nothing adds the doctor's token: a caller that needs it sets the "auth" header.
- * Redirects are followed here, since a header that names the doctor must not reach another host.
+ * Sends a request from the host directly, bypassing the header proxy. The doctor's token is not added: a caller that
+ * needs it sets the "auth" header. Redirects are followed here, so that credentials can be stripped when the origin
+ * changes.
  */
 export async function sendDirect(request: DirectRequest): Promise<Response> {
   const headers = new Headers(request.headers)
@@ -84,9 +84,9 @@ function sendOnce(
       outgoing.abort()
     }
     signal?.addEventListener('abort', stop, { once: true })
-    // Stays for the request's whole life: a failure after the answer began ends the answer's body.
+    // Never removed: the request can still emit an error while the response body streams.
     outgoing.on('error', reject)
-    // What a listener throws would reach nobody, and the request would never end.
+    // An exception in an event listener would go unhandled, and the promise would never settle.
     const answerWith = (read: () => Answer) => {
       try {
         resolve(read())
@@ -103,13 +103,13 @@ function sendOnce(
     )
     outgoing.on('response', (incoming) => {
       const stream = incoming as unknown as Readable
-      // Electron keeps the connection of an answer that nobody reads on, and a host grants only a few.
+      // Electron keeps the connection of an unread response open, and connections per host are limited.
       stream.once('close', () => {
         if (!stream.readableEnded) outgoing.abort()
       })
       answerWith(() => ({ response: toResponse(incoming, method), redirect: null }))
     })
-    // In one piece, so that the request tells its length.
+    // Sent in one piece, so that Content-Length is set.
     if (body) outgoing.end(Buffer.from(body))
     else outgoing.end()
   })
@@ -134,5 +134,5 @@ function toHeaders(record: Record<string, string | string[]>): Headers {
   return headers
 }
 
-/** Electron reads headers as UTF-8, such as a file's name in Hindi; a Response takes one byte a letter only. */
+/** Electron decodes headers as UTF-8 (a Hindi file name, say), but `Response` only accepts Latin-1. */
 const asHeaderText = (text: string) => text.replaceAll(/[\u{100}-\u{10ffff}]+/gu, encodeURIComponent)

@@ -8,7 +8,7 @@ import { addMakerHeaders, hasPageKey, type MakerHeaderOptions } from './maker-he
 
 export interface HeaderProxyOptions extends MakerHeaderOptions {
   reporting: Reporting
-  /** Only the application's own pages may read what other hosts answer. */
+  /** Only the application's own pages get permissive CORS headers. */
   isOwnPage: (url: string) => boolean
   answered: (request: AnsweredRequest) => void
 }
@@ -18,7 +18,9 @@ const allowedHeaders =
   'Content-Type, Authorization, auth, client-id, X-Requested-With, Accept, Accept-Language, Content-Language, ' +
   'Range, Cache-Control, Pragma, flavour, app-version'
 
-/** Forwards every HTTPS request of the windows, so that the application's pages can read every host's answers. */
+/**
+ * Forwards every HTTPS request of the windows, rewriting CORS headers so that the application can read the responses.
+ */
 export function createHeaderProxy(options: HeaderProxyOptions) {
   const { environment, reporting, isOwnPage, answered } = options
   let totalFailures = 0
@@ -41,7 +43,7 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
     const redirects = redirectRule(request, isOwnPage)
     let answer: Response
     try {
-      // Whole, since storage hosts want the length of an upload and a redirect may ask for it again.
+      // Buffered: storage hosts require Content-Length, and a redirect may need the body again.
       const body = request.body ? new Uint8Array(await request.arrayBuffer()) : null
       answer = await sendDirect({
         url,
@@ -95,7 +97,7 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
   }
 }
 
-/** The server's headers, with leave for the asking page to read the answer in place of the server's own. */
+/** The response's headers, with the server's CORS headers replaced by ones that allow the requesting page. */
 function crossOriginHeaders(requested: Headers, answered = new Headers()): Headers {
   const headers = new Headers()
   answered.forEach((value, name) => {

@@ -13,7 +13,7 @@ const markers = [
   'EAI_AGAIN',
 ]
 
-/** Tells a request that never got its answer, a time limit included, from one that was refused. */
+/** True if the request got no response (including a timeout), as opposed to being refused by the server. */
 export function isNetworkError(error: unknown): boolean {
   if (!(error instanceof Error)) return false
   if (['AbortError', 'TimeoutError', 'TimeLimitError'].includes(error.name)) return true

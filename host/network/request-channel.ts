@@ -16,7 +16,7 @@ export interface RequestChannelOptions {
 
 const noAnswer: NetworkResponse = { status: 0, statusText: 'Network Error', ok: false, headers: {}, body: '' }
 
-/** Sends requests for the pages, with the client's headers and the doctor's token. It answers every failure. */
+/** Sends requests for the pages, with the client's headers and the doctor's token. Network failures return status 0. */
 export function createNetworkRequestHandler(options: RequestChannelOptions) {
   const { environment, tokens, connectAuthRefresh, timeLimitMs = 15_000 } = options
   const { platform, version, settings } = environment
@@ -73,7 +73,7 @@ export function createNetworkRequestHandler(options: RequestChannelOptions) {
     console.log('[networkManager] refresh result', refresh)
     if (!refresh.ok) return first
     const token = tokens.getAuthToken()
-    // A token that the page gave for an outside host is that host's own.
+    // An "auth" header for an outside host is not the doctor's token, so it is left unchanged.
     if (token && isMakers(url)) headers.set('auth', token)
     try {
       return await send(request, headers)

@@ -5,13 +5,13 @@ import type { Notifications } from '../contracts.ts'
 import { createPermissionPrompt, type PermissionPromptOptions } from './permission-prompt.ts'
 
 export interface NotificationsOptions extends Omit<PermissionPromptOptions, 'showNotification'> {
-  /** The doctor chose the notification with this data. */
+  /** Called with the data of the notification that was clicked. */
   clicked: (data: NotificationData) => void
 }
 
 /** Shows notifications of the operating system, and asks for its permission where it needs one. */
 export function createNotifications(options: NotificationsOptions) {
-  /** The system forgets a notification, and its click, that nothing refers to. */
+  /** Holds references: a garbage-collected notification no longer reports clicks. */
   const live = new Set<Notification>()
 
   const showNotification: Notifications['showNotification'] = (request, { force = false } = {}) => {

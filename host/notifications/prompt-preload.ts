@@ -1,4 +1,4 @@
-/** Lends the prompt's page the one channel that it needs. */
+/** Exposes the one channel that the prompt page needs. */
 import { contextBridge, ipcRenderer } from 'electron'
 import type { NotificationPromptAction } from '../bridge/contract.ts'
 

@@ -3,7 +3,7 @@ import type { HostChannels } from '../bridge/channels.ts'
 import type { SettingsStore } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
 
-/** Windows passes it on, and the window then opens minimised. */
+/** Windows passes this argument at login, and the window then opens minimised. */
 export const launchedAtLoginArgument = '--launched-at-login'
 
 export interface AutoLaunch {

@@ -28,7 +28,9 @@ export function normalizeShortcutPrefs(value: unknown, platform: Platform): Shor
   }
 }
 
-/** Preferences that the native helper owns; the host keeps a copy, and answers from it while the helper is away. */
+/**
+ * Preferences that the native helper owns. The host caches them, and uses the cache while the helper is disconnected.
+ */
 function createHelperPreference<T extends object>(options: {
   /** As in the helper's request names. */
   name: string

@@ -3,7 +3,7 @@ import { isRecord } from '../../common/is-record.ts'
 
 export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 
-/** Takes true and false also as texts and as 1 and 0. */
+/** Also accepts the strings "true" and "false", and the numbers 1 and 0. */
 export function lenientBoolean<T extends boolean | null>(value: unknown, otherwise: T): boolean | T {
   const plain = typeof value === 'string' ? value.trim().toLowerCase() : value
   if (plain === true || plain === 'true' || plain === 1) return true

@@ -5,7 +5,7 @@ const worthNotingMs = 2000
 const worthReportingMs = 8000
 const reportPauseMs = 300_000
 
-/** Notices when something has kept the host from answering. */
+/** Reports when the host's event loop was blocked. */
 export function startEventLoopMonitor(reporting: Reporting): void {
   let lastTick = Date.now()
   let lastReport = 0

@@ -2,14 +2,14 @@ import { app } from 'electron'
 import type { MainWindow, ScribeState, SendScribeCommand, WriteLog } from '../contracts.ts'
 
 const timeLimitMs = 10_000
-/** Leaves the native helper time to write what it holds. */
+/** Leaves the native helper time to flush its audio. */
 const helperStopMs = timeLimitMs - 3500
 const quittingMs = 1000
 
 export interface QuitControl {
-  /** True while a recording runs, or its last audio is on its way. */
+  /** True while a recording runs or its last audio is uploading. */
   isBusy(): boolean
-  /** True while a quit is in flight, and windows really close. */
+  /** True during a quit, when closing a window closes it instead of hiding it. */
   isQuitting(): boolean
   onBeforeQuit(event: { preventDefault(): void }): void
   /** The updater is about to replace the program. */
@@ -21,15 +21,15 @@ export interface QuitControl {
 }
 
 /**
- * Holds a quit back while a recording runs or its last audio is on its way: the page is told to stop, and the quit
- * goes on once the session has ended, or after 10 s. A second quit meanwhile goes through at once.
+ * Defers a quit while a recording runs or its last audio is uploading: the page is told to stop, and the quit resumes
+ * once the session has ended, or after 10 s. A second quit request is not deferred.
  */
 export function createQuitControl(options: {
   scribe: ScribeState
   mainWindow: Pick<MainWindow, 'destroy'>
   sendScribeCommand: SendScribeCommand
   writeOverlayLog: WriteLog
-  /** Ends a recording of the native helper's own. */
+  /** Stops a recording that the native helper is making. */
   stopActiveNativeSession?: () => void
 }): QuitControl {
   const { scribe, mainWindow, sendScribeCommand, writeOverlayLog, stopActiveNativeSession } = options
@@ -91,7 +91,7 @@ export function createQuitControl(options: {
         return
       }
       isQuitting = true
-      // When something else keeps the program open, closing its window hides it again.
+      // If something cancels the quit, closing the window must hide it again.
       if (!forced) setTimeout(() => (isQuitting = false), quittingMs).unref()
     },
     onBeforeUpdate: () => void (isQuitting = true),

@@ -9,9 +9,9 @@ export interface AnsweredRequest {
 }
 
 /**
- * Sees among the windows' requests when the server has confirmed the end of a recording session. A refused call
- * doesn't count, since the page may well repeat it. Neither does any other host's answer: audio that counts as sent is
- * deleted at sign-out.
+ * Watches the windows' requests for the server's confirmation that a recording session has ended. Failed calls don't
+ * count, since the page may retry them. Nor do responses from other hosts: audio that is marked as sent is deleted at
+ * sign-out.
  */
 export function createSessionEnds(makerDomain: string) {
   const ended = new Listeners<[sessionId: string]>()
@@ -25,7 +25,7 @@ export function createSessionEnds(makerDomain: string) {
 
   return {
     ended,
-    /** Also told of the requests that the host forwards for its windows: the session may not show those. */
+    /** The header proxy calls this too, since `webRequest` may not report the requests that it forwards. */
     requestAnswered,
     watch(): void {
       const filter = { urls: ['http://*/*', 'https://*/*'] }

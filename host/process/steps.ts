@@ -1,11 +1,10 @@
 import type { Reporting } from '../contracts.ts'
 
-/** What happens, by name, in the order in which it stands there. */
+/** Named steps, run in insertion order. */
 export type Steps = Record<string, () => unknown>
 
 /**
- * Runs every step; what a step does in the background is not waited for. A step that fails, at once or later, is
- * reported, and the next ones run all the same.
+ * Runs every step without awaiting it. A step that throws or rejects is reported, and the remaining steps still run.
  */
 export function runSteps(stage: string, steps: Steps, reporting: Reporting): void {
   for (const [step, run] of Object.entries(steps)) {

@@ -9,12 +9,12 @@ export interface Device {
   platform: 'apns' | 'fcm'
 }
 
-/** Where the token is kept that the back end has taken last. */
+/** The settings keys of the last token that the back end accepted. */
 const registeredKeys = { apns: 'push.apnsToken', fcm: 'push.fcmToken' } as const
-/** The next doctor's registration waits for the one before. */
+/** Registrations are serialised, so a stalled one must not block the next. */
 const timeLimitMs = 15_000
 
-/** Tells the back end where the doctor's messages go: once for each token and each sign-in. */
+/** Registers the device's push token with the back end, once per token and sign-in. */
 export function createDeviceRegistration(options: {
   environment: HostEnvironment
   reporting: Reporting
@@ -73,7 +73,7 @@ export function createDeviceRegistration(options: {
     /** Another doctor may use this device now. */
     signInChanged: (): Promise<void> =>
       queue.run(async () => {
-        // In its turn: a registration that is in flight still notes its token, for the earlier doctor
+        // Queued, because a registration in flight for the previous doctor would store its token after this
         for (const key of Object.values(registeredKeys)) store.delete(key)
         if (current && tokens.getAuthToken()) await registerIfNew(current)
       }),

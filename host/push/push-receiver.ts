@@ -9,7 +9,7 @@ export interface PushReceiver {
   destroy(): void
 }
 
-/** Gives this installation its token; the receiver makes and reads the rest. */
+/** Only the token is read here; the other fields belong to the receiver library. */
 export interface PushCredentials {
   fcm?: { token?: string }
 }
@@ -48,8 +48,8 @@ export const createPushReceiver: CreatePushReceiver = (options) => {
   receiver.onCredentialsChanged(({ newCredentials }) => options.credentialsChanged(newCredentials))
   receiver.onNotification(({ message, persistentId }) => options.received(message, persistentId))
 
-  // It waits for the network and connects again by itself, but gives up when it hears nonsense, as from the sign-in page
-  // of a guest network
+  // The library waits for the network and reconnects by itself, but gives up on an invalid response, such as a captive
+  // portal's login page
   const connectOnce = receiver.connect
   let retryTimer: NodeJS.Timeout | undefined
   const ignoreReadyRejection = () => void receiver.whenReady.catch(() => {})

@@ -113,7 +113,7 @@ export function createPush(options: PushOptions) {
       try {
         if (platform === 'darwin') pushNotifications.unregisterForAPNSNotifications()
       } catch {
-        // The program ends anyway
+        // The application is quitting anyway
       }
     },
   }

@@ -5,7 +5,7 @@ import type { MainWindow, ResultNavigation, WriteLog } from '../contracts.ts'
 import type { PageReadiness } from '../window/page-readiness.ts'
 
 export interface ResultNavigationKeeper extends ResultNavigation {
-  /** Shows a page that is ready what its window was opened for. */
+  /** Once the page is ready, sends it the notification that its window was opened for. */
   flushPendingNotification(window: BrowserWindow): void
 }
 

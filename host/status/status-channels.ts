@@ -25,7 +25,7 @@ const overlayStatuses = new Set([
   'analyzing_failed',
 ])
 
-/** Takes the page's reports on its recording session, and passes them on to whoever follows them. */
+/** Receives the page's recording status, and forwards it to the host's state and the native helper. */
 export function registerStatusChannels(options: StatusChannelsOptions): void {
   const { channels, scribe, reporting, writeOverlayLog, helper, notifications } = options
   const received = (channel: string, data?: object) => writeOverlayLog(`renderer->main ipc ${channel}`, data)
@@ -42,7 +42,7 @@ export function registerStatusChannels(options: StatusChannelsOptions): void {
     try {
       link.sendEvent(eventName, payload)
     } catch (error) {
-      // It may go away at any moment, and hears the status again when it comes back.
+      // The helper can disconnect at any time; it gets the status again when it reconnects.
       writeOverlayLog('main->native event failed', { eventName, error: String(error) })
       return
     }

@@ -22,7 +22,7 @@ const fileTypes: Record<string, string> = {
   '.wav': 'audio/wav',
 }
 
-/** Lends pages the file dialog, the clipboard, the system's browser and the program's version. */
+/** Channels for the file dialog, the clipboard, the system browser and the application's version. */
 export function registerSystemChannels(options: {
   channels: HostChannels
   mainWindow: Pick<MainWindow, 'get'>

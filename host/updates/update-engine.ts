@@ -4,7 +4,7 @@ import { autoUpdater as nativeUpdater } from 'electron'
 import type * as ElectronUpdater from 'electron-updater'
 import type { HostEnvironment } from '../environment.ts'
 
-/** What looks for a new version on a feed, downloads, verifies and installs it. */
+/** Checks a feed for a new version, and downloads, verifies and installs it. */
 export interface UpdateEngine {
   /** Null when this installation can't be updated. */
   check(): Promise<{ version: string; isNewer: boolean } | null>
@@ -38,7 +38,7 @@ export const createUpdateEngine: CreateUpdateEngine = (environment, feedUrl, eve
   const updater = new Updater[platform]()
   updater.autoDownload = false
   updater.disableWebInstaller = true
-  // Names who must have signed a new version; the packaging writes it
+  // Written by the packager; names the publisher who must have signed an update
   updater.updateConfigPath = join(folders.resources, 'app-update.yml')
   updater.forceDevUpdateConfig = packaged
   updater.logger = { info: log, warn: log, error: log }

@@ -14,9 +14,9 @@ export interface UpdatesOptions {
   reporting: Reporting
   channels: HostChannels
   writeUpdaterLog: WriteLog
-  /** Also hears of the main events. */
+  /** Also receives the most important log lines. */
   secondLog: WriteLog
-  /** False while a recording runs, or is still on its way to the server. */
+  /** False while a recording runs or is still uploading. */
   mayRestart: () => boolean
   createEngine?: CreateUpdateEngine
 }
@@ -122,7 +122,7 @@ export function createUpdates(options: UpdatesOptions): Updates {
     })
 
   function runUpdateCheck(reason: string): void {
-    // A development build is updated by whoever builds it
+    // Development builds have no update feed
     if (!packaged) writeUpdaterLog('a development build looks for no updates', { reason })
     else if (reason === 'menu' && state.available) installOrDownloadUpdate()
     else void check(reason)
@@ -150,7 +150,7 @@ export function createUpdates(options: UpdatesOptions): Updates {
     writeUpdaterLog('quit and install triggered')
     state.installing = true
     pushToAllWindows('desktop:update-installing')
-    // Until it is staged the engine would wait, and then restart whatever the doctor does by then
+    // Before staging the engine would wait and then restart, even if a recording had started by then
     if (isReady()) found.quitAndInstall()
   }
 

@@ -33,7 +33,7 @@ export async function startDevelopmentServer(folder: string, server: Server): Pr
   }
 }
 
-/** The folder that holds the sources' installed packages, its own or one above it. */
+/** The nearest node_modules, in this folder or above, that contains Vite. */
 export function installedPackages(folder: string): string | null {
   for (let at = folder; ; at = dirname(at)) {
     if (existsSync(join(at, 'node_modules', 'vite'))) return join(at, 'node_modules')

@@ -23,7 +23,7 @@ const contentTypes: Record<string, string> = {
   '.woff': 'font/woff',
   '.woff2': 'font/woff2',
   '.ttf': 'font/ttf',
-  // Browsers compile a module while it downloads only when it comes under its own type
+  // Streaming compilation of WebAssembly requires this content type
   '.wasm': 'application/wasm',
 }
 
@@ -63,7 +63,7 @@ export function createStaticFiles(folder: string, reporting: Reporting) {
       return notFound(response, true)
     }
     if (url.includes('_rsc=') && file.endsWith('.html')) {
-      // The page asks for its data payload, which stands beside it
+      // The request is for the page's data payload, the .txt file next to it
       file = `${file.slice(0, -'.html'.length)}.txt`
       if (!isFile(file)) {
         reporting.reportEvent('static_rsc_missing', { url })
@@ -94,7 +94,7 @@ function nearestIndex(root: string, wanted: string): string | null {
   return climb(root, wanted, (folder) => join(folder, 'index.html'))
 }
 
-/** The first file that is there, from the path's own folder up to the root, without it. */
+/** The first existing file, searching from the path's folder up to, but excluding, the root. */
 function climb(root: string, from: string, fileIn: (folder: string) => string): string | null {
   for (let folder = dirname(from); folder.startsWith(root + sep); folder = dirname(folder))
     if (isFile(fileIn(folder))) return fileIn(folder)

@@ -6,7 +6,7 @@ import { createSealedFolder, type SealedFolder } from './sealed-folder.ts'
 const credentials = 'creds'
 const deviceName = 'NalvoScribe'
 
-/** Its messages name patients' numbers, so they are dropped. */
+/** The library's log lines contain patients' phone numbers, so they are dropped. */
 const silentLogger = {
   level: 'silent',
   child: () => silentLogger,
@@ -24,7 +24,7 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
     let folder = await pairing.open()
     const stored = await folder.read(credentials)
     if (!stored && folder.exists(credentials)) {
-      // Encrypted by another user or machine: of no use here, like the keys beside it
+      // Encrypted by another user or machine, so the whole pairing is unusable
       await pairing.remove()
       folder = await pairing.open()
     }
@@ -106,7 +106,7 @@ function createKeyStore({ BufferJSON, proto }: typeof Baileys, folder: SealedFol
   }
 }
 
-/** WhatsApp turns away what is too old; the library's own version may still do. */
+/** WhatsApp rejects outdated protocol versions. Null falls back to the library's built-in one. */
 async function latestVersion({ fetchLatestWaWebVersion }: typeof Baileys): Promise<Baileys.WAVersion | null> {
   const { version, isLatest, ...failed } = await fetchLatestWaWebVersion()
   if (isLatest) return version

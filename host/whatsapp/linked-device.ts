@@ -1,8 +1,8 @@
 /** A connection to WhatsApp as one of the devices that the doctor's phone has linked. */
 export interface LinkedDevice {
-  /** Fails when nobody uses WhatsApp with this number: the country code and the number, digits only. */
+  /** `phoneDigits` includes the country code. Rejects if the number has no WhatsApp account. */
   sendPdf(phoneDigits: string, pdf: { data: Uint8Array; fileName: string; caption?: string }): Promise<void>
-  /** Takes this device off the phone's list, and ends the connection. */
+  /** Unlinks this device from the phone, and ends the connection. */
   logOut(): Promise<void>
   end(): void
 }
@@ -11,11 +11,11 @@ export interface LinkedDeviceEvents {
   /** A new text for the QR code, until the phone has scanned one. */
   qrCode(text: string): void
   opened(phoneNumber: string | null): void
-  /** `loggedOut` when the phone has taken this device off its list. */
+  /** `loggedOut` is true if the phone has unlinked this device. */
   closed(loggedOut: boolean): void
 }
 
-/** What links this computer to the phone, kept between starts of the program. */
+/** The pairing credentials, which persist across restarts. */
 export interface Pairing {
   exists(): boolean
   forget(): Promise<void>

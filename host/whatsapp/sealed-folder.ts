@@ -14,13 +14,13 @@ export interface SealedFolder {
 }
 
 /**
- * A folder of small texts that only this user can read, encrypted by the operating system. What an earlier version left
- * in plain text is encrypted when the folder is opened. A name may come from outside: none leads out of the folder.
+ * A folder of small text files, encrypted by the operating system for this user. Plain-text files from an earlier
+ * version are encrypted when the folder is opened. Names are untrusted, and can't escape the folder.
  */
 export function createSealedFolder(folder: string) {
   const pathOf = (name: string) =>
     join(folder, `${name.replaceAll(/[/\\]/g, '__').replaceAll(':', '-')}.json`)
-  /** Reads wait here too: Windows replaces no file that is open. */
+  /** Reads are queued too, because Windows can't replace a file that is open. */
   const changes = new SerialQueue()
   let removals = 0
 
@@ -39,7 +39,7 @@ export function createSealedFolder(folder: string) {
       read: (name) => changes.run(() => readSealed(pathOf(name))),
       write: (files) =>
         changes.run(async () => {
-          // A late write would bring back what was removed
+          // A write after a removal would recreate the deleted files
           if (removals !== removalsBefore) return
           for (const [name, text] of Object.entries(files))
             if (text === null) await rm(pathOf(name), { force: true })

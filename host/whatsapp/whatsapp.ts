@@ -27,7 +27,7 @@ export function createWhatsApp(options: {
   let device: LinkedDevice | null = null
   let reconnects = 0
   let reconnectTimer: NodeJS.Timeout | undefined
-  /** Each connection has its own; what an earlier one still reports is of no interest. */
+  /** Numbers the connections, so that late events from an earlier one are ignored. */
   let connection = 0
 
   function setStatus(next: WhatsAppStatus): void {

@@ -24,7 +24,7 @@ export function reloadAfterCrashes(
     }
     crashTimes.push(now)
     writeOverlayLog('reloading main window after renderer crash', { reason })
-    // The browser is still clearing up after the dead process: a load from within this event can take the host down.
+    // Chromium is still cleaning up the dead process: reloading inside this event can crash the host.
     setTimeout(() => {
       if (window.isDestroyed()) return
       window.webContents.reload()

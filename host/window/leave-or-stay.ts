@@ -1,8 +1,8 @@
 import { dialog, type BrowserWindow } from 'electron'
 
 /**
- * A page with something to lose asks to be kept when it is closed or left. The window would silently stay then, so
- * the doctor decides; while the program ends, the page has to go.
+ * Asks the doctor when a page blocks unloading; by default Electron would silently cancel the close. During a quit the
+ * page is unloaded without asking.
  */
 export function askBeforeLeaving(
   window: BrowserWindow,

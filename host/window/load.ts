@@ -13,13 +13,13 @@ export interface PageLoader {
   /** Loads the web application for a signed-in doctor, else the login page. True when it is the application. */
   loadFirstPage(): Promise<boolean>
   scheduleLoadRetry(trigger: string): void
-  /** A page has finished loading, so the retries start over; one that waits is no longer needed by the application. */
+  /** Resets the retry count after a finished load, and cancels a pending retry if the right page is showing. */
   loaded(isApplication: boolean): void
 }
 
 const retryDelaysMs = [1000, 3000, 8000]
 
-/** Decides what the main window shows, and loads again what failed to load. */
+/** Decides what the main window shows, and retries failed loads. */
 export function createPageLoader(window: BrowserWindow, options: PageLoaderOptions): PageLoader {
   const { reporting, writeOverlayLog, tokens, webServer, loginPage } = options
   let attempt = 0
@@ -48,13 +48,13 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
       await window.loadFile(loginPage)
       completed('renderer', loginPage)
     } catch (error) {
-      // A retry may already bring the application in its place.
+      // A retry may have aborted this load to show the application instead.
       if (!wasAborted(error) && !window.isDestroyed()) throw error
     }
     return false
   }
 
-  /** False when the page went elsewhere during its load, which counts as loaded. */
+  /** False if the page navigated away during the load, which counts as loaded. */
   async function loadUnlessRedirected(url: string): Promise<boolean> {
     try {
       await window.loadURL(url)
@@ -103,14 +103,14 @@ export function createPageLoader(window: BrowserWindow, options: PageLoaderOptio
 
   function loaded(isApplication: boolean): void {
     attempt = 0
-    // The login page may only stand in for an application that could not be loaded.
+    // For a signed-in doctor the login page is only a fallback, so the retry stays scheduled.
     if (isApplication || !tokens.isSignedIn()) clearTimeout(retry)
   }
 
   return { loadFirstPage, scheduleLoadRetry, loaded }
 }
 
-/** A page that goes elsewhere during its load ends that load. Electron gives that failure's number, not always its name. */
+/** Whether a load was aborted by another navigation. Electron sometimes gives only the error's number. */
 export function wasAborted(error: unknown): boolean {
   if (!(error instanceof Error)) return false
   const { code, errno, message } = error as NodeJS.ErrnoException

@@ -19,7 +19,7 @@ export interface MainWindowOptions {
   scribe: ScribeState
   readiness: PageReadiness
   isOwnPage: IsOwnPage
-  /** What a window of the application needs for its pages to reach the host. */
+  /** The web preferences that give a window's pages the bridge. */
   bridge: NonNullable<BrowserWindowConstructorOptions['webPreferences']>
   /** Path of the login page. */
   loginPage: string
@@ -30,11 +30,11 @@ export interface MainWindowOptions {
 export interface MainWindowKeeper extends MainWindow {
   readonly created: Listeners<[window: BrowserWindow]>
   readonly loadFinished: Listeners<[window: BrowserWindow]>
-  /** Nothing loads any more: the page is a new one, or the one that a navigation did not replace after all. */
+  /** Loading has stopped: either a new page is showing, or the navigation was cancelled and the old one remains. */
   readonly loadStopped: Listeners<[window: BrowserWindow]>
   /** The web application was loaded into a new window. */
   readonly applicationLoaded: Listeners
-  /** What the window showed is gone: it crashed, another page took its place, or the window closed. */
+  /** The page is gone: it crashed, it was replaced by another page, or the window closed. */
   readonly pageLost: Listeners<[reason: string]>
 }
 
@@ -68,7 +68,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     readiness.reset()
     showWhenReady(window, atLogin)
     if (!atLogin) {
-      // This shows the window without its focus, and a window that is seen no longer gets ready to be shown.
+      // `maximize` shows the window unfocused, and "ready-to-show" doesn't fire for a visible window.
       window.maximize()
       window.focus()
     }
@@ -87,7 +87,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     pushSetupToWindow(window, options.tokens)
   }
 
-  /** Also for the windows that its page opens. */
+  /** Restricts navigation and guards unloading, also in the windows that the page opens. */
   function keepToApplication(window: BrowserWindow): void {
     keepOnOwnPages(window, options.isOwnPage, () => ({
       ...size,

@@ -10,7 +10,7 @@ export function createIsOwnPage(options: {
   ownFolder: string
   webServerUrl: () => string | null
 }): IsOwnPage {
-  /** A page outlives its server when that is stopped, and is still the application's own. */
+  /** Remembered, since a loaded page is still the application's own after the server has stopped. */
   let servedOrigin: string | null = null
   return (url) => {
     const parsed = URL.canParse(url) ? new URL(url) : null
@@ -54,7 +54,7 @@ export function keepOnOwnPages(
     openInBrowser(url)
   }
   page.on('will-navigate', guard)
-  // What a page embeds may come from anywhere; it gets no bridge.
+  // Embedded frames may redirect anywhere; they get no bridge.
   page.on('will-redirect', (event, url) => {
     if (event.isMainFrame) guard(event, url)
   })

@@ -2,7 +2,7 @@ import type { Reporting } from '../contracts.ts'
 
 const watchdogMs = 20_000
 
-/** Whether the application's page has its recording handlers in place, and a watch on how long it takes for that. */
+/** Tracks whether the page has registered its recording handlers, with a watchdog for pages that never do. */
 export interface PageReadiness {
   readonly rendererReady: boolean
   /** The page has signalled that it is ready. */

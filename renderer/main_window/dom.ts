@@ -16,7 +16,7 @@ export function h<K extends keyof HTMLElementTagNameMap>(
   return element
 }
 
-/** Makes an element of a drawing that is part of the program. */
+/** Parses SVG markup. Only for the application's own drawings: the markup is not sanitised. */
 export function drawing(svg: string): Element {
   const holder = document.createElement('template')
   holder.innerHTML = svg.trim()

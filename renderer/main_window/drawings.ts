@@ -2,7 +2,7 @@ import { drawing, h } from './dom.ts'
 
 const bars = [10, 18, 26, 18, 10]
 
-/** The product's sign and name. */
+/** The product's mark and name. */
 export function logo(alternative: string): HTMLElement {
   const rects = bars.map(
     (height, i) =>
@@ -29,7 +29,7 @@ const note = [
   { heading: 40, lines: [164, 120] },
 ]
 
-/** What is spoken becomes a note with headings. */
+/** An illustration of speech turning into a note with headings. */
 export function productPicture(): Element {
   const wave = speech.map(
     (height, i) =>

@@ -6,7 +6,7 @@ const shownMs = 5000
 const fadeMs = 200
 const visibleDots = 5
 
-/** One fact after the other, with arrows and dots to choose by. Gives the card and a function that ends it. */
+/** A carousel of facts with arrows and dots. Returns the card and a function that stops its timers. */
 export function factCard(): { element: HTMLElement; stop: () => void } {
   let selected = 0
   let fade: number | undefined

@@ -1,7 +1,7 @@
 export interface Fact {
   topic: string
   sentence: string
-  /** Strokes on a ground of 24 by 24. */
+  /** SVG strokes for a 24 x 24 view box. */
   icon: string
 }
 
