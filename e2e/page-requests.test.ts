@@ -59,6 +59,8 @@ beforeAll(async () => {
     env: { NODE_EXTRA_CA_CERTS: join(appFolder, 'certificate.pem') },
   })
   page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+  // The bridge patches fetch once the document has a root element, and `evaluate` can run before that.
+  await page.waitForLoadState()
 })
 
 afterAll(async () => {
