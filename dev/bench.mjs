@@ -1,6 +1,7 @@
 // npm run bench [NAME]: measures what web/bench/ describes, in real Chromium, and prints a table for each.
+// Exits with 1 if a target is missed or a benchmark fails. Times need a quiet machine, so CI does not run this.
 import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { prepare } from './prepare.mjs'
 
@@ -31,17 +32,32 @@ async function openPage() {
   return page
 }
 
+async function runInPage(name) {
+  const page = await openPage()
+  return page.evaluate((name) => window.runBench(name), name).finally(() => page.close())
+}
+
+const misses = []
+
 try {
   const first = await openPage()
   const wanted = process.argv.slice(2)
   const names = await first.evaluate(() => window.benchNames)
   await first.close()
   const isWanted = (name) => wanted.length === 0 || wanted.includes(name)
-  if (isWanted(firstScreenBench.name)) print(await firstScreenBench.run(browser))
-  for (const name of names.filter(isWanted)) {
-    const page = await openPage()
-    print(await page.evaluate((name) => window.runBench(name), name))
-    await page.close()
+  const known = [firstScreenBench.name, ...names]
+  for (const name of wanted.filter((name) => !known.includes(name)))
+    misses.push(`${name}: no such benchmark. There are: ${known.join(', ')}`)
+  for (const name of known.filter(isWanted)) {
+    try {
+      print(
+        name,
+        name === firstScreenBench.name ? await firstScreenBench.run(browser) : await runInPage(name),
+      )
+    } catch (error) {
+      console.error(`\n${name} failed:`, error)
+      misses.push(`${name}: did not finish`)
+    }
   }
 } finally {
   await browser.close()
@@ -49,9 +65,17 @@ try {
   rmSync(folder, { recursive: true, force: true })
 }
 
-function print({ title, rows }) {
-  console.log(`\n${title}`)
+console.log(`\nLoad: ${loadavg()[1].toFixed(1)} on ${availableParallelism()} cores`)
+console.log(misses.length ? ['Missed:', ...misses].join('\n  ') : 'Every target was met.')
+if (misses.length) process.exitCode = 1
+
+function print(name, { title, rows }) {
+  console.log(`\n${title} (${name})`)
   const width = Math.max(...rows.map((row) => row.what.length))
-  for (const { what, measured, target } of rows)
-    console.log(`  ${what.padEnd(width)}  ${measured}${target ? `  (target: ${target})` : ''}`)
+  for (const { what, measured, target } of rows) {
+    const verdict = !target ? '' : target.isMet ? 'ok' : 'MISS'
+    const result = target ? `${measured}  (target: ${target.text})` : measured
+    console.log(`  ${verdict.padEnd(4)}  ${what.padEnd(width)}  ${result}`)
+    if (verdict === 'MISS') misses.push(`${name}: ${what}: ${result}`)
+  }
 }

@@ -1,5 +1,6 @@
 // How long a doctor waits for the first screen. The host and the services answer at once here, so that what is
 // measured is the application itself; a bare React page in the same run says what this machine can do.
+import { under } from '../web/bench/targets.ts'
 import { servePage } from './serve-page.ts'
 
 const runs = 15
@@ -9,7 +10,11 @@ export const firstScreenBench = {
   async run(browser) {
     const bare = await measure(browser, 'bench/bare-react.html', (url) => url)
     const application = await measure(browser, 'index.html', (url) => new URL('/session?id=1', url).href)
-    const times = (value) => `${value.toFixed(1)} times the bare page`
+    const ratioRow = (what, ratio) => ({
+      what,
+      measured: `${ratio.toFixed(1)} times the bare page`,
+      target: under(4, 'times', ratio),
+    })
     return {
       title: 'First screen of a session, opened afresh',
       rows: [
@@ -21,8 +26,8 @@ export const firstScreenBench = {
           what: 'the application',
           measured: `${application.ms.toFixed(0)} ms, ${application.kilobytes.toFixed(0)} kB of scripts`,
         },
-        { what: 'time', measured: times(application.ms / bare.ms), target: 'below 4' },
-        { what: 'scripts', measured: times(application.kilobytes / bare.kilobytes), target: 'below 4' },
+        ratioRow('time', application.ms / bare.ms),
+        ratioRow('scripts', application.kilobytes / bare.kilobytes),
       ],
     }
   },

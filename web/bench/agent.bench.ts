@@ -1,17 +1,11 @@
 import { fnv1a64Hex } from '@common/canonical-json.ts'
 import { JsonObjectSplitter } from '@/features/agent/transport/json-object-splitter'
 import type { Bench } from './bench'
+import { median, numbers, timeOf, timeRow } from './timing'
 
 const READ_SIZE = 1400
 
-function medianMs(work: () => void): string {
-  const times = Array.from({ length: 7 }, () => {
-    const start = performance.now()
-    work()
-    return performance.now() - start
-  })
-  return `${times.sort((a, b) => a - b)[3]!.toFixed(1)} ms`
-}
+const medianMs = (work: () => void) => median(numbers(7).map(() => timeOf(work)))
 
 export default {
   title: 'Agent client',
@@ -25,12 +19,11 @@ export default {
       if (objects[0] !== envelope) throw new Error('The envelope did not come out whole')
     }
     return [
-      {
-        what: 'Splitting a 1 MB envelope from 1.4 kB reads',
-        measured: medianMs(split),
-        target: 'under 50 ms',
-      },
-      { what: 'Hashing 1 MB', measured: medianMs(() => fnv1a64Hex(envelope)) },
+      timeRow('Splitting a 1 MB envelope from 1.4 kB reads', medianMs(split), 50),
+      timeRow(
+        'Hashing 1 MB',
+        medianMs(() => fnv1a64Hex(envelope)),
+      ),
     ]
   },
 } satisfies Bench

@@ -12,6 +12,7 @@ import { useAskAiBridge } from '@/features/askai/bridge/use-ask-ai-bridge'
 import { AskAiChatView } from '@/features/askai/chat/view/chat-view'
 import { AskAiPanelShell } from '@/features/askai/panel/chrome/panel-shell'
 import type { Bench } from './bench'
+import { nextFrame, timeWithLayout, timesRow } from './timing'
 
 const REPLIES = 100
 const ANSWER = [
@@ -38,18 +39,13 @@ function Chat({ onStore }: { onStore: (store: AssistantStore) => void }) {
 }
 
 /** Script, style and layout of each step. */
-async function timeSteps<T>(steps: T[], step: (value: T) => void): Promise<string> {
+async function timeSteps<T>(steps: T[], step: (value: T) => void): Promise<number[]> {
   const times: number[] = []
   for (const value of steps) {
-    await new Promise(requestAnimationFrame)
-    const start = performance.now()
-    flushSync(() => step(value))
-    document.body.getBoundingClientRect()
-    times.push(performance.now() - start)
+    await nextFrame()
+    times.push(timeWithLayout(() => flushSync(() => step(value))))
   }
-  times.sort((a, b) => a - b)
-  const at = (share: number) => times[Math.floor(share * times.length)]!.toFixed(1)
-  return `${at(0.5)} ms (95th percentile ${at(0.95)} ms)`
+  return times
 }
 
 export default {
@@ -88,12 +84,8 @@ export default {
       root.render(Array.from({ length: REPLIES }, (_, i) => <Markdown key={i}>{ANSWER}</Markdown>)),
     )
     return [
-      {
-        what: `A chunk streamed into a chat of ${REPLIES} replies`,
-        measured: streamed,
-        target: 'under 16 ms',
-      },
-      { what: 'Parsing every reply again, for comparison', measured: plain },
+      timesRow(`A chunk streamed into a chat of ${REPLIES} replies`, streamed, 16),
+      timesRow('Parsing every reply again, for comparison', plain),
     ]
   },
 } satisfies Bench

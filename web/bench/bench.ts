@@ -1,3 +1,5 @@
+import type { Target } from './targets'
+
 /**
  * A benchmark is a file NAME.bench.ts here that exports one of these as its default. `npm run bench` runs each in a
  * fresh page of the built code, in Chromium, and prints its rows; `npm run bench NAME` runs that one alone.
@@ -10,7 +12,8 @@ export interface Bench {
 export interface BenchRow {
   what: string
   measured: string
-  target?: string
+  /** A miss fails the run. A row without a target is a baseline, or is there for information. */
+  target?: Target
 }
 
 export interface BenchTools {

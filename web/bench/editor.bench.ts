@@ -3,6 +3,7 @@ import { Editor, type JSONContent } from '@tiptap/core'
 import { createElement, type ReactElement } from 'react'
 import { createRoot } from 'react-dom/client'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
+import { sleep } from '@common/sleep.ts'
 import { useAppStore } from '@/core/store'
 import {
   buildDefaultEditorExtensions,
@@ -14,6 +15,8 @@ import { getOpenEditor } from '@/features/note'
 import { sectionsToDocument, sectionsToMarkdown, type NoteSection } from '@/features/note/sections'
 import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import type { Bench } from './bench'
+import { atMost, under } from './targets'
+import { describeLongestTask, longestTaskDuring, nextFrame, percentile, timeTyping, timesRow } from './timing'
 
 const SECTIONS = 60
 const EVENTS = 300
@@ -43,8 +46,6 @@ function sectionAt(order: number, step = 5): NoteSection {
 }
 
 const noteOf = (length: number) => ({ sections: Array.from({ length }, (_, order) => sectionAt(order)) })
-const pause = (ms = 0) => new Promise((resolve) => setTimeout(resolve, ms))
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
 function newPage(): HTMLElement {
   const page = document.body.appendChild(document.createElement('div'))
@@ -78,21 +79,13 @@ function openBare(content?: JSONContent) {
   return { editor, close }
 }
 
-/** From each letter until it is painted. The letter comes at the start of a frame, so no time is spent waiting. */
 async function typeInTheMiddle(editor: Editor): Promise<number[]> {
-  await pause(300)
+  await sleep(300)
   const paragraph = editor.view.dom.querySelectorAll('p:has(strong)')[SECTIONS / 2]!
   editor.chain().setTextSelection(editor.view.posAtDOM(paragraph, 0)).scrollIntoView().run()
   editor.view.focus()
   const text = 'Advised rest and plenty of fluids and to come back if the fever goes on '.repeat(2)
-  const times: number[] = []
-  for (const letter of text) {
-    await nextFrame()
-    const start = performance.now()
-    document.execCommand('insertText', false, letter)
-    await pause()
-    times.push(performance.now() - start)
-  }
+  const times = await timeTyping(text)
   if (!editor.state.doc.textContent.includes(text)) throw new Error('The letters did not reach the note')
   return times
 }
@@ -111,25 +104,19 @@ function typeInBare(): Promise<number[]> {
   return typeInTheMiddle(editor).finally(close)
 }
 
-/** Sends the events at their rate, and reports the longest task meanwhile. Browsers report only those over 50 ms. */
-async function whileStreaming(send: (order: number, step: number) => void): Promise<string> {
-  const durations: number[] = []
-  const observer = new PerformanceObserver((list) =>
-    durations.push(...list.getEntries().map(({ duration }) => duration)),
-  )
-  observer.observe({ type: 'longtask' })
-  const start = performance.now()
-  for (let event = 0; event < EVENTS; event++) {
-    send(Math.floor(event / 5), (event % 5) + 1)
-    await pause(start + (event + 1) * EVENT_EVERY_MS - performance.now())
-  }
-  await pause(200)
-  observer.disconnect()
-  const longest = durations.length ? `, longest ${Math.max(...durations).toFixed(0)} ms` : ''
-  return `${durations.length} tasks over 50 ms${longest}`
+/** Sends the events at their rate, and gives the longest task meanwhile. */
+function whileStreaming(send: (order: number, step: number) => void): Promise<number> {
+  return longestTaskDuring(async () => {
+    const start = performance.now()
+    for (let event = 0; event < EVENTS; event++) {
+      send(Math.floor(event / 5), (event % 5) + 1)
+      await sleep(start + (event + 1) * EVENT_EVERY_MS - performance.now())
+    }
+    await sleep(200)
+  })
 }
 
-async function streamNote(): Promise<string> {
+async function streamNote(): Promise<number> {
   let stream: ReadableStreamDefaultController<Uint8Array> | undefined
   window.fetch = async () =>
     new Response(new ReadableStream<Uint8Array>({ start: (controller) => void (stream = controller) }))
@@ -140,7 +127,7 @@ async function streamNote(): Promise<string> {
       streamKey: 'stream:bench:1',
     }),
   )
-  await pause(500)
+  await sleep(500)
   const result = await whileStreaming((order, step) => {
     const delta = [
       { op: step === 1 ? 'add' : 'replace', path: `/sections/${order}`, value: sectionAt(order, step) },
@@ -154,18 +141,13 @@ async function streamNote(): Promise<string> {
 }
 
 /** Replaces the whole text at each event. */
-function streamBare(): Promise<string> {
+function streamBare(): Promise<number> {
   const { editor, close } = openBare()
   return whileStreaming((order, step) => {
     const sections = [...noteOf(order).sections, sectionAt(order, step)]
     editor.commands.setContent(storedMarkdownToJson(sectionsToMarkdown({ sections })))
   }).finally(close)
 }
-
-const percentile = (times: number[], share: number) =>
-  times.toSorted((a, b) => a - b)[Math.floor(times.length * share)]!
-const describe = (times: number[]) =>
-  `median ${percentile(times, 0.5).toFixed(1)} ms, 95th percentile ${percentile(times, 0.95).toFixed(1)} ms`
 
 const bench: Bench = {
   title: `A note of ${SECTIONS} sections with ten tables of 12 rows`,
@@ -181,16 +163,22 @@ const bench: Bench = {
       bare.push(...(await typeInBare()))
       note.push(...(await typeInNote()))
     }
+    const ratio = percentile(note, 0.95) / percentile(bare, 0.95)
+    const [bareTask, noteTask] = [await streamBare(), await streamNote()]
     return [
-      { what: 'key to paint, bare Tiptap', measured: describe(bare) },
-      { what: 'key to paint, the note', measured: describe(note), target: '95th percentile under 16 ms' },
+      timesRow('key to paint, bare Tiptap', bare),
+      timesRow('key to paint, the note', note, 16),
       {
         what: 'the note against bare Tiptap',
-        measured: `${(percentile(note, 0.95) / percentile(bare, 0.95)).toFixed(2)} times`,
-        target: 'at most 1.5',
+        measured: `${ratio.toFixed(2)} times`,
+        target: atMost(1.5, 'times', ratio),
       },
-      { what: `${EVENTS} events, bare Tiptap`, measured: await streamBare() },
-      { what: `${EVENTS} events, the note`, measured: await streamNote(), target: 'none' },
+      { what: `longest task of ${EVENTS} events, bare Tiptap`, measured: describeLongestTask(bareTask) },
+      {
+        what: `longest task of ${EVENTS} events, the note`,
+        measured: describeLongestTask(noteTask),
+        target: under(50, 'ms', noteTask),
+      },
     ]
   },
 }

@@ -12,12 +12,13 @@ import {
 } from '@/features/records/kit'
 import type { Bench } from './bench'
 import { answerRecordRequests } from './records-service'
+import { exactly, onlyVisible } from './targets'
+import { ms, nextFrame, timeRow } from './timing'
 
 const READINGS = 5000
 const PAGES = 60
 
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
-const since = (start: number) => `${Math.round(performance.now() - start)} ms`
+const since = (start: number) => performance.now() - start
 
 async function shown(selector: string): Promise<void> {
   while (!document.querySelector(selector)) await nextFrame()
@@ -79,10 +80,10 @@ export default {
     await shown(`img[alt="Page ${PAGES}"]`)
 
     return [
-      { what: `rows drawn of ${READINGS} readings`, measured: String(rows), target: 'only the visible ones' },
-      { what: 'a tick', measured: `${tick}, ${changed} row changed`, target: 'one row' },
-      { what: `first page of ${PAGES}, with the renderer's load`, measured: firstPage, target: 'under 1 s' },
-      { what: 'all pages', measured: since(pdfStart) },
+      { what: `rows drawn of ${READINGS} readings`, measured: String(rows), target: onlyVisible(rows) },
+      { what: 'a tick', measured: `${ms(tick)}, ${changed} row changed`, target: exactly(1, 'row', changed) },
+      timeRow(`first page of ${PAGES}, with the renderer's load`, firstPage, 1000),
+      timeRow('all pages', since(pdfStart)),
     ]
   },
 } satisfies Bench

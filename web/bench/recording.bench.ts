@@ -6,6 +6,8 @@ import { CallbackRegistry } from '@/features/recording/sdk/callbacks'
 import type { SessionRecord } from '@/features/recording/sdk'
 import { ProtocolHttpTransport } from '@/features/recording/sdk/protocol/http-transport'
 import type { Bench } from './bench'
+import { atLeast, atMost, under } from './targets'
+import { median } from './timing'
 
 const samplingRate = 16_000
 const frameSize = 1024
@@ -56,27 +58,27 @@ const bench: Bench = {
       {
         what: 'most held above the start',
         measured: `${Math.max(...held).toFixed(1)} MB (every 10 minutes: ${held.map((mb) => mb.toFixed(1)).join(', ')})`,
-        target: 'under 10 MB',
+        target: under(10, 'MB', Math.max(...held)),
       },
       {
         what: 'reserved by WebAssembly besides',
         measured: `${wasmAtStart.toFixed(1)} MB at the first frame, ${wasmAtEnd.toFixed(1)} MB at the last`,
-        target: 'no growth',
+        target: atMost(0, 'MB of growth', wasmAtEnd - wasmAtStart),
       },
       {
         what: `longest task of ${cutMs.length} cuts`,
         measured: `${Math.max(...cutMs).toFixed(1)} ms, half of them under ${median(cutMs).toFixed(1)} ms; encoding 25 s at the cut takes ${alone.wholeChunk.toFixed(0)} ms`,
-        target: 'under 16 ms',
+        target: under(16, 'ms', Math.max(...cutMs)),
       },
       {
         what: 'the task after a cut, which makes the file',
         measured: `${Math.max(...fileMs).toFixed(1)} ms at most, half of them under ${median(fileMs).toFixed(1)} ms`,
-        target: 'under 16 ms',
+        target: under(16, 'ms', Math.max(...fileMs)),
       },
       {
         what: 'speed',
         measured: `${(frameMs / path).toFixed(0)} times real time`,
-        target: '80 times',
+        target: atLeast(80, 'times', frameMs / path),
       },
       {
         what: 'detector and encoder alone',
@@ -86,8 +88,6 @@ const bench: Bench = {
   },
 }
 export default bench
-
-const median = (numbers: number[]) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1] ?? 0
 
 /** Gives the megabytes that WebAssembly modules have reserved, used or not. Each asks for its buffer at some time. */
 function watchWasmMemory(): () => number {

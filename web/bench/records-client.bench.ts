@@ -3,23 +3,34 @@ import { MedicalRecordsClient } from '@/features/records/client'
 import { releaseThumbnailUrl } from '@/features/records/client/db/thumbnail-urls'
 import type { Bench } from './bench'
 import { answerRecordRequests, manyRecords } from './records-service'
+import { atMost, exactly, under } from './targets'
+import { describeLongestTask, longestTaskDuring, ms } from './timing'
 
 const COUNT = 2000
 const scope = { bid: 'bench', patientId: 'patient' }
 
 /** How long `work` takes, and the longest task of the page meanwhile. */
-async function timed(work: () => Promise<unknown>): Promise<string> {
-  let longest = 0
-  const observer = new PerformanceObserver((tasks) => {
-    longest = Math.max(longest, ...tasks.getEntries().map((task) => task.duration))
+async function timed(work: () => Promise<unknown>) {
+  let took = NaN
+  const longest = await longestTaskDuring(async () => {
+    const start = performance.now()
+    await work()
+    took = performance.now() - start
   })
-  observer.observe({ type: 'longtask' })
-  const start = performance.now()
-  await work()
-  const took = performance.now() - start
-  await sleep(50)
-  observer.disconnect()
-  return `${Math.round(took)} ms, longest task ${longest ? `${Math.round(longest)} ms` : 'under 50 ms'}`
+  return { took, text: `${ms(took)}, longest task ${describeLongestTask(longest)}` }
+}
+
+/** Gives the most thumbnail requests that were under way at once. */
+function watchThumbnailDownloads(): () => number {
+  const fetch = window.fetch.bind(window)
+  let running = 0
+  let most = 0
+  window.fetch = (input, init) => {
+    if (typeof input !== 'string' || !input.includes('/thumbnail/')) return fetch(input, init)
+    most = Math.max(most, ++running)
+    return fetch(input, init).finally(() => running--)
+  }
+  return () => most || NaN
 }
 
 export default {
@@ -31,6 +42,7 @@ export default {
       if (url.pathname.endsWith('/docs')) requests[url.searchParams.has('u_at__gt') ? 'deltas' : 'pages']++
       return answer(url)
     })
+    const mostDownloads = watchThumbnailDownloads()
     let stored = 0
     const client = new MedicalRecordsClient({
       signedInBid: () => scope.bid,
@@ -55,16 +67,21 @@ export default {
     const clearing = await timed(() => client.clearDbForBid(scope.bid))
 
     return [
-      { what: 'cold opening', measured: cold },
+      { what: 'cold opening', measured: cold.text },
       {
         what: 'its requests',
         measured: `${requests.pages} pages, ${requests.deltas} for changes`,
-        target: '20 pages',
+        target: exactly(20, 'pages', requests.pages),
       },
-      { what: 'thumbnails, in the background', measured: thumbnails },
-      { what: 'cached list', measured: cached, target: 'under 200 ms' },
-      { what: 'cached list, first in a page', measured: afterReload },
-      { what: 'clearing the workspace', measured: clearing, target: 'under 1 s' },
+      { what: 'thumbnails, in the background', measured: thumbnails.text },
+      {
+        what: 'thumbnail downloads at once',
+        measured: String(mostDownloads()),
+        target: atMost(6, '', mostDownloads()),
+      },
+      { what: 'cached list', measured: cached.text, target: under(200, 'ms', cached.took) },
+      { what: 'cached list, first in a page', measured: afterReload.text },
+      { what: 'clearing the workspace', measured: clearing.text, target: under(1000, 'ms', clearing.took) },
     ]
   },
 } satisfies Bench

@@ -3,23 +3,23 @@ import { sleep } from '@common/sleep.ts'
 import type { Bench, BenchRow } from './bench'
 import { watchRenders } from './count-renders'
 import { answerRecordRequests, manyRecords } from './records-service'
-import { until } from './until'
+import { atMost, exactly, onlyVisible, under } from './targets'
+import {
+  afterPaint,
+  describeLongestTask,
+  longestTaskDuring,
+  ms,
+  timeRow,
+  timeToNextPaint,
+  timeTyping,
+  timesRow,
+  until,
+} from './timing'
 
 const RECORDS = 2000
 const VITALS = 5000
 /** Longer than the view's longest wait before a re-read. */
 const QUIET_MS = 5500
-
-const afterPaint = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-const ms = (time: number) => `${Math.round(time)} ms`
-
-async function timeToPaint(act: () => void): Promise<number> {
-  await afterPaint()
-  const start = performance.now()
-  act()
-  await afterPaint()
-  return performance.now() - start
-}
 
 export default {
   title: `Records view: ${RECORDS} records with thumbnails, from an empty cache`,
@@ -36,25 +36,23 @@ export default {
       }),
     )
 
-    let longest = 0
-    new PerformanceObserver((tasks) => {
-      longest = Math.max(longest, ...tasks.getEntries().map((task) => task.duration))
-    }).observe({ type: 'longtask' })
-    const start = performance.now()
-    const view = showRecordsView()
-    await until(() => document.querySelector('[data-record-list] button'))
-    const firstRows = performance.now() - start
-    await lastThumbnail
-    const loaded = performance.now() - start
-    await sleep(QUIET_MS)
-    const [rereads, longestTask] = [view.rereads(), longest]
+    let view!: ReturnType<typeof showRecordsView>
+    let firstRows = NaN
+    let loaded = NaN
+    const longestTask = await longestTaskDuring(async () => {
+      const start = performance.now()
+      view = showRecordsView()
+      await until(() => document.querySelector('[data-record-list] button'))
+      firstRows = performance.now() - start
+      await lastThumbnail
+      loaded = performance.now() - start
+      await sleep(QUIET_MS)
+    })
+    const rereads = view.rereads()
 
     const search = document.querySelector<HTMLInputElement>('nav input')!
     search.focus()
-    const keys: number[] = []
-    for (const key of 'record 19')
-      keys.push(await timeToPaint(() => document.execCommand('insertText', false, key)))
-    keys.sort((a, b) => a - b)
+    const keys = await timeTyping('record 19', timeToNextPaint)
 
     view.markFirstSmart()
     await until(() => document.querySelector('[role=row] [role=checkbox]'))
@@ -62,28 +60,24 @@ export default {
     const drawn = document.querySelectorAll('[role=rowgroup] [role=row]').length
     let tick = 0
     const rendered = await rendersDuring(async () => {
-      tick = await timeToPaint(() =>
+      tick = await timeToNextPaint(() =>
         document.querySelector<HTMLElement>('[role=row] [role=checkbox]')!.click(),
       )
     })
     const redrawn = new Set(rendered.flatMap(({ row }) => row ?? [])).size
 
     return [
-      { what: 'first rows', measured: ms(firstRows) },
-      { what: 'all thumbnails', measured: ms(loaded) },
-      { what: 'local re-reads', measured: String(rereads), target: 'at most 20' },
+      timeRow('first rows', firstRows),
+      timeRow('all thumbnails', loaded),
+      { what: 'local re-reads', measured: String(rereads), target: atMost(20, '', rereads) },
       {
         what: 'longest task',
-        measured: longestTask ? ms(longestTask) : 'under 50 ms',
-        target: 'under 100 ms',
+        measured: describeLongestTask(longestTask),
+        target: under(100, 'ms', longestTask),
       },
-      {
-        what: 'a key in the search',
-        measured: `${ms(keys[4]!)} median, ${ms(keys.at(-1)!)} worst`,
-        target: 'under 50 ms',
-      },
-      { what: `rows drawn of ${VITALS} vitals`, measured: String(drawn), target: 'only the visible ones' },
-      { what: 'a tick', measured: `${ms(tick)}, ${redrawn} row redrawn`, target: 'one row' },
+      timesRow('a key in the search', keys, 50),
+      { what: `rows drawn of ${VITALS} vitals`, measured: String(drawn), target: onlyVisible(drawn) },
+      { what: 'a tick', measured: `${ms(tick)}, ${redrawn} row redrawn`, target: exactly(1, 'row', redrawn) },
     ]
   },
 } satisfies Bench

@@ -17,14 +17,12 @@ import { useSessionHistory, type SessionHistory } from '@/features/shell/history
 import { QueueList } from '@/features/shell/queue/queue-list'
 import type { BenchRow } from './bench'
 import type { RendersDuring } from './count-renders'
-import { until } from './until'
+import { atMost, exactly, under } from './targets'
+import { median, ms, nextFrame, numbers, timeWithLayout, timesRow, until } from './timing'
 
 const SESSIONS = 5000
 const APPOINTMENTS = 500
 
-const numbers = (count: number, from = 0) => Array.from({ length: count }, (_, index) => from + index)
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!.toFixed(1)
-const nextFrame = () => new Promise(requestAnimationFrame)
 const rowCount = () => document.querySelectorAll('li').length
 
 let patientRequests = 0
@@ -61,14 +59,6 @@ const show = (scene: ReactNode) =>
 const Column = ({ children }: { children: ReactNode }) => (
   <div className="flex h-dvh w-64 flex-col">{children}</div>
 )
-
-/** Includes the layout that the change causes. */
-function time(change: () => void): number {
-  const start = performance.now()
-  flushSync(change)
-  document.body.getBoundingClientRect()
-  return performance.now() - start
-}
 
 export async function measureSidebar(rendersDuring: RendersDuring): Promise<BenchRow[]> {
   window.fetch = async (url) => Response.json(answer(new URL(url as string)))
@@ -111,17 +101,18 @@ async function measureHistory(): Promise<BenchRow[]> {
     mostRows = Math.max(mostRows, rowCount())
   }
   await sleep(500)
+  const [early, late] = [median(slices.slice(10, 60)), median(slices.slice(-50))]
   return [
-    { what: 'rows in the document', measured: `at most ${mostRows}`, target: 'under 60' },
+    { what: 'rows in the document', measured: `at most ${mostRows}`, target: under(60, 'rows', mostRows) },
     {
       what: 'loading a slice of 10',
-      measured: `${median(slices.slice(10, 60))} ms early on, ${median(slices.slice(-50))} ms at the end`,
-      target: 'flat',
+      measured: `${ms(early)} early on, ${ms(late)} at the end`,
+      target: atMost(1.5, 'times as long at the end', late / early),
     },
     {
       what: 'patients asked for, scrolling from top to end',
       measured: String(patientRequests),
-      target: 'those in view',
+      target: atMost(2 * mostRows, 'patients, the rows at the top and at the end', patientRequests),
     },
   ]
 }
@@ -171,7 +162,7 @@ async function measureQueue(rendersDuring: RendersDuring): Promise<BenchRow[]> {
   const times: number[] = []
   for (const id of ids.slice(1, 31)) {
     await nextFrame()
-    times.push(time(() => checkIn(id)))
+    times.push(timeWithLayout(() => flushSync(() => checkIn(id))))
   }
 
   const { setSessionV2Content, setRecordingSessionId, setNewSessionId } = useAppStore.getState()
@@ -196,17 +187,23 @@ async function measureQueue(rendersDuring: RendersDuring): Promise<BenchRow[]> {
     }
     window.dispatchEvent(mouse('mouseup', 290))
   })
+  const cardsByDrag = byDrag.filter((props) => 'cardState' in props).length
   return [
     {
-      what: 'one status change',
-      measured: `${cardsRendered} card, ${median(times)} ms`,
-      target: '1 card, under 16 ms',
+      what: 'cards rendered by one status change',
+      measured: String(cardsRendered),
+      target: exactly(1, '', cardsRendered),
     },
-    { what: 'renders from 32 level updates', measured: String(byLevels.length), target: '0' },
+    timesRow('one status change', times, 16),
+    {
+      what: 'renders from 32 level updates',
+      measured: String(byLevels.length),
+      target: exactly(0, '', byLevels.length),
+    },
     {
       what: 'cards rendered by a drag of 30 frames',
-      measured: `${byDrag.filter((props) => 'cardState' in props).length} (${byDrag.length} renders in all)`,
-      target: '0',
+      measured: `${cardsByDrag} (${byDrag.length} renders in all)`,
+      target: exactly(0, '', cardsByDrag),
     },
   ]
 }

@@ -2,15 +2,14 @@ import '@/core/ui/theme/theme.css'
 import type { Editor } from '@tiptap/core'
 import { createElement } from 'react'
 import { createRoot } from 'react-dom/client'
+import { sleep } from '@common/sleep.ts'
 import { buildNoteEditorExtensions, TiptapWysiwygEditor } from '@/features/editor'
 import { sectionsToDocument, type NoteSection } from '@/features/note/sections'
 import type { Bench } from './bench'
+import { exactly } from './targets'
+import { afterPaint, nextFrame, timeRow, timeTyping, timesRow } from './timing'
 
 const ROWS = 10
-
-/** Resolves in the task after the next frame was painted. */
-const afterPaint = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
 const row = {
   drug_name: 'Paracetamol 650 mg Tablet',
@@ -50,25 +49,15 @@ async function openTables(count: number) {
   return { page, editor, close, openMs: performance.now() - start }
 }
 
-/** From each letter until it is painted. The letter comes at the start of a frame, so no time is spent waiting. */
-async function typeInLastCell(page: HTMLElement): Promise<string> {
+async function typeInLastCell(page: HTMLElement): Promise<number[]> {
   // The editor takes the focus away shortly after it starts
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  await sleep(200)
   const cell = [...page.querySelectorAll<HTMLElement>('[data-col-key="notes"] textarea')].at(-1)!
   cell.focus()
-  const times: number[] = []
   const text = 'Take with a glass of water after meals, and stop when the fever has gone. '.repeat(2)
-  for (const letter of text) {
-    await nextFrame()
-    const start = performance.now()
-    document.execCommand('insertText', false, letter)
-    await new Promise((resolve) => setTimeout(resolve))
-    times.push(performance.now() - start)
-  }
+  const times = await timeTyping(text)
   if (cell.textContent !== text) throw new Error('The letters did not reach the cell')
-  times.sort((a, b) => a - b)
-  const at = (share: number) => times[Math.floor(times.length * share)]!.toFixed(1)
-  return `median ${at(0.5)} ms, 95th percentile ${at(0.95)} ms`
+  return times
 }
 
 async function transactionsWhileResizing(page: HTMLElement, editor: Editor): Promise<number> {
@@ -91,18 +80,16 @@ const bench: Bench = {
     const alone = await typeInLastCell(one.page)
     one.close()
     const many = await openTables(60)
+    const amongMany = await typeInLastCell(many.page)
+    const transactions = await transactionsWhileResizing(many.page, many.editor)
     return [
-      { what: 'a letter in a cell, 1 table', measured: alone },
-      {
-        what: 'a letter in the last of 60 tables',
-        measured: await typeInLastCell(many.page),
-        target: 'under 16 ms',
-      },
-      { what: 'opening 60 tables', measured: `${many.openMs.toFixed(0)} ms` },
+      timesRow('a letter in a cell, 1 table', alone),
+      timesRow('a letter in the last of 60 tables', amongMany, 16),
+      timeRow('opening 60 tables', many.openMs),
       {
         what: 'transactions in a resize of 60 frames',
-        measured: String(await transactionsWhileResizing(many.page, many.editor)),
-        target: '1',
+        measured: String(transactions),
+        target: exactly(1, '', transactions),
       },
     ]
   },

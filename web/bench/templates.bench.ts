@@ -7,8 +7,8 @@ import '@/core/ui/theme/theme.css'
 import { allTemplatesQueryKey } from '@/features/templates'
 import { TemplatesPage } from '@/features/templates/pages'
 import type { Bench } from './bench'
+import { afterPaint, median, timeRow, timeToNextPaint, timeTyping } from './timing'
 
-const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
 const kinds = ['Cardiology review', 'Diabetes follow-up', 'Knee examination', 'Well-child visit']
 
 async function run() {
@@ -31,28 +31,19 @@ async function run() {
       createElement(MemoryRouter, {}, createElement(TemplatesPage)),
     ),
   )
-  while (!container.querySelector('ul li')) await painted()
+  while (!container.querySelector('ul li')) await afterPaint()
   const openMs = performance.now() - opened
 
   container.querySelector('input')!.focus()
-  const keyMs: number[] = []
   // Typing a search and deleting it again, so that cards both leave and come back.
-  for (const key of [...'knee examination 42'.split(''), ...Array<string>(19).fill('')]) {
-    await painted()
-    const start = performance.now()
-    document.execCommand(key ? 'insertText' : 'delete', false, key)
-    await painted()
-    keyMs.push(performance.now() - start)
-  }
-  keyMs.sort((a, b) => a - b)
+  const search = 'knee examination 42'
+  const keyMs = await timeTyping(search, timeToNextPaint)
+  for (let left = search.length; left > 0; left--)
+    keyMs.push(await timeToNextPaint(() => document.execCommand('delete')))
   return [
-    { what: 'open the page', measured: `${openMs.toFixed(0)} ms` },
-    { what: 'key in the search to paint, median', measured: `${keyMs[keyMs.length >> 1]!.toFixed(0)} ms` },
-    {
-      what: 'key in the search to paint, worst',
-      measured: `${keyMs.at(-1)!.toFixed(0)} ms`,
-      target: 'under 50 ms',
-    },
+    timeRow('open the page', openMs),
+    timeRow('key in the search to paint, median', median(keyMs)),
+    timeRow('key in the search to paint, worst', Math.max(...keyMs), 50),
   ]
 }
 

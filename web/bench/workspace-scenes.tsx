@@ -14,14 +14,10 @@ import { SessionWorkspace } from '@/features/session/workspace/session-workspace
 import { note } from '@/features/session/session.testing'
 import type { BenchRow } from './bench'
 import type { RendersDuring } from './count-renders'
-import { until } from './until'
+import { exactly, under } from './targets'
+import { numbers, timeOf, timeToPaint, timesRow, until } from './timing'
 
 const store = useAppStore.getState
-const numbers = (count: number) => Array.from({ length: count }, (_, index) => index)
-const percentile = (times: number[], share: number) =>
-  times.toSorted((a, b) => a - b)[Math.floor(times.length * share)]!
-const spread = (times: number[]) =>
-  `median ${percentile(times, 0.5).toFixed(1)} ms, 95th percentile ${percentile(times, 0.95).toFixed(1)} ms`
 const button = (name: string) =>
   [...document.querySelectorAll('button')].find((one) => (one.ariaLabel ?? one.textContent) === name)!
 
@@ -70,21 +66,6 @@ async function showSession(sessionId: string, noteIds: string[]): Promise<void> 
   await sleep(1000)
 }
 
-/** From the start of a frame until the work's result is painted. */
-async function timeToPaint(work: () => void): Promise<number> {
-  await new Promise(requestAnimationFrame)
-  const start = performance.now()
-  work()
-  await sleep(0)
-  return performance.now() - start
-}
-
-function timeOf(work: () => unknown): number {
-  const start = performance.now()
-  work()
-  return performance.now() - start
-}
-
 async function tenNotes(rendersDuring: RendersDuring): Promise<BenchRow[]> {
   const ids = numbers(10).map((number) => `note-${number}`)
   await showSession('ten', ids)
@@ -105,12 +86,12 @@ async function tenNotes(rendersDuring: RendersDuring): Promise<BenchRow[]> {
     }
   })
   return [
+    timesRow('switching among ten mounted notes', switches, 100),
     {
-      what: 'switching among ten mounted notes',
-      measured: spread(switches),
-      target: '95th percentile under 100 ms',
+      what: 'renders in 10 s of recording',
+      measured: String(rendered.length),
+      target: exactly(0, '', rendered.length),
     },
-    { what: 'renders in 10 s of recording', measured: String(rendered.length), target: '0' },
   ]
 }
 
@@ -134,21 +115,21 @@ function busyDay(): BenchRow[] {
     {
       what: 'characters stored for 150 sessions',
       measured: `${millions(stored)} of ${millions(whole)}`,
-      target: 'well under 5 million',
+      target: under(1, 'million, a fifth of the storage', stored / 1e6),
     },
-    { what: 'storing them, at most once a second', measured: spread(writes), target: 'under 16 ms' },
+    timesRow('storing them, at most once a second', writes, 16),
   ]
 }
 
 async function longNote(): Promise<BenchRow[]> {
   await showSession('print', ['long'])
-  const rows = [false, true].map((compact) => ({
-    what: `print HTML of 60 sections, ${compact ? 'compact' : 'standard'}`,
-    measured: spread(
+  const rows = [false, true].map((compact) =>
+    timesRow(
+      `print HTML of 60 sections, ${compact ? 'compact' : 'standard'}`,
       numbers(20).map(() => timeOf(() => buildPrintHtml(captureRenderedNote()!, {}, '', 'print', compact))),
+      100,
     ),
-    target: 'under 100 ms',
-  }))
+  )
   const previews: number[] = []
   for (let run = 0; run < 5; run++) {
     const start = performance.now()
@@ -159,10 +140,7 @@ async function longNote(): Promise<BenchRow[]> {
     button('Close').click()
     await sleep(500)
   }
-  return [
-    ...rows,
-    { what: 'from the click to its visible preview', measured: spread(previews), target: 'under 500 ms' },
-  ]
+  return [...rows, timesRow('from the click to its visible preview', previews, 500)]
 }
 
 export async function measureWorkspace(rendersDuring: RendersDuring): Promise<BenchRow[]> {
