@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import type { IncomingHttpHeaders } from 'node:http'
+import type { IncomingHttpHeaders, ServerResponse } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -17,6 +17,7 @@ declare const printApi: BridgeObjects['printApi']
 
 const picture = '<svg xmlns="http://www.w3.org/2000/svg" width="7" height="7"/>'
 const seen: { path: string; headers: IncomingHttpHeaders }[] = []
+const unanswered: ServerResponse[] = []
 const requestsTo = (prefix: string) => seen.filter(({ path }) => path.startsWith(prefix))
 
 /** One server that allows no other origin. As "localhost" it is the maker's, as 127.0.0.1 a foreign host. */
@@ -28,8 +29,8 @@ const closed: Service = {
     const location = searchParams.get('to')
     if (location) response.writeHead(302, { location }).end()
     else if (path.endsWith('.svg')) response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(picture)
-    else if (path !== '/silent')
-      response.writeHead(200, { 'content-type': 'text/html' }).end(`${request.method} answered`)
+    else if (path === '/silent') unanswered.push(response)
+    else response.writeHead(200, { 'content-type': 'text/html' }).end(`${request.method} answered`)
     return true
   },
 }
@@ -64,6 +65,8 @@ beforeAll(async () => {
 })
 
 afterAll(async () => {
+  // dev/shell can't close a window that is still loading, and would have to be killed.
+  for (const response of unanswered) response.end()
   await program.stop()
   await services.close()
   for (const folder of [program.userData, appFolder])
