@@ -1,10 +1,15 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { setTransport } from '@/core/request'
-import { useAppStore } from '@/core/store'
-import { decodeMarkdown, encodeMarkdown } from '@/features/note'
+import type { ServicesServer } from '@services/server.ts'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { sessionOf, useAppStore } from '@/core/store'
+import { decodeMarkdown } from '@/features/note'
+import { documentSaveQueue, readNoteContent } from '@/features/note/documents'
+import { blocksToMarkdown } from '@/features/note/sections'
 import {
+  configureSDK,
   ensureContextDocument,
   isPartnerAgentSource,
+  loadSessionDetails,
   scribeService,
   seedPartnerContext,
 } from '@/features/recording/engine'
@@ -12,88 +17,91 @@ import { wireFeatures } from './wire-features'
 
 wireFeatures()
 
-const READ = 'https://storage/read'
-const WRITE = 'https://storage/write'
-const HEADING = '## Patient information — for reference only, not used in output generation'
+const sessionId = 'sc-5a00000000000000000000000002'
+const SUMMARY =
+  '## Patient information — for reference only, not used in output generation\n\nAllergic to पेनिसिलिन'
+let services: ServicesServer
 
-/** A session whose context document holds this text at the server; undefined: it has none. */
-function openSession(stored?: { status: number; text?: string }, summary = 'Allergic to पेनिसिलिन') {
-  const written: string[] = []
-  setTransport({
-    request: async (url, init) => {
-      if (url === WRITE) written.push(decodeMarkdown(init?.body as string))
-      const text = url === READ ? encodeMarkdown(stored?.text ?? '') : JSON.stringify({ summary })
-      const status = url === READ ? (stored?.status ?? 404) : 200
-      return {
-        status,
-        ok: status === 200,
-        text: async () => text,
-        json: async () => JSON.parse(text) as unknown,
-      }
-    },
-  })
-  const store = useAppStore.getState()
-  store.clearSessionV2Content('s1')
-  store.setSessionV2Content('s1', {})
-  if (stored) {
-    const document = { document_id: 'c1', document_type: 'context', get_url: READ, content: null }
-    store.addSessionV2Document('s1', document as never)
-  }
-  return { written, context: () => useAppStore.getState().sessionV2ContentById.s1!.context }
+const answerSummary = (summary: string) => {
+  services.clearFaults()
+  services.fail({ path: '/summary', status: 200, body: { summary } })
+}
+const writtenMarkdown = () =>
+  services.log
+    .filter(({ method, status }) => method === 'PUT' && status === 200)
+    .map(({ body }) => decodeMarkdown(body))
+
+/** Saves as the context tab does: the editor's document and its markdown. */
+async function typeContext(text: string): Promise<string> {
+  const documentId = (await ensureContextDocument(sessionId))!
+  const json = { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }
+  await documentSaveQueue({ sessionId, documentId, json, markdown: text })
+  return documentId
 }
 
-const create = vi.spyOn(scribeService, 'createDocument')
+/** What the context tab would open with. */
+async function shownContext(): Promise<string> {
+  const content = await readNoteContent(sessionId, (await ensureContextDocument(sessionId))!)
+  if (content.status !== 'ready') return ''
+  return content.source === 'json' ? blocksToMarkdown(content.initialJSON.content!) : content.initialValue
+}
 
-beforeEach(() => {
-  const data = { document_id: 'c1', presigned_url: WRITE }
-  create.mockReset().mockResolvedValue({ status_code: 200, data })
-  vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({ status_code: 200, data })
-  const read = { presigned_url: READ }
-  vi.spyOn(scribeService, 'getDocument').mockResolvedValue({ status_code: 200, data: read })
+beforeEach(async () => {
+  services = await connectStandIns()
+  configureSDK()
+  await loadSessionDetails(sessionId)
+  answerSummary('Allergic to पेनिसिलिन')
 })
 
 it('creates the Context document once for concurrent callers', async () => {
-  const { context } = openSession()
-  expect(await Promise.all([ensureContextDocument('s1'), ensureContextDocument('s1')])).toEqual(['c1', 'c1'])
-  expect(await ensureContextDocument('s1')).toBe('c1')
+  const create = vi.spyOn(scribeService, 'createDocument')
+  const [first, second] = await Promise.all([
+    ensureContextDocument(sessionId),
+    ensureContextDocument(sessionId),
+  ])
+  expect([second, await ensureContextDocument(sessionId)]).toEqual([first, first])
   expect(create).toHaveBeenCalledOnce()
-  expect(context()).toHaveLength(1)
+  expect(sessionOf(sessionId)?.context).toMatchObject([{ document_id: first }])
 })
 
-describe("a partner's summary", () => {
+// The first test to write a summary loads the editor.
+describe("a partner's summary", { timeout: 60_000 }, () => {
   it('becomes the text of a new Context document', async () => {
-    const { written, context } = openSession()
-    expect(await seedPartnerContext('s1', 'c')).toBe(true)
-    expect(written).toEqual([`${HEADING}\n\nAllergic to पेनिसिलिन`])
-    expect(context()[0]?.content).toBe(written[0])
-    expect(useAppStore.getState().sessionV2ContentById.s1?.ui.context_summary_loading).toBe(false)
-  })
-
-  it("goes above the doctor's own text, once", async () => {
-    const stored = { status: 200, text: 'My own notes' }
-    const { written } = openSession(stored)
-    expect(await seedPartnerContext('s1', 'c')).toBe(true)
-    expect(written).toEqual([`${HEADING}\n\nAllergic to पेनिसिलिन\n\nMy own notes`])
-    stored.text = written[0]!
-    expect(await seedPartnerContext('s1', 'c')).toBe(true)
-    expect(written).toHaveLength(1)
-  })
-
-  it.each(['', 'Typed'])('goes above "%s" in a document that was never saved', async (content) => {
-    const { written } = openSession({ status: 404 })
-    useAppStore.getState().setSessionV2Document('s1', 'c1', { content })
-    vi.spyOn(scribeService, 'getDocument').mockResolvedValue({ status_code: 200, data: {} })
-    expect(await seedPartnerContext('s1', 'c')).toBe(true)
-    expect(written).toEqual([[`${HEADING}\n\nAllergic to पेनिसिलिन`, content].filter(Boolean).join('\n\n')])
+    expect(await seedPartnerContext(sessionId, 'c')).toBe(true)
+    expect([writtenMarkdown(), await shownContext()]).toEqual([[SUMMARY], SUMMARY])
+    expect(sessionOf(sessionId)?.ui.context_summary_loading).toBe(false)
   })
 
   it.each([
-    ['the document can not be read', { status: 403 }, 'Text'],
-    ['it is blank', undefined, '  '],
-  ])('is not written when %s', async (_name, stored, summary) => {
-    const { written } = openSession(stored, summary)
-    expect(await seedPartnerContext('s1', 'c')).toBe(false)
-    expect(written).toEqual([])
+    ['that was just typed', {}],
+    ['that a reload dropped from the store', { content: null, get_url: null, edit_url: null }],
+  ])("goes once above the doctor's text %s", async (_name, inStore) => {
+    useAppStore.getState().setSessionV2Document(sessionId, await typeContext('My own notes'), inStore)
+    expect(await seedPartnerContext(sessionId, 'c')).toBe(true)
+    expect(await seedPartnerContext(sessionId, 'c')).toBe(true)
+    const both = `${SUMMARY}\n\nMy own notes`
+    expect([writtenMarkdown(), await shownContext()]).toEqual([['My own notes', both], both])
+  })
+
+  it('keeps typed text whose save had failed', async () => {
+    services.fail({ method: 'PUT', path: '/documents-storage/', status: 503 })
+    await typeContext('Unsaved')
+    answerSummary('Allergic to पेनिसिलिन')
+    expect(await seedPartnerContext(sessionId, 'c')).toBe(true)
+    expect(await shownContext()).toBe(`${SUMMARY}\n\nUnsaved`)
+  })
+
+  it.each([
+    [
+      'the document can not be read',
+      () => services.fail({ method: 'GET', path: '/documents/', status: 503 }),
+    ],
+    ['it is blank', () => answerSummary('  ')],
+  ])('is not written when %s', async (_name, arrange) => {
+    await typeContext('My own notes')
+    arrange()
+    expect(await seedPartnerContext(sessionId, 'c')).toBe(false)
+    expect(writtenMarkdown()).toEqual(['My own notes'])
   })
 
   it('comes from one partner only', () => {

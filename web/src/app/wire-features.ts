@@ -1,8 +1,8 @@
 import { addLocalDataCleaner, setUnsentAudioCheck } from '@/core/request'
 import { provideUserConfigSources } from '@/core/user-config'
-import { decodeMarkdown, saveDocumentMarkdown, startSessionRuns } from '@/features/note'
+import { startSessionRuns } from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
-import { hasUnsentAudio, notesDue, provideContextStorage, readUserConfig } from '@/features/recording/engine'
+import { hasUnsentAudio, notesDue, provideContextWriter, readUserConfig } from '@/features/recording/engine'
 import { resetRecordsClient } from '@/features/records'
 import { allTemplatesQuery, loadMyTemplates } from '@/features/templates'
 
@@ -15,6 +15,8 @@ export function wireFeatures(): void {
   addLocalDataCleaner(resetRecordsClient)
 
   // Recording
-  provideContextStorage({ decodeMarkdown, saveDocumentMarkdown })
+  provideContextWriter(async (sessionId, markdown) =>
+    (await import('@/features/session/context')).prependToContext(sessionId, markdown),
+  )
   notesDue.add(startSessionRuns)
 }

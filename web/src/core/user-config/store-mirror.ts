@@ -81,7 +81,7 @@ function mirror(config: UserConfig, libraryIsKnown: boolean): void {
   })
 
   if (config.selected_preferences) {
-    store.setUserLevelPreferences(savedPreferences(config, languages, templates))
+    store.setUserLevelPreferences(savedPreferences(config, languages, libraryIsKnown ? templates : null))
   } else if (!store.userLevelPreferences.input_languages.length) {
     // No session can be created without a language.
     store.setUserLevelPreferences(preferencesOfRegion())
@@ -102,10 +102,11 @@ function withKnownTimes(notes: FavouriteNote[], known: FavouriteNote[]): Favouri
   })
 }
 
+/** `templates` is null when the library could not be read: the saved output template is then kept as it is. */
 function savedPreferences(
   config: UserConfig,
   languages: NamedOption[],
-  templates: TemplateOption[],
+  templates: TemplateOption[] | null,
 ): UserLevelPreferences {
   const saved = config.selected_preferences ?? {}
   const defaults = defaultPreferences()
@@ -113,12 +114,13 @@ function savedPreferences(
     const ids = new Set(options.map((option) => option.id))
     return (option: NamedOption) => ids.has(option.id)
   }
+  const formats = saved.output_formats ?? []
   const chosen = (saved.languages ?? []).filter(offered(languages))
   const input_languages = chosen.length ? chosen : [...languages, ...INPUT_LANGUAGES].slice(0, 1)
   return {
     input_languages,
     output_language: '',
-    output_format_template: (saved.output_formats ?? []).filter(offered(templates)),
+    output_format_template: templates ? formats.filter(offered(templates)) : formats,
     consultation_mode: saved.consultation_mode || 'consultation',
     use_audio_cues: saved.use_audio_cues ?? false,
     auto_download: saved.auto_download ?? false,

@@ -126,6 +126,12 @@ describe('the store follows the configuration', () => {
     expect(userSelectedTemplatesList).toEqual([])
   })
 
+  it("and keeps the doctor's output template when only the library can not be read", async () => {
+    const page = await openPage({ config: [document], library: [null] })
+    await page.mount()
+    expect(page.state().userLevelPreferences.output_format_template).toEqual([soap])
+  })
+
   it('and keeps it when a later read fails', async () => {
     const page = await openPage({ config: [document, null] })
     await page.mount()

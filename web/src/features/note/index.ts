@@ -1,4 +1,4 @@
-export { decodeMarkdown, encodeMarkdown, saveDocumentMarkdown } from './documents/document-markdown'
+export { decodeMarkdown, encodeMarkdown } from './documents/document-markdown'
 export { effectiveOutputTemplates } from './output-templates'
 export { fetchDocumentMarkdown, loadDocumentContent } from './documents/read-document'
 export { fetchDocument, saveDocumentJson } from './documents/document-json'

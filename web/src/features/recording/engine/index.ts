@@ -28,7 +28,7 @@ export { areInterruptedRecordingsKnown, resumeInterruptedRecordings } from './in
 export { setLastSavedAt, withLastSavedAt } from './last-saved'
 export { isRecordedHere } from './live-recordings'
 export { useMicrophonePermission } from './microphone-permission'
-export { isPartnerAgentSource, provideContextStorage, seedPartnerContext } from './partner-summary'
+export { isPartnerAgentSource, provideContextWriter, seedPartnerContext } from './partner-summary'
 export { pauseRecording, resumeRecording } from './pause-recording'
 export { readUserConfig } from './read-user-config'
 export { isRecordingEndable, isSessionBusy } from './recording-phase'

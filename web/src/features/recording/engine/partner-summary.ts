@@ -1,41 +1,32 @@
 /** Brings what the partner's agent knows of a patient into the session's Context document. */
-import { apiFetch, getTransport, withAuthRetry } from '@/core/request'
+import { apiFetch } from '@/core/request'
 import { settings } from '@/core/settings'
-import { useAppStore, type SessionDocument } from '@/core/store'
-import { ensureContextDocument, findContextDocument } from './context-document'
-import { scribeService } from './scribe-service'
+import { useAppStore } from '@/core/store'
 
 const PARTNER_SOURCE = 'rodadaruzur'
 const HEADING = '## Patient information — for reference only, not used in output generation'
 
-/** How a document's markdown is stored. That belongs to `note`, a higher layer, so `app` supplies it. */
-interface ContextStorage {
-  decodeMarkdown(stored: string): string | null
-  saveDocumentMarkdown(
-    sessionId: string,
-    documentId: string,
-    markdown: string,
-    editUrl: string | null,
-  ): Promise<boolean>
-}
+/** Resolves to true when the session's context has the markdown. */
+type ContextWriter = (sessionId: string, markdown: string) => Promise<boolean>
 
-let storage: ContextStorage
+let prependToContext: ContextWriter
 
-export function provideContextStorage(contextStorage: ContextStorage): void {
-  storage = contextStorage
+/** Writing the context needs the editor's document format, a higher layer, so `app` supplies it. */
+export function provideContextWriter(writer: ContextWriter): void {
+  prependToContext = writer
 }
 
 /** Whether the partner's agent booked the appointment. */
 export const isPartnerAgentSource = (source?: string | null) => source?.toLowerCase() === PARTNER_SOURCE
 
-/** Writes the partner's summary above whatever the doctor has there already. True when it stands there. */
+/** Writes the partner's summary above whatever the doctor has there already. True when the context has it. */
 export async function seedPartnerContext(sessionId: string, conversationId: string): Promise<boolean> {
   const showLoading = (context_summary_loading: boolean) =>
     useAppStore.getState().setSessionV2Ui(sessionId, { context_summary_loading })
   showLoading(true)
   try {
     const summary = await fetchSummary(conversationId)
-    return summary !== null && (await writeSummary(sessionId, summary))
+    return summary !== null && (await prependToContext(sessionId, `${HEADING}\n\n${summary}`))
   } catch (error) {
     console.error('Failed to seed RodadAruzur patient context:', error)
     return false
@@ -58,34 +49,4 @@ async function fetchSummary(conversationId: string): Promise<string | null> {
     console.error('Failed to fetch patient context summary:', error)
     return null
   }
-}
-
-async function writeSummary(sessionId: string, summary: string): Promise<boolean> {
-  const documentId = await ensureContextDocument(sessionId)
-  const document = findContextDocument(sessionId)
-  if (!documentId || !document) return false
-  const existing = await readExisting(document)
-  if (existing === null) return false
-  if (existing.includes(summary)) return true
-  const content = [`${HEADING}\n\n${summary}`, existing.trim()].filter(Boolean).join('\n\n')
-  if (!(await storage.saveDocumentMarkdown(sessionId, documentId, content, document.edit_url))) return false
-  useAppStore.getState().setSessionV2Document(sessionId, documentId, { content })
-  return true
-}
-
-/** The document's text, empty when nothing was written yet; null when that can't be told. */
-async function readExisting({ document_id, get_url, content }: SessionDocument): Promise<string | null> {
-  const createdHere = !get_url && content === null
-  if (createdHere) return ''
-  // What was typed may not be saved yet.
-  const typed = content ?? ''
-  const answer = await withAuthRetry(
-    () => scribeService.getDocument({ documentId: document_id }),
-    'read context document',
-  )
-  if (answer.error_code || !answer.data) return null
-  if (!answer.data.presigned_url) return typed
-  const response = await getTransport().request(answer.data.presigned_url)
-  if (response.status === 404) return typed
-  return response.ok ? storage.decodeMarkdown(await response.text()) : null
 }

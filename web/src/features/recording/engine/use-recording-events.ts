@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { followRecordings } from './recording-events'
 
-/** For a page that shows recordings which the engine did not start itself. Joins the engine's own subscription. */
+/** A page's subscription to the recorder's events. It shares the engine's, so no event is counted twice. */
 export function useRecordingEvents() {
   const stop = useRef<(() => void) | null>(null)
   const events = useMemo(() => {

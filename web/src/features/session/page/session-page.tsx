@@ -3,7 +3,7 @@ import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { markSessionOnScreen, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { AskAiSidePanel } from '@/features/askai'
-import { isRecordingEndable } from '@/features/recording/engine'
+import { isRecordingEndable, useRecordingEvents } from '@/features/recording/engine'
 import { MicrophoneSelector } from '@/features/recording/ui'
 import type { UploadStep } from '../dialogs/upload-dialog'
 import { SessionHeader } from '../header/session-header'
@@ -28,6 +28,12 @@ export function SessionPage({ sessionId }: { sessionId?: string | undefined }) {
 
   useEffect(() => markSessionOnScreen(shownId), [shownId])
   useEffect(preloadWhenIdle, [])
+  const recordingEvents = useRecordingEvents()
+  useEffect(() => {
+    if (!isRecording) return undefined
+    recordingEvents.register()
+    return recordingEvents.unregister
+  }, [isRecording, recordingEvents])
 
   const addTranscript = () => {
     setUpload({ step: 'transcript', isOpen: true })

@@ -1,0 +1,1 @@
+export { prependToContext } from './prepend-to-context'
