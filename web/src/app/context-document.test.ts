@@ -43,7 +43,7 @@ async function typeContext(text: string): Promise<string> {
 async function shownContext(): Promise<string> {
   const content = await readNoteContent(sessionId, (await ensureContextDocument(sessionId))!)
   if (content.status !== 'ready') return ''
-  return content.source === 'json' ? blocksToMarkdown(content.initialJSON.content!) : content.initialValue
+  return content.source === 'json' ? blocksToMarkdown(content.initialJSON.content) : content.initialValue
 }
 
 beforeEach(async () => {

@@ -1,7 +1,7 @@
-/** Texts that several features store, compare and send. Use the member names in code. */
+/** String constants that several features store, compare and send. Use the member names in code. */
 type ValueOf<T> = T[keyof T]
 
-/** How far a session has come. A stored phase is compared as text. */
+/** Where a session stands. The values are persisted, so they must not change. */
 export const SessionPhase = {
   IDLE: 'idle',
   RECORDING: 'recording',
@@ -12,7 +12,7 @@ export const SessionPhase = {
 } as const
 export type SessionPhase = ValueOf<typeof SessionPhase>
 
-/** How thoroughly notes are made. */
+/** The model that writes the notes. */
 export const ModelType = {
   PRO: 'pro',
   LITE: 'lite',
@@ -87,7 +87,7 @@ export const AnalyticsEventType = {
 } as const
 export type AnalyticsEventType = ValueOf<typeof AnalyticsEventType>
 
-/** How far a doctor has come with the onboarding. */
+/** A doctor's progress through the onboarding. */
 export const OnboardingState = {
   ONBOARDING_STARTED: 'onboarding_started',
   WELCOME_COMPLETED: 'welcome_completed',

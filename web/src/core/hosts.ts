@@ -53,5 +53,5 @@ export const getHubHost = () => selected.HUB_HOST
 export const getMdbHost = () => selected.MDB_HOST
 export const getClientId = () => clientId
 export const currentAccessToken = () => accessToken
-/** Every base URL of the selected table, for whoever must recognise the maker's services. */
+/** Every base URL of the selected table, for recognising the maker's services. */
 export const currentHosts = (): Readonly<HostTable> => selected

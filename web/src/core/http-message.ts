@@ -8,7 +8,7 @@ export interface TransportResponse {
   text(): Promise<string>
 }
 
-/** An answer that came as a message, whose body may be a text or a value that is parsed already. */
+/** Wraps a response that came as a message. Its body is a string or an already parsed value. */
 export const toResponse = (status: number, body: unknown): TransportResponse => ({
   status,
   ok: status >= 200 && status <= 299,
@@ -17,7 +17,7 @@ export const toResponse = (status: number, body: unknown): TransportResponse => 
   text: async () => (typeof body === 'string' ? body : (JSON.stringify(body) ?? '')),
 })
 
-/** Any form in which headers are given, as a plain map. Names stay as they were written. */
+/** Converts any form of headers to a plain map, keeping the case of their names. */
 export function plainHeaders(headers: HeadersInit = {}): Record<string, string> {
   if (headers instanceof Headers || Array.isArray(headers)) return Object.fromEntries(headers)
   return { ...headers }

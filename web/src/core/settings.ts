@@ -1,6 +1,6 @@
 /**
  * The build's settings: host names, keys and addresses. Everything that differs between a development build and a
- * packaged one stands here, and nowhere else.
+ * packaged one is here, and nowhere else.
  *
  * Each value can be replaced when the web application is built, by an environment variable (or a line in an `.env`
  * file) named after it: `hosts.PROD.api` is `VITE_HOSTS_PROD_API`, `analytics.token` is `VITE_ANALYTICS_TOKEN`.
@@ -189,7 +189,7 @@ const development: Settings = {
   },
 }
 
-/** Replaces every text for which the environment holds a value under its name. */
+/** Replaces every string setting that has an environment variable of its name. */
 export function withOverrides<T extends object>(defaults: T, environment: object, prefix = 'VITE'): T {
   const entries = Object.entries(defaults).map(([key, value]: [string, unknown]) => {
     const name = `${prefix}_${key.replace(/([a-z])([A-Z])/g, '$1_$2').toUpperCase()}`

@@ -1,6 +1,6 @@
 import { hostMember, nothing } from './bridge'
 
-/** News of a newer version. What has happened already is told to a late subscriber too, except the progress. */
+/** Update events. Past events are replayed to a late subscriber, except the progress. */
 export const appUpdates = {
   onUpdateAvailable: (handler: (update: { version: string }) => void): (() => void) =>
     hostMember('desktopSettingsApi', 'onUpdateAvailable')?.(handler) ?? nothing,

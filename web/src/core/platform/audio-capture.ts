@@ -9,7 +9,7 @@ export interface AudioInput {
   label: string
 }
 
-/** The signal as it comes: speech detection and transcription do better without the browser's processing. */
+/** The raw signal: speech detection and transcription do better without the browser's processing. */
 const rawSignal: MediaTrackConstraints = {
   echoCancellation: false,
   noiseSuppression: false,
@@ -83,7 +83,7 @@ export class BrowserAudioCapture {
   }
 }
 
-/** Adds the system's own permissions and the computer's sound, which the desktop host lends. */
+/** Adds the system's own permissions and the computer's sound, which the desktop host provides. */
 export class DesktopAudioCapture extends BrowserAudioCapture {
   private tearDown: (() => void) | null = null
 

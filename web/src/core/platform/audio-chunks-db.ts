@@ -1,4 +1,4 @@
-/** Recorded audio in the page's own database: the store of a page whose host lends none. */
+/** Recorded audio in the page's own database: the fallback when the host has no blob store. */
 import { TimeLimitError, withTimeLimit } from '@common/time-limit.ts'
 
 const storeName = 'audio_chunks'
@@ -38,7 +38,7 @@ export function openAudioChunksDb(): Promise<IDBDatabase> {
         reject(request.error ?? new Error('Error in indexed db'))
       })
       request.addEventListener('success', () => {
-        // Nobody would close a connection that comes after its caller has gone, and it would block others.
+        // The caller has given up, so nobody would close this connection, and it would block upgrades.
         if (givenUp) request.result.close()
         else resolve(request.result)
       })

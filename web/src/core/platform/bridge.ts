@@ -1,6 +1,6 @@
 import type { BridgeObjects } from '@bridge/contract.ts'
 
-/** What other embedding hosts lend beside, or in place of, the desktop host's members. */
+/** What other embedding hosts provide beside, or in place of, the desktop host's members. */
 interface OtherHosts {
   scribeApi: {
     onStart: (handler: () => void) => void

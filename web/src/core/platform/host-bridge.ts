@@ -10,7 +10,7 @@ import { hostMember, nothing } from './bridge'
 type ScribeApi = BridgeObjects['scribeApi']
 
 /**
- * The page's end of the host's recording control. Without a desktop host, the page may stand in a frame of another
+ * The page's end of the host's recording control. Without a desktop host, the page may run in a frame of another
  * page of its own origin: start, stop and setup then come as window messages, and the phase is reported back as one.
  */
 export interface HostBridgeAdapter {
@@ -18,7 +18,7 @@ export interface HostBridgeAdapter {
   onPause(handler: () => void): () => void
   onResume(handler: () => void): () => void
   onStop(handler: () => void): () => void
-  /** A setup that came earlier is told at once. */
+  /** An earlier setup message is replayed at once. */
   onSetup(handler: (setup: SetupPayload) => void): () => void
   /** The handler answers the current status at once. */
   onGetStatusRequest(handler: () => ScribeStatus): () => void
@@ -37,11 +37,11 @@ export interface HostBridgeAdapter {
 export const hostBridge: HostBridgeAdapter = {
   onStart: (handler) =>
     hostMember('scribeApi', 'onStartRequest')?.(handler) ??
-    subscribeForGood(hostMember('scribeApi', 'onStart'), handler) ??
+    subscribeWithoutRemoval(hostMember('scribeApi', 'onStart'), handler) ??
     onWindowMessage('scribe:start', () => handler()),
   onStop: (handler) =>
     hostMember('scribeApi', 'onStopRequest')?.(handler) ??
-    subscribeForGood(hostMember('scribeApi', 'onStop'), handler) ??
+    subscribeWithoutRemoval(hostMember('scribeApi', 'onStop'), handler) ??
     onWindowMessage('scribe:stop', () => handler()),
   onSetup: (handler) =>
     hostMember('scribeApi', 'onSetupScribeApp')?.(handler) ??
@@ -69,7 +69,10 @@ export const hostBridge: HostBridgeAdapter = {
 }
 
 /** Other embedding hosts take a handler, and offer no removal. */
-function subscribeForGood(subscribe: ((handler: () => void) => void) | undefined, handler: () => void) {
+function subscribeWithoutRemoval(
+  subscribe: ((handler: () => void) => void) | undefined,
+  handler: () => void,
+) {
   if (!subscribe) return undefined
   subscribe(handler)
   return nothing

@@ -4,7 +4,7 @@ import { hostMember } from './bridge'
 export interface HostRequestInit {
   method?: string
   headers?: HeadersInit
-  /** Texts only; files can't be sent through the host. */
+  /** Strings only; files can't be sent through the host. */
   body?: BodyInit | null
 }
 
@@ -32,7 +32,7 @@ export const network: NetworkAdapter = {
   },
 }
 
-/** The bridge carries texts only; a file would arrive as the words "[object Blob]". */
+/** The bridge carries strings only; a file would arrive as "[object Blob]". */
 function textOf(body: HostRequestInit['body']): string | null {
   if (body === undefined || body === null) return null
   if (typeof body === 'string' || body instanceof URLSearchParams) return body.toString()

@@ -3,7 +3,7 @@ import { hostMember, nothing } from './bridge'
 
 export interface NotifierAdapter {
   show(title: string, options?: NotificationOptions): Promise<void>
-  /** Hears the data of each notification that the user clicks. */
+  /** Called with the data of each notification that the user clicks. */
   onClick(handler: (data: NotificationData) => void): () => void
 }
 

@@ -7,18 +7,18 @@ import { keepAudioRunning } from '../keep-audio-running'
  */
 const stopTracks = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
 
-/** What the mix holds open. Something that arrives after the end is closed at once. */
-class OpenThings {
+/** The streams and the audio context of a mix. One that is added after the teardown is closed at once. */
+class MixResources {
   ended = false
   private readonly closers: (() => void)[] = []
 
-  keep<T>(thing: T, close: (thing: T) => void): T {
+  keep<T>(resource: T, close: (resource: T) => void): T {
     if (this.ended) {
-      close(thing)
+      close(resource)
       throw new Error('The mix was taken down while it was being built')
     }
-    this.closers.push(() => close(thing))
-    return thing
+    this.closers.push(() => close(resource))
+    return resource
   }
 
   closeAll(): void {
@@ -29,7 +29,7 @@ class OpenThings {
 
 type AudioConstraints = MediaStreamConstraints['audio']
 
-/** Installs the mix and returns its removal. `onError` hears once why the microphone is recorded alone. */
+/** Installs the mix and returns its removal. `onError` is called once if only the microphone can be recorded. */
 export function installSystemAudioMix(
   devices: MediaDevices,
   options: { deviceId?: string | undefined; onError?: ((error: unknown) => void) | undefined },
@@ -38,22 +38,22 @@ export function installSystemAudioMix(
   // oxlint-disable-next-line typescript/unbound-method -- it is always called on its owner
   const pageRequest = devices.getUserMedia
   const requestPlainly = (constraints?: MediaStreamConstraints) => pageRequest.call(devices, constraints)
-  const things = new OpenThings()
+  const resources = new MixResources()
   let mix: Promise<MediaStream | null> | null = null
   let tornDown = false
 
   const build = async (requested: AudioConstraints) => {
     try {
-      const microphone = things.keep(
+      const microphone = resources.keep(
         await requestPlainly({
           audio: deviceId ? { deviceId: { exact: deviceId } } : (requested ?? true),
           video: false,
         }),
         stopTracks,
       )
-      return await mixWithSystemAudio(devices, microphone, things, () => requestPlainly({ audio: true }))
+      return await mixWithSystemAudio(devices, microphone, resources, () => requestPlainly({ audio: true }))
     } catch (error) {
-      things.closeAll()
+      resources.closeAll()
       if (!tornDown) onError?.(error)
       return null
     }
@@ -66,27 +66,27 @@ export function installSystemAudioMix(
     const mixed = await mix
     if (tornDown) throw new DOMException('The recording ended before its microphone was open', 'AbortError')
     if (!mixed) return requestPlainly(constraints)
-    return things.keep(mixed.clone(), stopTracks)
+    return resources.keep(mixed.clone(), stopTracks)
   }
 
   return () => {
     if (tornDown) return
     tornDown = true
     devices.getUserMedia = pageRequest
-    things.closeAll()
+    resources.closeAll()
   }
 }
 
 async function mixWithSystemAudio(
   devices: MediaDevices,
   microphone: MediaStream,
-  things: OpenThings,
+  resources: MixResources,
   openDefaultMicrophone: () => Promise<MediaStream>,
 ): Promise<MediaStream> {
-  const display = things.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
+  const display = resources.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
   const [systemTrack] = display.getAudioTracks()
   if (!systemTrack) throw new Error('System audio capture was not granted')
-  const context = things.keep(new AudioContext(), (open) => void open.close())
+  const context = resources.keep(new AudioContext(), (open) => void open.close())
   keepAudioRunning(context)
   const mixed = context.createMediaStreamDestination()
   const connect = (stream: MediaStream, volume: number) => {
@@ -102,11 +102,11 @@ async function mixWithSystemAudio(
   }
   const replaceMicrophone = async () => {
     try {
-      connectMicrophone(things.keep(await openDefaultMicrophone(), stopTracks))
+      connectMicrophone(resources.keep(await openDefaultMicrophone(), stopTracks))
     } catch (error) {
-      if (things.ended) return
+      if (resources.ended) return
       console.error('The microphone was lost, and no other could be opened:', error)
-      devices.addEventListener('devicechange', () => !things.ended && void replaceMicrophone(), {
+      devices.addEventListener('devicechange', () => !resources.ended && void replaceMicrophone(), {
         once: true,
       })
     }
@@ -114,5 +114,5 @@ async function mixWithSystemAudio(
 
   connectMicrophone(microphone)
   connect(new MediaStream([systemTrack]), 0.9)
-  return things.keep(mixed.stream, stopTracks)
+  return resources.keep(mixed.stream, stopTracks)
 }

@@ -25,7 +25,7 @@ export const signInWithFirebaseToken = async (token: string): Promise<User> => (
 /** After a reload this is false until the client has found its sign-in again: see `onFirebaseAuthChange`. */
 export const isFirebaseSignedIn = (): boolean => Boolean(client?.currentUser())
 
-/** Tells who is signed in, or null: once soon after the call, and at every change. */
+/** Calls the listener with the signed-in user or null: once soon after the call, and at every change. */
 export function onFirebaseAuthChange(listener: (user: User | null) => void): () => void {
   let stop: (() => void) | undefined
   let removed = false

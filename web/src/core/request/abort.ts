@@ -1,7 +1,7 @@
-/** True for a request that its caller gave up. */
+/** True for a request that its caller aborted. */
 export const isAbortError = (error: unknown): boolean => error instanceof Error && error.name === 'AbortError'
 
-/** Ends a wait at the abort with an AbortError, also when the work itself can't be stopped. */
+/** Rejects with an AbortError as soon as the signal aborts, even if the work itself can't be cancelled. */
 export async function untilAborted<T>(work: () => Promise<T>, signal?: AbortSignal | null): Promise<T> {
   if (!signal) return work()
   const aborted = () => new DOMException('The request was aborted', 'AbortError')

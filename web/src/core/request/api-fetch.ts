@@ -3,7 +3,7 @@ import { handleAuthDead } from './auth-dead'
 import { authorizedFetch } from './authorized'
 
 /**
- * Calls one of the maker's services in the doctor's name. Every HTTP status is returned; callers test `ok`. A 401
+ * An authenticated request to one of the maker's services. Every HTTP status is returned; callers test `ok`. A 401
  * refreshes the token once and repeats the call once.
  *
  * @throws when no answer came from the page's transport, when the token can't be refreshed, and an AbortError as soon

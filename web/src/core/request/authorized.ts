@@ -1,4 +1,4 @@
-// Requests in the doctor's name. The caller says what a dead session leads to, since the sign-out sends one too.
+// Authenticated requests. The caller decides what an expired login leads to, since the sign-out uses these too.
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { currentAccessToken, getClientId } from '@/core/hosts'
 import { lowerCaseHeaders, type TransportResponse } from '@/core/http-message'

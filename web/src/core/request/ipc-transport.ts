@@ -12,7 +12,7 @@ export interface IpcRequest {
 export interface IpcAnswer {
   correlationId: string
   status: number
-  /** A text, or a value that is parsed already. */
+  /** A string, or an already parsed value. */
   body?: unknown
   error?: string
 }

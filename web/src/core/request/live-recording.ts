@@ -2,7 +2,7 @@ import { isRecordingEndable, recordingSession, useAppStore } from '@/core/store'
 
 let ending = 0
 
-/** Runs work that no expired session may cut off, such as sending the end of a recording. */
+/** Postpones the sign-out of an expired login during this work, such as sending the end of a recording. */
 export async function keepSignedInDuring<T>(work: () => Promise<T>): Promise<T> {
   ending++
   try {

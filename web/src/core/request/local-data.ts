@@ -61,7 +61,7 @@ export async function clearLocalUserData(): Promise<void> {
     () => indexedDB.deleteDatabase(PATIENT_DIRECTORY_DATABASE),
     deleteSentAudio,
   ]
-  // What one step can't clear must not keep the others from clearing theirs.
+  // A step that fails must not stop the others.
   await Promise.all(
     steps.map((step) =>
       withTimeLimit(CLEARING_LIMIT_MS, async () => step()).catch((error: unknown) =>
@@ -72,7 +72,7 @@ export async function clearLocalUserData(): Promise<void> {
 }
 
 async function deleteSentAudio(): Promise<void> {
-  // Whoever can't tell whether audio is missing at the service must not delete it.
+  // In doubt, keep the audio.
   const unsent = await Promise.resolve(holdsUnsentAudio()).catch(() => true)
   if (!unsent) indexedDB.deleteDatabase(AUDIO_DATABASE)
 }

@@ -1,7 +1,7 @@
 import { currentHosts } from '@/core/hosts'
 import { settings } from '@/core/settings'
 
-/** Presigned addresses of the object storage carry their own right, and take no other. */
+/** Presigned storage URLs carry their own authorisation, and must get no token. */
 export const isObjectStorage = (url: string) => url.includes(settings.objectStorageSuffix)
 
 /** Whether the doctor's access token may travel to this address: only to the maker's services. */

@@ -9,12 +9,12 @@ export interface RefreshedTokens {
   refreshToken?: string | undefined
 }
 
-/** Told of every refreshed access token: clients with a transport of their own take it over here. */
+/** Emits every refreshed access token, for clients that have a transport of their own. */
 export const accessTokenRefreshed = new Listeners<[accessToken: string]>((error) =>
   console.error('Failed to propagate refreshed token to the SDK', error),
 )
 
-/** Hands fresh tokens to whoever sends them. The refresh token stays with the host. */
+/** Hands a fresh access token to the request stack and its listeners. The refresh token stays with the host. */
 export function storeRefreshedTokens({ accessToken, refreshToken }: RefreshedTokens): void {
   setHostConfig({ auth_token: accessToken, refresh_token: refreshToken })
   accessTokenRefreshed.emit(accessToken)
@@ -26,7 +26,7 @@ let unansweredAt = -Infinity
 const UNANSWERED_HOLDS_MS = 1000
 
 /**
- * Whether a refresh just now found no connection. Then nobody knows whether the session still holds, and no failed
+ * Whether a refresh has just failed for lack of a connection. The login may still be valid then, so no failed
  * call may end it.
  */
 export const refreshWentUnanswered = () => Date.now() - unansweredAt < UNANSWERED_HOLDS_MS

@@ -1,7 +1,7 @@
 import type { TransportResponse } from '@/core/http-message'
 import { IpcTransport, type MessageBridge } from './ipc-transport'
 
-/** The way on which requests leave the page: its own HTTP client, a message bridge, or the desktop host. */
+/** How requests leave the page: through its own HTTP client, a message bridge, or the desktop host. */
 export interface RequestTransport {
   request(url: string, init?: RequestInit): Promise<TransportResponse>
   destroy?(): void

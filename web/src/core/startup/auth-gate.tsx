@@ -16,7 +16,7 @@ const isBypassed = (path: string) =>
 
 export interface AuthGateProps {
   children?: ReactNode
-  /** How the session that a fresh start leads to is found. */
+  /** Finds the session that opens after a fresh start. */
   latestSession: LatestSession
 }
 

@@ -27,7 +27,7 @@ export function SignedOutScreen({ message }: { message: string }) {
   )
 }
 
-/** Between the sign-out and the login page, which is there before this says anything unless something is slow. */
+/** Shown between the sign-out and the login page. It fades in late, so it is only seen when that is slow. */
 export const LeavingScreen = () => (
   <div className="animate-fade-in [animation-delay:1s] [animation-fill-mode:backwards]">
     <SignedOutScreen message="You are signed out" />

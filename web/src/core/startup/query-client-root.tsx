@@ -1,7 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { useState, type ReactNode } from 'react'
 
-/** The page's one cache of what the services answered. */
+/** Provides the page's query cache. */
 export function QueryClientRoot({ children }: { children?: ReactNode }) {
   const [client] = useState(() => new QueryClient())
   return <QueryClientProvider client={client}>{children}</QueryClientProvider>

@@ -3,6 +3,7 @@ import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { logout } from '../request'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
+import { useLatest } from '../ui/use-latest'
 import { useOnlineStatus } from '../ui/use-online-status'
 import { FullPageNotice } from './full-page-notice'
 
@@ -15,7 +16,7 @@ export interface RetryScreenProps {
   onRetry: () => Promise<unknown>
 }
 
-/** Stands in for the application while something it needs can't be had, and tries again by itself once online. */
+/** Replaces the application while something it needs can't be loaded, and retries by itself once online. */
 export function RetryScreen({ icon, title, text, retryLabel, retryingLabel, onRetry }: RetryScreenProps) {
   const online = useOnlineStatus()
   const running = useRef(false)
@@ -35,13 +36,10 @@ export function RetryScreen({ icon, title, text, retryLabel, retryingLabel, onRe
     }
   }
 
-  const latestRetry = useRef(retry)
-  useEffect(() => {
-    latestRetry.current = retry
-  })
+  const latestRetry = useLatest(retry)
   useEffect(() => {
     if (online) void latestRetry.current()
-  }, [online])
+  }, [online, latestRetry])
 
   return (
     <FullPageNotice icon={icon} title={title} text={text}>

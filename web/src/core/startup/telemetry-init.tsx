@@ -5,7 +5,7 @@ const START_WITHIN_MS = 3000
 
 let started = false
 
-/** Starts the reporting once the page has a moment to spare; until then the hub keeps what it is told. */
+/** Starts telemetry when the page is idle. Until then the hub buffers the calls. */
 export function TelemetryInit({ children }: { children?: ReactNode }) {
   useEffect(() => {
     if (started) return

@@ -14,7 +14,7 @@ const colours = Object.fromEntries([
   ['--normal-border', 'var(--color-line)'],
   ['--normal-text', 'var(--color-ink)'],
   ['--border-radius', 'var(--radius-lg)'],
-  // The cross stands at the right, as everywhere else.
+  // The close button is on the right, as everywhere else.
   ['--toast-close-button-start', 'unset'],
   ['--toast-close-button-end', '0'],
   ['--toast-close-button-transform', 'translate(35%, -35%)'],
@@ -26,8 +26,8 @@ export function ToastWrapper() {
   return (
     <Toaster
       position="top-right"
-      // Below the bars at the top: "You're offline" stays on screen, and must not cover the recording's buttons.
-      offset={{ top: 168 }}
+      // Below the session's header, tabs and editor toolbar: "You're offline" stays on screen and must not cover them.
+      offset={{ top: 200 }}
       theme={theme.includes('dark') ? 'dark' : 'light'}
       richColors
       closeButton

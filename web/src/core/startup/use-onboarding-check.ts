@@ -22,7 +22,7 @@ export function useOnboardingCheck(
     /** Only a sign-out takes the state away again. The page has lost its data and is about to be left. */
     emptied,
     loading: isLoading || (!!step && !state),
-    /** The server could not tell. To take that for a new user would send a busy doctor through the onboarding. */
+    /** The configuration could not be read. That must not send a known doctor through the onboarding. */
     unknown: !isLoading && !data && !state,
     onboarded: !!state || path.startsWith('/onboarding'),
   }

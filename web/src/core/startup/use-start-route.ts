@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { sessionRoute } from '@/core/app-constants'
 import { useAppStore } from '../store'
+import { useLatest } from '../ui/use-latest'
 
 export interface LatestSession {
   getLatestSessionId: () => Promise<string | null>
@@ -23,12 +24,8 @@ export function useStartRoute(known: boolean, onboarded: boolean, latestSession:
   const { pathname, search } = useLocation()
   const navigate = useNavigate()
   const firstVisit = useRef<'open' | 'routing' | 'done'>('open')
-  const currentPath = useRef(pathname)
-  const latest = useRef(latestSession)
-  useEffect(() => {
-    currentPath.current = pathname
-    latest.current = latestSession
-  })
+  const currentPath = useLatest(pathname)
+  const latest = useLatest(latestSession)
 
   useEffect(() => {
     if (!known) return
@@ -46,5 +43,5 @@ export function useStartRoute(known: boolean, onboarded: boolean, latestSession:
           if (currentPath.current === '/') void navigate(page, { replace: true })
         })
     }
-  }, [known, onboarded, pathname, search, navigate])
+  }, [known, onboarded, pathname, search, navigate, currentPath, latest])
 }

@@ -20,7 +20,7 @@ export async function fetchWhoAmI(): Promise<WhoAmIReply> {
     const response = await apiFetch(`${getApiHost()}/connect-auth/v1/account/whoami`, {
       headers: { 'Content-Type': 'application/json' },
     })
-    // A refusal counts by its status, whatever stands in its body.
+    // An error response counts by its status, even if its body is not JSON.
     const fields = await response.json().catch((error: unknown) => {
       if (response.ok) throw error
       return {}

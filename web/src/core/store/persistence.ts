@@ -1,7 +1,7 @@
 import type { PersistStorage, StorageValue } from 'zustand/middleware'
 import { merged } from './change'
 
-interface TextArea {
+interface StorageArea {
   get: (key: string) => string | null
   set: (key: string, value: string) => void
   remove: (key: string) => void
@@ -9,10 +9,10 @@ interface TextArea {
 
 const WRITE_EVERY_MS = 1000
 
-export interface BundledStorage<S> extends PersistStorage<S> {
-  /** Writes what is waiting. */
+export interface ThrottledStorage<S> extends PersistStorage<S> {
+  /** Writes the pending state now. */
   flush: () => void
-  /** Drops what is waiting and writes nothing more, so that data cleared from the area stays away. */
+  /** Drops the pending state and stops writing, so that cleared data does not come back. */
   stop: () => void
 }
 
@@ -20,14 +20,14 @@ export interface BundledStorage<S> extends PersistStorage<S> {
  * Keeps a store's state in a storage area, at most once a second and when the page goes: turning a few megabytes
  * into text takes longer than the gap between two frames of a recording.
  *
- * A write that fails, for example because the area is full, disturbs nobody: the state in memory holds, and
- * `onFailure` hears of it once. `beforeWrite` runs once per write, not once per change.
+ * A failed write, for example to a full storage, does not throw: the state in memory stays, and
+ * `onFailure` is called once. `beforeWrite` runs once per write, not once per change.
  */
-export function bundledStorage<S extends object>(
-  area: () => TextArea,
+export function throttledStorage<S extends object>(
+  area: () => StorageArea,
   onFailure: (error: unknown) => void,
   beforeWrite: (state: S) => S = (state) => state,
-): BundledStorage<S> {
+): ThrottledStorage<S> {
   let waiting: { name: string; value: StorageValue<S> } | null = null
   let last: S | null = null
   let timer: ReturnType<typeof setTimeout> | undefined

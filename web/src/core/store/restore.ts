@@ -68,7 +68,7 @@ function afterReload(stored: SessionContent): SessionContent {
   return {
     ...content,
     ...(wasRecording || content.phase === 'processing' ? { phase: 'idle', ...noRecordingYet() } : {}),
-    // The question whether it goes on is void: nothing is recorded any more.
+    // The chunk-limit question no longer applies: the recording has stopped.
     error: wasRecording && content.phase === 'error' ? null : content.error,
     ui: { ...defaultSessionUi(), selected_tab, selected_transcript_lang },
   }

@@ -88,12 +88,12 @@ export interface SessionUiState {
   poll_status?: string
 }
 
-/** Everything the page knows of one session. */
+/** Everything the page knows about one session. */
 export interface SessionContent {
   phase: SessionPhase
   error: SessionError | null
   patient_details: SessionPatient | null
-  /** Epoch seconds as text, or a date text; empty until the server has the session. */
+  /** Epoch seconds as a string, or a date string; empty until the server has the session. */
   created_at: string
   /** The upload form that the server gave for this session's audio. */
   upload_url: Record<string, unknown> | string
@@ -112,7 +112,7 @@ export interface SessionContent {
   conversation_id: string | null
   session_config: SessionConfig | null
   session_context: Record<string, unknown>
-  /** How far the session has come for the server, such as "init" or "recording_started". */
+  /** The session's status at the server, such as "init" or "recording_started". */
   user_status: string
   context: SessionDocument[]
   transcript: SessionDocument[]

@@ -5,13 +5,13 @@ import { telemetry } from '@/core/telemetry'
 import { appActions } from './app-actions'
 import { merged, type Change } from './change'
 import { defaultState } from './defaults'
-import { bundledStorage } from './persistence'
+import { throttledStorage } from './persistence'
 import { withoutReloadableTexts } from './reloadable-texts'
 import { persistedPart, restored, type PersistedState } from './restore'
 import { sessionActions } from './session-actions'
 import type { AppStore } from './state'
 
-const storage = bundledStorage<PersistedState>(
+const storage = throttledStorage<PersistedState>(
   () => getStorage().session,
   (error) => {
     const reason = error instanceof Error ? error.name : 'unknown'
@@ -45,8 +45,8 @@ export const useAppStore = create<AppStore>()(
   ),
 )
 
-/** From now on nothing of this page's state is stored any more: what a sign-out clears must not come back. */
+/** Stops persisting for the rest of the page's life, so that what a sign-out clears does not come back. */
 export const stopPersistingStore = () => storage.stop()
 
-/** Stores the state at once, in place of within a second: for changes of a page that is about to go. */
+/** Persists the state now instead of within a second. For changes made while the page unloads. */
 export const storeNow = () => storage.flush()

@@ -37,7 +37,7 @@ export type PrintLayoutElement =
     }
   | { type: 'margin'; width: number; height: number; unit: string }
 
-/** What the service offers this user, and the settings that stand beside it. */
+/** What the service offers this user, and the user's print and note settings. */
 export interface AppConfig {
   supported_languages: NamedOption[]
   output_template_formats: TemplateOption[]

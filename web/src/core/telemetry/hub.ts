@@ -91,6 +91,6 @@ function deliver(call: Call, provider: TelemetryProvider): void {
   try {
     call.make(provider)
   } catch {
-    // A report that can't be made must not disturb the work that it is about.
+    // Telemetry must never make its caller fail.
   }
 }

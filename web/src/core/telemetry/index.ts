@@ -8,7 +8,7 @@ export type { TelemetryErrorContext, TelemetryEvent } from './hub'
 /** Reports usage events (`track`), diagnostic events (`log`) and errors (`error`). Never fails. */
 export const telemetry = new TelemetryHub()
 
-/** Loads the reporting services' clients, apart from the first page. Never fails. */
+/** Loads the reporting clients, which are not part of the first screen's scripts. Never fails. */
 export async function initTelemetry(): Promise<void> {
   await Promise.all([
     register('mixpanel', async () => {

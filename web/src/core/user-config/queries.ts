@@ -1,7 +1,7 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 import { readTemplateLibrary, readUserConfig } from './reads'
 
-/** Read once for the life of the page. Without a connection a read fails at once, in place of waiting unseen. */
+/** Read once for the life of the page. Offline, a read fails at once instead of being paused. */
 export const readOnce = {
   staleTime: Infinity,
   gcTime: Infinity,
@@ -32,7 +32,7 @@ export const templateLibraryQuery = queryOptions({
   queryFn: readTemplateLibrary,
 })
 
-/** The user's configuration; null when it can't be had. */
+/** The user's configuration; null when it can't be loaded. */
 export function useScribeConfig({ enabled = true }: { enabled?: boolean } = {}) {
   const { data = null, isLoading, error, refetch } = useQuery({ ...scribeConfigQuery, enabled })
   return { data, isLoading, error, refetch }

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { setTransport } from '@/core/request'
 import { scribeService } from '@/features/recording/engine'
-import { decodeMarkdown, saveDocumentMarkdown } from '..'
+import { decodeMarkdown, saveDocumentMarkdown } from './document-markdown'
 
 const response = (ok: boolean) => ({
   ok,

@@ -1,8 +1,9 @@
 import { messageOf } from '@common/error-text.ts'
+import { timeZoneName } from '@common/time-zone.ts'
 import { settings } from '@/core/settings'
 import { detectBrowser } from './browser-name'
 import type { ScribeHosts } from './hosts'
-import { timeZone, type ScribeTransport } from './transport/transport'
+import type { ScribeTransport } from './transport/transport'
 
 export type CompatibilityTestType =
   | 'INTERNET_CONNECTIVITY'
@@ -37,7 +38,7 @@ type Outcome = Omit<CompatibilityTestResult, 'test_type' | 'timestamp'>
 interface Check {
   type: CompatibilityTestType
   run: () => Promise<Outcome> | Outcome
-  /** What is said when the check itself breaks. The others still run. */
+  /** The result when the check itself throws. The others still run. */
   broken?: Pick<Outcome, 'message' | 'data'>
 }
 
@@ -92,7 +93,7 @@ export class SystemCompatibilityTest {
   }
 
   private async checkSystem(): Promise<Outcome> {
-    const zone = timeZone()
+    const zone = timeZoneName()
     const data = {
       ...detectBrowser(navigator.userAgent),
       ram: (navigator as { deviceMemory?: number }).deviceMemory,

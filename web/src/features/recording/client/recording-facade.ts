@@ -60,7 +60,7 @@ export class ScribeRecordingFacade {
   private readonly hosts: ScribeHosts
   private readonly tracker: ScribeTracker
   private own = ownSession(null)
-  /** Another object tells a start that it was overtaken. */
+  /** Replaced by every start, so that an earlier one can tell that it was superseded. */
   private latestStart = {}
 
   constructor(client: ZozivoZOV, transport: ScribeTransport, hosts: ScribeHosts, tracker: ScribeTracker) {

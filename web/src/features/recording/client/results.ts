@@ -38,7 +38,7 @@ export type ScribeClientFailure = {
 }
 
 /**
- * What every call answers with, in place of failing: the answer's own fields and the status. It is a failure when
+ * What every call returns instead of throwing: the answer's own fields and the status. It is a failure when
  * `error_code` is there, or the status is 400 or more.
  */
 export type ScribeClientResponse<Fields = Record<string, unknown>> = Partial<Fields> & {

@@ -38,7 +38,7 @@ export interface ScribeClientConfig {
   widget?: WidgetConfig | undefined
 }
 
-/** The recording SDK's events, and the question for a fresh token. */
+/** The recording SDK's events, and the request for a fresh token. */
 type ClientCallbacks = {
   [Name in Exclude<keyof CallbackPayloads, 'onTokenRequired'>]: (event: CallbackPayloads[Name]) => void
 } & { onTokenRequired: () => string | undefined | Promise<string | undefined> }
@@ -47,7 +47,7 @@ const tokenWaitMs = 10_000
 
 let instance: ScribeClient | null = null
 
-/** The page's one way to the voice API and to the recording SDK. Made and found with `getInstance`. */
+/** The page's one client of the voice API and the recording SDK. Get it with `getInstance`. */
 export class ScribeClient extends ForwardedCalls {
   readonly config: ScribeClientConfig
   readonly hosts: ScribeHosts
@@ -118,7 +118,7 @@ export class ScribeClient extends ForwardedCalls {
     if (name !== 'onTokenRequired') this.quorvelClient.removeCallback(name, handler as () => void)
   }
 
-  /** Asks the page for a fresh token. The client's and the recording SDK's requests share one question. */
+  /** Asks the page for a fresh token. The client's and the recording SDK's requests share one refresh. */
   readonly handleUnauthorized = singleFlight(async (): Promise<string | undefined> => {
     const token = await withTimeLimit(tokenWaitMs, () => this.callbackRegistry.dispatch('onTokenRequired'), {
       message: '[NalvoScribe] Token refresh timed out after 10s.',

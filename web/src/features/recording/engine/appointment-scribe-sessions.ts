@@ -5,7 +5,7 @@ import { sessionOf, useAppStore } from '@/core/store'
 export interface ScribeSessionLink {
   /** The session's id. */
   txn_id: string
-  /** The partner's summary stands in the session's Context document. */
+  /** The partner's summary has been written to the session's Context document. */
   context_synced: boolean
   /** The recording has been processed. */
   completed: boolean
@@ -13,7 +13,7 @@ export interface ScribeSessionLink {
   created_at: number
 }
 
-/** A doctor's links, the newest first. What is no link is left out. */
+/** A doctor's links, the newest first. Malformed entries are left out. */
 export function readScribeSessions(appointment: unknown, doctorOid: string | undefined): ScribeSessionLink[] {
   const links = doctorOid ? partOf(appointment, 'meta_data', 'scribe_sessions', doctorOid) : null
   return (Array.isArray(links) ? (links as unknown[]) : [])
@@ -76,7 +76,7 @@ const withFlag =
       ? links.map((link) => (link.txn_id === sessionId ? { ...link, [flag]: true } : link))
       : null
 
-/** True when the appointment has no need of the change any more, also because it is gone. */
+/** True when the change is written or not needed, which includes an appointment that no longer exists. */
 async function changeLinks(appointmentId: string, change: LinksChange): Promise<boolean> {
   const doctorOid = useAppStore.getState().loggedInUserDetails?.oid
   if (!appointmentId || !doctorOid) return false

@@ -1,8 +1,8 @@
 import { useAppStore } from '@/core/store'
 
-/** Tells the doctor by ear what the recording does. Resuming sounds like pausing. */
+/** Plays a recording cue, if cues are on. Resuming uses the pause cue. */
 export function playAudioCue(cue: 'start' | 'pause' | 'end'): void {
   if (!useAppStore.getState().playAudioCues) return
-  // A recording must not depend on its sound.
+  // A cue that can't be played must not affect the recording.
   new Audio(`/audio/${cue}.mp3`).play().catch(() => {})
 }

@@ -2,7 +2,7 @@ type AudioFrame = Float32Array | Int16Array | readonly number[]
 
 const INT16_FULL_SCALE = 32_767
 
-/** How loud a frame is, from 0 to 1. The root lets quiet speech show, too. */
+/** How loud a frame is, from 0 to 1. The square root keeps quiet speech visible. */
 export function audioLevel(frame: AudioFrame): number {
   let peak = 0
   for (const sample of frame) peak = Math.max(peak, Math.abs(sample))

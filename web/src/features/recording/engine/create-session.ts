@@ -24,7 +24,7 @@ export interface NewSession {
   patient_details?: SessionPatient | null | undefined
   /** "single" for a recording that is uploaded as one file. */
   upload_type?: 'chunked' | 'single' | undefined
-  /** Creates one although a recording session is there. */
+  /** Creates a session even if there is a recording session already. */
   force?: boolean | undefined
 }
 
@@ -37,7 +37,7 @@ let pending: Promise<string | null> | null = null
 
 /**
  * Creates the session that the next recording goes into, and gives its id; null when that fails, with the reason in
- * the store. Whoever asks while one is being created gets that one, save for a patient from the queue: they get a
+ * the store. Concurrent callers share one creation, except that a patient from the queue always gets a
  * session of their own.
  */
 export async function createSession(request: NewSession = {}): Promise<string | null> {
@@ -161,7 +161,7 @@ function showFailure(localId: string, error: SessionError): void {
   if (isStillWanted(localId)) useAppStore.getState().setRecordingSessionId(localId)
 }
 
-/** The doctor may have gone on to another patient meanwhile, or ask anew for what is being created. */
+/** The doctor may have gone on to another patient meanwhile, or have cleared the recording session to get a new one. */
 function isStillWanted(localId: string): boolean {
   const current = recordingSessionId()
   return current === localId || (!current && !useAppStore.getState().pendingQueueHandoff)

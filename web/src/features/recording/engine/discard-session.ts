@@ -7,7 +7,7 @@ import { isSessionBusy } from './recording-phase'
 import { endSessionMixing } from './session-mixing'
 import { abortSessionPoll } from './session-poll'
 
-/** The doctor's own discard: of the session that is recorded when none is named. `onDone` leads away from it. */
+/** Discards a session, by default the recording session. `onDone` navigates away from it. */
 export function discardSession(sessionId: string | undefined, onDone: () => void, source?: string): void {
   const id = sessionId || recordingSessionId()
   telemetry.log({
@@ -48,7 +48,7 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
   }
 }
 
-/** Waits no longer for a session's notes. What is not uploaded yet still is, and the notes are found in the history. */
+/** Stops waiting for a session's notes. Its uploads go on, and the session stays in the history. */
 export function stopProcessing(sessionId: string, onDone: () => void): void {
   telemetry.log({ name: 'stop_processing', properties: { session_id: sessionId } })
   abortSessionPoll(sessionId)

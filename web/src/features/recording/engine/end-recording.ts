@@ -63,7 +63,7 @@ export async function endRecording(session_id = recordingSessionId()): Promise<v
   }
 }
 
-/** Before the next one starts: nobody could reach a recording any more that still ran in another session. */
+/** Call before a new recording: one that kept running in another session could no longer be stopped. */
 export function endOtherRecordings(sessionId?: string): void {
   for (const [id, session] of Object.entries(useAppStore.getState().sessionV2ContentById))
     if (id !== sessionId && isRecordingEndable(session)) void endRecording(id)

@@ -11,7 +11,7 @@ import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
 import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 
-/** The recordings that an earlier page did not see to their end, such as before a reload or a quit. */
+/** Finishes recordings that were cut short by a reload or a quit. */
 export function resumeInterruptedRecordings(): void {
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
@@ -25,7 +25,7 @@ function searchHistory(): void {
     .then(() => areAllFound || window.addEventListener('online', searchHistory, { once: true }))
 }
 
-/** A session that was recorded stays "init" when the word of its start did not reach the service. */
+/** A session that was recorded stays "init" when the "recording_started" patch did not reach the service. */
 const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' || userStatus === 'init'
 
 const RECENT_SESSIONS = 30
@@ -35,7 +35,7 @@ let areAllFound = false
 /** False until the service has told which earlier recordings are unfinished, so also after an offline start. */
 export const areInterruptedRecordingsKnown = () => areAllFound
 
-/** A new start of the program knows only from the service what was left unfinished. */
+/** After a restart the store is empty, so only the service knows which sessions are unfinished. */
 async function resumeFromHistory(): Promise<void> {
   areAllFound = false
   await repeatPendingCancels()
@@ -60,7 +60,7 @@ const hasCopies = (sessionId: string) =>
     .catch(() => false)
 
 /**
- * Takes a session up where an earlier page left it: its last audio is sent from the copies on this computer, it is
+ * Continues a session where an earlier page left it: its last audio is sent from the copies on this computer, it is
  * ended, and its notes are waited for. Without copies it was not recorded here, and may still be elsewhere.
  */
 export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: string): Promise<void> => {

@@ -31,7 +31,7 @@ export function releaseRecording(sessionId: string): void {
   live.delete(sessionId)
 }
 
-/** Does its work once no window of this computer records the session any more. */
+/** Runs the work once no window is recording the session. */
 export async function whenNotRecorded<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
   const followed = async () => {
     const stopFollowing = followRecordings()

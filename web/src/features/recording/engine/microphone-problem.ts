@@ -8,7 +8,7 @@ const problems: Record<string, string> = {
   NotAllowedError: 'Microphone access blocked. Allow it in system settings to record.',
 }
 
-/** Why the chosen microphone can't be opened, in words that help; null when it can, or nobody knows. */
+/** Why the chosen microphone can't be opened, as a message; null if it can, or the cause is unknown. */
 export async function microphoneProblem(): Promise<string | null> {
   const { audioCapture } = getPlatform()
   try {

@@ -5,7 +5,7 @@ import { playAudioCue } from './audio-cues'
 import { endSilence } from './recording-events'
 import { scribeService } from './scribe-service'
 
-/** Acts on the recording session, whatever its phase: whether it can be paused is for the caller to know. */
+/** Acts on the recording session, whatever its phase. The caller checks that it can be paused. */
 export const pauseRecording = () => change('pause', 'paused')
 export const resumeRecording = () => change('resume', 'recording')
 

@@ -17,7 +17,7 @@ let followers = 0
 let silence = { warnings: 0, since: 0 }
 
 /**
- * Keeps the sessions' records in step with their recordings. Every recording holds this from its start until its end
+ * Writes the recorder's events to the store. Every recording holds a subscription from its start until its end
  * is answered, whatever page is shown; followers share one subscription, so nothing is counted twice.
  */
 export function followRecordings(): () => void {
@@ -89,7 +89,7 @@ export function endSilence(): void {
   if (warningScreen === 'recording') clearWarningInfo()
 }
 
-/** A consultation that nobody speaks in any more is paused, so that it does not run into the evening. */
+/** Warns of silence, and pauses a recording that has been silent for about five minutes. */
 function warnOfSilence(sessionId: string): void {
   const { setWarningInfo, clearWarningInfo } = useAppStore.getState()
   silence = { warnings: silence.warnings + 1, since: silence.since || Date.now() }

@@ -2,6 +2,6 @@ import { isRecordingEndable, type SessionContent } from '@/core/store'
 
 export { isRecordingEndable }
 
-/** Whether a session is recorded or finished here just now. What the service says of it is older. */
+/** Whether this page is recording or processing the session. Its state in the store is then newer than the server's. */
 export const isSessionBusy = (session: SessionContent | null | undefined): boolean =>
   isRecordingEndable(session) || session?.phase === 'processing'

@@ -1,15 +1,13 @@
 import { currentAccessToken } from '@/core/hosts'
 import { getHost } from '@/core/platform'
 import { refreshUserToken } from '@/core/request'
-import { useAppStore } from '@/core/store'
+import { recordingSessionId, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import type { CallbackPayloads } from '../sdk'
 
-const recordingSession = () => useAppStore.getState().sessionV2Ongoing.recording_session_id
-
 /** A fresh token for the client, from the refresh that the whole page shares. Empty when there is none. */
 export async function answerTokenRequest(): Promise<string> {
-  const session_id = recordingSession()
+  const session_id = recordingSessionId()
   const host = getHost()
   telemetry.log({ name: 'sdk_token_refresh', properties: { session_id, host } })
   if (host !== 'desktop') return ''
@@ -24,7 +22,7 @@ export async function answerTokenRequest(): Promise<string> {
 
 /** Reports what went wrong in a recording, and tells the doctor what they can act on. */
 export function handleRecordingError({ error, sessionId }: CallbackPayloads['onError']): void {
-  const recording = recordingSession()
+  const recording = recordingSessionId()
   telemetry.error(new Error(`SDK Error: ${error.code} - ${error.message}`), {
     domain: 'recording',
     component: 'SDKProvider',

@@ -36,12 +36,12 @@ const loadedAt = new Map<string, number>()
 export const isRecentlyLoaded = (sessionId: string) =>
   Date.now() - (loadedAt.get(sessionId) ?? -Infinity) < RECENT_MS
 
-/** Loads a session's details into the store. Gives their status, or null when they can't be had. */
+/** Loads a session's details into the store. Returns their status, or null when they can't be loaded. */
 export async function loadSessionDetails(sessionId: string, phase?: SessionPhase): Promise<string | null> {
   return (await readSessionDetails(sessionId, phase))?.status ?? null
 }
 
-/** The same, for who must tell details without a status from none. */
+/** The same, but returns the details, so that a missing status differs from a failed read. */
 export async function readSessionDetails(
   sessionId: string,
   phase?: SessionPhase,

@@ -4,16 +4,16 @@ import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 
-/** The session whose recording hears the computer's own sound. */
+/** The session that system audio is being mixed into. */
 let mixedSession: string | null = null
 
 export interface SessionMixing {
   wanted: boolean
-  /** Also after the start: the recorder asks for the microphone when it begins. */
+  /** Can turn true later, when the recorder opens the microphone. */
   failed: boolean
 }
 
-/** From now on the session's microphone carries the computer's sound, too. When that fails, it is recorded alone. */
+/** Mixes system audio into the session's microphone. If that fails, only the microphone is recorded. */
 export async function startSessionMixing(sessionId: string): Promise<SessionMixing> {
   endSessionMixing()
   const mixing = { wanted: await isWanted(), failed: false }
@@ -35,7 +35,7 @@ export async function startSessionMixing(sessionId: string): Promise<SessionMixi
   return mixing
 }
 
-/** With an id, only when it is that session's: the next patient's recording keeps its sound. */
+/** With an id, it only ends that session's mixing and leaves the next patient's alone. */
 export function endSessionMixing(sessionId?: string): void {
   if (!mixedSession || (sessionId !== undefined && sessionId !== mixedSession)) return
   mixedSession = null

@@ -18,7 +18,7 @@ export const PROCESSING_FAILED = {
   message: 'Failed to process data. Please try again.',
 }
 
-/** Told when a session's recording has been processed and is shown, so that its notes can be made. */
+/** Emits when a session has been processed and loaded, so that its notes can be generated. */
 export const notesDue = new Listeners<[sessionId: string]>()
 
 /** The waits that run, the newest last. */
@@ -50,7 +50,7 @@ export async function pollUntilProcessed(
     }
     const hasFailed = !status || status === 'failed' || status === 'expired'
     const isLoaded = hasFailed
-      ? await isProcessedAllTheSame(sessionId, phase)
+      ? await isProcessedAnyway(sessionId, phase)
       : await loadWithRetry(sessionId, phase, signal)
     if (!isLoaded || signal.aborted) return 'failed'
     if (phase === 'output') notesDue.emit(sessionId)
@@ -107,7 +107,7 @@ async function waitForStatus(
 }
 
 /** The status may lag behind the notes. */
-async function isProcessedAllTheSame(sessionId: string, phase?: SessionPhase): Promise<boolean> {
+async function isProcessedAnyway(sessionId: string, phase?: SessionPhase): Promise<boolean> {
   const details = await readSessionDetails(sessionId).catch(() => null)
   if (details?.status !== 'processed') return false
   if (phase) changeSession(sessionId, { phase })

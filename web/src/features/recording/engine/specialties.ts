@@ -77,5 +77,5 @@ const NAMES = [
 /** "General Physician (Non MBBS)" is "general-physician-non-mbbs". */
 const idOf = (name: string) => name.toLowerCase().replace(/[()]/g, '').replace(/ +/g, '-')
 
-/** What a doctor can name as the field of work. The ids are stored, also those with an unusual spelling. */
+/** Medical specialties. The ids are stored at the server, so the misspelt ones must stay. */
 export const SPECIALTIES: readonly NamedOption[] = NAMES.map((name) => ({ id: idOf(name), name }))

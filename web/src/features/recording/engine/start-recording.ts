@@ -30,7 +30,7 @@ let startInFlight: Start | null = null
  */
 export async function startRecording(sessionId: string): Promise<void> {
   telemetry.log({ name: 'start_recording_requested', properties: { session_id: sessionId || 'none' } })
-  // Whoever asked for a start has it now; a later page must not begin to record by itself.
+  // This start satisfies any pending auto-start; a later page must not start recording by itself.
   useAppStore.getState().setAutoStartRecording(false)
   const ownIds = new Set([recordingSessionId(), sessionId])
   // The start of a session that the doctor has left gives way to this one.
@@ -125,7 +125,7 @@ function markAsRecording(sessionId: string): void {
     uploaded_chunks: [],
     upload_progress: { success: 0, total: 0 },
     error: null,
-    // As the service is told. It marks a recording that a reload cuts short.
+    // Mirrors the patch to the service. After a reload it marks the recording as interrupted.
     user_status: 'recording_started',
   })
 }
@@ -133,7 +133,7 @@ function markAsRecording(sessionId: string): void {
 function giveUp(sessionId: string, message: string | undefined): void {
   endSessionMixing(sessionId)
   releaseRecording(sessionId)
-  // A session that was discarded during its start has nothing to tell.
+  // No warning for a session that was discarded during its start.
   if (!sessionOf(sessionId)) return
   useAppStore.getState().setWarningInfo({
     message: message || START_FAILED,

@@ -7,7 +7,7 @@ interface ConnectionInfo {
 
 const NOT_AVAILABLE = 'Not available'
 
-/** What the service's support wants to know of the computer that a session is recorded on. */
+/** Facts about this computer, sent with each new session for support. */
 export function collectSystemInfo() {
   const { platform, language, hardwareConcurrency, deviceMemory, connection } = navigator as Navigator & {
     deviceMemory?: number

@@ -9,7 +9,7 @@ import { pauseRecording, resumeRecording } from './pause-recording'
 import { startRecording } from './start-recording'
 
 /**
- * Drives a recording session through its life. The functions are the same for every component and never fail; what
+ * Drives a recording session through its life. The functions never throw; what
  * comes of them is in the store.
  */
 export function useRecordingSession() {
@@ -26,7 +26,7 @@ export function useRecordingSession() {
     }
   }, [])
 
-  const leading = useMemo(() => {
+  const navigating = useMemo(() => {
     const toNewSession = () => void navigate('/new-session', { replace: true })
     return {
       discardSession: (sessionId?: string, source?: string) =>
@@ -42,7 +42,7 @@ export function useRecordingSession() {
     pauseRecording,
     resumeRecording,
     endRecording,
-    ...leading,
+    ...navigating,
     isStartSessionLoading,
   }
 }

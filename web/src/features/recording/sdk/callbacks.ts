@@ -3,7 +3,7 @@ import type { CallbackName, CallbackPayloads, ErrorEventType, EventsByCallback }
 
 type Handler<Name extends CallbackName> = (payload: CallbackPayloads[Name]) => void
 
-/** Where the parts of the SDK send their events: the registry, or one recording's way to it. */
+/** Where the parts of the SDK send their events: the registry, or a wrapper that adds the session id. */
 export interface EventSink {
   dispatch<Name extends CallbackName>(name: Name, payload: CallbackPayloads[Name]): void
   hasHandlers(name: CallbackName): boolean

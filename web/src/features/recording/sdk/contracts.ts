@@ -85,7 +85,7 @@ export interface ChunkRecorder extends Recorder {
   updateAuthToken(token: string): void
 }
 
-/** The manager's way to the recorders; tests give recorders of their own. */
+/** How the manager creates recorders. Tests supply their own. */
 export interface RecorderFactories {
   chunked: (parts: RecorderParts) => ChunkRecorder
   single: (parts: RecorderParts) => Recorder

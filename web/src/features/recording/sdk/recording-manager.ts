@@ -58,9 +58,9 @@ export class RecordingManager {
   private readonly sessions: KnownSessions
   /** The oldest first; each until its session is ended or discarded. */
   private recordings: Recording[] = []
-  /** The one that pause, resume and stop mean. */
+  /** The recording that pause, resume and stop act on. */
   private current: Recording | null = null
-  /** The one that calls without a session id mean: the latest, until its session ends or it has made way. */
+  /** The default for calls without a session id: the latest, until its session ends or another start replaces it. */
   private active: Recording | null = null
   private starting: Start | null = null
 

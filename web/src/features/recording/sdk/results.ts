@@ -1,7 +1,7 @@
 import { messageOf } from '@common/error-text.ts'
 import { ScribeError } from './errors'
 
-/** What every asynchronous call of the SDK answers with, in place of failing. */
+/** What every asynchronous call of the SDK returns instead of throwing. */
 export type ScribeResult<T = undefined> =
   | { success: true; data: T; httpStatus?: number | undefined }
   | { success: false; error: ScribeError }

@@ -148,7 +148,7 @@ export class ZozivoZOV {
   endSession(body: EndSessionRequest, sessionId?: string): Promise<ScribeResult<EndSessionResponse>> {
     return this.callSessions(async (base) => {
       const id = sessionId ?? this.getCurrentSession()?.session_id
-      // The caller may count since a reload only.
+      // The caller may only have counted the files since a reload.
       const count = id ? await this.recordingManager.prepareExternalEndSession(id) : null
       const request = count ? { ...body, audio_files_sent: count, audio_files_uploaded: count } : body
       const answer = await this.sessionManager.endSession(base, request, id)

@@ -40,7 +40,7 @@ export function gradeOf(quality: string | number | undefined) {
   return score <= 10 ? GRADES.find(({ from }) => score >= from) : undefined
 }
 
-/** How well the service could hear the session, with what would help. Nothing when it did not say. */
+/** The service's rating of the audio, with tips. Renders nothing without a rating. */
 export function AudioQualityBadge({ sessionId }: { sessionId: string }) {
   const grade = gradeOf(useSession(sessionId, (session) => session?.audio_matrix?.quality))
   if (!grade) return null

@@ -4,7 +4,7 @@ export interface SessionErrorView {
   title: string
   description: string
   iconVariant: 'upload' | 'processing' | 'failed'
-  /** How far the session came. */
+  /** The progress steps to show. */
   steps?: { label: string; state: 'done' | 'failed' | 'pending' }[]
   showDownload: boolean
 }
@@ -15,7 +15,7 @@ const UPLOAD_FAILED_STEPS: SessionErrorView['steps'] = [
   { label: 'Notes', state: 'pending' },
 ]
 
-/** What the doctor is told of a failed session. */
+/** The texts of a failed session's error screen. */
 export function describeSessionError(error: SessionError | null | undefined): SessionErrorView {
   if (error?.code === 'upload_failed')
     return {

@@ -8,7 +8,7 @@ import { WaveformBars, type WaveformBarsProps } from './waveform-bars'
 const NO_LEVELS: readonly number[] = []
 const levelsOf = (sessionId: string) => sessionOf(sessionId)?.audio_amplitudes ?? NO_LEVELS
 
-/** How loud the session is heard just now. */
+/** The session's live input level. */
 export function LiveWaveform({ sessionId }: { sessionId: string }) {
   const subscribe = useCallback<WaveformBarsProps['subscribe']>(
     (listener) => {

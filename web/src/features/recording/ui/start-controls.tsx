@@ -9,6 +9,7 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
+  toast,
   TooltipContent,
   TooltipRoot,
   TooltipTrigger,
@@ -93,7 +94,7 @@ function TeleconsultationButton({
   const system = useSystem()
   const begin = () => {
     onStart()
-    void system.openExternal(link)
+    system.openExternal(link).catch(() => toast.error("Couldn't open the meeting link."))
   }
   return (
     <TooltipRoot>

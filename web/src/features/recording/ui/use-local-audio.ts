@@ -3,7 +3,7 @@ import { getBlobStore, saveBlob } from '@/core/platform'
 
 /** Whether this computer keeps the session's recording, and its download. */
 export function useLocalAudio(sessionId: string, enabled = true) {
-  /** The session that has audio here; an answer for another one says nothing. */
+  /** The id that was found to have audio, so that a stale answer does not count for another session. */
   const [found, setFound] = useState('')
   const [isDownloading, setIsDownloading] = useState(false)
 

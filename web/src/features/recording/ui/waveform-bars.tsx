@@ -4,7 +4,7 @@ import { cn } from '@/core/ui'
 type LevelListener = (levels: readonly number[]) => void
 
 export interface WaveformBarsProps {
-  /** Takes a listener of levels from 0 to 1, the latest last, and gives its removal. */
+  /** Subscribes to levels from 0 to 1, the latest last, and returns the unsubscribe function. */
   subscribe: (listener: LevelListener) => () => void
   maxBars?: number
   maxHeightPx?: number

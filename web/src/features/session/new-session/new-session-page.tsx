@@ -4,7 +4,7 @@ import { recordingSessionId, useAppStore } from '@/core/store'
 import { SessionScreen } from '../page/session-screen'
 import { detectUserRegion } from './detect-user-region'
 
-/** The session screen for a new recording, made anew whenever another session must begin. */
+/** The session screen for a new recording, remounted whenever another session must begin. */
 export function NewSessionPage() {
   const [session, setSession] = useState(0)
 
@@ -13,18 +13,18 @@ export function NewSessionPage() {
   }, [])
 
   useEffect(() => {
-    const beginAnew = () => setSession((count) => count + 1)
+    const remount = () => setSession((count) => count + 1)
     let lastId = recordingSessionId()
     const unsubscribe = useAppStore.subscribe(() => {
       const id = recordingSessionId()
       if (id === lastId) return
       const hadSession = lastId !== ''
       lastId = id
-      if (hadSession) beginAnew()
+      if (hadSession) remount()
     })
-    // With a session in place, clearing it is what begins anew.
+    // If there is a recording session, clearing it causes the remount.
     const onStart = () => {
-      if (lastId === '') beginAnew()
+      if (lastId === '') remount()
     }
     window.addEventListener('scribe:start-new-session', onStart)
     return () => {

@@ -1,3 +1,4 @@
+import { parseJson } from '@common/parse-json.ts'
 import {
   extractErrorMessage,
   RefreshingTransport,
@@ -33,10 +34,5 @@ export class ScribeHttpTransport extends RefreshingTransport {
 async function readBody(response: Response, signal: AbortSignal): Promise<unknown> {
   const text = await response.text()
   signal.throwIfAborted()
-  if (!response.headers.get('content-type')?.includes('application/json')) return text
-  try {
-    return JSON.parse(text) as unknown
-  } catch {
-    return undefined
-  }
+  return response.headers.get('content-type')?.includes('application/json') ? parseJson(text) : text
 }

@@ -1,5 +1,6 @@
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { singleFlight } from '@common/single-flight.ts'
+import { timeZoneName } from '@common/time-zone.ts'
 
 export interface TransportRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
@@ -87,7 +88,7 @@ export abstract class RefreshingTransport implements ScribeTransport {
 
   protected headersOf(request: TransportRequest): Record<string, string> {
     const { clientId, flavour } = this.options
-    const zone = timeZone()
+    const zone = timeZoneName()
     const own = new Set(Object.keys(request.headers ?? {}).map((name) => name.toLowerCase()))
     const common = {
       ...(!isRawBody(request.body) && { 'Content-Type': 'application/json' }),
@@ -124,14 +125,6 @@ export function extractErrorMessage(body: unknown, fallback: string): string {
   }
   const found = [error?.message, message, msg].find((text) => typeof text === 'string' && text)
   return (found as string | undefined) ?? (fallback || 'Request failed')
-}
-
-export function timeZone(): string | undefined {
-  try {
-    return Intl.DateTimeFormat().resolvedOptions().timeZone || undefined
-  } catch {
-    return undefined
-  }
 }
 
 function isRawBody(body: unknown): body is Blob | FormData {

@@ -1,6 +1,6 @@
 /**
  * Lets the container be moved by its handle, inside the window. Buttons, and parts marked with `data-no-drag`, keep
- * their own presses. Gives the removal.
+ * their own presses. Returns the clean-up function.
  */
 export function makeDraggable(container: HTMLElement, handle: HTMLElement): () => void {
   const removal = new AbortController()

@@ -191,7 +191,7 @@ export class WidgetManager {
     this.tell('onError', { error_code, message })
   }
 
-  /** A callback that fails is the page's fault, and must not stop the recording's way. */
+  /** A callback that fails is the page's fault, and must not interrupt the recording. */
   private tell<Name extends keyof WidgetCallbacks>(
     name: Name,
     event: Parameters<NonNullable<WidgetCallbacks[Name]>>[0],

@@ -67,7 +67,7 @@ export class WidgetRenderer {
     this.container.hidden = false
     keepInWindow(this.container)
     this.stopDragging = makeDraggable(this.container, handle)
-    // Whoever works by keyboard goes on where the last view's button was.
+    // Keeps the keyboard focus in the widget when its view changes.
     if (takeFocus) this.container.querySelector('button')?.focus()
   }
 

@@ -6,7 +6,7 @@ import captureUrl from './frame-capture.worklet?worker&url'
 export type CaptureCommand = 'start' | 'pause' | 'end'
 export type CaptureMessage = { frame: Float32Array } | 'done'
 
-/** Frames in order and without a gap, all of one size save the last before a pause or the end. */
+/** Frames in order and without a gap, all of one size except the last before a pause or the end. */
 export interface FrameSource {
   start(): void
   /** Settles when every frame from before the call was handed over. */

@@ -51,7 +51,7 @@ export class VadClient {
   private isRecording = false
   private micStream: MediaStream | null = null
   private micVad: SpeechDetector | null = null
-  /** Counts what was asked of the microphone, so that an answer that comes too late is known as such. */
+  /** Incremented by every command, so that a late answer to an earlier one can be ignored. */
   private turn = 0
 
   private onRawFrame: (frame: Float32Array) => void = () => {}

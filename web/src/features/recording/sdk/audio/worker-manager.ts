@@ -179,7 +179,7 @@ export class WorkerManager {
     }
   }
 
-  /** A form may have expired: a failed upload has another go with a fresh one. */
+  /** A form may have expired: a failed upload is retried with a fresh one. */
   private async upload(fileName: string, blob: Blob): Promise<ProtocolResponse> {
     const { signal } = this.config
     const storageProvider = this.storageProviderName

@@ -1,6 +1,7 @@
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { messageOf } from '@common/error-text.ts'
 import { singleFlight } from '@common/single-flight.ts'
+import { timeZoneName } from '@common/time-zone.ts'
 import {
   AuthenticationError,
   ForbiddenError,
@@ -30,7 +31,7 @@ export interface Exchange {
 /** What both transports share: identity headers, the one token refresh, retries of uploads, and errors. */
 export abstract class BaseTransport implements ProtocolTransport {
   protected readonly options: TransportOptions
-  /** Starts the console lines and the messages of failures that nobody foresaw. */
+  /** Prefixes of the retry log lines and of unexpected errors' messages. */
   protected abstract readonly labels: { retry: string; failure: string }
   private token: string | undefined
   private readonly refreshToken = singleFlight(async () => {
@@ -100,21 +101,13 @@ export abstract class BaseTransport implements ProtocolTransport {
   }
 }
 
-/** Says who calls. Never sent to object storage. */
+/** The headers that identify the caller. Never sent to object storage. */
 export function identityHeaders(token: string | undefined, flavour: string | undefined) {
   const timeZone = timeZoneName()
   return {
     ...(token && { Authorization: `Bearer ${token}` }),
     ...(flavour && { flavour }),
     ...(timeZone && { 'X-timezone': timeZone }),
-  }
-}
-
-function timeZoneName(): string | undefined {
-  try {
-    return Intl.DateTimeFormat().resolvedOptions().timeZone
-  } catch {
-    return undefined
   }
 }
 

@@ -1,4 +1,5 @@
 import { messageOf } from '@common/error-text.ts'
+import { parseJson } from '@common/parse-json.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { ScribeError, TransportError } from '../errors'
 import { BaseTransport, type Exchange } from './base-transport'
@@ -41,7 +42,7 @@ export class ProtocolHttpTransport extends BaseTransport {
       headers: answerHeaders,
       succeeded: response.ok,
       data: () => (isJson ? JSON.parse(text) : { success: answerHeaders['etag'] ?? 'OK' }),
-      problem: () => parseOrNull(text),
+      problem: () => parseJson(text) ?? null,
     }
   }
 }
@@ -59,12 +60,4 @@ function bodyOf(request: ProtocolRequest): BodyInit | null {
   for (const [name, value] of Object.entries(uploadFormFields)) form.append(name, value)
   form.append(uploadFileFieldName, uploadBlob, uploadFileName)
   return form
-}
-
-function parseOrNull(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }

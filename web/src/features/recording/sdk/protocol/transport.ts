@@ -16,7 +16,7 @@ export interface ProtocolRequest {
   uploadFileName?: string
   /** False on an upload sends it without identity headers and cookies. */
   attachAuth?: boolean
-  /** Of an upload; 2 when left out. Nothing else is sent again, save once after a refreshed token. */
+  /** Of an upload; 2 when left out. Nothing else is sent again, except once after a refreshed token. */
   maxRetries?: number | undefined
   /** An abort ends the request, its retries and the waits between them. */
   signal?: AbortSignal | undefined

@@ -8,7 +8,7 @@ export interface Problem {
   message: string
 }
 
-// The small build of zod brings no wording of its own.
+// zod/mini has no default error messages.
 const wording = { error: en().localeError }
 
 export function problemsOf(schema: z.ZodMiniType, value: unknown): Problem[] {
