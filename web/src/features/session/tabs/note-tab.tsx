@@ -43,7 +43,6 @@ export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove
       className={cn(
         'flex h-10 shrink-0 items-center border-b-2 whitespace-nowrap',
         isActive ? 'border-primary font-semibold text-ink' : 'border-transparent font-medium text-ink-soft',
-        hasControls && 'pr-1',
       )}
     >
       {isRenaming ? (

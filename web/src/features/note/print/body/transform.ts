@@ -33,6 +33,7 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   const foldedBlocks = printBlocks(body)
   removeControls(body)
   all(body, 'table').forEach(trimTable)
+  all(body, '[data-kind="MEDICATION_TABLE"] table:has(thead)').forEach(sizeColumns)
   if (compact) foldSections(body, foldedBlocks)
   for (const section of all(body, '.scribe-section')) if (!hasSomethingToPrint(section)) section.remove()
   return body.innerHTML
@@ -101,6 +102,30 @@ function trimTable(table: Element): void {
 
 const isMerged = (cell: Element) =>
   Number(cell.getAttribute('colspan')) > 1 || Number(cell.getAttribute('rowspan')) > 1
+
+const CELL_PADDING_LETTERS = 4
+const MAX_COLUMN_LETTERS = 20
+
+/**
+ * Shares the width by what the columns hold, so that a name or a dose is not broken mid-word. An automatic layout
+ * would do that too, but can run off the page.
+ */
+function sizeColumns(table: Element): void {
+  const rows = all(table, 'tr')
+  const headers = all(table, 'th')
+  const needs = headers.map((_, column) => {
+    const texts = rows.map((row) => row.children[column]?.textContent ?? '')
+    const words = texts.flatMap((text) => text.split(' '))
+    // The medicine and its strength should stay on one line; other texts may take two.
+    const lines = column === 0 ? 1 : 2
+    const letters = Math.max(...words.map((word) => word.length), ...texts.map((text) => text.length / lines))
+    return CELL_PADDING_LETTERS + Math.min(letters, MAX_COLUMN_LETTERS)
+  })
+  const total = needs.reduce((sum, need) => sum + need, 0)
+  headers.forEach((header, column) =>
+    header.setAttribute('style', `width: ${((100 * needs[column]!) / total).toFixed(1)}%`),
+  )
+}
 
 function hasSomethingToPrint(section: Element): boolean {
   const lengthOf = (element: Element) => (element.textContent ?? '').replace(/\s/g, '').length
