@@ -20,6 +20,9 @@ const EDITING_AIDS = [
   'svg',
 ].join()
 
+/** Icons are about half of the markup, so they go before parsing. Typed text is escaped and can't match. */
+const ICONS = /<svg xmlns="http.*?<\/svg>/gs
+
 /**
  * Turns the note as the editor renders it into the body of the print document: editing aids go and clinical blocks
  * become plain markup. The compact layout also folds each section into one line.
@@ -27,7 +30,7 @@ const EDITING_AIDS = [
  * The classes and attributes that are read here are a contract with the editor's node views.
  */
 export function compactPrintTransform(html: string, compact: boolean): string {
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const { body } = new DOMParser().parseFromString(html.replace(ICONS, ''), 'text/html')
   removeEditingAids(body)
   printCheckboxes(body)
   const foldedBlocks = printBlocks(body)
