@@ -16,12 +16,12 @@ const VARIANTS = {
 export function EmptyQueueCard({ variant }: { variant: keyof typeof VARIANTS }) {
   const { Icon, title, body } = VARIANTS[variant]
   return (
-    <main className="m-auto flex max-w-md flex-col items-center rounded-xl border bg-surface px-10 py-9 text-center shadow-card">
+    <div className="m-auto flex max-w-md flex-col items-center rounded-xl border bg-surface px-10 py-9 text-center shadow-card">
       <span className="mb-4 grid size-14 place-items-center rounded-xl bg-background-primary-subtle text-foreground-primary-default">
         <Icon aria-hidden className="size-6" />
       </span>
       <h1 className="text-lg font-semibold text-balance">{title}</h1>
       <p className="mt-1 text-pretty text-ink-soft">{body}</p>
-    </main>
+    </div>
   )
 }

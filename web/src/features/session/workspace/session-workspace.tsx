@@ -31,7 +31,7 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
   )
 
   return (
-    <main className="flex min-h-0 flex-1 flex-col bg-surface">
+    <div className="flex min-h-0 flex-1 flex-col bg-surface">
       <NoteTabBar
         tabs={tabs.tabs}
         activeTabId={activeTab}
@@ -54,6 +54,6 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
       />
       <SessionBodyPane sessionId={sessionId} tabs={tabs} views={views} errorAction={errorAction} />
       {needsFooter && <WorkspaceFooter sessionId={sessionId} mode={footerMode} tabs={tabs} views={views} />}
-    </main>
+    </div>
   )
 })
