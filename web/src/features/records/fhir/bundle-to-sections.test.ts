@@ -84,6 +84,26 @@ describe('dosage', () => {
     expect(firstRow(drug({ timing: { repeat } })).frequency).toBe(frequency)
   })
 
+  it.each([
+    [{ asNeededBoolean: true }, 'As needed'],
+    [{ asNeededBoolean: true, timing: { repeat: { frequency: 4 } } }, '4 times a day, as needed'],
+    [{ asNeededBoolean: false, timing: { repeat: { frequency: 4 } } }, '4 times a day'],
+    [
+      { asNeededCodeableConcept: { text: 'Pain' }, additionalInstruction: [{ text: '1-0-1' }] },
+      '1-0-1, as needed (Pain)',
+    ],
+    [{ asNeededBoolean: true, additionalInstruction: [{ text: 'SOS' }] }, 'SOS'],
+  ])('tells an as-needed drug from a regular one (%#)', (dosage, frequency) => {
+    expect(firstRow(drug(dosage)).frequency).toBe(frequency)
+  })
+
+  it('keeps the written frequency of a current drug that is taken as needed', () => {
+    const dosage = [{ text: 'Up to twice daily', asNeededBoolean: true }]
+    expect(firstRow({ ...drug(), resourceType: 'MedicationStatement', dosage }).frequency).toBe(
+      'Up to twice daily, as needed',
+    )
+  })
+
   it('keeps every step of a taper', () => {
     const step = (value: number, duration: number) => ({
       doseAndRate: [{ doseQuantity: { value, unit: 'mg' } }],
@@ -151,6 +171,21 @@ describe('classification', () => {
     expect(firstRow(condition('problem-list-item', 'Gout', statuses)).status).toBe('no')
   })
 
+  it.each([
+    [{ ...drug(), status: 'completed' }, 'Item', 'm1'],
+    [{ ...drug(), status: 'stopped' }, 'Item (stopped)', ''],
+    [{ ...drug(), status: 'on-hold' }, 'Item (on hold)', ''],
+    [{ resourceType: 'MedicationStatement', status: 'not-taken' }, 'Item (not taken)', ''],
+    [request('108252007', '', { status: 'revoked' }), 'Item (cancelled)', ''],
+    [request('387713003', '', { status: 'revoked' }), 'Item (cancelled)', ''],
+    [request('3457005', '', { status: 'revoked' }), 'Item (cancelled)', ''],
+  ])('marks an order that is not in force, and drops its codes (%#)', (order, name, nalvo_code) => {
+    const code = { coding: [{ system: `https://mdb.${settings.makerDomain}`, code: 'm1', display: 'Item' }] }
+    const resource = { ...order, code, medicationCodeableConcept: code }
+    expect(textOf(resource)[1]).toBe(`- ${name}`)
+    expect(Object.values(firstRow(resource)).find((value) => value === 'm1') ?? '').toBe(nalvo_code)
+  })
+
   it('lists planned procedures under an admission, and a referral with its specialty', () => {
     const extension = [
       { url: `${settings.fhirExtensionBase}/planned_procedures`, valueBoolean: true },
@@ -181,6 +216,15 @@ describe('classification', () => {
       condition('encounter-diagnosis', 'Gout', { verificationStatus: coded('entered-in-error') }),
       'Condition was entered in error',
     ],
+    [
+      { resourceType: 'Appointment', start: '2025-01-01', status: 'cancelled' },
+      'Appointment has the status "cancelled"',
+    ],
+    [
+      { resourceType: 'Procedure', code: { text: 'Biopsy' }, status: 'not-done' },
+      'Procedure has the status "not-done"',
+    ],
+    [request('32485007', '', { status: 'revoked' }), 'ServiceRequest has the status "revoked"'],
     [condition('encounter-diagnosis', ' '), 'Condition has no display name'],
     [observation('laboratory', 'Sodium'), 'Observation "laboratory" has no value to show as a lab result'],
     [observation('imaging', 'X-ray'), 'Observation category "imaging" is not mapped'],

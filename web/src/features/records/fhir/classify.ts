@@ -142,12 +142,21 @@ function classifyAppointment({ appointmentType }: Appointment): Classification {
   return { reason: `Appointment type "${codings[0]?.code ?? 'none'}" is not a follow-up` }
 }
 
+/** These are left out once called off. Medicines and requests stay, and say so in their rows. */
+const CALLED_OFF_STATUS = new Map([
+  ['Appointment', 'cancelled'],
+  ['CarePlan', 'revoked'],
+  ['Procedure', 'not-done'],
+])
+
 /** A withdrawn entry, or an order not to give a drug, would read as a fact or a prescription. */
 function withdrawal(resource: FhirResource): string | undefined {
   const verification = 'verificationStatus' in resource ? codingsOf(resource.verificationStatus) : []
   const status = 'status' in resource ? resource.status : undefined
   if (status === 'entered-in-error' || hasCode(verification, 'entered-in-error'))
     return 'was entered in error'
+  const calledOff = CALLED_OFF_STATUS.get(resource.resourceType)
+  if (calledOff && status === calledOff) return `has the status "${calledOff}"`
   return 'doNotPerform' in resource && resource.doNotPerform === true ? 'is marked do-not-perform' : undefined
 }
 

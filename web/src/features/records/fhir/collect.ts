@@ -103,8 +103,12 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
     add(found.clinicalNotes, plainDescription(plan), 'CarePlan clinical note has no text'),
   followUp: (appointment) =>
     add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no start date'),
-  ipAdmission: (request) => void found.ipNotes.push(annotationText(request.note)),
 
+  ipAdmission({ status, note }) {
+    if (status === 'revoked') return 'ServiceRequest has the status "revoked"'
+    found.ipNotes.push(annotationText(note))
+    return undefined
+  },
   familyHistory(history) {
     const rows = toFamilyHistoryRows(history)
     found.history.push(...rows)

@@ -1,5 +1,12 @@
 // Medicines, requests and the follow-up. Each reader gives null for a resource without a name.
-import type { Appointment, Dosage, MedicationRequest, MedicationStatement, ServiceRequest } from 'fhir/r4'
+import type {
+  Appointment,
+  CodeableConcept,
+  Dosage,
+  MedicationRequest,
+  MedicationStatement,
+  ServiceRequest,
+} from 'fhir/r4'
 import type { FollowUpPayload, SectionRow } from '../types'
 import { annotationText, conceptCodes, conceptDisplay, mdbCodeOf, quantityText } from '../values/concepts'
 import { calendarDaysBetween, formatFhirDate } from '../values/dates'
@@ -7,7 +14,26 @@ import { dosageFields, dosageLine } from '../values/dosage'
 import { filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from './observations'
 
-function drugFields({ medicationCodeableConcept: drug }: MedicationRequest | MedicationStatement) {
+const INACTIVE_STATUS_LABELS = new Map([
+  ['stopped', 'stopped'],
+  ['cancelled', 'cancelled'],
+  ['revoked', 'cancelled'],
+  ['on-hold', 'on hold'],
+  ['not-taken', 'not taken'],
+])
+
+const withStatus = (name: string, status: string) =>
+  name && INACTIVE_STATUS_LABELS.has(status) ? `${name} (${INACTIVE_STATUS_LABELS.get(status)})` : name
+
+/**
+ * What was ordered. An order that is not in force says so in its name and loses its codes: by those a note would
+ * merge it into an active row, and publish it as a new order.
+ */
+const orderedItem = (concept: CodeableConcept | undefined, status: string): CodeableConcept | undefined =>
+  INACTIVE_STATUS_LABELS.has(status) ? { text: withStatus(conceptDisplay(concept), status) } : concept
+
+function drugFields({ medicationCodeableConcept, status }: MedicationRequest | MedicationStatement) {
+  const drug = orderedItem(medicationCodeableConcept, status)
   const drug_name = conceptDisplay(drug)
   return drug_name ? { drug_name, medication_id: mdbCodeOf(drug), ...conceptCodes(drug) } : null
 }
@@ -32,11 +58,9 @@ export function toCurrentMedicationRow(statement: MedicationStatement): SectionR
   const drug = drugFields(statement)
   if (!drug) return null
   const [first, ...further] = objectsOf(statement.dosage)
-  const dosage = dosageFields(first)
   return {
     ...drug,
-    ...dosage,
-    frequency: dosage.frequency || trimmed(first?.text),
+    ...dosageFields(first, trimmed(first?.text)),
     quantity: '',
     notes: withFurtherDosages(annotationText(statement.note) || trimmed(first?.patientInstruction), further),
     ...filledFields({ since: effectiveDateOf(statement) }),
@@ -44,14 +68,15 @@ export function toCurrentMedicationRow(statement: MedicationStatement): SectionR
 }
 
 export function toLabInvestigationRow(request: ServiceRequest): SectionRow | null {
-  const investigation = conceptDisplay(request.code)
+  const test = orderedItem(request.code, request.status)
+  const investigation = conceptDisplay(test)
   if (!investigation) return null
   const [testOn, repeatOn] = listOf(request.occurrenceTiming?.event)
   return {
     investigation,
-    investigationId: mdbCodeOf(request.code),
-    nalvoId: mdbCodeOf(request.code),
-    ...conceptCodes(request.code),
+    investigationId: mdbCodeOf(test),
+    nalvoId: mdbCodeOf(test),
+    ...conceptCodes(test),
     test_on: formatFhirDate(testOn ?? request.occurrenceDateTime ?? request.occurrencePeriod?.start),
     repeat_on: formatFhirDate(repeatOn),
     remarks: annotationText(request.note),
@@ -59,7 +84,8 @@ export function toLabInvestigationRow(request: ServiceRequest): SectionRow | nul
 }
 
 export function toProcedureRow(request: ServiceRequest): SectionRow | null {
-  const procedure_name = conceptDisplay(request.code)
+  const procedure = orderedItem(request.code, request.status)
+  const procedure_name = conceptDisplay(procedure)
   if (!procedure_name) return null
   const { occurrenceDateTime, occurrenceTiming, occurrencePeriod } = request
   const date = occurrenceDateTime ?? listOf(occurrenceTiming?.event)[0] ?? occurrencePeriod?.start
@@ -68,8 +94,8 @@ export function toProcedureRow(request: ServiceRequest): SectionRow | null {
     timing: '',
     note: annotationText(request.note),
     ...filledFields({ date: formatFhirDate(date) }),
-    procedure_id: mdbCodeOf(request.code),
-    ...conceptCodes(request.code),
+    procedure_id: mdbCodeOf(procedure),
+    ...conceptCodes(procedure),
   }
 }
 
@@ -84,12 +110,12 @@ export function toReferralRow(request: ServiceRequest, specialties: Map<string, 
   const referred_to = trimmed(request.code?.text) || conceptDisplay(request.code) || trimmed(doctor?.display)
   if (!referred_to) return null
   return {
-    referred_to,
+    referred_to: withStatus(referred_to, request.status),
     specialty: performers.map(({ reference = '' }) => specialties.get(reference)).find(Boolean) ?? '',
     phone: '',
     hospital: '',
     notes: annotationText(request.note),
-    ...conceptCodes(request.code),
+    ...conceptCodes(orderedItem(request.code, request.status)),
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Dosage, TimingRepeat } from 'fhir/r4'
 import { conceptDisplay, quantityText } from './concepts'
-import { joinFilled, trimmed } from './plain'
+import { capitalised, joinFilled, trimmed } from './plain'
 
 /** By UCUM code. */
 const DURATION_UNIT_WORDS = new Map([
@@ -34,12 +34,24 @@ function frequencyText({ frequency, frequencyMax, period, periodMax, periodUnit 
   return `${times} every ${spanText(every, periodUnit)}`
 }
 
-export function dosageFields(dosage: Dosage | undefined) {
+const SAYS_AS_NEEDED = /\b(sos|prn|(as|if|when) (needed|required))\b/i
+
+/** Without it, "4 times a day" would turn the limit of an as-needed drug into a regular dose. */
+function withAsNeeded(frequency: string, { asNeededBoolean, asNeededCodeableConcept }: Dosage = {}): string {
+  if (asNeededBoolean !== true && !asNeededCodeableConcept) return frequency
+  const reason = conceptDisplay(asNeededCodeableConcept)
+  if (!reason && SAYS_AS_NEEDED.test(frequency)) return frequency
+  const asNeeded = reason ? `as needed (${reason})` : 'as needed'
+  return frequency ? `${frequency}, ${asNeeded}` : capitalised(asNeeded)
+}
+
+export function dosageFields(dosage: Dosage | undefined, fallbackFrequency = '') {
   const repeat = dosage?.timing?.repeat ?? {}
   const { duration, durationMax, durationUnit } = repeat
+  const frequency = conceptDisplay(dosage?.additionalInstruction?.[0]) || frequencyText(repeat)
   return {
     dosage: quantityText(dosage?.doseAndRate?.[0]?.doseQuantity),
-    frequency: conceptDisplay(dosage?.additionalInstruction?.[0]) || frequencyText(repeat),
+    frequency: withAsNeeded(frequency || fallbackFrequency, dosage),
     timing: conceptDisplay(dosage?.timing?.code),
     duration: typeof duration === 'number' ? spanText(amountText(duration, durationMax), durationUnit) : '',
     route: conceptDisplay(dosage?.route),
