@@ -234,7 +234,7 @@ describe('signing in', () => {
   it.each([
     ['cb?code=c&state=wrong', 400, 'Invalid state', 'callback state mismatch'],
     ['auth-success?state=wrong', 400, 'Missing authorization code', 'callback did not include code'],
-    ['cb?error=denied&error_description=%3Cb%3E', 400, '&#60;b&#62;', 'authorize error: denied (<b>)'],
+    ['cb?error=denied&error_description=%3Cb%3E', 400, '&lt;b&gt;', 'authorize error: denied (<b>)'],
   ])('fails when the browser returns with %s', async (path, status, html, message) => {
     const answers: Response[] = []
     system.openBrowser = async () =>

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { errorText } from '../../common/error-text.ts'
+import { escapeHtml } from '../../common/escape-html.ts'
 import type { WriteLog } from '../contracts.ts'
 
 export interface OidcCallback {
@@ -144,8 +145,4 @@ async function close(server: Server): Promise<void> {
     server.close(() => resolve())
     server.closeAllConnections()
   })
-}
-
-function escapeHtml(text: string): string {
-  return text.replaceAll(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
 }

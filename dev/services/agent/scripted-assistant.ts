@@ -1,4 +1,5 @@
 /** The assistant of `npm start`. It understands nothing: a keyword picks a script, which then uses the real tools. */
+import { escapeHtml } from '../../../common/escape-html.ts'
 import type { Json, ReplyScript, ToolResult, Turn } from './turn.ts'
 
 interface Section {
@@ -96,8 +97,6 @@ const suggestChanges = withNote(async (turn, { document_id, sections }) => {
     },
   )
 })
-
-const escapeHtml = (text: string) => text.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
 
 const makePdf = withNote(async (turn, { name, sections }) => {
   const parts = sections.map((section) => {

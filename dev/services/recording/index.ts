@@ -2,7 +2,7 @@
  * The session protocol, strict enough to prove a client right: what a real service would let pass, or would lose
  * without a word, is refused here with its reason.
  */
-import { randomBytes } from 'node:crypto'
+import { randomSessionId } from '../../../common/session-id.ts'
 import { transcript } from '../sample/consultation.ts'
 import { sampleNotes } from '../sample/templates.ts'
 import { PresignedForms } from './forms.ts'
@@ -84,7 +84,7 @@ export function recordingSessions(sessions: SessionStore): Service[] {
       const fields = request.json() as Record<string, unknown>
       const fault = faultOfRequest(fields)
       if (fault) return problem(400, 'invalid_request', fault)
-      const id = (fields['session_id'] as string) ?? `sc-${randomBytes(14).toString('hex')}`
+      const id = (fields['session_id'] as string) ?? randomSessionId()
       if (sessions.get(id)) return problem(409, 'invalid_request', `The session '${id}' exists.`)
       const owner = doctorOf(tokenOf(request)).oid
       const session = sessions.create(id, { ...fields, owner })

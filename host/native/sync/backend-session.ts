@@ -1,7 +1,7 @@
 // The life of a session at the voice service: created or adopted, re-created when it is lost, and ended.
-import { randomUUID } from 'node:crypto'
 import { isRecord } from '../../../common/is-record.ts'
 import { parseJson } from '../../../common/parse-json.ts'
+import { randomSessionId } from '../../../common/session-id.ts'
 import { asRecord } from '../../preferences/lenient.ts'
 import type { SessionSyncMeta } from '../store/schema.ts'
 import { isRetryableStatus, parseSyncError, RetryableSyncError, TerminalSyncError } from './errors.ts'
@@ -106,7 +106,7 @@ function recreateBackendSession({ id, meta, store }: StepContext, lostId: string
       code: 'session_expired',
       message: `backend session ${lostId} no longer exists`,
     })
-  const session_id = `sc-${randomUUID().replaceAll('-', '').slice(0, 28)}`
+  const session_id = randomSessionId()
   store.resetChunksForResync(id, {
     create_payload: JSON.stringify({ ...payload, session_id }),
     backend_session_id: null,

@@ -6,6 +6,7 @@ export {
   sessionOf,
   useSession,
 } from './session-selectors'
+export { newSessionDocument } from './session-document'
 export { markSessionOnScreen } from './reloadable-texts'
 export { PERSISTED_STORE_KEYS } from './restore'
 export { isRecordingEndable, wasNeverCreated } from './recording-phase'

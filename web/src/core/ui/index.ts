@@ -5,6 +5,7 @@ export { dayLabel, formatDateTime, formatRelativeTime, type TimeInput } from './
 export { useLatest } from './use-latest'
 export { useIsMounted } from './use-is-mounted'
 export { useOnlineStatus } from './use-online-status'
+export { useTimeout } from './use-timeout'
 export { ThemeProvider, useTheme, type ThemeName, type ThemeProviderProps } from './theme/theme-provider'
 export * as toast from './toast'
 

@@ -1,3 +1,4 @@
+export { autoDetectFirst, isAutoDetect, languageChoice } from './language-choice'
 export * from './options'
 export { readOnce, scribeConfigQueryKey, useScribeConfig } from './queries'
 export { ensureServerListsKnown } from './reads'

@@ -1,3 +1,4 @@
+import { SHORT_MONTHS } from '@common/local-day.ts'
 import type { PatientRecord } from '@/core/store'
 import { parseLocalDate } from './age'
 
@@ -18,13 +19,11 @@ export const patientInitials = (name: string | null | undefined): string => (nam
 export const genderLetter = (gender: string | undefined): string =>
   !gender ? '' : gender === 'M' || gender === 'F' ? gender : 'O'
 
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
-
 /** "Visit on 5 Mar 2026, 9:05 AM", in local time. */
 export function formatVisitLabel(when: string | number | Date | null | undefined): string {
   const date = parseLocalDate(when)
   if (!date) return 'Linked session'
   const hours = date.getHours()
   const time = `${hours % 12 || 12}:${String(date.getMinutes()).padStart(2, '0')} ${hours < 12 ? 'AM' : 'PM'}`
-  return `Visit on ${date.getDate()} ${MONTHS[date.getMonth()]} ${date.getFullYear()}, ${time}`
+  return `Visit on ${date.getDate()} ${SHORT_MONTHS[date.getMonth()]} ${date.getFullYear()}, ${time}`
 }

@@ -1,22 +1,12 @@
-import { useAppStore, type SessionContent, type SessionDocument } from '@/core/store'
+import { newSessionDocument, useAppStore, type SessionContent, type SessionDocument } from '@/core/store'
 
-export const note = (document_id: string, more: Partial<SessionDocument> = {}): SessionDocument => ({
-  document_id,
-  template_id: '',
-  document_name: document_id,
-  document_type: 'notes',
-  type: 'markdown',
-  status: 'success',
-  errors: [],
-  warnings: [],
-  publish: {},
-  vault_document_type: null,
-  get_url: null,
-  edit_url: null,
-  content: null,
-  lang: '',
-  ...more,
-})
+export const note = (document_id: string, more: Partial<SessionDocument> = {}) =>
+  newSessionDocument({
+    document_id,
+    document_name: document_id,
+    document_type: 'notes',
+    ...more,
+  })
 
 /** Creates or changes the session "s1". */
 export const setSession = (content: Partial<SessionContent>) =>

@@ -6,6 +6,7 @@
 //   suggest/  those edits             →  suggestions, each with its guard and what its card shows
 
 import type { Editor } from '@tiptap/core'
+import { counted } from '@common/counted.ts'
 import type { ClientToolContext } from '@/features/agent'
 import {
   addSuggestions,
@@ -50,7 +51,7 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
     buildSuggestion(context, sketch),
   )
   call.progress({
-    message: `Suggesting ${suggestions.length} ${suggestions.length === 1 ? 'change' : 'changes'}…`,
+    message: `Suggesting ${counted(suggestions.length, 'change')}…`,
   })
   return { ...offer(target, suggestions), ...(plan.warnings.length > 0 && { warnings: plan.warnings }) }
 }

@@ -15,4 +15,4 @@ export {
   type OptionListPopupProps,
 } from './option-list-popup'
 export { findScrollContainer, visibleBoundsOf } from './scroll-geometry'
-export { useOutsidePress } from './use-outside-press'
+export { useOutsidePress, usePressOutsideList } from './use-outside-press'

@@ -1,8 +1,8 @@
 import { CircleCheck } from 'lucide-react'
 import { QRCodeSVG } from 'qrcode.react'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useWhatsApp, type WhatsAppAdapter } from '@/core/platform'
-import { Button, Dialog, DialogContent, Spinner, WhatsAppIcon } from '@/core/ui'
+import { Button, Dialog, DialogContent, Spinner, useTimeout, WhatsAppIcon } from '@/core/ui'
 import { ConnectInstructions } from './connect-instructions'
 
 const CONNECTED_SHOWN_MS = 1500
@@ -53,7 +53,6 @@ export function WhatsAppConnectDialog({ onClose }: { onClose: () => void }) {
 function QrStep({ whatsApp, onClose }: { whatsApp: WhatsAppAdapter; onClose: () => void }) {
   const [code, setCode] = useState('')
   const [isConnected, setIsConnected] = useState(false)
-  const close = useEffectEvent(onClose)
 
   useEffect(() => {
     const stops = [
@@ -64,11 +63,7 @@ function QrStep({ whatsApp, onClose }: { whatsApp: WhatsAppAdapter; onClose: () 
     return () => stops.forEach((stop) => stop())
   }, [whatsApp])
 
-  useEffect(() => {
-    if (!isConnected) return undefined
-    const timer = setTimeout(() => close(), CONNECTED_SHOWN_MS)
-    return () => clearTimeout(timer)
-  }, [isConnected])
+  useTimeout(isConnected, CONNECTED_SHOWN_MS, onClose)
 
   return (
     <DialogContent

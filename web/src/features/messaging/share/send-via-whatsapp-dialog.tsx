@@ -1,9 +1,9 @@
 import { Check, Send } from 'lucide-react'
-import { useEffect, useEffectEvent, useState, type SubmitEvent } from 'react'
+import { useState, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
 import { useAppStore, useSession } from '@/core/store'
-import { Button, Dialog, DialogContent, Field, Spinner, toast, WhatsAppIcon } from '@/core/ui'
+import { Button, Dialog, DialogContent, Field, Spinner, toast, useTimeout, WhatsAppIcon } from '@/core/ui'
 import { exportDocumentPdf } from '@/features/note/print'
 import { usePatientByOid } from '@/features/patient'
 import {
@@ -81,12 +81,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
   const phone = typed ?? splitPhone(number)
   const isValid = isValidPhone(phone)
 
-  const closeAfterSend = useEffectEvent(onClose)
-  useEffect(() => {
-    if (phase !== 'sent') return undefined
-    const timer = setTimeout(() => closeAfterSend(), SENT_SHOWN_MS)
-    return () => clearTimeout(timer)
-  }, [phase])
+  useTimeout(phase === 'sent', SENT_SHOWN_MS, onClose)
 
   async function send(event: SubmitEvent) {
     event.preventDefault()

@@ -1,3 +1,4 @@
+import { base64ToText, textToBase64 } from '@common/base64.ts'
 import { getTransport, withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -5,15 +6,8 @@ import { scribeService } from '@/features/recording/engine'
 import { isAccepted } from './api'
 
 /** The storage holds markdown as the Base64 of its UTF-8 bytes. */
-export function encodeMarkdown(markdown: string): string {
-  const bytes = new TextEncoder().encode(markdown)
-  return btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
-}
-
-export function decodeMarkdown(stored: string): string {
-  const bytes = Uint8Array.from(atob(stored.trim()), (character) => character.charCodeAt(0))
-  return new TextDecoder().decode(bytes)
-}
+export const encodeMarkdown = (markdown: string) => textToBase64(markdown)
+export const decodeMarkdown = (stored: string) => base64ToText(stored.trim())
 
 /** Writes a document's markdown. A write address that has expired is replaced once. */
 export async function saveDocumentMarkdown(

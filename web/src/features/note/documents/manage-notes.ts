@@ -1,5 +1,11 @@
 import { withAuthRetry } from '@/core/request'
-import { sessionOf, useAppStore, type PublishState, type SessionDocument } from '@/core/store'
+import {
+  newSessionDocument,
+  sessionOf,
+  useAppStore,
+  type PublishState,
+  type SessionDocument,
+} from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
 import { isAccepted } from './api'
 import { sessionDocumentOf } from './document-record'
@@ -30,22 +36,14 @@ export async function createNoteDocument(
   const data = (await send(() => scribeService.createDocument(request), 'create document', 'addNote error:'))
     ?.data
   if (!data?.document_id) return null
-  const note: SessionDocument = {
+  const note = newSessionDocument({
     document_id: data.document_id,
     template_id: data.template_id ?? '',
     document_name: name,
     document_type: 'notes',
     type: request.type,
-    status: 'success',
-    errors: [],
-    warnings: [],
-    publish: {},
-    vault_document_type: null,
-    get_url: null,
     edit_url: data.presigned_url ?? null,
-    content: null,
-    lang: '',
-  }
+  })
   if (!skipStoreUpdate) useAppStore.getState().addSessionV2Document(sessionId, note)
   return note
 }

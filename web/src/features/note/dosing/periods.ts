@@ -1,3 +1,5 @@
+import { counted } from '@common/counted.ts'
+
 /** A unit of time, with the words for it and the largest count that makes sense. */
 export interface Period {
   name: string
@@ -16,5 +18,5 @@ export const periodNamed = (word: string, periods: readonly Period[]) =>
 
 /** "1 year", "2 years"; undefined when the count is out of range. */
 export function countOf(count: number, { name, limit }: Period): string | undefined {
-  return count < 1 || count > limit ? undefined : `${count} ${name}${count === 1 ? '' : 's'}`
+  return count < 1 || count > limit ? undefined : counted(count, name)
 }

@@ -1,4 +1,5 @@
 /** The note agent's wire: one request, answered by server-sent events. The host's transport can't stream them. */
+import { parseJson } from '@common/parse-json.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { currentAccessToken, getApiHost, getClientId } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken } from '@/core/request'
@@ -66,10 +67,9 @@ function post({ sessionId, templateId, documentId }: RunOrder, runId: string, si
 /** None when the block has no data that can be read. */
 function eventIn(block: string): AgentEvent[] {
   const data = block.split(/[\r\n]+/).filter((line) => line.startsWith('data:'))
-  try {
-    const event = JSON.parse(data.map((line) => line.slice('data:'.length)).join('\n')) as AgentEvent | null
-    return event ? [event] : []
-  } catch {
-    return []
-  }
+  const event = parseJson(data.map((line) => line.slice('data:'.length)).join('\n')) as
+    | AgentEvent
+    | null
+    | undefined
+  return event ? [event] : []
 }

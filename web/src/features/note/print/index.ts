@@ -7,4 +7,4 @@ export {
   printDocument,
   type PrintedNote,
 } from './print-flows'
-export { buildPrintHtml, escapeHtml } from './print-html'
+export { buildPrintHtml } from './print-html'

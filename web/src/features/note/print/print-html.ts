@@ -1,17 +1,9 @@
+import { escapeHtml } from '@common/escape-html.ts'
 import { sessionOf } from '@/core/store'
 import { formatDateTime } from '@/core/ui'
 import { compactPrintTransform } from './body/transform'
 import { cssLength, type PrintLetterhead } from './letterhead'
 import printStyles from './print.css?raw'
-
-const ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (character) => ESCAPES[character]!)
 
 const GENDERS = new Map([
   ['M', 'Male'],

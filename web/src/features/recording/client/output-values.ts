@@ -1,3 +1,5 @@
+import { base64ToText } from '@common/base64.ts'
+
 export type OutputValueType = 'json' | 'transcript' | 'markdown'
 
 interface OutputValue {
@@ -45,7 +47,7 @@ function decodeValue({ type, value }: OutputValue): unknown {
 
 function fromBase64(value: string): string {
   try {
-    return new TextDecoder().decode(Uint8Array.from(atob(value), (character) => character.charCodeAt(0)))
+    return base64ToText(value)
   } catch (error) {
     console.error('Error decoding base64 string:', error)
     return ''

@@ -1,3 +1,4 @@
+import { isRecord } from '@common/is-record.ts'
 import type { ScribeError, ScribeResult } from '../sdk'
 import { TransportError, type ScribeTransport, type TransportRequest } from './transport/transport'
 
@@ -127,7 +128,7 @@ export async function callApi<Fields = Record<string, unknown>>(
 ): Promise<ScribeClientResponse<Fields>> {
   try {
     const { status, data } = await transport.request(request)
-    const fields = typeof data === 'object' && !Array.isArray(data) ? (data as Fields | null) : null
+    const fields = isRecord(data) ? (data as Fields) : null
     return { ...fields, status_code: status } as ScribeClientResponse<Fields>
   } catch (error) {
     const failure = toErrorResponse(error, failurePrefix)

@@ -1,6 +1,6 @@
 import { singleFlightByKey } from '@common/single-flight.ts'
 import { withAuthRetry } from '@/core/request'
-import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { newSessionDocument, sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { scribeService } from './scribe-service'
 
 /** The one document of a session that holds the background of its notes. */
@@ -24,22 +24,16 @@ const createContextDocument = singleFlightByKey(async (sessionId: string): Promi
   if (answer.status_code >= 400 || !document_id) return null
   // The session's details may have brought it meanwhile.
   if (findContextDocument(sessionId)?.document_id === document_id) return document_id
-  useAppStore.getState().addSessionV2Document(sessionId, {
-    document_id,
-    template_id: answer.data?.template_id ?? '',
-    document_name,
-    document_type: 'context',
-    type: 'markdown',
-    status: 'success',
-    errors: [],
-    warnings: [],
-    publish: {},
-    get_url: null,
-    edit_url: answer.data?.presigned_url ?? null,
-    content: null,
-    lang: '',
-    vault_document_type: null,
-    publish_document_type: null,
-  })
+  useAppStore.getState().addSessionV2Document(
+    sessionId,
+    newSessionDocument({
+      document_id,
+      template_id: answer.data?.template_id ?? '',
+      document_name,
+      document_type: 'context',
+      edit_url: answer.data?.presigned_url ?? null,
+      publish_document_type: null,
+    }),
+  )
   return document_id
 })

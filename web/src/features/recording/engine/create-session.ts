@@ -1,3 +1,4 @@
+import { randomSessionId } from '@common/session-id.ts'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
@@ -69,12 +70,10 @@ export async function whenCreated(sessionId: string): Promise<string | null> {
   return isBeingCreated(sessionId) ? pending : sessionId
 }
 
-/** Names a session until the server answers, and is offered to it as the session's id. */
-const localSessionId = () => `sc-${crypto.randomUUID().replaceAll('-', '').slice(0, 28)}`
-
 async function create(request: NewSession): Promise<string | null> {
   endOtherRecordings()
-  const localId = localSessionId()
+  // Names the session until the server answers, and is offered to it as the session's id.
+  const localId = randomSessionId()
   const startedAt = Date.now()
   const store = useAppStore.getState()
   const { upload_type = 'chunked' } = request

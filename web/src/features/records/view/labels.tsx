@@ -1,8 +1,6 @@
 import { Badge } from '@/core/ui'
 import { SmartBadgeIcon, Tooltip } from '../kit'
 
-export const counted = (count: number, noun: string): string => `${count} ${noun}${count === 1 ? '' : 's'}`
-
 export const joinWithDots = (...parts: (string | false | undefined)[]): string =>
   parts.filter(Boolean).join(' · ')
 

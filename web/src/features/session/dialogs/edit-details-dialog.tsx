@@ -12,13 +12,11 @@ import {
   OptionSelect,
   SearchableSelect,
 } from '@/core/ui'
-import { MODEL_TYPES } from '@/core/user-config'
+import { autoDetectFirst, languageChoice, MODEL_TYPES } from '@/core/user-config'
 import {
-  autoDetectFirst,
   hasSameSettings,
   initialForm,
   isValidForm,
-  languageChoice,
   saveAsDefaults,
   saveSessionSettings,
 } from './session-settings'

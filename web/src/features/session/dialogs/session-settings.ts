@@ -12,20 +12,10 @@ import {
 } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { ensureServerListsKnown, scribeConfigQueryKey } from '@/core/user-config'
+import { ensureServerListsKnown, isAutoDetect, scribeConfigQueryKey } from '@/core/user-config'
 import { scribeService, whenCreated } from '@/features/recording/engine'
 
-const isAutoDetect = ({ id }: NamedOption) => id === 'auto_detect'
 const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
-
-export const autoDetectFirst = (languages: readonly NamedOption[]) =>
-  languages.toSorted((a, b) => Number(isAutoDetect(b)) - Number(isAutoDetect(a)))
-
-/** Automatic detection excludes every other language. */
-export function languageChoice(selection: NamedOption[]) {
-  const auto = selection.find(isAutoDetect)
-  return { input_languages: auto ? [auto] : selection, auto_detect_language: auto !== undefined }
-}
 
 /** The doctor's defaults, overlaid with the session's own settings. */
 export function initialForm(sessionId: string): UserLevelPreferences {

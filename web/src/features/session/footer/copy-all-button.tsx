@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { getPlatform } from '@/core/platform'
-import { toast } from '@/core/ui'
+import { toast, useTimeout } from '@/core/ui'
 import { FooterButton } from './session-footer'
 
 const COPIED_FOR_MS = 5000
@@ -9,11 +9,7 @@ const COPIED_FOR_MS = 5000
 /** Says "Copied" only once the clipboard has taken the text; otherwise the doctor would paste the previous note. */
 export function CopyAllButton({ getText, disabled }: { getText: () => string; disabled: boolean }) {
   const [isCopied, setIsCopied] = useState(false)
-  useEffect(() => {
-    if (!isCopied) return undefined
-    const timer = setTimeout(() => setIsCopied(false), COPIED_FOR_MS)
-    return () => clearTimeout(timer)
-  }, [isCopied])
+  useTimeout(isCopied, COPIED_FOR_MS, () => setIsCopied(false))
 
   async function copy(): Promise<void> {
     const text = getText()

@@ -1,8 +1,8 @@
 import { CircleAlert, CircleCheck, Send } from 'lucide-react'
-import { useEffect, useEffectEvent, useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { Button, Dialog, DialogContent, singleClick, Spinner } from '@/core/ui'
+import { Button, Dialog, DialogContent, singleClick, Spinner, useTimeout } from '@/core/ui'
 import { previewDocument, type PrintedNote } from '@/features/note/print'
 import {
   DEFAULT_PUBLISH_DOCUMENT_TYPE,
@@ -48,12 +48,7 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
     )
   }, [sessionId, documentId, noteHtml])
 
-  const close = useEffectEvent(onClose)
-  useEffect(() => {
-    if (step !== 'success') return undefined
-    const timer = setTimeout(() => close(), CLOSES_AFTER_MS)
-    return () => clearTimeout(timer)
-  }, [step])
+  useTimeout(step === 'success', CLOSES_AFTER_MS, onClose)
 
   async function publish(): Promise<void> {
     setStep('publishing')

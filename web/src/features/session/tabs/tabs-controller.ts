@@ -1,5 +1,5 @@
 import { createStore } from 'zustand'
-import { sessionOf, useAppStore, type NamedOption, type SessionDocument } from '@/core/store'
+import { newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
 import {
   cancelAgentRun,
   cancelDocumentRuns,
@@ -288,19 +288,11 @@ const withoutStream = (tabs: TabsState, tabId: string): TabsState => ({
   streamDocIds: new Map([...tabs.streamDocIds].filter(([id]) => id !== tabId)),
 })
 
-const streamedNote = (document_id: string, tab: SessionTab, content: string | null): SessionDocument => ({
-  document_id,
-  template_id: templateIdOfTab(tab.id),
-  document_name: tab.label || 'Note',
-  document_type: 'custom',
-  type: 'markdown',
-  status: 'success',
-  errors: [],
-  warnings: [],
-  publish: {},
-  vault_document_type: null,
-  get_url: null,
-  edit_url: null,
-  content,
-  lang: '',
-})
+const streamedNote = (document_id: string, tab: SessionTab, content: string | null) =>
+  newSessionDocument({
+    document_id,
+    template_id: templateIdOfTab(tab.id),
+    document_name: tab.label || 'Note',
+    document_type: 'custom',
+    content,
+  })

@@ -7,14 +7,6 @@ import { toast, useIsMounted } from '@/core/ui'
 import { ensureServerListsKnown, scribeConfigQueryKey } from '@/core/user-config'
 import { getSDK, useSystemAudio } from '@/features/recording/engine'
 
-export const isAutoDetect = ({ id }: NamedOption) => id === 'auto_detect'
-
-/** Automatic detection excludes every other language. */
-export function languageChoice(chosen: NamedOption[]): Partial<UserLevelPreferences> {
-  const autoDetect = chosen.find(isAutoDetect)
-  return { input_languages: autoDetect ? [autoDetect] : chosen, auto_detect_language: !!autoDetect }
-}
-
 function updateUserPreferences({
   userSelectedPreferences: preferences,
 }: {

@@ -1,9 +1,9 @@
 import { Cpu, Download, FileText, Languages, MessagesSquare, Plug, Volume2 } from 'lucide-react'
 import { useAppStore } from '@/core/store'
 import { Button, ButtonWrapper, OptionMultiSelect, OptionSelect, Switch } from '@/core/ui'
-import { MODEL_TYPES } from '@/core/user-config'
+import { autoDetectFirst, languageChoice, MODEL_TYPES } from '@/core/user-config'
 import { SettingsCard, SettingsPage } from '../settings-layout'
-import { isAutoDetect, languageChoice, useUserDefaults } from './use-user-defaults'
+import { useUserDefaults } from './use-user-defaults'
 
 /** Stays mounted while another page is shown, so that its edits last until the dialog closes. */
 export function UserDefaultsPage({ isShown, onClose }: { isShown: boolean; onClose: () => void }) {
@@ -13,9 +13,7 @@ export function UserDefaultsPage({ isShown, onClose }: { isShown: boolean; onClo
     useUserDefaults(onClose)
   if (!isShown) return null
 
-  const languages = config.supported_languages.toSorted(
-    (a, b) => Number(isAutoDetect(b)) - Number(isAutoDetect(a)),
-  )
+  const languages = autoDetectFirst(config.supported_languages)
   return (
     <SettingsPage
       footer={

@@ -1,4 +1,5 @@
-import { cssLength, escapeHtml, type PrintLetterhead } from '@/features/note/print'
+import { escapeHtml } from '@common/escape-html.ts'
+import { cssLength, type PrintLetterhead } from '@/features/note/print'
 import { cleanPdfHtml } from './clean-html'
 import pageStyles from './pdf-page.css?raw'
 

@@ -1,5 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { memo, useRef, useState } from 'react'
+import { counted } from '@common/counted.ts'
 import { Button, cn, ConfirmDialog, Hint, Spinner } from '@/core/ui'
 import { resolveConflict, type NodeAttrs, type TableColumn, type TableConfig } from '@/features/note/blocks'
 import { setNodeAttributes } from '../../editing/transactions'
@@ -109,7 +110,7 @@ export function SectionConflictMenu({ place, count }: { place: NodePlace; count:
         { label: 'Replace with new values for all', act: resolveAll('replace') },
       ]}
     >
-      {`Resolve ${count} conflict${count === 1 ? '' : 's'}`}
+      {`Resolve ${counted(count, 'conflict')}`}
     </HeaderMenu>
   )
 }

@@ -1,9 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import type { PluginKey } from '@tiptap/pm/state'
 import { useEditorValue } from '../../node-views/use-editor-value'
-import { OptionListPopup, type OptionListPopupProps } from '../../popups'
+import { OptionListPopup, usePressOutsideList, type OptionListPopupProps } from '../../popups'
 import { sendRequest, type FieldState } from './field-suggestions'
-import { usePressOutsideList } from './use-press-outside-list'
 import { findViewNode, type NodePlace } from './view-node'
 
 /** The plugin's state while the editor has the focus and the caret's field lies inside this view's node. */

@@ -1,3 +1,4 @@
+import { counted } from '@common/counted.ts'
 import { addDays, addMonths } from './dates'
 
 /** A phrase with its date, or the text as it was typed. */
@@ -31,7 +32,7 @@ function intervalPhrases(query: string, now: Date): FollowUpOption[] {
     units
       .filter(({ name }) => `${name.toLowerCase()}s`.startsWith(word))
       .map(({ name, after }) => ({
-        label: `After ${count} ${name}${count === 1 ? '' : 's'}`,
+        label: `After ${counted(count, name)}`,
         date: after(now, count),
       }))
       // A phone number typed here would give an invalid date

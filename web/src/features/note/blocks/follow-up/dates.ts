@@ -1,7 +1,8 @@
-const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
-const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+import { SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
 
-const month = `(${months.join('|')})[a-z]*\\.?`
+const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
+
+const month = `(${SHORT_MONTHS.join('|')})[a-z]*\\.?`
 /**
  * A day, a month and a year that can be told apart. Left to itself the browser makes a date of nearly anything:
  * "Day 5" is 1 May 2001 to it, and 05/03/2027 is in May.
@@ -27,7 +28,7 @@ export function hasTimePart(text: string): boolean {
 
 /** "Tue, 5 Mar 24" */
 export function formatShortDate(date: Date): string {
-  return `${weekdays[date.getDay()]}, ${date.getDate()} ${months[date.getMonth()]} ${twoDigits(date.getFullYear() % 100)}`
+  return `${weekdays[date.getDay()]}, ${date.getDate()} ${SHORT_MONTHS[date.getMonth()]} ${twoDigits(date.getFullYear() % 100)}`
 }
 
 /** "3:07 PM" */
@@ -35,8 +36,6 @@ export function formatTime12h(date: Date): string {
   const hours = date.getHours()
   return `${hours % 12 || 12}:${twoDigits(date.getMinutes())} ${hours < 12 ? 'AM' : 'PM'}`
 }
-
-export const startOfDay = (date = new Date()) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
 /** By the calendar, since a day is not always 24 hours long. */
 export function addDays(date: Date, days: number): Date {

@@ -1,3 +1,4 @@
+import { bytesToBase64 } from '@common/base64.ts'
 import { messageOf } from '@common/error-text.ts'
 import { PendingReplies } from '@common/pending-replies.ts'
 import { TransportError } from '../errors'
@@ -90,16 +91,7 @@ async function contentOf(request: ProtocolRequest): Promise<Partial<IpcRequestMe
   const { uploadBlob, uploadFormFields, uploadFileFieldName = 'file', uploadFileName = '' } = request
   if (!uploadBlob) return request.body === undefined ? {} : { body: request.body }
   return {
-    blobData: await toBase64(uploadBlob),
+    blobData: bytesToBase64(new Uint8Array(await uploadBlob.arrayBuffer())),
     ...(uploadFormFields && { uploadFormFields, uploadFileFieldName, uploadFileName }),
   }
-}
-
-async function toBase64(file: Blob): Promise<string> {
-  const bytes = new Uint8Array(await file.arrayBuffer())
-  const step = 0x8000
-  let binary = ''
-  for (let at = 0; at < bytes.length; at += step)
-    binary += String.fromCharCode(...bytes.subarray(at, at + step))
-  return btoa(binary)
 }

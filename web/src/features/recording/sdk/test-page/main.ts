@@ -1,3 +1,4 @@
+import { randomSessionId } from '@common/session-id.ts'
 import { loadWorkerScript, prepareRecorders, ZozivoZOV, type AudioStore, type RecordingOptions } from '..'
 
 const query = new URLSearchParams(location.search)
@@ -45,10 +46,7 @@ declare global {
 }
 
 function start(options: Partial<RecordingOptions> = {}) {
-  const digits = crypto
-    .getRandomValues(new Uint8Array(14))
-    .reduce((text, byte) => text + byte.toString(16).padStart(2, '0'), '')
-  return sdk.startRecording({ templates: [], sessionId: `sc-${digits}`, version: 'v2', ...options })
+  return sdk.startRecording({ templates: [], sessionId: randomSessionId(), version: 'v2', ...options })
 }
 
 const element = <T extends HTMLElement>(id: string) => document.getElementById(id) as T

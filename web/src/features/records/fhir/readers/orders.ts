@@ -7,6 +7,7 @@ import type {
   MedicationStatement,
   ServiceRequest,
 } from 'fhir/r4'
+import { counted } from '@common/counted.ts'
 import type { FollowUpPayload, SectionRow } from '../types'
 import { annotationText, conceptCodes, conceptDisplay, mdbCodeOf, quantityText } from '../values/concepts'
 import { calendarDaysBetween, formatFhirDate } from '../values/dates'
@@ -125,7 +126,7 @@ export function toFollowUp(appointment: Appointment, prescribedOn: string | null
   if (!date) return null
   const description = trimmed(appointment.description)
   const days = calendarDaysBetween(prescribedOn, date) ?? 0
-  const counted = days > 0 ? `${days} day${days === 1 ? '' : 's'}` : ''
-  const interval = description && description !== date ? description : counted
+  const dayCount = days > 0 ? counted(days, 'day') : ''
+  const interval = description && description !== date ? description : dayCount
   return { date, interval, notes: trimmed(appointment.comment) }
 }

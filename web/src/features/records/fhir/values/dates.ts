@@ -1,6 +1,6 @@
+import { SHORT_MONTHS } from '@common/local-day.ts'
 import { trimmed } from './plain'
 
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 const YEAR_AND_MONTH = /^(\d{4})-(0[1-9]|1[0-2])$/
 const DAY_OR_INSTANT = /^(\d{4})-(\d\d)-(\d\d)(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/
 const DAY_MS = 86_400_000
@@ -21,9 +21,9 @@ export function parseFhirDay(text: unknown): Date | null {
 export function formatFhirDate(text: unknown): string {
   const date = parseFhirDay(text)
   if (date)
-    return `${String(date.getDate()).padStart(2, '0')} ${MONTHS[date.getMonth()]} ${date.getFullYear()}`
+    return `${String(date.getDate()).padStart(2, '0')} ${SHORT_MONTHS[date.getMonth()]} ${date.getFullYear()}`
   const month = YEAR_AND_MONTH.exec(trimmed(text))
-  return month ? `${MONTHS[Number(month[2]) - 1]} ${month[1]}` : trimmed(text)
+  return month ? `${SHORT_MONTHS[Number(month[2]) - 1]} ${month[1]}` : trimmed(text)
 }
 
 /** Null unless both name a day. The time of day doesn't count. */

@@ -1,5 +1,6 @@
 import { CalendarDays } from 'lucide-react'
 import { memo, useState } from 'react'
+import { startOfDay } from '@common/local-day.ts'
 import { Button, DatePickerCalendar, Popover, PopoverContent } from '@/core/ui'
 import { formatRecordDate, parseDateText, toDateText } from '../model/dates'
 import { FieldButton } from './floating-list'
@@ -14,7 +15,6 @@ export interface CalendarProps {
   onClear?: () => void
 }
 
-const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 const labels = { labelPrevious: () => 'Previous month', labelNext: () => 'Next month' }
 const formatters = { formatWeekdayName: (day: Date) => 'SMTWTFS'[day.getDay()]! }
 

@@ -1,5 +1,6 @@
 import { Plus, Search, X } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { counted } from '@common/counted.ts'
 import { Badge, Popover } from '@/core/ui'
 import {
   FieldButton,
@@ -116,9 +117,7 @@ export function MultiSelect({
     <div>
       <Popover open={open} onOpenChange={onOpenChange}>
         <FieldButton
-          text={
-            value.length > 0 ? `${value.length} ${noun}${value.length === 1 ? '' : 's'} selected` : undefined
-          }
+          text={value.length > 0 ? `${counted(value.length, noun)} selected` : undefined}
           placeholder={placeholder}
           active={value.length > 0}
           leading={<Search aria-hidden />}

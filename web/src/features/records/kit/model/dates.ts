@@ -1,14 +1,10 @@
 /** Times are epoch milliseconds, and days are local. */
-import { localDayText } from '@common/local-day.ts'
+import { localDayLabel, localDayText } from '@common/local-day.ts'
 import { DATE_PRESETS } from './tables'
-
-const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'June', 'July', 'Aug', 'Sept', 'Oct', 'Nov', 'Dec']
 
 /** Such as "05 June 24"; empty for an undated record, whose time is 0. */
 export function formatRecordDate(time: number): string {
-  if (!time) return ''
-  const [year = '', month, day] = toDateText(time).split('-')
-  return `${day} ${MONTHS[Number(month) - 1]} ${year.slice(-2)}`
+  return time ? localDayLabel(new Date(time)) : ''
 }
 
 /** "YYYY-MM-DD", as date fields hold it. */

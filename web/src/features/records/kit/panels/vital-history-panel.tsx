@@ -1,5 +1,6 @@
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { memo, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
+import { counted } from '@common/counted.ts'
 import { Badge, Button, cn } from '@/core/ui'
 import { useRecordPatientId } from '../binding/sdk-context'
 import { Typography } from '../controls/typography'
@@ -104,7 +105,7 @@ function History({ recordId, vital, caseId }: { recordId: string; vital: SmartVi
         </div>
         {trend.status === 'loaded' && (
           <Typography variant="caption" as="p" className="-mt-1.5">
-            {readings.length} {readings.length === 1 ? 'reading' : 'readings'}
+            {counted(readings.length, 'reading')}
             {outOfRange > 0 && (
               <>
                 {' · '}

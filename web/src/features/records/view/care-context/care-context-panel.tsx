@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { counted } from '@common/counted.ts'
 import { Badge } from '@/core/ui'
 import {
   EmptyStateArt,
@@ -10,7 +11,7 @@ import {
   VISIT_TYPES,
   type RecordView,
 } from '../../kit'
-import { counted, joinWithDots } from '../labels'
+import { joinWithDots } from '../labels'
 import { Panel } from '../panel'
 import { RecordCard } from './record-card'
 import { TypeTabs, type TypeTab } from './type-tabs'

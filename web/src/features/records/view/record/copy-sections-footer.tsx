@@ -1,6 +1,6 @@
+import { counted } from '@common/counted.ts'
 import { Button } from '@/core/ui'
 import { anchorBelow, TickLabel, type RecordCopyState } from '../../kit'
-import { counted } from '../labels'
 
 interface CopySectionsFooterProps {
   /** Absent where sections can't be copied. */

@@ -1,5 +1,6 @@
 // The two panels from which whole sections are copied: a FHIR record's, and a published note's.
 import { useCallback, useState, type ReactNode } from 'react'
+import { counted } from '@common/counted.ts'
 import { formatFhirDate, type PrescriptionConversion } from '../../fhir'
 import {
   EmptyStateArt,
@@ -9,7 +10,7 @@ import {
   type RecordCopyState,
   type ScribeDocumentRequest,
 } from '../../kit'
-import { counted, joinWithDots, SourceChip, type RecordOrigin } from '../labels'
+import { joinWithDots, SourceChip, type RecordOrigin } from '../labels'
 import { Panel, type PanelProps } from '../panel'
 import { SectionCard } from '../sections/section-card'
 import type { ViewActions } from '../view-props'

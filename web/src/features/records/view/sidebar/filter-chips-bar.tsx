@@ -1,8 +1,8 @@
 import { X } from 'lucide-react'
 import { memo } from 'react'
+import { counted } from '@common/counted.ts'
 import { Badge, Button } from '@/core/ui'
 import { customRangeLabel, presetLabel, Typography, useRecordsStore, useSdk } from '../../kit'
-import { counted } from '../labels'
 import { hasDateFilter, hasPopoverFilters } from '../state/filters'
 
 /** The applied filters, with the number of records that pass them. */

@@ -1,8 +1,9 @@
 import { Folder } from 'lucide-react'
 import { memo, type KeyboardEvent, type ReactNode } from 'react'
+import { counted } from '@common/counted.ts'
 import { Badge, cn } from '@/core/ui'
 import { DateTile, formatRecordDate, TruncatedText, Typography } from '../../kit'
-import { counted, joinWithDots, smartRecordLabel, SmartStar, SourceChip } from '../labels'
+import { joinWithDots, smartRecordLabel, SmartStar, SourceChip } from '../labels'
 import type { SidebarRow } from './rows'
 
 interface RowState {

@@ -3,10 +3,9 @@ import { useId, useRef, useState, type KeyboardEvent } from 'react'
 import { SparkleIcon, Spinner } from '@/core/ui'
 import { signedInDoctorId, type ColumnSearch, type SearchResult } from '@/features/note/catalogue'
 import { AttributeTextarea } from '../../../node-views/attribute-field'
-import { NO_RESULTS_TEXT, OptionListPopup } from '../../../popups'
+import { NO_RESULTS_TEXT, OptionListPopup, usePressOutsideList } from '../../../popups'
 import { isComposing } from '../../shared/form-block'
 import { arrowStep } from '../../shared/list-keys'
-import { usePressOutsideList } from '../../shared/use-press-outside-list'
 import {
   comboboxAttributes,
   fieldAttributes,

@@ -2,9 +2,8 @@ import { ChevronDown } from 'lucide-react'
 import { useEffect, useId, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react'
 import { cn } from '@/core/ui'
 import type { TableColumn } from '@/features/note/blocks'
-import { OptionListPopup } from '../../../popups'
+import { OptionListPopup, usePressOutsideList } from '../../../popups'
 import { isComposing } from '../../shared/form-block'
-import { usePressOutsideList } from '../../shared/use-press-outside-list'
 import { comboboxAttributes, fieldAttributes, type CellFieldProps } from './cell-field'
 
 interface DropdownCellProps extends CellFieldProps {

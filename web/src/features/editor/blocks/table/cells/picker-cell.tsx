@@ -2,10 +2,9 @@ import { MapPin, Stethoscope } from 'lucide-react'
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
 import type { PickerContext, PickerOption, PickerResult, PickerSpec } from '@/features/note/blocks'
 import { AttributeInput } from '../../../node-views/attribute-field'
-import { OptionListPopup, type OptionListItem } from '../../../popups'
+import { OptionListPopup, usePressOutsideList, type OptionListItem } from '../../../popups'
 import { FIELDS, isComposing } from '../../shared/form-block'
 import { arrowStep, wrapAround } from '../../shared/list-keys'
-import { usePressOutsideList } from '../../shared/use-press-outside-list'
 import {
   comboboxAttributes,
   fieldAttributes,

@@ -1,3 +1,4 @@
+import { randomSessionId } from '@common/session-id.ts'
 import { settings } from '@/core/settings'
 import { getInstance, type WidgetCallbacks } from '../..'
 
@@ -44,9 +45,8 @@ client.registerCallback('onAudioEvent', (event) => {
 })
 
 document.getElementById('start')!.addEventListener('click', () => {
-  const digits = crypto.randomUUID().replaceAll('-', '').slice(0, 28)
   void client.startForPatient({
-    txn_id: `sc-${digits}`,
+    txn_id: randomSessionId(),
     patient_details: { username: 'Ravi Sample', age: 46, biologicalSex: 'M' },
   })
 })
