@@ -1,0 +1,342 @@
+import { describe, expect, it } from 'vitest'
+import { markdownToEditorJson } from '@/features/editor'
+import { searchMedicine } from '.'
+import {
+  inPayload,
+  narrative,
+  openNote,
+  replaceWords,
+  sample,
+  section,
+  SESSION,
+  toolCall,
+} from './tools.testing'
+
+const summariesOf = ({ suggestions }: { suggestions: { summary: string }[] }) =>
+  suggestions.map(({ summary }) => summary)
+const addRow = (value: object, place = '-') => inPayload('add', `rows/${place}`, { value })
+
+describe('text', () => {
+  const insertAfter = (anchor: string, text: string) =>
+    inPayload('insert_after', 'markdown', { anchor, text })
+
+  it.each([
+    [
+      'keeps the spaces around new words',
+      'Take one tablet',
+      [replaceWords('one ', 'two ')],
+      'Take two tablet',
+    ],
+    [
+      'keeps them around bold words too',
+      'Take one tablet',
+      [replaceWords(' one ', ' **two** ')],
+      'Take **two** tablet',
+    ],
+    ['replaces with a space alone', 'Take-one', [replaceWords('-', ' ')], 'Take one'],
+    ['deletes words', 'Take one tablet', [replaceWords('one ', '')], 'Take tablet'],
+    [
+      'keeps the marks of the old words',
+      'Known **asthma**',
+      [replaceWords('asthma', 'COPD')],
+      'Known **COPD**',
+    ],
+    ['joins a list of the same type', '1. a\n\n2. c', [insertAfter('a', '1. b')], '1. a\n\n2. b\n\n3. c'],
+    [
+      'joins two changes of one paragraph',
+      'a b',
+      [replaceWords('a', 'A'), insertAfter('b', 'c')],
+      'A b\n\nc',
+    ],
+    [
+      'rewrites a narrative',
+      'old',
+      [inPayload('replace', 'markdown', { value: 'new\n\ntext' })],
+      'new\n\ntext',
+    ],
+  ])('%s', async (_name, before, ops, after) => {
+    const note = openNote(narrative('History', before), narrative('Other', before))
+    const { doc } = note.editor.state
+    expect((await note.edit(...ops)).suggestions).toHaveLength(1)
+    expect(note.editor.state.doc).toBe(doc)
+    expect(note.accept()).toBe('accepted')
+    expect([note.payload(0), note.payload(1)]).toEqual([{ markdown: after }, { markdown: before }])
+  })
+
+  it('shows added list items with the numbers that they will have', async () => {
+    const note = openNote(narrative('Plan', '1. a\n2. b'))
+    expect(summariesOf(await note.edit(insertAfter('b', '1. c')))).toEqual(['Add to Plan: "3. c"'])
+  })
+
+  it('edits the second of two sections that share a key', async () => {
+    const note = openNote(narrative('Plan', 'first'), narrative('Plan', 'second'))
+    expect(note.sections().map(({ key }) => key)).toEqual(['Plan', 'section-1'])
+    await note.edit(inPayload('replace', 'markdown', { value: 'changed' }, 1))
+    note.accept()
+    expect([note.payload(0), note.payload(1)]).toEqual([{ markdown: 'first' }, { markdown: 'changed' }])
+  })
+
+  it('fills a blank note', async () => {
+    const note = openNote()
+    await note.edit(inPayload('replace', 'markdown', { value: 'Rest' }))
+    note.accept()
+    expect(note.sections()).toMatchObject([{ key: 'free-text-0', payload: { markdown: 'Rest' } }])
+  })
+
+  it('keeps what the doctor typed under a list when the list is rewritten', async () => {
+    const advice = sample('advice')
+    advice.content!.push(...markdownToEditorJson('Typed by the doctor').content!)
+    const note = openNote(advice)
+    await note.edit(inPayload('add', 'items/-', { value: 'Steam' }), inPayload('remove', 'items/0'))
+    note.accept()
+    expect(note.payload()).toEqual({ items: ['Drink plenty, and rest', 'Steam'] })
+    expect(note.editor.getText()).toContain('Typed by the doctor')
+  })
+})
+
+describe('tables', () => {
+  const drugs = (note: ReturnType<typeof openNote>) => note.attrs('medicationRow').map((row) => row.drug_name)
+
+  it('makes one suggestion of the changes to a row, with normalised values', async () => {
+    const note = openNote(sample('prescription'))
+    const result = await note.edit(
+      inPayload('replace', 'rows/0/frequency', { value: 'bd' }),
+      inPayload('replace', 'rows/0/timing', { value: ' before MEAL ' }),
+      inPayload('str_replace', 'rows/0/notes', { old: 'fever', new: 'pain' }),
+    )
+    expect(summariesOf(result)).toEqual([
+      'In Prescription, row "Paracetamol 650 mg": frequency → "Twice a day (BD)", timing → "Before meal", notes → "For pain"',
+    ])
+  })
+
+  it('empties a cell of fixed options', async () => {
+    const note = openNote(sample('prescription'))
+    await note.edit(inPayload('remove', 'rows/0/timing'))
+    note.accept()
+    expect(note.attrs('medicationRow')[0]).toMatchObject({ timing: '' })
+  })
+
+  it("keeps only a medicine id that this session's search returned", async () => {
+    const note = openNote(sample('prescription'))
+    const { matches } = await searchMedicine(SESSION, { query: ' Cetirizine ' }, toolCall())
+    const id = matches[0]!.medication_id
+    const rows = [{ drug_name: 'Invented too', medication_id: 'y' }]
+    const { warnings } = await note.edit(
+      addRow({ drug_name: 'Cetirizine', medication_id: id }),
+      addRow({ drug_name: 'Invented', medication_id: 'x' }),
+      {
+        op: 'add',
+        path: '/sections/-',
+        value: { display_name: 'More', kind: 'MEDICATION_TABLE', payload: { rows } },
+      },
+    )
+    expect(warnings).toEqual(
+      ['x', 'y'].map(
+        (id) => `medication_id "${id}" was ignored because it did not come from search_medicine.`,
+      ),
+    )
+    note.accept()
+    expect(note.attrs('medicationRow').slice(2)).toMatchObject([
+      { medication_id: id, match_type: 'selected', original_drug_name: 'Cetirizine' },
+      { medication_id: '' },
+      { medication_id: '' },
+    ])
+  })
+
+  it('keeps medicines that were proposed one at a time for an empty table, in their order', async () => {
+    const note = openNote(section('Rx', 'MEDICATION_TABLE', {}))
+    for (const drug_name of ['A', 'B', 'C'])
+      expect(await note.edit(addRow({ drug_name }))).not.toHaveProperty('superseded')
+    note.accept()
+    expect(drugs(note)).toEqual(['A', 'B', 'C'])
+  })
+
+  it('counts rows as they were read', async () => {
+    const note = openNote(sample('prescription'))
+    await note.edit(addRow({ drug_name: 'New' }, '0'), inPayload('remove', 'rows/1'))
+    note.accept()
+    expect(drugs(note)).toEqual(['New', 'Paracetamol 650 mg'])
+  })
+
+  it("offers the removal of a table's only row as that of its section", async () => {
+    const note = openNote(sample('procedures'))
+    expect(summariesOf(await note.edit(inPayload('remove', 'rows/0')))).toEqual([
+      'Remove section "Past Procedures"',
+    ])
+  })
+
+  it('drops the id of a renamed vital, but not of one with a new value', async () => {
+    const rows = ['Pulse', 'Weight'].map((vital_name) => ({ vital_name, value: '70', vital_id: vital_name }))
+    const note = openNote(section('Vitals', 'VITAL_TABLE', { rows }))
+    const result = await note.edit(
+      inPayload('replace', 'rows/0/value', { value: 72 }),
+      inPayload('replace', 'rows/1/vital_name', { value: 'Height' }),
+    )
+    expect(summariesOf(result)[0]).toBe('In Vitals: "Pulse · 70" → "Pulse · 72"')
+    note.accept()
+    expect(note.attrs('vitalRow')).toMatchObject([{ value: '72', vital_id: 'Pulse' }, { vital_id: '' }])
+  })
+
+  it('tests and edits a column whose key has a slash', async () => {
+    const note = openNote(section('Doses', 'TABLE', { headers: ['mg/kg'], rows: [{ 'mg/kg': '5' }] }))
+    await note.edit(
+      inPayload('test', 'rows/0/mg~1kg', { value: '5' }),
+      inPayload('add', 'rows/0/mg~1kg', { value: '7' }),
+    )
+    note.accept()
+    expect(note.payload()).toEqual({ rows: [{ 'mg/kg': '7' }] })
+  })
+
+  it('edits an ordinary editor table', async () => {
+    const { content } = markdownToEditorJson('| Day | Temp |\n|-|-|\n| Mon | 101 |\n| Tue | 100 |')
+    const note = openNote({ ...section('Readings', 'TABLE', {}), content })
+    await note.edit(
+      inPayload('replace', 'rows/0/col_1', { value: '**102**' }),
+      inPayload('remove', 'rows/1'),
+      addRow({ col_0: 'Wed' }),
+    )
+    expect(
+      note
+        .pending()
+        .map(({ kind }) => kind)
+        .sort(),
+    ).toEqual(['addition', 'removal', 'text'])
+    note.accept()
+    expect(note.payload()).toEqual({ rows: [{ col_0: 'Mon', col_1: '**102**' }, { col_0: 'Wed' }] })
+  })
+})
+
+describe('coded entries', () => {
+  const coded = (diagnosis: string) => ({
+    diagnosis,
+    diagnosis_id: `id-${diagnosis}`,
+    icd10_code: 'J1',
+    snomed_code: 'S1',
+  })
+  const diagnoses = () => openNote(section('Dx', 'DIAGNOSIS', { rows: ['Asthma', 'Gout'].map(coded) }))
+  const uncoded = { codeId: '', code: null }
+
+  it.each([
+    ['its words', inPayload('str_replace', 'rows/0/diagnosis', { old: 'Asthma', new: 'COPD' })],
+    ['its field', inPayload('replace', 'rows/0/diagnosis', { value: 'COPD' })],
+  ])('drops all codes of a diagnosis that is renamed through %s', async (_name, op) => {
+    const note = diagnoses()
+    expect(summariesOf(await note.edit(op))).toEqual(['Diagnosis "Asthma" → "COPD"'])
+    note.accept()
+    expect(note.attrs('lineItem')).toMatchObject([uncoded, { codeId: 'id-Gout' }])
+  })
+
+  it.each([
+    [inPayload('remove', 'rows/0'), 'Remove from Dx: "Asthma"', ['id-Gout']],
+    [
+      addRow({ diagnosis: 'Flu', diagnosis_id: 'made-up' }, '0'),
+      'Add to Dx: "Flu"',
+      ['', 'id-Asthma', 'id-Gout'],
+    ],
+    [
+      inPayload('replace', 'rows/1', { value: { diagnosis: 'Gout', since: '2 years' } }),
+      'Diagnosis "Gout" → "Gout" (Since: 2 years)',
+      ['id-Asthma', 'id-Gout'],
+    ],
+  ])('suggests only the diagnosis that changes: %j', async (op, summary, codes) => {
+    const note = diagnoses()
+    expect(summariesOf(await note.edit(op))).toEqual([summary])
+    note.accept()
+    expect(note.attrs('lineItem').map(({ codeId }) => codeId)).toEqual(codes)
+  })
+
+  it('refuses to remove one diagnosis and rename another', async () => {
+    const edit = diagnoses().edit(inPayload('replace', 'rows', { value: [{ diagnosis: 'Flu' }] }))
+    await expect(edit).rejects.toMatchObject({ data: { reason: 'not available as a suggestion yet' } })
+  })
+
+  it("keeps the other symptoms' codes when one is added", async () => {
+    const symptoms = section('Symptoms', 'LIST', { items: ['Cough'] })
+    Object.assign(symptoms.content![0]!.content![0]!.attrs!, { codeId: 'cough', codedName: 'Cough' })
+    const note = openNote(symptoms)
+    await note.edit(inPayload('add', 'items/0', { value: 'Fever' }))
+    note.accept()
+    expect(note.attrs('lineItem')).toMatchObject([uncoded, { codeId: 'cough' }])
+  })
+
+  it("keeps a history's headers, and drops the code of a renamed condition", async () => {
+    const headers = [{ key: 'x1', label: 'Treated with', type: 'text' }]
+    const rows = [{ condition: 'Asthma', category: 'condition', x1: 'Inhaler', snomed_code: 'S1' }]
+    const note = openNote(section('History', 'PATIENT_MEDICAL_HISTORY', { headers, rows }))
+    await note.edit(inPayload('replace', 'rows/0/condition', { value: 'COPD' }))
+    note.accept()
+    expect(note.editor.state.doc.textContent).toBe('COPDTreated withInhaler')
+    expect(note.attrs('lineItemGroups')).toMatchObject([{ headers }])
+    expect(note.attrs('lineItem')).toMatchObject([uncoded])
+  })
+
+  it('leaves blank admission advice blank when the notes change', async () => {
+    const note = openNote(section('Admission', 'IP_ADMISSION', { notes: 'Old' }))
+    await note.edit(inPayload('replace', 'notes', { value: 'New' }))
+    note.accept()
+    expect(note.editor.state.doc.textContent).toBe('New')
+  })
+
+  it('saves the date that a text edit of the follow-up shows', async () => {
+    const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'In a week' }))
+    await note.edit(inPayload('str_replace', 'date', { old: '15', new: '23' }))
+    note.accept()
+    expect(note.payload()).toEqual({ date: '2027-03-23', interval: '', notes: '' })
+    expect(note.editor.state.doc.textContent).toBe('Tue, 23 Mar 27')
+  })
+})
+
+describe('sections', () => {
+  const abc = () => openNote(...['a', 'b', 'c'].map((key) => narrative(key, `text of ${key}`)))
+  const titles = (note: ReturnType<typeof openNote>) =>
+    note
+      .sections()
+      .map(({ display_name }) => display_name)
+      .join('')
+  const added = (display_name: string) => ({
+    display_name,
+    key: 'a',
+    kind: 'LIST',
+    payload: { items: ['x'] },
+  })
+
+  it.each([
+    ['cab', [{ op: 'move', path: '/sections/0', from: '/sections/2' }]],
+    ['bca', [{ op: 'move', path: '/sections/3', from: '/sections/0' }]],
+    ['abc', [{ op: 'move', path: '/sections/0', from: '/sections/0' }]],
+    ['cabc', [{ op: 'copy', path: '/sections/0', from: '/sections/2' }]],
+    ['abcxy', ['x', 'y'].map((title) => ({ op: 'add', path: '/sections/-', value: added(title) }))],
+    [
+      'xAbc',
+      [
+        { op: 'add', path: '/sections/0', value: added('x') },
+        { op: 'replace', path: '/sections/1/display_name', value: ' A ' },
+      ],
+    ],
+  ])('ends in the order %s, with distinct keys', async (order, ops) => {
+    const note = abc()
+    await note.edit(...ops)
+    note.accept()
+    expect(titles(note)).toBe(order)
+    expect(new Set(note.attrs('sectionBlock').map(({ sectionKey }) => sectionKey)).size).toBe(order.length)
+  })
+
+  it('appends markdown as sections of the kinds that fit', async () => {
+    const note = openNote()
+    const text =
+      'Loose\n## Plan\n| Dose (mg) | Dose mg | ? |\n|-|-|-|\n| 1 | 2 | 3 |\n## Advice\n- Rest\n## Empty'
+    const result = await note.edit({ op: 'append', path: '/sections/-', text })
+    expect(summariesOf(result)[0]).toBe('Add section "Additional notes"')
+    note.accept()
+    expect(note.sections()).toMatchObject([
+      { kind: 'NARRATIVE', payload: { markdown: 'Loose' } },
+      {
+        display_name: 'Plan',
+        kind: 'TABLE',
+        payload: { rows: [{ dose_mg: '1', dose_mg_1: '2', col_2: '3' }] },
+      },
+      { display_name: 'Advice', kind: 'LIST', payload: { items: ['Rest'] } },
+      { display_name: 'Empty', kind: 'NARRATIVE' },
+    ])
+  })
+})

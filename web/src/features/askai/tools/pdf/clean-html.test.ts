@@ -1,0 +1,25 @@
+// The cleaning of the body needs a real browser's parser, and is tested end to end.
+
+import { expect, it } from 'vitest'
+import { cleanPdfHtml, sanitizePdfCss } from './clean-html'
+
+const PICTURE = 'url("data:image/png;base64,AAAA")'
+
+it.each([
+  [`a { background: ${PICTURE} }`, `a { background: ${PICTURE} }`],
+  ['a { background: URL( "https://x.test/a" ) red }', 'a { background: none red }'],
+  ['a { background: url(data:image/svg+xml;base64,AAAA) }', 'a { background: none }'],
+  ['a { background: url(https://x.test/note-text', 'a { background: none'],
+  ['a { background: image-set("https://x.test/a" 1x', 'a { background: none'],
+  ['a { background: u\\rl(https://x.test) }', 'a { background: none }'],
+  ['@im@import;port "https://x.test"; a {}', ' a {}'],
+  ['a { background: urlexpression(https://x.test) }', 'a { background: none }'],
+  ['</style><script>', '/style>script>'],
+  [`${'@im'.repeat(50)}@import;${'port;'.repeat(49)}port "https://x.test";`, ''],
+])('cleans the CSS %s', (css, cleaned) => {
+  expect(sanitizePdfCss(css)).toBe(cleaned)
+})
+
+it('refuses HTML that is too long', () => {
+  expect(() => cleanPdfHtml('x'.repeat(300_001))).toThrow('html is too long')
+})

@@ -1,0 +1,121 @@
+import { expect, it } from 'vitest'
+import { setTransport } from '@/core/request'
+import { useAppStore, type SessionContent } from '@/core/store'
+import { getPatientContext, readNote } from '.'
+import type { ReadNoteInput } from './read-note'
+import {
+  narrative,
+  NOTE,
+  openNote,
+  replaceWords,
+  sample,
+  SESSION,
+  storedDocument,
+  toolCall,
+} from './tools.testing'
+
+const read = (input: ReadNoteInput = {}) => readNote(SESSION, input, toolCall())
+const changeSession = (patch: Partial<SessionContent>) =>
+  useAppStore.getState().setSessionV2Content(SESSION, patch)
+const paragraph = (text = '') => ({ type: 'paragraph', content: text ? [{ type: 'text', text }] : [] })
+
+it('reads the open note as sections and free text, with its pending suggestions', async () => {
+  const note = openNote(
+    narrative('a', 'one'),
+    paragraph(),
+    narrative('', 'two'),
+    paragraph('Loose'),
+    sample('prescription'),
+  )
+  const { suggestions } = await note.edit(replaceWords('one', '1'))
+  const view = await read()
+  expect(view.sections.map(({ key }) => key)).toEqual(['a', 'section-1', 'free-text-0', 'prescription'])
+  expect(view).toMatchObject({
+    document_id: NOTE,
+    name: 'Visit',
+    mounted: true,
+    pending_suggestions: suggestions,
+  })
+  expect(view.notes.map(({ document_id, access, active }) => [document_id, access, active])).toEqual([
+    ['context', 'read', false],
+    ['transcript', 'read', false],
+    [NOTE, 'write', true],
+  ])
+
+  const { sections, version } = await read({ section_keys: ['prescription'] })
+  expect(version).toBe(view.version)
+  const [{ payload, columns }] = sections as [(typeof sections)[0]]
+  expect(Object.keys((payload.rows as object[])[0]!)).toEqual([
+    'drug_name',
+    'dosage',
+    'frequency',
+    'timing',
+    'duration',
+    'notes',
+  ])
+  expect(columns?.filter(({ options }) => options).map(({ key }) => key)).toEqual(['timing'])
+})
+
+it("changes a version with a section's content, but not with a column's width", async () => {
+  const note = openNote(narrative('a', 'one'), sample('prescription'))
+  const before = await read()
+  const { editor } = note
+  editor.view.dispatch(
+    editor.state.tr.setNodeAttribute(note.find('medicationTable')[0]!.pos, 'columnWidths', { dosage: 300 }),
+  )
+  expect((await read()).version).toBe(before.version)
+  note.typeBefore('one', 'x')
+  const after = await read()
+  expect(after.version).not.toBe(before.version)
+  expect(after.sections.map(({ version }, index) => version === before.sections[index]!.version)).toEqual([
+    false,
+    true,
+  ])
+})
+
+it('reads closed notes, the context and the transcript from the store', async () => {
+  openNote()
+  await expect(read({ document_id: 'transcript' })).rejects.toMatchObject({ code: 'note_busy' })
+  changeSession({
+    phase: 'output',
+    user_status: 'commit',
+    documents: [
+      storedDocument('closed', { content: 'Stored' }),
+      storedDocument('busy', { status: 'in-progress' }),
+    ],
+    context: [storedDocument('context-id', { document_type: 'context', content: 'Allergic' })],
+    transcript: [storedDocument('transcript-id', { content: 'Hello' })],
+  })
+  const text = (markdown: string) => ({
+    mounted: false,
+    sections: [{ key: 'free-text-0', payload: { markdown } }],
+  })
+  expect(await read({ document_id: 'closed', section_keys: ['a'] })).toMatchObject({
+    ...text('Stored'),
+    access: 'write',
+  })
+  expect(await read({ document_id: 'context-id' })).toMatchObject({
+    ...text('Allergic'),
+    document_id: 'context',
+    access: 'read',
+  })
+  expect(await read({ document_id: 'transcript', include_text: true })).toMatchObject(text('Hello'))
+  const { sections, notice } = await read({ document_id: 'transcript' })
+  expect(sections).toEqual([])
+  expect(notice).toContain('already in your context')
+  await expect(read({ document_id: 'busy' })).rejects.toMatchObject({ code: 'note_busy' })
+  await expect(read({ document_id: 'records' })).rejects.toMatchObject({ code: 'no_active_document' })
+})
+
+it('tells a context that could not be read from an empty one', async () => {
+  openNote()
+  expect(await getPatientContext(SESSION)).toEqual({
+    patient: null,
+    context_note: { document_id: 'context', markdown: '' },
+  })
+  changeSession({
+    context: [storedDocument('context-id', { document_type: 'context', get_url: 'https://files.test/a' })],
+  })
+  setTransport({ request: () => Promise.reject(new Error('offline')) })
+  expect((await getPatientContext(SESSION)).context_note.notice).toContain('could not be loaded')
+})

@@ -1,0 +1,166 @@
+// What happens to suggestions once the tools have made them.
+
+import { act, fireEvent, screen, within } from '@testing-library/react'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { telemetry } from '@/core/telemetry'
+import { acceptSuggestionCells, dismissSuggestionCells, dismissSuggestions } from '../suggestions/engine'
+import { inPayload, narrative, openNote, replaceWords, sample, section } from './tools.testing'
+
+const setCell = (path: string, value: string) => inPayload('replace', `rows/${path}`, { value })
+const rename = (index: number, value: string) => ({
+  op: 'replace',
+  path: `/sections/${index}/display_name`,
+  value,
+})
+const prescription = (...rows: object[]) => section('Rx', 'MEDICATION_TABLE', { rows })
+
+describe('while the doctor types', () => {
+  it('follows typing elsewhere, and is withdrawn by typing in its own paragraph', async () => {
+    const log = vi.spyOn(telemetry, 'log')
+    onTestFinished(() => log.mockRestore())
+    const note = openNote(narrative('a', 'first\n\nsecond\n\nthird'))
+    await note.edit(replaceWords('second', '2nd'), replaceWords('third', '3rd'))
+    note.typeBefore('first', 'the ')
+    note.typeBefore('cond', 'x')
+    note.typeBefore('first', 'very ')
+    expect(log.mock.calls.map(([{ name }]) => name)).toEqual(['ask_ai_suggestion_withdrawn'])
+    note.accept()
+    expect(note.payload()).toEqual({ markdown: 'the very first\n\nsexcond\n\n3rd' })
+  })
+
+  it('does not pass from a deleted row or section to the next one', async () => {
+    const note = openNote(
+      prescription({ drug_name: 'A', notes: 'x' }, { drug_name: 'B', notes: 'x' }),
+      narrative('b', 'b'),
+      narrative('c', 'c'),
+    )
+    await note.edit(setCell('0/notes', 'Stop'), { op: 'move', path: '/sections/0', from: '/sections/1' })
+    for (const { pos } of [note.find('sectionBlock')[1]!, note.find('medicationRow')[0]!]) {
+      const { tr, doc } = note.editor.state
+      note.editor.view.dispatch(tr.delete(pos, pos + doc.nodeAt(pos)!.nodeSize))
+    }
+    expect(note.pending()).toEqual([])
+  })
+
+  it('moves a section with what was typed since', async () => {
+    const note = openNote(narrative('a', 'one'), narrative('b', 'two'))
+    await note.edit({ op: 'move', path: '/sections/0', from: '/sections/1' })
+    note.typeBefore('two', 'new ')
+    note.accept()
+    expect(note.sections()).toMatchObject([{ key: 'b', payload: { markdown: 'new two' } }, { key: 'a' }])
+  })
+})
+
+describe('accepting', () => {
+  it('is one undo step, marks the section and saves; adding and dismissing are neither', async () => {
+    const note = openNote(narrative('a', 'one'), narrative('b', 'two'), narrative('c', 'three'))
+    const texts = () => note.editor.state.doc.textContent
+    note.typeBefore('one', '<')
+    await note.edit(replaceWords('one', '1'), rename(1, 'B'), rename(2, 'C'))
+    dismissSuggestions(note.editor, [note.pending()[2]!.id])
+    expect(note.save).not.toHaveBeenCalled()
+    note.accept()
+    expect(note.save).toHaveBeenCalledOnce()
+    expect(note.attrs('sectionBlock').map(({ editedByUser }) => editedByUser)).toEqual([true, true, false])
+
+    note.typeBefore('1', '>')
+    const undone = [1, 2, 3].map(() => (note.editor.commands.undo(), texts()))
+    expect(undone).toEqual(['<1twothree', '<onetwothree', 'onetwothree'])
+    expect(note.pending()).toEqual([])
+  })
+
+  it('waits while the note cannot be edited', async () => {
+    const note = openNote(narrative('a', 'one'))
+    await note.edit(replaceWords('one', '1'))
+    note.editor.setEditable(false)
+    expect(note.accept()).toBe('not_editable')
+    note.editor.setEditable(true)
+    expect([note.accept(), note.accept()]).toEqual(['accepted', 'gone'])
+  })
+
+  it('changes nothing when the place of a new section has become the middle of a paragraph', async () => {
+    const note = openNote(
+      ...['one', 'two'].map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+    )
+    await note.edit({ op: 'append', path: '/sections/-', text: 'New' })
+    note.editor.view.dispatch(note.editor.state.tr.join(note.pending()[0]!.guard.from))
+    const { doc } = note.editor.state
+    expect(note.accept()).toBe('does_not_fit')
+    expect(note.editor.state.doc).toBe(doc)
+    expect(note.pending()).toEqual([])
+  })
+
+  it("replaces a suggestion on the same text, but not a row's cells by its removal", async () => {
+    const note = openNote(sample('prescription'), narrative('a', 'one two'))
+    const first = await note.edit(setCell('0/notes', 'x'), replaceWords('one', '1', 1))
+    const second = await note.edit(inPayload('remove', 'rows/0'), replaceWords('two', '2', 1))
+    expect(second.superseded).toEqual([first.suggestions[1]!.id])
+    note.accept(1)
+    expect(note.pending()).toMatchObject([{ kind: 'text' }])
+  })
+
+  it.each([
+    [acceptSuggestionCells, { drug_name: 'B', medication_id: '', suggestions: [] }],
+    [dismissSuggestionCells, { drug_name: 'A', medication_id: 'a', suggestions: [{ medication_id: 'a2' }] }],
+  ])("ties a medicine's id and candidates to its name: %o", async (settle, row) => {
+    const note = openNote(
+      prescription({ drug_name: 'A', medication_id: 'a', suggestions: [{ medication_id: 'a2' }] }),
+    )
+    const { id } = (
+      await note.edit(setCell('0/drug_name', 'B'), setCell('0/notes', 'x'), setCell('0/duration', '3 days'))
+    ).suggestions[0]!
+    acceptSuggestionCells(note.editor, id, ['notes'])
+    expect(note.attrs('medicationRow')).toMatchObject([{ drug_name: 'A', medication_id: 'a', notes: 'x' }])
+    settle(note.editor, id, ['drug_name'])
+    note.accept()
+    expect(note.attrs('medicationRow')).toMatchObject([{ ...row, duration: '3 days' }])
+  })
+})
+
+describe('on screen', () => {
+  const press = (name: string, scope: HTMLElement = document.body, index = 0) =>
+    act(async () => void fireEvent.click(within(scope).getAllByRole('button', { name })[index]!))
+
+  it("shows Ask AI's values over the generated ones, and accepts both together", async () => {
+    const note = openNote(
+      prescription({ drug_name: 'A', ai_suggestion: { duration: '5 days', notes: 'Generated' } }),
+    )
+    await note.show()
+    await act(() => note.edit(setCell('0/notes', 'Asked')))
+    expect(screen.queryByRole('button', { name: 'Generated' })).toBeNull()
+    await press('Dismiss Asked')
+    screen.getByRole('button', { name: 'Generated' })
+    await act(() => note.edit(setCell('0/notes', 'Asked')))
+    await press('Accept all')
+    expect(note.attrs('medicationRow')).toMatchObject([{ duration: '5 days', notes: 'Asked' }])
+    expect(note.pending()).toEqual([])
+  })
+
+  it("adds one suggested row and moves on to the next, and removes a table's rows together", async () => {
+    const note = openNote(sample('prescription'))
+    await note.show()
+    const rows = ['X', 'Y', 'Z'].map((drug_name) => inPayload('add', 'rows/-', { value: { drug_name } }))
+    await act(() => note.edit(...rows, inPayload('remove', 'rows/0'), inPayload('remove', 'rows/1')))
+    await press('Add', document.body, 1)
+    await vi.waitFor(() =>
+      expect(document.activeElement?.closest('[data-ask-ai-suggestion]')?.textContent).toContain('Z'),
+    )
+    await press('Accept all', screen.getByText('2 rows to remove').parentElement!)
+    expect(note.attrs('medicationRow')).toMatchObject([{ drug_name: 'Y' }])
+    screen.getByText('2 medicines to add')
+  })
+
+  it('previews a long section, and disables its card while the note cannot be edited', async () => {
+    const note = openNote()
+    await note.show()
+    await act(() =>
+      note.edit({ op: 'append', path: '/sections/-', text: `## Plan\n${'- step\n'.repeat(6)}` }),
+    )
+    const card = await screen.findByRole('group', { name: 'Add section "Plan"' })
+    expect(within(card).getAllByText('• step')).toHaveLength(4)
+    await press('Show all 6', card)
+    expect(within(card).getAllByText('• step')).toHaveLength(6)
+    act(() => note.editor.setEditable(false))
+    expect(within(card).getByRole('button', { name: 'Accept' })).toHaveProperty('disabled', true)
+  })
+})
