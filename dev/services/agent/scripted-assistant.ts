@@ -72,7 +72,7 @@ const suggestChanges = withNote(async (turn, { document_id, sections }) => {
   const text = sections[narrative]?.payload.markdown
   if (text?.includes('No breathlessness'))
     edit(narrative, 'str_replace', 'markdown', { old: 'No breathlessness', new: 'No wheeze, breathlessness' })
-  else if (text !== undefined) edit(narrative, 'append', 'markdown', { text: 'Does not smoke.' })
+  else if (text !== undefined) edit(narrative, 'replace', 'markdown', { value: `${text}\n\nDoes not smoke.` })
 
   const prescription = sections.findIndex(({ kind }) => kind === 'MEDICATION_TABLE')
   if (prescription >= 0) {

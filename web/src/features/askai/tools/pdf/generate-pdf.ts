@@ -14,11 +14,11 @@ export interface GeneratePdfInput {
 export async function generatePdf(input: GeneratePdfInput, { progress }: ClientToolContext) {
   const letterhead = input.letterhead ? await getPrintHeaderFooter() : {}
   const letterhead_added = Boolean(letterhead.headerImage || letterhead.footerImage)
-  const page = buildPdfHtml(input.html, letterhead_added ? letterhead : undefined)
+  const name = pdfFileName(input.file_name ?? '')
+  const page = buildPdfHtml(input.html, name, letterhead_added ? letterhead : undefined)
   progress({ message: 'Creating the PDF' })
   const blob = await getPlatform().printer.htmlToPdf(page)
   if (!blob.size)
     throw new NoteToolError('pdf_failed', 'The PDF came out empty; tell the doctor it could not be made')
-  const name = pdfFileName(input.file_name ?? '')
   return { link: storeFile({ name, blob }), file_name: name, letterhead_added }
 }

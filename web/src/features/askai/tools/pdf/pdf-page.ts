@@ -6,12 +6,12 @@ import pageStyles from './pdf-page.css?raw'
 const AI_LINE = 'AI-generated from the note. Please verify before use.'
 
 /** The agent's HTML on an A4 page, between the letterhead and the line that says who wrote it. */
-export function buildPdfHtml(html: string, letterhead: PrintLetterhead = {}): string {
+export function buildPdfHtml(html: string, title: string, letterhead: PrintLetterhead = {}): string {
   const { css, body } = cleanPdfHtml(html)
   const image = (side: string, url: string | undefined) =>
     url ? `<img class="print-hf-img print-${side}-img" alt="" src="${escapeHtml(url)}">` : ''
   return `<!DOCTYPE html>
-<html><head><meta charset="utf-8">
+<html><head><meta charset="utf-8"><title>${escapeHtml(title)}</title>
 <meta http-equiv="Content-Security-Policy" content="${escapeHtml(securityPolicy(letterhead))}">
 <style>${frameSizes(letterhead)}\n${pageStyles}</style>
 <style>${css}</style>
