@@ -12,9 +12,10 @@ import {
   StreamingNoteView,
 } from '@/features/editor'
 import { getOpenEditor } from '@/features/note'
-import { sectionsToDocument, sectionsToMarkdown, type NoteSection } from '@/features/note/sections'
+import { sectionsToDocument, sectionsToMarkdown } from '@/features/note/sections'
 import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import type { Bench } from './bench'
+import { longNote, sectionAt } from './long-note'
 import { atMost, under } from './targets'
 import { describeLongestTask, longestTaskDuring, nextFrame, percentile, timeTyping, timesRow } from './timing'
 
@@ -22,30 +23,6 @@ const SECTIONS = 60
 const EVENTS = 300
 const EVENT_EVERY_MS = 1000 / 30
 
-const sentence = 'Dry cough for five days with a mild **fever** in the evenings, and no breathlessness. '
-const medicine = {
-  drug_name: 'Paracetamol 650 mg Tablet',
-  dosage: '1 tablet',
-  frequency: '1-0-1',
-  duration: '5 days',
-}
-
-/** Every sixth section is a table of 12 rows. A section arrives in five steps. */
-function sectionAt(order: number, step = 5): NoteSection {
-  const isTable = order % 6 === 3
-  return {
-    key: `section-${order}`,
-    display_name: `Section ${order}`,
-    kind: isTable ? 'MEDICATION_TABLE' : 'NARRATIVE',
-    order,
-    status: { state: step < 5 ? 'extracting' : 'ready', error: null },
-    payload: isTable
-      ? { rows: Array.from({ length: Math.ceil((12 * step) / 5) }, () => medicine) }
-      : { markdown: sentence.repeat(step) },
-  }
-}
-
-const noteOf = (length: number) => ({ sections: Array.from({ length }, (_, order) => sectionAt(order)) })
 
 function newPage(): HTMLElement {
   const page = document.body.appendChild(document.createElement('div'))
@@ -91,7 +68,7 @@ async function typeInTheMiddle(editor: Editor): Promise<number[]> {
 }
 
 async function typeInNote(): Promise<number[]> {
-  const data = { tiptap_json: sectionsToDocument(noteOf(SECTIONS)) }
+  const data = { tiptap_json: sectionsToDocument(longNote(SECTIONS)) }
   scribeService.getDocument = async () => ({ status_code: 200, data })
   const close = show(createElement(DocumentNoteView, { sessionId: 'bench', documentId: 'note' }))
   const editor = () => getOpenEditor('bench', 'note')?.getEditor()
@@ -100,7 +77,7 @@ async function typeInNote(): Promise<number[]> {
 }
 
 function typeInBare(): Promise<number[]> {
-  const { editor, close } = openBare(storedMarkdownToJson(sectionsToMarkdown(noteOf(SECTIONS))))
+  const { editor, close } = openBare(storedMarkdownToJson(sectionsToMarkdown(longNote(SECTIONS))))
   return typeInTheMiddle(editor).finally(close)
 }
 
@@ -144,7 +121,7 @@ async function streamNote(): Promise<number> {
 function streamBare(): Promise<number> {
   const { editor, close } = openBare()
   return whileStreaming((order, step) => {
-    const sections = [...noteOf(order).sections, sectionAt(order, step)]
+    const sections = [...longNote(order).sections, sectionAt(order, step)]
     editor.commands.setContent(storedMarkdownToJson(sectionsToMarkdown({ sections })))
   }).finally(close)
 }

@@ -2,6 +2,8 @@ import type { Editor } from '@tiptap/core'
 import { getPendingSuggestions } from './plugin'
 import type { AskAiSuggestion } from './types'
 
+const LONGEST_SCROLL_MS = 3000
+
 /** The pending ids from the top of the note down. */
 const orderedIds = (editor: Editor) =>
   getPendingSuggestions(editor.state)
@@ -32,11 +34,35 @@ function reveal(editor: Editor, id: string, focus: boolean): void {
       const suggestion = getPendingSuggestions(editor.state).find((item) => item.id === id)
       const element = suggestion && elementOf(editor, suggestion)
       if (!element) return
-      const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth'
-      element.scrollIntoView({ block: 'center', behavior })
+      scrollToCentre(element)
       if (focus) element.querySelector('button')?.focus({ preventScroll: true })
     }),
   )
+}
+
+/**
+ * A table is not laid out until it comes near the screen, so the first scroll aims at an estimate. A second one
+ * corrects it, unless the doctor has taken over.
+ */
+function scrollToCentre(element: Element): void {
+  const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'auto' : 'smooth'
+  const scroll = () => element.scrollIntoView({ block: 'center', behavior })
+  const watching = new AbortController()
+  const stop = () => watching.abort()
+  const options = { capture: true, passive: true, signal: watching.signal }
+  for (const type of ['wheel', 'pointerdown', 'keydown']) document.addEventListener(type, stop, options)
+  document.addEventListener(
+    'scrollend',
+    ({ target }) => {
+      if (!(target instanceof Node && target.contains(element))) return
+      stop()
+      scroll()
+    },
+    options,
+  )
+  // No scroll ends if none was needed
+  setTimeout(stop, LONGEST_SCROLL_MS)
+  scroll()
 }
 
 /** In a table this is the strip, never the row: the row's own first button may be the one that deletes it. */

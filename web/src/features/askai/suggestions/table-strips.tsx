@@ -1,6 +1,7 @@
 import { X } from 'lucide-react'
 import type { CSSProperties, MouseEvent } from 'react'
 import { cn } from '@/core/ui'
+import type { OrderedColumn } from '@/features/note/blocks'
 import { SuggestionHeader } from './suggestion-header'
 import type { SuggestedRowView } from './types'
 
@@ -19,7 +20,7 @@ const chip =
   'min-w-0 rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 py-0.5 text-left text-xs'
 
 export interface SuggestedValuesStripProps {
-  columnKeys: readonly string[]
+  columns: readonly OrderedColumn[]
   pending: Readonly<Record<string, string>>
   /** Names the strip of a suggested row, so that the focus can move to it. */
   suggestionId?: string
@@ -38,7 +39,7 @@ export interface SuggestedValuesStripProps {
 
 /** Suggested values under their columns. It must be a child of the table's grid or of a row. */
 export function SuggestedValuesStrip({
-  columnKeys,
+  columns,
   pending,
   suggestionId,
   heading = 'Suggested values',
@@ -50,6 +51,10 @@ export function SuggestedValuesStrip({
   ...all
 }: SuggestedValuesStripProps) {
   const values = new Map(Object.entries(pending))
+  // The first column is in view whenever the buttons are
+  const laterValues = columns
+    .slice(1)
+    .flatMap(({ key, column }) => (values.has(key) ? `${column.label}: ${values.get(key) || '—'}` : []))
 
   function chipOf(key: string) {
     const value = values.get(key)
@@ -97,7 +102,7 @@ export function SuggestedValuesStrip({
       className={cn('col-span-full grid grid-cols-subgrid', tint, className)}
       style={style}
     >
-      {columnKeys.map((key, index) => (
+      {columns.map(({ key }, index) => (
         <div key={key} className="flex min-w-0 flex-col items-start justify-end gap-1 px-2 py-1.5">
           {index === 0 && (
             <SuggestionHeader
@@ -113,6 +118,15 @@ export function SuggestedValuesStrip({
         </div>
       ))}
       <div className={cn('sticky right-0', tint)} />
+      {/* In a table that scrolls sideways, nobody should accept a value that is out of view */}
+      {laterValues.length > 0 && (
+        <div
+          aria-hidden
+          className="sticky left-0 col-span-full hidden w-fit max-w-100 px-2 pb-1.5 text-xs text-ink-soft in-[.is-overflowing]:block"
+        >
+          {laterValues.join(' · ')}
+        </div>
+      )}
     </div>
   )
 }
@@ -124,7 +138,7 @@ export function RowAdditionSuggestionStrip({
   onAdd,
   onDismiss,
   ...strip
-}: Pick<SuggestedValuesStripProps, 'columnKeys' | 'disabled' | 'className' | 'style'> & {
+}: Pick<SuggestedValuesStripProps, 'columns' | 'disabled' | 'className' | 'style'> & {
   views: readonly (SuggestedRowView & { id: string })[]
   rowNoun: string
   onAdd: (index: number) => void

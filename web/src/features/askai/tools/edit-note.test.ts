@@ -277,9 +277,12 @@ describe('coded entries', () => {
     expect(note.editor.state.doc.textContent).toBe('New')
   })
 
-  it('saves the date that a text edit of the follow-up shows', async () => {
+  it.each([
+    inPayload('str_replace', 'date', { old: '15', new: '23' }),
+    inPayload('replace', 'date', { value: '2027-03-23' }),
+  ])('saves a new follow-up date without the old interval: $op', async (op) => {
     const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'In a week' }))
-    await note.edit(inPayload('str_replace', 'date', { old: '15', new: '23' }))
+    await note.edit(op)
     note.accept()
     expect(note.payload()).toEqual({ date: '2027-03-23', interval: '', notes: '' })
     expect(note.editor.state.doc.textContent).toBe('Tue, 23 Mar 27')

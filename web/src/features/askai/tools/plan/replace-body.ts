@@ -34,7 +34,7 @@ export function replaceBody(planner: Planner, { section: key, payload: given }: 
     planner.refuse(`Edit the rows of "${key}" with /payload/rows/<row>/<column> paths, set_cell or add_row.`)
 
   const old = payloadBlockOf(section)
-  const payload = old ? withUnreadParts(given, toAgentSection(section).payload, old.node) : given
+  const payload = old ? completedPayload(given, toAgentSection(section).payload, old.node) : given
   const record = { key, display_name: sectionTitleOf(section), kind: sectionKindOf(section), payload }
   const { children } = sectionRecordToNode(planner, record, section.index)
   const nodes = old
@@ -50,9 +50,17 @@ export function replaceBody(planner: Planner, { section: key, payload: given }: 
   planner.replaceBlocks(range, nodes)
 }
 
-function withUnreadParts(payload: SectionPayload, asRead: SectionPayload, old: Node): SectionPayload {
+function completedPayload(payload: SectionPayload, asRead: SectionPayload, old: Node): SectionPayload {
   // They label the details of a medical history
   if (old.type.name === 'lineItemGroups') return { headers: old.attrs.headers, ...payload }
+  // The interval described the old date
+  if (
+    old.type.name === 'followUp' &&
+    payload.date &&
+    payload.date !== asRead.date &&
+    payload.interval === asRead.interval
+  )
+    return { ...payload, interval: '' }
   // Advice that is blank, or in words, reads as true or false
   if (old.type.name === 'ipAdmission' && payload.recommended === asRead.recommended)
     return { ...payload, recommended: old.firstChild?.textContent }

@@ -117,6 +117,8 @@ export class TableLayout {
     if (this.scrollerWidth) {
       this.fitted = fitColumnWidths({ ...input, available: this.available })
       setMeasuredWidths(input.tableId, this.fitted)
+      const width = input.keys.reduce((sum, key) => sum + (this.fitted[key] ?? 0), 0)
+      scroller.classList.toggle('is-overflowing', Math.round(width) > this.available)
       template = columnGridTemplate(input.keys, this.preview ?? this.fitted)
     }
     if (template === this.template) return

@@ -65,7 +65,7 @@ export function ClinicalTableView({ node, editor, getPos, config }: TableViewPro
           <NodeViewContent className={`scribe-table-body ${config.bodyClassName}`} />
           <RowAdditionSuggestionStrip
             views={suggestedRows}
-            columnKeys={keys}
+            columns={columns}
             rowNoun={rowNoun}
             onAdd={additions.handlers.onAdd}
             onDismiss={additions.handlers.onDismiss}

@@ -116,7 +116,7 @@ export function ClinicalRowView({ node, editor, getPos, config }: TableViewProps
       />
       {removalPending && <RowRemovalStrip {...removal.handlers} />}
       {editable && !removalPending && keys.some((key) => Object.hasOwn(suggested.pending, key)) && (
-        <SuggestedValuesStrip columnKeys={keys} pending={suggested.pending} {...suggested.handlers} />
+        <SuggestedValuesStrip columns={columns} pending={suggested.pending} {...suggested.handlers} />
       )}
     </NodeViewWrapper>
   )
