@@ -23,7 +23,6 @@ const SECTIONS = 60
 const EVENTS = 300
 const EVENT_EVERY_MS = 1000 / 30
 
-
 function newPage(): HTMLElement {
   const page = document.body.appendChild(document.createElement('div'))
   page.style.cssText = 'position: fixed; inset: 0; display: flex; flex-direction: column; overflow-y: auto'

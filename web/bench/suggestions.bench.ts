@@ -8,14 +8,14 @@ import { registerOpenEditor } from '@/features/note'
 import { sectionsToDocument } from '@/features/note/sections'
 import type { Bench } from './bench'
 import { longNote } from './long-note'
-import { until } from './until'
+import { under } from './targets'
+import { nextFrame, timeRow, until } from './timing'
 
 const SECTIONS = 60
 const SUGGESTIONS = 50
 const KEYS = 300
 
 const call = { requestId: 1, signal: new AbortController().signal, progress() {} }
-const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
 async function openNote(documentId: string, customExtensions = buildNoteEditorExtensions()) {
   const page = document.body.appendChild(document.createElement('div'))
@@ -67,7 +67,11 @@ function typical(times: number[]): number {
   return middle.reduce((sum, time) => sum + time, 0) / middle.length
 }
 
-const ms = (value: number) => `${value.toFixed(2)} ms`
+const addedRow = (what: string, time: number, limitMs: number) => ({
+  what,
+  measured: `${time.toFixed(2)} ms`,
+  target: under(limitMs, 'ms', time),
+})
 
 const bench: Bench = {
   title: `The assistant in a note of ${SECTIONS} sections`,
@@ -96,16 +100,13 @@ const bench: Bench = {
     if ((await busy.read()).pending_suggestions?.length !== SUGGESTIONS)
       throw new Error('Suggestions were withdrawn')
     return [
-      { what: 'read_note, cold', measured: ms(cold), target: 'under 50 ms' },
-      { what: 'read_note after a key', measured: ms(typical(reads)), target: 'under 5 ms' },
-      { what: `edit_note with ${SUGGESTIONS} operations`, measured: ms(editMs) },
-      { what: "a key's transaction without the extension", measured: ms(without) },
-      { what: 'added with no suggestion pending', measured: ms(none - without), target: 'nothing' },
-      {
-        what: `added by ${SUGGESTIONS} pending suggestions`,
-        measured: ms(many - without),
-        target: 'under 1 ms',
-      },
+      timeRow('read_note, cold', cold, 50),
+      timeRow('read_note after a key', typical(reads), 5),
+      timeRow(`edit_note with ${SUGGESTIONS} operations`, editMs),
+      timeRow("a key's transaction without the extension", without),
+      // Nothing, as far as a clock that ticks in tenths of a millisecond can tell
+      addedRow('added with no suggestion pending', none - without, 0.2),
+      addedRow(`added by ${SUGGESTIONS} pending suggestions`, many - without, 1),
     ]
   },
 }
