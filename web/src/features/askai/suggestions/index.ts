@@ -1,4 +1,10 @@
-export { addSuggestions } from './engine'
+export {
+  acceptSuggestionCells,
+  acceptSuggestions,
+  addSuggestions,
+  dismissSuggestionCells,
+  dismissSuggestions,
+} from './engine'
 export { askAiSuggestions, preloadSuggestionCards } from './extension'
 export { scrollToFirstSuggestion } from './focus'
 export { guardsOverlap, withGuardFingerprint } from './guards'

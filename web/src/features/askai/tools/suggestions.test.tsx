@@ -3,7 +3,7 @@
 import { act, fireEvent, screen, within } from '@testing-library/react'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { telemetry } from '@/core/telemetry'
-import { acceptSuggestionCells, dismissSuggestionCells, dismissSuggestions } from '../suggestions/engine'
+import { acceptSuggestionCells, dismissSuggestionCells, dismissSuggestions } from '../suggestions'
 import { inPayload, narrative, openNote, replaceWords, sample, section } from './tools.testing'
 
 const setCell = (path: string, value: string) => inPayload('replace', `rows/${path}`, { value })
