@@ -6,13 +6,25 @@ import { setSidebarExpanded, useSidebarState } from './sidebar-state'
 /** In a smaller window, the sidebar and the assistant's panel together leave too little for the note. */
 const ROOM_FOR_BOTH_PX = 1280
 
+const needsRoom = () => askAiPanelStore.getState().isOpen && window.innerWidth < ROOM_FOR_BOTH_PX
+
+let unfoldsOnClose = false
+
+/** Unfolds the sidebar now or, if the assistant's panel needs the room, when that closes. */
+export function unfoldSidebarWhenThereIsRoom(): void {
+  if (needsRoom()) unfoldsOnClose = true
+  else setSidebarExpanded(true)
+}
+
 /** Folds the sidebar while the assistant's panel is open in a small window. The doctor can still unfold it. */
 export function useRoomForAssistant(): void {
   const isOpen = useStore(askAiPanelStore, (state) => state.isOpen)
   useEffect(() => {
-    if (!isOpen || window.innerWidth >= ROOM_FOR_BOTH_PX || !useSidebarState.getState().isExpanded)
-      return undefined
-    setSidebarExpanded(false)
-    return () => setSidebarExpanded(true)
+    if (!isOpen) return undefined
+    unfoldsOnClose = needsRoom() && useSidebarState.getState().isExpanded
+    if (unfoldsOnClose) setSidebarExpanded(false)
+    return () => {
+      if (unfoldsOnClose) setSidebarExpanded(true)
+    }
   }, [isOpen])
 }

@@ -5,6 +5,7 @@ import { getPlatform } from '@/core/platform'
 import { logout } from '@/core/request'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
+import { askAiPanelStore } from '@/features/askai'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { SidebarFrame } from '../frame/sidebar-frame'
 import { TopBannerStrip } from '../frame/top-banner-strip'
@@ -73,6 +74,17 @@ it('folds for the vitals grid, and unfolds when the Records tab is left', () => 
   act(() => void useAppStore.setState({ isRecordsTabActive: true, isVitalsGridOpen: true }))
   expect(screen.queryByRole('tablist')).toBeNull()
   act(() => store().setIsRecordsTabActive(false))
+  expect(screen.getByRole('tablist')).toBeDefined()
+})
+
+it('stays folded after the Records tab for as long as the assistant needs the room', () => {
+  showSidebar('past_sessions')
+  render(<SidebarFrame sidebar={null}>page</SidebarFrame>)
+  act(() => void useAppStore.setState({ isRecordsTabActive: true, isVitalsGridOpen: true }))
+  act(() => askAiPanelStore.setState({ isOpen: true }))
+  act(() => store().setIsRecordsTabActive(false))
+  expect(screen.queryByRole('tablist')).toBeNull()
+  act(() => askAiPanelStore.setState({ isOpen: false }))
   expect(screen.getByRole('tablist')).toBeDefined()
 })
 
