@@ -19,14 +19,14 @@ export interface PanelProps {
 export function Panel({ title, badge, subLine, actions, onBack, onViewOriginal, children }: PanelProps) {
   return (
     <section aria-label={title} className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <header className="flex min-h-13 shrink-0 items-center gap-2 border-b px-4 py-1.5">
+      <header className="@container flex min-h-13 shrink-0 items-center gap-2 border-b px-4 py-1.5">
         {onBack && <BackButton onClick={onBack} />}
         <div className="flex min-w-0 flex-1 flex-col">
           <div className="flex items-center gap-2">
             <Typography variant="subheading" as="h2" className="truncate">
               {title}
             </Typography>
-            {badge}
+            {badge && <span className="flex shrink-0 @max-xs:hidden">{badge}</span>}
           </div>
           <Typography variant="caption" className="truncate">
             {subLine}
@@ -34,9 +34,9 @@ export function Panel({ title, badge, subLine, actions, onBack, onViewOriginal, 
         </div>
         {actions}
         {onViewOriginal && (
-          <Button variant="outline" size="sm" onClick={() => onViewOriginal()}>
+          <Button variant="outline" size="sm" title="View original" onClick={() => onViewOriginal()}>
             <ExternalLink className="size-3.5" />
-            View original
+            <span className="@max-sm:sr-only">View original</span>
           </Button>
         )}
       </header>

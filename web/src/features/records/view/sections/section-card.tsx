@@ -26,7 +26,7 @@ export const SectionCard = memo(function SectionCard({ section, selected, onTogg
       role="presentation"
       onClick={toggleByClick}
       className={cn(
-        'rounded-lg border px-3 pt-1.5 pb-3 transition-colors',
+        '@container rounded-lg border px-3 pt-1.5 pb-3 transition-colors',
         onToggle && 'cursor-pointer',
         selected ? 'border-primary bg-primary/5' : onToggle && 'hover:border-line-strong',
       )}

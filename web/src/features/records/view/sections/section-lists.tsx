@@ -3,7 +3,7 @@ import { Fragment } from 'react'
 import type { HistoryGroup, ListEntry, ListPayload, SectionField } from '../../fhir'
 import { Tooltip, Typography } from '../../kit'
 
-const captionGrid = 'grid grid-cols-[8.5rem_minmax(0,1fr)] items-baseline gap-x-3 gap-y-2'
+const captionGrid = 'grid grid-cols-1 items-baseline gap-x-3 gap-y-2 @xs:grid-cols-[8.5rem_minmax(0,1fr)]'
 
 export const EntryList = ({ entries, isFreeText }: { entries: ListEntry[]; isFreeText?: boolean }) => (
   <ul className="space-y-1.5 wrap-break-word whitespace-pre-line">

@@ -48,10 +48,10 @@ export function VitalsSummaryTable({ recordId, caseId, rows }: VitalsSummaryTabl
 
   return (
     <>
-      <div className="flex shrink-0 items-center justify-between gap-4 px-4 py-2">
+      <div className="flex shrink-0 flex-wrap items-center justify-between gap-x-4 gap-y-1.5 px-4 py-2">
         <SearchInput
           placeholder="Search by vital"
-          className="max-w-60 flex-1"
+          className="max-w-60 min-w-36 flex-1"
           value={filter.search}
           onChange={(search) => changeFilter({ search })}
         />
