@@ -60,6 +60,16 @@ export const markContextSynced = (appointmentId: string, sessionId: string) =>
 export const markSessionCompleted = (appointmentId: string, sessionId: string) =>
   changeLinks(appointmentId, withFlag(sessionId, 'completed'))
 
+/** Call when a session's recording has been processed, so that its card in the queue shows it. */
+export function completeAppointmentOf(
+  sessionId: string,
+  appointmentId = getAppointmentIdForSession(sessionId),
+): void {
+  if (!appointmentId) return
+  useAppStore.getState().addCompletedQueueAppointment(appointmentId)
+  void markSessionCompleted(appointmentId, sessionId)
+}
+
 export const unlinkSessionFromAppointment = (appointmentId: string, sessionId: string) =>
   changeLinks(appointmentId, (links) => {
     const others = links.filter((link) => link.txn_id !== sessionId)

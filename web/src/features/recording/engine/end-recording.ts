@@ -2,7 +2,7 @@ import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { getAppointmentIdForSession, markSessionCompleted } from './appointment-scribe-sessions'
+import { completeAppointmentOf, getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { failSession } from './fail-session'
 import { finishRecording } from './finish-recording'
@@ -129,9 +129,7 @@ async function waitForNotes(facts: Facts, appointmentId: string | null): Promise
       name: 'processing_completed',
       properties: { session_id, duration_ms, recording_duration_ms },
     })
-    if (!appointmentId) return
-    useAppStore.getState().addCompletedQueueAppointment(appointmentId)
-    void markSessionCompleted(appointmentId, session_id)
+    completeAppointmentOf(session_id, appointmentId)
     return
   }
   const network_online = navigator.onLine

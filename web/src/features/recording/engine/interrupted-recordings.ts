@@ -2,6 +2,7 @@ import { singleFlightByKey } from '@common/single-flight.ts'
 import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
+import { completeAppointmentOf } from './appointment-scribe-sessions'
 import { failSession } from './fail-session'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
@@ -74,6 +75,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
   if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return
   const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
   if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
+  else completeAppointmentOf(sessionId)
 })
 
 /** The service has its audio, and may still be working on it. */

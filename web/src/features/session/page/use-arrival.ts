@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
-import { useIsMounted } from '@/core/ui'
+import { toast, useIsMounted } from '@/core/ui'
 import { isBeingCreated, isSessionBusy, useRecordingSession } from '@/features/recording/engine'
 
 type Recording = ReturnType<typeof useRecordingSession>
@@ -23,7 +23,10 @@ export function useArrival(sessionId: string | undefined): void {
     arrived.current = true
     if (sessionId) {
       void openSession(sessionId, recording).then((exists) => {
-        if (!exists && isMounted()) void navigate('/new-session', { replace: true })
+        if (exists || !isMounted()) return
+        // The read may only have failed. Without a word the doctor would take the new session for the old one.
+        toast.error('This session could not be opened.', { id: 'session-not-opened' })
+        void navigate('/new-session', { replace: true })
       })
       return
     }

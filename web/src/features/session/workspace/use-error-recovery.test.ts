@@ -32,6 +32,14 @@ it('recommits a reopened session with the number of files that the service has',
   expect(sessionOf('s1')).toMatchObject({ phase: 'output', ui: { transcript_loading: { raw: false } } })
 })
 
+it('completes the appointment of a recording that is sent at the second try', async () => {
+  const data = { user_status: 'commit', status: 'processed', additional_data: { a_id: 'a1' } }
+  sdk.sessions.getSessionDetails.mockResolvedValue({ status_code: 200, data })
+  setSession({ phase: 'error', error: { code: 'upload_failed', message: '' }, uploaded_chunks: ['1.mp3'] })
+  await recovery().handleTryAgain()
+  expect(useAppStore.getState().completedQueueAppointments).toEqual(['a1'])
+})
+
 it('does not end a session whose number of files is unknown', async () => {
   sdk.getSessionStatus.mockResolvedValue({ success: false, error: { httpStatus: 503 } })
   setSession({ phase: 'output' })

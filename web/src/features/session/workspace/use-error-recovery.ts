@@ -11,6 +11,7 @@ import {
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { retryFailedRuns } from '@/features/note'
 import {
+  completeAppointmentOf,
   endRecording,
   failSession,
   finishRecording,
@@ -131,6 +132,7 @@ async function endSessionWithChunkCounts(sessionId: string): Promise<boolean> {
 async function pollSessionToOutput(sessionId: string): Promise<boolean> {
   const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
   if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
+  else completeAppointmentOf(sessionId)
   return outcome === 'success'
 }
 
