@@ -1,7 +1,9 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 import type { ReplyScript } from '@services/agent/turn.ts'
 import { openAppWithAssistant } from './harness/ask-ai.ts'
+import { recordSpeech } from './harness/consultation.ts'
 import { until } from './harness/until.ts'
+import { workspaceOf } from './harness/workspace.ts'
 
 const saying =
   (text: string): ReplyScript =>
@@ -47,4 +49,39 @@ it('resumes the chat after a reload, and retries a reply that a dropped line cut
   expect(await askAi.answers()).toEqual(['Five days.', 'Give 650 mg up to three times a day.'])
   expect(await askAi.panel.getByRole('alert').count()).toBe(0)
   expect(agent.sessions.size).toBe(1)
+})
+
+it('keeps a chat and a running dictation with their own patient', async () => {
+  const { microphone, remove } = recordSpeech()
+  onTestFinished(remove)
+  const { page, agent, askAi } = await openAppWithAssistant({ microphone })
+  const { press } = workspaceOf(page)
+  const contexts = () => Array.from(agent.sessions.values(), ({ context }) => context['patient'])
+  await askAi.open()
+  agent.replyWith(saying('Penicillin.'))
+  await askAi.ask('What is he allergic to?')
+  await askAi.panel.getByText('Penicillin.').waitFor()
+
+  await press('Edit patient details')
+  await press('Unlink patient')
+  await until('a second chat', () => agent.sessions.size === 2)
+  await askAi.panel.locator('[data-connected=true]').waitFor()
+  expect(contexts()).toMatchObject([{ name: 'Ravi Sample' }, null])
+  expect(await askAi.answers()).toEqual([])
+
+  agent.replyWith(saying('Heard.'))
+  await askAi.button('Dictate').click()
+  await askAi.panel.getByPlaceholder('Listening…').waitFor()
+  // A recording needs some length to hold any sound
+  await page.waitForTimeout(1000)
+  await page.getByRole('button', { name: /expand/i }).click()
+  await page.getByRole('button', { name: /^New session$/i }).click()
+  const dictatedTo = [...agent.sessions.values()][1]!
+  await until('the dictation to arrive', () => dictatedTo.messages.length > 0)
+  await askAi.panel.locator('[data-connected=true]').waitFor()
+  await until('the old socket to close', () => agent.sockets.openCount === 1)
+  expect(await askAi.questions()).toEqual([])
+
+  await askAi.composer.press('Control+i')
+  await page.locator('button[aria-label="Ask AI"]:focus').waitFor()
 })

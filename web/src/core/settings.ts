@@ -32,6 +32,8 @@ export interface Settings {
   agentHost: string
   /** The assistant's id on the agent platform. The assistant is off without it. */
   agentId: string
+  /** Host names, separated by commas, from which the assistant's cards may load pictures besides the maker's domain. */
+  agentPictureHosts: string
   /** The maker's domain: it and its subdomains get the doctor's token. */
   makerDomain: string
   /** The base URL of the maker's extensions in FHIR records. It is only compared, never fetched. */
@@ -94,6 +96,7 @@ const packaged: Settings = {
   hosts: { PROD: packagedHosts('nalvoscribe.invalid'), DEV: packagedHosts('dev.nalvoscribe.invalid') },
   agentHost: 'https://agents.nalvoscribe.invalid',
   agentId: '',
+  agentPictureHosts: '',
   makerDomain: 'nalvoscribe.invalid',
   fhirExtensionBase: 'https://fhir.nalvoscribe.invalid',
   objectStorageSuffix: '.storage.nalvoscribe.invalid',
@@ -153,6 +156,7 @@ const development: Settings = {
   hosts: { PROD: developmentHosts, DEV: developmentHosts },
   agentHost: services,
   agentId: 'ZGVtby1hc3Npc3RhbnQ=',
+  agentPictureHosts: '',
   makerDomain: 'localhost',
   fhirExtensionBase: 'https://localhost/fhir',
   objectStorageSuffix: 'storage/',

@@ -40,11 +40,12 @@ export function createHookActions(store: AssistantStore, getController: () => As
     forward(name, action),
   ])
   const { setMessageMeta, clearError, addMessage } = store.getState()
+  const appendLocalMessage = (message: Pick<ChatMessage, 'role' | 'content'> & Partial<ChatMessage>) =>
+    addMessage(localMessage(message.role, message.content, message))
   return {
     ...(Object.fromEntries(forwarded) as { [Name in keyof Table]: ControllerActions[Table[Name]] }),
     setMessageMeta,
     clearError,
-    appendMessage: (message: Pick<ChatMessage, 'role' | 'content'> & Partial<ChatMessage>) =>
-      addMessage(localMessage(message.role, message.content, message)),
+    appendMessage: appendLocalMessage,
   }
 }

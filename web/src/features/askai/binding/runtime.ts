@@ -63,6 +63,8 @@ export interface AssistantRuntime {
   /** A refused chat was replaced automatically, and the new one has not connected yet. */
   isReplacingRefusedChat: boolean
   isMicrophoneOpening: boolean
+  /** A dictation is running, or has stopped and its clip is still being encoded. */
+  isClipDue: boolean
   clientToolsHash?: string
   /** A past chat that is to be opened, and is not loaded yet. */
   requestedSessionId?: string
@@ -98,6 +100,7 @@ export const createAssistantRuntime = (): AssistantRuntime => ({
   hasLiveSession: false,
   isReplacingRefusedChat: false,
   isMicrophoneOpening: false,
+  isClipDue: false,
   disposed: false,
 })
 

@@ -1,7 +1,15 @@
+import { SerialQueue } from '@common/serial-queue.ts'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, sessionOf } from '@/core/store'
 import { logAskAiEvent, telemetry } from '@/core/telemetry'
 import { scribeService, whenCreated } from '@/features/recording/engine'
+import { askAiMediaCardStore } from '../media-card-store'
+
+/** The session's chat was dropped. With no id at all, the page's own copy of the chat would be resumed. */
+export const DROPPED_CONVERSATION = ''
+
+/** A slow request must not put back the id that a later one replaced. */
+const saves = new SerialQueue()
 
 /** Remembers the agent conversation on the session, so that reopening the session resumes its chat. */
 export async function saveConversationId(sessionId: string, conversation_id: string): Promise<void> {
@@ -14,10 +22,17 @@ export async function saveConversationId(sessionId: string, conversation_id: str
   logAskAiEvent('conversation_save_requested', session_id, { conversation_id })
   try {
     const save = () => scribeService.setConversationId(session_id, conversation_id)
-    const { success } = await withAuthRetry(save, 'patch conversation id')
+    const { success } = await saves.run(() => withAuthRetry(save, 'patch conversation id'))
     if (!success) logAskAiEvent('conversation_save_failed', session_id, { conversation_id })
   } catch (error) {
     const extra = { action: 'conversation_id_update', session_id }
     telemetry.error(error, { domain: 'api', component: 'ask_ai', extra })
   }
+}
+
+/** For a session whose patient was removed or replaced: what the agent knows of them must not steer the next one's note. */
+export function dropAskAiChat(sessionId: string): void {
+  askAiMediaCardStore.getState().clear(sessionId)
+  if (sessionOf(sessionId)?.conversation_id) void saveConversationId(sessionId, DROPPED_CONVERSATION)
+  else changeSession(sessionId, { conversation_id: DROPPED_CONVERSATION })
 }

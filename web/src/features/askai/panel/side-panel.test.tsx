@@ -3,11 +3,14 @@ import userEvent from '@testing-library/user-event'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
+import { settings } from '@/core/settings'
 import { sessionOf, useAppStore } from '@/core/store'
+import { telemetry } from '@/core/telemetry'
 import { TirsaSDK } from '@/features/agent'
 import { gate, startAgentPlatform } from '@/features/agent/platform.testing'
 import { scribeService } from '@/features/recording/engine'
 import { saying, stallingAfter } from '../binding/controller.testing'
+import { dropAskAiChat } from '../bridge/conversation-id'
 import { askAiPanelStore } from '../panel-store'
 import { AskAiSidePanel } from './side-panel'
 
@@ -49,6 +52,7 @@ it('shows a starter by its label, keeps the draft while busy, and is free again 
   await userEvent.click(await button('Make a PDF'))
   await screen.findByText('Reading')
   expect(screen.getByText('Make a PDF').tagName).toBe('P')
+  expect(document.activeElement).toBe(composer())
   await ask('next')
   expect(composer().value).toBe('next')
 
@@ -91,12 +95,43 @@ it('keeps a card under the reply that made it, and says when its file is gone', 
     turn.say('Here.')
   }, saying('Welcome.'))
   await ask('PDF')
+  const log = vi.spyOn(telemetry, 'log')
   await userEvent.click(await button('Download'))
+  expect(JSON.stringify(log.mock.calls)).toContain('media_card_download_requested')
+  expect(JSON.stringify(log.mock.calls)).not.toContain('Handout')
   expect(toasts).toEqual(['This file is no longer available. Ask me to make it again.'])
   await ask('Thanks')
   await screen.findByText('Welcome.')
   expect(screen.getByRole('complementary').textContent).toMatch(/Here\..*Handout.*Code.*Thanks/)
   expect(document.querySelector('img')).toBeNull()
+})
+
+it('loads a card’s picture only from a host that the settings name', async () => {
+  const { agent } = await renderPanel()
+  vi.spyOn(settings, 'agentPictureHosts', 'get').mockReturnValue('a.test, qr.test')
+  const domain = settings.makerDomain
+  const known = [`https://content.${domain}/qr.png`, 'https://qr.test/a.png']
+  const unknown = [`${domain}.evil.test`, `${domain}@evil.test`, `evil${domain}`, 'asthma.qr.test', '[']
+  agent.replyWith(async (turn) => {
+    for (const link of [...known, ...unknown.map((host) => `https://${host}/?note=asthma`)])
+      await turn.callTool('show_media_card', { title: 'Code', link })
+  })
+  await ask('QR code')
+  expect(await screen.findAllByText(/was not loaded/)).toHaveLength(unknown.length)
+  expect(Array.from(document.querySelectorAll('img'), ({ src }) => src)).toEqual(known)
+})
+
+it('does not resume a chat that was dropped while another session was shown', async () => {
+  const { agent, showSession } = await renderPanel()
+  agent.replyWith(saying('About one.'))
+  await ask('Hello')
+  await screen.findByText('About one.')
+  showSession('two')
+  await waitFor(() => expect(sessionOf('two')?.conversation_id).toBeTruthy())
+  dropAskAiChat('one')
+  showSession('one')
+  await waitFor(() => expect(sessionOf('one')?.conversation_id).toBe([...agent.sessions.keys()][2] ?? 'new'))
+  expect(screen.queryByText('About one.')).toBeNull()
 })
 
 it('answers a choice in the order ticked, and a field whose pattern does not compile', async () => {

@@ -4,6 +4,7 @@ import { ErrorBoundary } from '@/core/startup'
 import { logAskAiEvent } from '@/core/telemetry'
 import { onDemand, useOnlineStatus } from '@/core/ui'
 import { ASK_AI_AGENT_ID } from '../agent-id'
+import { DROPPED_CONVERSATION } from '../bridge/conversation-id'
 import { useAskAiBridge } from '../bridge/use-ask-ai-bridge'
 import { askAiMediaCardStore } from '../media-card-store'
 import { askAiPanelStore, askAiShortcutLabel, PANEL_WIDTH_PX } from '../panel-store'
@@ -52,6 +53,13 @@ function SessionChat({ sessionId, isOpen }: { sessionId: string; isOpen: boolean
   const [hasStarted, setHasStarted] = useState(false)
   const [newChats, setNewChats] = useState(0)
   if (!hasStarted && isOpen && bridge.isReady) setHasStarted(true)
+
+  const isDropped = bridge.conversationId === DROPPED_CONVERSATION
+  const [wasDropped, setWasDropped] = useState(false)
+  if (isDropped !== wasDropped) {
+    setWasDropped(isDropped)
+    if (isDropped) setNewChats(newChats + 1)
+  }
 
   const startNewChat = useCallback(() => {
     logAskAiEvent('new_chat_requested', sessionId)

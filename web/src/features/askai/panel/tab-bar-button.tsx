@@ -13,5 +13,14 @@ export function AskAiTabBarButton({ sessionId }: { sessionId: string }) {
     logAskAiEvent('open_requested', sessionId, { source: 'tab_toggle' })
     open()
   }
-  return <AskAiLauncher isOnline={isOnline} shortcutLabel={askAiShortcutLabel()} onOpen={onOpen} />
+  // Read as the panel closes: it turns inert, which would leave a keyboard user's focus nowhere
+  const takesFocus = document.activeElement?.matches('[data-slot=ask-ai-panel] :focus-visible')
+  return (
+    <AskAiLauncher
+      autoFocus={takesFocus}
+      isOnline={isOnline}
+      shortcutLabel={askAiShortcutLabel()}
+      onOpen={onOpen}
+    />
+  )
 }

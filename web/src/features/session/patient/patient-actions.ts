@@ -3,6 +3,7 @@ import { canonicalJson } from '@common/canonical-json.ts'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { changeSession, sessionOf, useAppStore, wasNeverCreated, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
+import { dropAskAiChat } from '@/features/askai'
 import { withPatientDirectory, type PatientFields } from '@/features/patient'
 import { whenCreated } from '@/features/recording/engine'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
@@ -101,14 +102,15 @@ export function unlinkPatient(sessionId: string, oid: string): Promise<boolean> 
 async function setSessionPatient(id: string, patient: SessionPatient | null, failure: string) {
   if (!sessionOf(id)) return false
   const previous = sessionOf(id)?.patient_details
+  const isReplaced = previous && previous.oid !== patient?.oid
   // The context goes first: left behind after a failure, it would steer the next patient's note.
-  if (previous && previous.oid !== patient?.oid && !(await clearPatientContext(id, previous.oid)))
-    return showPatientWarning(failure)
+  if (isReplaced && !(await clearPatientContext(id, previous.oid))) return showPatientWarning(failure)
 
   const result = await addPatientToSession(id, patient)
   if (!sessionOf(id)) return false
   if (!result.success) return showPatientWarning(result.error.message || failure)
   changeSession(id, { patient_details: patient })
+  if (isReplaced) dropAskAiChat(id)
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
   return true
 }

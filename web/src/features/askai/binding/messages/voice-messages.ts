@@ -1,8 +1,11 @@
 import type { AudioChunk } from '@/features/agent'
-import { logFailure, type AssistantContext } from '../runtime'
+import { isAgentConnected, logFailure, type AssistantContext } from '../runtime'
 import { RecordingStatus } from '../store/types'
 import { isBusy } from './open-question'
 import { sendMessage } from './send-message'
+
+/** Encoding takes milliseconds; a recording without any sound never delivers a clip. */
+const LAST_CLIP_WAIT_MS = 3000
 
 function setStatus(
   { store }: AssistantContext,
@@ -13,6 +16,11 @@ function setStatus(
 }
 
 async function sendClip(ctx: AssistantContext, audio: AudioChunk): Promise<void> {
+  ctx.runtime.isClipDue = false
+  if (ctx.runtime.disposed) {
+    if (isAgentConnected(ctx)) ctx.sdk.sendMessage({ audio })
+    return ctx.sdk.endSession()
+  }
   setStatus(ctx, RecordingStatus.PROCESSING)
   await sendMessage(ctx, { audio })
   setStatus(ctx, isBusy(ctx) ? RecordingStatus.TRANSCRIBING : RecordingStatus.IDLE)
@@ -28,11 +36,13 @@ export async function startRecording(ctx: AssistantContext): Promise<void> {
       onChunks: (clip) => void sendClip(ctx, clip),
       onError: (error) => {
         logFailure('recording error', error)
+        runtime.isClipDue = false
         setStatus(ctx, RecordingStatus.IDLE)
       },
     })
     // There is no stream when the recording was cancelled meanwhile
     const stream = sdk.getRecordingStream()
+    runtime.isClipDue = stream !== null
     if (stream) setStatus(ctx, RecordingStatus.LISTENING, stream)
   } finally {
     runtime.isMicrophoneOpening = false
@@ -46,6 +56,17 @@ export function stopRecording(ctx: AssistantContext): void {
 }
 
 export function cancelRecording(ctx: AssistantContext): void {
+  ctx.runtime.isClipDue = false
   setStatus(ctx, RecordingStatus.IDLE)
   ctx.sdk.cancelRecording()
+}
+
+/** The chat is gone: closes the microphone at once, and ends the agent client when the clip has left. */
+export function endAfterLastClip({ sdk }: AssistantContext): void {
+  setTimeout(() => sdk.endSession(), LAST_CLIP_WAIT_MS)
+  try {
+    sdk.endRecording()
+  } catch {
+    sdk.endSession()
+  }
 }

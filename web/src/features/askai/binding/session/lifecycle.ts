@@ -2,6 +2,7 @@
 import type { AgentSessionRecord } from '@/features/agent'
 import { toInitialMessage } from '../chat-helpers'
 import { endReply } from '../messages/open-question'
+import { endAfterLastClip } from '../messages/voice-messages'
 import {
   closeChat,
   errorStatusOf,
@@ -29,7 +30,9 @@ export function endAgentSession(ctx: AssistantContext): void {
   ctx.runtime.hasLiveSession = false
   ctx.runtime.runningTools.clear()
   unwireAgentEvents(ctx)
-  ctx.sdk.endSession()
+  if (ctx.runtime.disposed && ctx.runtime.isClipDue) endAfterLastClip(ctx)
+  else ctx.sdk.endSession()
+  ctx.runtime.isClipDue = false
   endReply(ctx)
   ctx.store.setState({ recordingStatus: 'idle', recordingStream: null })
 }

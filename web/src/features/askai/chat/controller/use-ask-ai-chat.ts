@@ -5,6 +5,7 @@ import { toast, useLatest } from '@/core/ui'
 import { TIRSA_COMPONENTS } from '@/features/agent'
 import { useVantri, type ChatMessage, type InitialMessage } from '../../binding'
 import { askAiMediaCardStore, mediaCardsOf } from '../../media-card-store'
+import { focusComposer } from '../../panel/chrome/composer'
 import type { OpenPreview } from '../view/use-file-preview'
 import { blockReasonOf, explainBlock } from './block-reason'
 import { useChatAttachments } from './chat-attachments'
@@ -87,6 +88,7 @@ export function useAskAiChat(
       handlePickStarter: (label: string) => {
         const { binding, starters, blockReason: reason } = latest.current
         log('starter_picked', { label })
+        focusComposer()
         const starter = starters.find((other) => other.label === label)
         if (starter && reason) log('send_blocked', { reason, source: 'starter' })
         else if (starter) void binding.sendSuggestion(starter.value)
@@ -107,6 +109,7 @@ export function useAskAiChat(
         })
         if (authExpired || needsNewSession) return onNewChat()
         markRetrying()
+        focusComposer()
         void binding.retry()
       },
       handleOpenSentFile: (id: string) => {

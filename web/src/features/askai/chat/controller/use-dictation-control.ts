@@ -41,6 +41,8 @@ export function useDictationControl(sessionId: string, binding: Vantri, flags: C
     (source: 'send' | 'panel_closed' | 'chat_dropped') => {
       if (latest.current.status !== 'listening') return
       logAskAiEvent('dictation_send_requested', sessionId, { source })
+      // The binding is gone by now, and has sent the dictation itself
+      if (source === 'chat_dropped') return
       try {
         stopRecording()
       } catch {

@@ -19,22 +19,26 @@ function isValidAnswer(answer: string, pattern: string | undefined): boolean {
   return answer.trim() !== ''
 }
 
-/** The field for a mobile number, an email address or a one-time password. */
-export function AuthElicitationInput({
-  elicitation,
-  sessionId,
-}: {
+interface AuthElicitationProps {
   elicitation: ElicitationHandle
   sessionId: string
-}) {
-  const { component, input, pattern, minLength, maxLength } = elicitation
+}
+
+/** The field for a mobile number, an email address or a one-time password. */
+export function AuthElicitationInput(props: AuthElicitationProps) {
+  const { input, component } = props.elicitation
+  const label =
+    (typeof input?.['text'] === 'string' && input['text']) || LABELS.get(component) || 'Your answer'
+  return <ElicitationTextInput {...props} label={label} />
+}
+
+function ElicitationTextInput({ elicitation, sessionId, label }: AuthElicitationProps & { label: string }) {
+  const { component, pattern, minLength, maxLength } = elicitation
   const id = useId()
   const [answer, setAnswer] = useState('')
   const [isSending, setIsSending] = useState(false)
   const isValid = isValidAnswer(answer, pattern)
   const isOtp = component === TIRSA_COMPONENTS.OTP
-  const label =
-    (typeof input?.['text'] === 'string' && input['text']) || LABELS.get(component) || 'Your answer'
 
   // One at a time: each call sends or uses up a code
   const send = async (request: () => Promise<void>) => {

@@ -1,7 +1,7 @@
 import { Download, X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
 import { logAskAiEvent } from '@/core/telemetry'
-import { backdrop, Button, cn, Dialog, DialogClose, modalPanel } from '@/core/ui'
+import { backdrop, Button, cn, Dialog, DialogClose, modalPanel, useReturnFocus } from '@/core/ui'
 import type { AttachmentChip } from '../../panel/chrome/file-chips'
 import { attachmentKind } from '../controller/attachment-rules'
 import type { ShownFile } from './use-file-preview'
@@ -13,12 +13,14 @@ interface FilePreviewDialogProps {
 }
 
 export function FilePreviewDialog({ file, sessionId, onClose }: FilePreviewDialogProps) {
+  const returnFocus = useReturnFocus()
   return (
     <Dialog open={file !== null} onOpenChange={(open) => open || onClose()}>
       {file && (
         <Primitive.Portal>
           <Primitive.Overlay className={backdrop} />
           <Primitive.Content
+            {...returnFocus}
             aria-describedby={undefined}
             className={cn(modalPanel, 'h-[calc(100dvh-4rem)] max-h-240 w-[92vw] max-w-220 overflow-hidden')}
           >

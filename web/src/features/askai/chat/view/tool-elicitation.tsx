@@ -4,6 +4,7 @@ import { logAskAiEvent } from '@/core/telemetry'
 import { Button, Checkbox, cn } from '@/core/ui'
 import { TIRSA_COMPONENTS } from '@/features/agent'
 import { useVantri, type ElicitationEntry, type ElicitationOption, type Vantri } from '../../binding'
+import { focusComposer } from '../../panel/chrome/composer'
 import { AskAiQuickReplies } from '../reply/quick-replies'
 
 interface ToolElicitationProps {
@@ -44,6 +45,7 @@ export function ToolElicitation({ toolKey, sessionId, disabled, sendMessage }: T
         tool_key: toolKey,
         is_restored: isRestored,
       })
+      focusComposer()
       void sendMessage({ message, toolCalled: true, tool_key: toolKey, selectedComponent })
     },
   }

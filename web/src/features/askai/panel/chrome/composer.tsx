@@ -34,14 +34,19 @@ export interface AskAiComposerProps {
   attach?: Attachments
 }
 
+const INPUT_ID = 'ask-ai-composer'
+
 function focusAtEnd(input: HTMLTextAreaElement | null): void {
   input?.focus({ preventScroll: true })
   input?.setSelectionRange(input.value.length, input.value.length)
 }
 
+/** For a button in the thread that goes away when it is pressed, and would take the focus with it. */
+export const focusComposer = () => focusAtEnd(document.querySelector(`#${INPUT_ID}`))
+
 export function AskAiComposer(props: AskAiComposerProps) {
   const { value, onChange, onSend, onStop, isBusy, dictation, attach } = props
-  const { isDisabled = false, shouldFocus = false, inputId = 'ask-ai-composer' } = props
+  const { isDisabled = false, shouldFocus = false, inputId = INPUT_ID } = props
   const input = useRef<HTMLTextAreaElement>(null)
   const isListening = dictation?.status === 'listening'
   const isTranscribing = dictation?.status === 'transcribing'

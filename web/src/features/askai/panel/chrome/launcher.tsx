@@ -7,9 +7,10 @@ interface AskAiLauncherProps {
   isOnline: boolean
   shortcutLabel: string
   onOpen: () => void
+  autoFocus?: boolean
 }
 
-export function AskAiLauncher({ isOnline, shortcutLabel, onOpen }: AskAiLauncherProps) {
+export function AskAiLauncher({ isOnline, shortcutLabel, onOpen, autoFocus }: AskAiLauncherProps) {
   const tooltip = (
     <>
       Open Ask AI <span className="opacity-70">{shortcutLabel}</span>
@@ -22,6 +23,7 @@ export function AskAiLauncher({ isOnline, shortcutLabel, onOpen }: AskAiLauncher
         aria-label="Ask AI"
         aria-keyshortcuts="Meta+I Control+I"
         className="group h-8 gap-1.5 px-1.5 text-ink"
+        autoFocus={autoFocus}
         onClick={onOpen}
       >
         <AskAiChatIcon size={24} isOnline={isOnline} />
