@@ -1,9 +1,20 @@
 // How long a doctor waits for the first screen. The host and the services answer at once here, so that what is
 // measured is the application itself; a bare React page in the same run says what this machine can do.
-import { under } from '../web/bench/targets.ts'
+import { atMost, exactly, under } from '../web/bench/targets.ts'
+import { firstScreenScripts, limitKilobytes } from './first-screen-scripts.mjs'
 import { servePage } from './serve-page.ts'
 
 const runs = 15
+
+/** What must load on first use only, by the paths of its modules. */
+const onDemand = {
+  'the editor': /features\/editor\/|node_modules\/(@tiptap\/|prosemirror-)/,
+  'the records':
+    /features\/records\/(client|fhir|view|kit\/(?!binding\/(client-slot|trend-cache)))|pdfjs-dist/,
+  'Ask AI': /features\/(agent|askai\/[^/]+)\//,
+  'the template pages and their editor': /features\/templates\/(pages|memory)\/|easymde/,
+  'the settings and onboarding': /features\/(settings|onboarding)\//,
+}
 
 export const firstScreenBench = {
   name: 'first-screen',
@@ -28,9 +39,26 @@ export const firstScreenBench = {
         },
         ratioRow('time', application.ms / bare.ms),
         ratioRow('scripts', application.kilobytes / bare.kilobytes),
+        ...(await scriptRows()),
       ],
     }
   },
+}
+
+async function scriptRows() {
+  const { chunks, kilobytes } = await firstScreenScripts()
+  const modules = chunks.flatMap((chunk) => Object.keys(chunk.modules))
+  return [
+    {
+      what: 'scripts that it must wait for',
+      measured: `${kilobytes.toFixed(0)} kB`,
+      target: atMost(limitKilobytes, 'kB', kilobytes),
+    },
+    ...Object.entries(onDemand).map(([part, paths]) => {
+      const count = modules.filter((id) => paths.test(id)).length
+      return { what: `of these, ${part}`, measured: `${count} modules`, target: exactly(0, '', count) }
+    }),
+  ]
 }
 
 /** The median time until the page has a heading, and the size of the scripts that it loaded until then. */

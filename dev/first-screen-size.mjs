@@ -1,12 +1,7 @@
 // Fails when the scripts of the first screen outgrow their budget. With --list, also shows what they consist of.
-import { readFileSync } from 'node:fs'
-import { build } from './build.mjs'
+import { firstScreenScripts, limitKilobytes } from './first-screen-scripts.mjs'
 
-const limitKilobytes = 850
-
-await build()
-const chunks = JSON.parse(readFileSync(new URL('../out/first-screen.json', import.meta.url), 'utf8'))
-const kilobytes = chunks.reduce((sum, chunk) => sum + chunk.bytes, 0) / 1024
+const { chunks, kilobytes } = await firstScreenScripts()
 const isOver = kilobytes > limitKilobytes
 
 if (isOver || process.argv.includes('--list')) {
