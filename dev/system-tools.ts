@@ -82,7 +82,7 @@ const tools = {
   },
 }
 
-export type SystemTool = keyof typeof tools
+type SystemTool = keyof typeof tools
 
 export function installAdvice(tool: SystemTool, machine = thisMachine): string {
   const { debianPackage, advice } = tools[tool]

@@ -81,7 +81,7 @@ function readFirebaseSettings(variables: NodeJS.ProcessEnv): FirebaseSettings | 
 const ifComplete = (firebase: FirebaseSettings | null) =>
   firebase && Object.values(firebase).every(Boolean) ? firebase : null
 
-export function readSettingsFile(path: string | undefined): SettingsFile {
+function readSettingsFile(path: string | undefined): SettingsFile {
   if (!path) return {}
   let value: unknown
   try {

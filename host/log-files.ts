@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isRecord } from '../common/is-record.ts'
 import type { Reporting, WriteLog } from './contracts.ts'
 
-export interface LogFileOptions {
+interface LogFileOptions {
   folder: string
   /** Such as "updater.log". */
   name: string

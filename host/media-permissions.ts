@@ -5,7 +5,7 @@ import type { SettingsStore } from './contracts.ts'
 import type { Platform } from './environment.ts'
 import type { IsOwnPage } from './window/own-pages.ts'
 
-export type RecordingErrorType = 'MICROPHONE_ACCESS_DENIED' | 'ERROR_ASKING_FOR_MICROPHONE_ACCESS'
+type RecordingErrorType = 'MICROPHONE_ACCESS_DENIED' | 'ERROR_ASKING_FOR_MICROPHONE_ACCESS'
 
 export class RecordingError extends Error {
   override name = 'RecordingError'
@@ -153,7 +153,7 @@ export function registerRecordingChannels(
   })
 }
 
-export function readSystemAudioPrefs(value: unknown): SystemAudioPrefs {
+function readSystemAudioPrefs(value: unknown): SystemAudioPrefs {
   const enabled =
     typeof value === 'object' && value !== null && 'enabled' in value ? value.enabled : undefined
   if (typeof enabled === 'boolean') return { enabled }

@@ -37,8 +37,6 @@ import { createPageReadiness } from './window/page-readiness.ts'
 /** Lets the application appear before the prompt does. */
 const notificationPromptDelayMs = 1500
 
-export type HostModules = ReturnType<typeof createModules>
-
 /** Creates and wires the host's modules. Nothing starts here: main.ts does that. */
 export function createModules(environment: HostEnvironment, reporting: Reporting) {
   const { platform, folders } = environment

@@ -24,7 +24,7 @@ const droppedBreadcrumbs = new Set([
 /** The host reports uncaught errors itself, and the pages have their own reporting. */
 const unwantedIntegrations = new Set(['OnUncaughtException', 'OnUnhandledRejection', 'PreloadInjection'])
 
-export interface HostReporting extends Reporting {
+interface HostReporting extends Reporting {
   /** Configures the client; only the first call does. Call it before the application is ready. */
   initCrashReporting(): void
 }

@@ -7,7 +7,7 @@ import { sleep } from '../../common/sleep.ts'
 import type { Browser } from './browser.ts'
 import { WebContents, type PageHost } from './web-contents.ts'
 
-export interface WindowHost extends PageHost {
+interface WindowHost extends PageHost {
   browser(): Promise<Browser>
   windowClosed(): void
 }

@@ -11,7 +11,7 @@ export interface Target {
   session: DevToolsSession
 }
 
-export interface WindowPlace {
+interface WindowPlace {
   width: number
   height: number
   x?: number | undefined

@@ -36,7 +36,7 @@ export const desk = {
 }
 
 /** The phone that the host has linked WhatsApp with, or tries to. */
-export interface LinkedPhone {
+interface LinkedPhone {
   scan(): void
   /** Ends the connection, as a lost network (408) or the phone itself (401) does. */
   hangUp(statusCode: number): void

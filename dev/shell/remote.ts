@@ -2,7 +2,7 @@
 import { app, BrowserWindow } from './electron.ts'
 import { desk, type Menu, type MenuItem } from './desk.ts'
 
-export interface MenuEntry {
+interface MenuEntry {
   id?: string | undefined
   label: string
   sublabel?: string | undefined
@@ -11,7 +11,7 @@ export interface MenuEntry {
   items?: MenuEntry[] | undefined
 }
 
-export interface WindowState {
+interface WindowState {
   id: number
   url: string
   title: string
@@ -107,7 +107,7 @@ export const remoteCalls = {
 } as const
 
 export type RemoteCalls = typeof remoteCalls
-export type RemoteCall = { id: number; call: keyof RemoteCalls; args: unknown[] }
+type RemoteCall = { id: number; call: keyof RemoteCalls; args: unknown[] }
 export type RemoteReply = { id: number; value?: unknown; error?: string }
 
 export function serveTest(): void {

@@ -17,7 +17,7 @@ export interface PageMessage {
   id?: number
 }
 
-export type WindowOpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0]
+type WindowOpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0]
 
 /** What a page asks of the rest of the shell. */
 export interface PageHost {

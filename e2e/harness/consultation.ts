@@ -10,7 +10,7 @@ import type { Program } from './program.ts'
 import { until } from './until.ts'
 
 /** What the recording service shows of a session. */
-export interface HeldSession {
+interface HeldSession {
   id: string
   userStatus: string
   cancelled: boolean

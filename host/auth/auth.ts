@@ -15,7 +15,7 @@ import { createSignInInPanel } from './sign-in-in-panel.ts'
 import { SignOutState } from './sign-out-state.ts'
 import type { SignInStore } from './token-store.ts'
 
-export interface AuthOptions {
+interface AuthOptions {
   environment: HostEnvironment
   reporting: Reporting
   writeLoginLog: WriteLog

@@ -3,13 +3,13 @@ import { errorText } from '../../common/error-text.ts'
 import { escapeHtml } from '../../common/escape-html.ts'
 import type { WriteLog } from '../contracts.ts'
 
-export interface OidcCallback {
+interface OidcCallback {
   code: string
   state: string
   scope: string | null
 }
 
-export interface CallbackListenerOptions {
+interface CallbackListenerOptions {
   port: number
   /** What the provider must send back with the code. */
   state: string

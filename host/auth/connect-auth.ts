@@ -7,7 +7,7 @@ import { sendDirect } from '../network/direct-request.ts'
 import { isNetworkError } from '../network/network-error.ts'
 import type { SignOutState } from './sign-out-state.ts'
 
-export interface ConnectAuthOptions {
+interface ConnectAuthOptions {
   environment: HostEnvironment
   reporting: Reporting
   tokens: TokenStore

@@ -21,8 +21,6 @@ interface Panel {
   }
 }
 
-export type LoginPanel = ReturnType<typeof createLoginPanel>
-
 /**
  * While the doctor signs in through the browser, the window shrinks to an always-on-top panel at the top right of the
  * screen. It is restored afterwards.

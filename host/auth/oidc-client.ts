@@ -5,7 +5,7 @@ import type { OidcTokens } from '../bridge/contract.ts'
 import { sendDirect, type DirectRequest } from '../network/direct-request.ts'
 import { normaliseCredential, type ClientCredentials } from './token-store.ts'
 
-export interface OidcClientOptions {
+interface OidcClientOptions {
   /** Base URL of the sign-in service. */
   issuer: string
   redirectUri: string
@@ -15,7 +15,7 @@ export interface OidcClientOptions {
   timeLimitMs?: number
 }
 
-export interface OidcEndpoints {
+interface OidcEndpoints {
   authorization: string
   token: string
   registration: string

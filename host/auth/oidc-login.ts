@@ -6,7 +6,7 @@ import { readClaims } from './jwt.ts'
 import { oidcScope, type OidcClient } from './oidc-client.ts'
 import type { ClientCredentials } from './token-store.ts'
 
-export interface OidcLoginOptions {
+interface OidcLoginOptions {
   client: OidcClient
   redirectUri: string
   callbackPort: number
@@ -15,7 +15,7 @@ export interface OidcLoginOptions {
   writeLoginLog: WriteLog
 }
 
-export type SignedIn = OidcTokens & ClientCredentials
+type SignedIn = OidcTokens & ClientCredentials
 
 /** Sign-in through the system browser. One attempt runs at a time, and it can be cancelled at any stage. */
 export function createOidcLogin(options: OidcLoginOptions) {

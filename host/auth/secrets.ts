@@ -1,7 +1,7 @@
 import type { Reporting, SettingsStore } from '../contracts.ts'
 import { sealedText } from '../sealed-text.ts'
 
-export interface Secrets {
+interface Secrets {
   get(key: string): string | null
   set(key: string, text: string): void
   delete(key: string): void

@@ -6,7 +6,7 @@ import type { createLoginPanel } from './login-panel.ts'
 import type { createOidcLogin } from './oidc-login.ts'
 import type { SignInStore } from './token-store.ts'
 
-export interface SignInInPanelOptions {
+interface SignInInPanelOptions {
   reporting: Reporting
   writeLoginLog: WriteLog
   tokens: Pick<SignInStore, 'persistClientCredentials'>

@@ -11,7 +11,7 @@ interface PageRequest {
   setRequestHeader: (name: string, value: string) => void
 }
 
-export interface RequestHeaderSettings {
+interface RequestHeaderSettings {
   version: string
   /** The maker's domain. */
   domain: string

@@ -9,7 +9,7 @@ const maxResends = 2
 
 export type CommandChannel = `scribe:${CommandWord}`
 
-export interface CommandQueueOptions {
+interface CommandQueueOptions {
   mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   readiness: PageReadiness
   scribe: ScribeState

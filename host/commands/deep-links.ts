@@ -7,7 +7,7 @@ import { urlScheme } from '../settings.ts'
 
 const source = 'deep-link:start-recording'
 
-export interface DeepLinks {
+interface DeepLinks {
   registerUrlScheme(): void
   /** Stores a deep link from the command line until the first page has loaded. */
   takeFromArguments(argv: readonly string[]): void

@@ -7,7 +7,7 @@ import { openInBrowser } from '../window/own-pages.ts'
 const toggleItemId = 'recording-toggle'
 const separator = { type: 'separator' as const }
 
-export interface ApplicationMenuOptions {
+interface ApplicationMenuOptions {
   environment: HostEnvironment
   mainWindow: Pick<MainWindow, 'get'>
   scribe: ScribeState

@@ -7,7 +7,7 @@ import { buildTrayMenu, type TrayMenuOptions } from './tray-menu.ts'
 
 const titleRefreshMs = 60_000
 
-export interface TrayKeeper {
+interface TrayKeeper {
   createTray(): void
   /** Rebuilds the menu from the current state, and refreshes the title. */
   refresh(): void

@@ -13,7 +13,7 @@ import { PendingRequests } from './pending-requests.ts'
 import { SocketTransport, type SocketOptions } from './socket-transport.ts'
 
 /** "stdio" takes the streams of a helper process, one after another; the others speak over TCP. */
-export type NativeBridgeOptions = { role: 'stdio' } | SocketOptions
+type NativeBridgeOptions = { role: 'stdio' } | SocketOptions
 
 interface BridgeEvents {
   connected: []

@@ -12,7 +12,7 @@ import { NativeBridge } from './native-bridge.ts'
 import { createOwnerPidFile } from './owner-pid-file.ts'
 import { createWindowsHelper } from './windows-helper.ts'
 
-export interface NativeHelperOptions extends Omit<
+interface NativeHelperOptions extends Omit<
   HelperEventsOptions,
   'sendScribeCommand' | 'countPendingStartCommands' | 'mainWindow'
 > {
@@ -121,5 +121,3 @@ export function createNativeHelper(options: NativeHelperOptions) {
     },
   }
 }
-
-export type NativeHelper = ReturnType<typeof createNativeHelper>

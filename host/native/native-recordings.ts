@@ -11,7 +11,7 @@ import { createRecordingOwners } from './sync/recording-owners.ts'
 import { createSessionSync } from './sync/session-sync.ts'
 import { createSyncFetch } from './sync/sync-fetch.ts'
 
-export interface NativeRecordingsOptions extends Omit<NativeSessionOptions, 'store' | 'sync' | 'owners'> {
+interface NativeRecordingsOptions extends Omit<NativeSessionOptions, 'store' | 'sync' | 'owners'> {
   environment: HostEnvironment
   tokens: Pick<TokenStore, 'getAuthToken'>
   connectAuthRefresh: ConnectAuthRefresh

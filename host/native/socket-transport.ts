@@ -16,7 +16,7 @@ export interface SocketOptions {
   restartMaxDelayMs?: number
 }
 
-export interface SocketEvents {
+interface SocketEvents {
   connected(): void
   data(chunk: Buffer): void
   /** The other side closed the socket, or it broke. */

@@ -6,7 +6,7 @@ import { sendDirect, withoutQuery } from './direct-request.ts'
 import { redirectRule } from './foreign-redirects.ts'
 import { addMakerHeaders, hasPageKey, type MakerHeaderOptions } from './maker-headers.ts'
 
-export interface HeaderProxyOptions extends MakerHeaderOptions {
+interface HeaderProxyOptions extends MakerHeaderOptions {
   reporting: Reporting
   /** Only the application's own pages get permissive CORS headers. */
   isOwnPage: (url: string) => boolean

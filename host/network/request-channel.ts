@@ -7,7 +7,7 @@ import type { HostEnvironment } from '../environment.ts'
 import { sendDirect, withoutQuery } from './direct-request.ts'
 import { clientFlavour } from './client-flavour.ts'
 
-export interface RequestChannelOptions {
+interface RequestChannelOptions {
   environment: HostEnvironment
   tokens: Pick<TokenStore, 'getAuthToken'>
   connectAuthRefresh: ConnectAuthRefresh

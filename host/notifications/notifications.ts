@@ -4,7 +4,7 @@ import type { NotificationData } from '../bridge/contract.ts'
 import type { Notifications } from '../contracts.ts'
 import { createPermissionPrompt, type PermissionPromptOptions } from './permission-prompt.ts'
 
-export interface NotificationsOptions extends Omit<PermissionPromptOptions, 'showNotification'> {
+interface NotificationsOptions extends Omit<PermissionPromptOptions, 'showNotification'> {
   /** Called with the data of the notification that was clicked. */
   clicked: (data: NotificationData) => void
 }

@@ -6,7 +6,7 @@ import type { HostEnvironment } from '../environment.ts'
 /** Windows passes this argument at login, and the window then opens minimised. */
 export const launchedAtLoginArgument = '--launched-at-login'
 
-export interface AutoLaunch {
+interface AutoLaunch {
   getAutoLaunchPref(): boolean
   setAutoLaunchPref(enabled: boolean): void
   register(channels: HostChannels): void

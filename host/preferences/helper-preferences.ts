@@ -82,7 +82,7 @@ function createHelperPreference<T extends object>(options: {
   }
 }
 
-export interface HelperPreferences {
+interface HelperPreferences {
   /** Applies the cached shortcut. */
   applyShortcut(): void
   register(channels: HostChannels): void

@@ -6,7 +6,7 @@ const timeLimitMs = 10_000
 const helperStopMs = timeLimitMs - 3500
 const quittingMs = 1000
 
-export interface QuitControl {
+interface QuitControl {
   /** True while a recording runs or its last audio is uploading. */
   isBusy(): boolean
   /** True during a quit, when closing a window closes it instead of hiding it. */

@@ -1,7 +1,7 @@
 import { powerSaveBlocker } from 'electron'
 import type { Reporting, ScribeState } from '../contracts.ts'
 
-export interface SleepBlocker {
+interface SleepBlocker {
   holdSleepBlocker(): void
   releaseSleepBlocker(): void
 }

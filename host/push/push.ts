@@ -16,7 +16,7 @@ const idsKey = 'push.fcmPersistentIds'
 const keptIds = 200
 const defaultTitle = 'NalvoScribe'
 
-export interface PushOptions {
+interface PushOptions {
   environment: HostEnvironment
   reporting: Reporting
   tokens: Pick<TokenStore, 'getAuthToken'>

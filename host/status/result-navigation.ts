@@ -4,7 +4,7 @@ import type { NotificationData } from '../bridge/contract.ts'
 import type { MainWindow, ResultNavigation, WriteLog } from '../contracts.ts'
 import type { PageReadiness } from '../window/page-readiness.ts'
 
-export interface ResultNavigationKeeper extends ResultNavigation {
+interface ResultNavigationKeeper extends ResultNavigation {
   /** Once the page is ready, sends it the notification that its window was opened for. */
   flushPendingNotification(window: BrowserWindow): void
 }

@@ -3,7 +3,7 @@ import type { HostChannels } from '../bridge/channels.ts'
 import type { HelperLink, Notifications, Reporting, WriteLog } from '../contracts.ts'
 import type { ScribeStateKeeper } from './scribe-state.ts'
 
-export interface StatusChannelsOptions {
+interface StatusChannelsOptions {
   channels: HostChannels
   scribe: ScribeStateKeeper
   reporting: Reporting

@@ -9,7 +9,7 @@ const checkIntervalMs = 5 * 60 * 60 * 1000
 /** Loading the engine takes a moment, and the window comes first. */
 const firstCheckDelayMs = 2000
 
-export interface UpdatesOptions {
+interface UpdatesOptions {
   environment: HostEnvironment
   reporting: Reporting
   channels: HostChannels

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { Reporting, TokenStore, WebServer, WriteLog } from '../contracts.ts'
 
-export interface PageLoaderOptions {
+interface PageLoaderOptions {
   reporting: Reporting
   writeOverlayLog: WriteLog
   tokens: TokenStore

@@ -10,7 +10,7 @@ import { createPageLoader, type PageLoader } from './load.ts'
 import { keepOnOwnPages, type IsOwnPage } from './own-pages.ts'
 import type { PageReadiness } from './page-readiness.ts'
 
-export interface MainWindowOptions {
+interface MainWindowOptions {
   environment: HostEnvironment
   reporting: Reporting
   writeOverlayLog: WriteLog
@@ -27,7 +27,7 @@ export interface MainWindowOptions {
   isEnding: () => boolean
 }
 
-export interface MainWindowKeeper extends MainWindow {
+interface MainWindowKeeper extends MainWindow {
   readonly created: Listeners<[window: BrowserWindow]>
   readonly loadFinished: Listeners<[window: BrowserWindow]>
   /** Loading has stopped: either a new page is showing, or the navigation was cancelled and the old one remains. */

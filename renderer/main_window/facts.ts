@@ -1,4 +1,4 @@
-export interface Fact {
+interface Fact {
   topic: string
   sentence: string
   /** SVG strokes for a 24 x 24 view box. */

@@ -16,7 +16,7 @@ export interface Line {
   closed: AbortSignal
 }
 
-export interface StoredMessage {
+interface StoredMessage {
   id: string
   role: 'user' | 'assistant'
   content: string

@@ -7,7 +7,7 @@ import type { Conversation, Line } from './conversation.ts'
 import type { Envelope } from './turn.ts'
 
 /** Gives the session, or the HTTP status that refuses it. */
-export type Admit = (token: string, sessionId: string) => Conversation | number
+type Admit = (token: string, sessionId: string) => Conversation | number
 
 /**
  * A refused upgrade reaches a page only as 1006, so every socket is accepted and a refusal is a close code:

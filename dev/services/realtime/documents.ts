@@ -20,7 +20,7 @@ export interface Write {
   currentDocument?: { exists?: boolean; updateTime?: string }
 }
 
-export interface CommitResult {
+interface CommitResult {
   writeResults: { updateTime: string }[]
   commitTime: string
 }
@@ -87,7 +87,7 @@ export class Documents {
   }
 }
 
-export function nameOf(write: Write): string {
+function nameOf(write: Write): string {
   const name = write.verify ?? write.delete ?? write.update?.name
   if (!name) throw new DatabaseError(400, 'INVALID_ARGUMENT', 'The write names no document')
   return name

@@ -11,7 +11,7 @@ export interface Value {
 }
 export type Fields = Record<string, Value>
 
-export function toValue(plain: unknown): Value {
+function toValue(plain: unknown): Value {
   if (plain === null || plain === undefined) return { nullValue: null }
   if (typeof plain === 'boolean') return { booleanValue: plain }
   if (typeof plain === 'string') return { stringValue: plain }

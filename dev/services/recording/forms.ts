@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 
-export interface PresignedForm {
+interface PresignedForm {
   uploadData: { url: string; fields: Record<string, string> }
   folderPath: string
   txn_id: string

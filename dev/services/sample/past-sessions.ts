@@ -1,7 +1,7 @@
 import { samplePatients, type SamplePatient } from './people.ts'
 import { clinicalNotesId } from './templates.ts'
 
-export interface PastSession {
+interface PastSession {
   id: string
   patient: SamplePatient
   daysAgo: number

@@ -29,7 +29,7 @@ let selected = productionHosts
 let clientId = 'scribe-web'
 let accessToken: string | undefined
 
-export interface HostConfig {
+interface HostConfig {
   /** "PROD", or anything else for the other environments' hosts. */
   env?: string | undefined
   clientId?: string | undefined

@@ -12,7 +12,7 @@ interface ChunkRecord {
   data: Uint8Array[]
 }
 
-export interface SaveResult {
+interface SaveResult {
   message: string
   is_db_limit_exceeded: boolean
 }

@@ -11,7 +11,6 @@ export {
   getNetwork,
   getPlatform,
   getStorage,
-  type HostKind,
 } from './getters'
 export {
   Capability,
@@ -31,16 +30,12 @@ export {
 } from './react'
 export { DESKTOP_SETTINGS_DEFAULTS } from './desktop-settings'
 export { useWhatsAppStatus } from './use-whatsapp-status'
-export type { AppUpdatesAdapter } from './app-updates'
 export type { AudioInput, DesktopAudioCapture, MicrophonePermission } from './audio-capture'
-export type { AuthTokensAdapter, TokenPair } from './auth-tokens'
+export type { TokenPair } from './auth-tokens'
 export type { BlobStore } from './blob-store'
-export type { CapabilityId, Platform } from './capabilities'
+export type { Platform } from './capabilities'
 export type { ClipboardAdapter } from './clipboard'
-export type { DesktopSettingsAdapter } from './desktop-settings'
-export type { FilePickerAdapter } from './file-picker'
 export type { HostBridgeAdapter } from './host-bridge'
-export type { HostRequestInit, NetworkAdapter } from './network'
 export type { NotifierAdapter } from './notifier'
 export type { PrinterAdapter } from './printer'
 export type { SystemAdapter } from './system'

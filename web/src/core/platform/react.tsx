@@ -3,7 +3,7 @@ import { createContext, use, useState, type ReactNode } from 'react'
 import { getCapabilitySet, type CapabilityId, type Platform } from './capabilities'
 import { getFlavour, getHost, getPlatform, registered, type HostKind } from './getters'
 
-export interface PlatformContextValue {
+interface PlatformContextValue {
   platform: Platform
   capabilities: { has(id: CapabilityId): boolean; list(): CapabilityId[] }
   host: HostKind

@@ -16,7 +16,7 @@ export const apiResult = <T>(url: string, init?: RequestInit, fallback?: string)
   toApiResult<T>(() => apiFetch(url, init), fallback)
 
 /** Status 0, the host's time-out or lost network, is a failure. So is a success whose body is not JSON. */
-export async function toApiResult<T>(
+async function toApiResult<T>(
   send: () => Promise<TransportResponse>,
   fallback = GENERIC_ERROR,
 ): Promise<ApiResult<T>> {

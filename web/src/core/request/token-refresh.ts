@@ -4,7 +4,7 @@ import { getApiHost, getClientId, setHostConfig } from '@/core/hosts'
 import { getAuthTokens, getHost } from '@/core/platform'
 import { getTransport } from './transport'
 
-export interface RefreshedTokens {
+interface RefreshedTokens {
   accessToken: string
   refreshToken?: string | undefined
 }

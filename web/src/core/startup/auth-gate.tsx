@@ -14,7 +14,7 @@ const AUTH_GATE_BYPASS_ROUTES = ['/nalvoscribe', '/integrations', '/mic-permissi
 const isBypassed = (path: string) =>
   AUTH_GATE_BYPASS_ROUTES.some((route) => path === route || path.startsWith(`${route}/`))
 
-export interface AuthGateProps {
+interface AuthGateProps {
   children?: ReactNode
   /** Finds the session that opens after a fresh start. */
   latestSession: LatestSession

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from '../ui/cn'
 
-export interface FullPageNoticeProps {
+interface FullPageNoticeProps {
   icon: ReactNode
   tone?: 'neutral' | 'danger'
   title: string

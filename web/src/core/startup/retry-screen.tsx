@@ -7,7 +7,7 @@ import { useLatest } from '../ui/use-latest'
 import { useOnlineStatus } from '../ui/use-online-status'
 import { FullPageNotice } from './full-page-notice'
 
-export interface RetryScreenProps {
+interface RetryScreenProps {
   icon: ReactNode
   title: string
   text: string

@@ -6,7 +6,7 @@ import { identifyTelemetryUser } from '../telemetry'
 import { readOnce } from '../user-config'
 import { isUserOfThisPage } from './user-check'
 
-export interface WhoAmIReply {
+interface WhoAmIReply {
   status_code: number
   /** The signed-in user. */
   uuid?: string

@@ -9,7 +9,7 @@ interface StorageArea {
 
 const WRITE_EVERY_MS = 1000
 
-export interface ThrottledStorage<S> extends PersistStorage<S> {
+interface ThrottledStorage<S> extends PersistStorage<S> {
   /** Writes the pending state now. */
   flush: () => void
   /** Drops the pending state and stops writing, so that cleared data does not come back. */

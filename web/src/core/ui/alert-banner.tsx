@@ -7,7 +7,7 @@ import { NumberedList } from './numbered-list'
 
 const icons = { warning: <TriangleAlert />, error: <CircleAlert /> }
 
-export interface AlertBannerProps {
+interface AlertBannerProps {
   message: ReactNode
   type?: 'warning' | 'error'
   Icon?: ReactNode

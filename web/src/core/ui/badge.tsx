@@ -19,7 +19,7 @@ const badgeLook = cva(
   },
 )
 
-export interface BadgeProps extends ComponentProps<'span'>, VariantProps<typeof badgeLook> {}
+interface BadgeProps extends ComponentProps<'span'>, VariantProps<typeof badgeLook> {}
 
 export function Badge({ tone, className, ...props }: BadgeProps) {
   return <span className={cn(badgeLook({ tone }), className)} {...props} />

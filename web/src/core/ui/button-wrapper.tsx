@@ -2,7 +2,7 @@ import { Button, type ButtonProps } from './button'
 import { cn } from './cn'
 import { Spinner } from './spinner'
 
-export interface ButtonWrapperProps extends ButtonProps {
+interface ButtonWrapperProps extends ButtonProps {
   isLoading?: boolean
 }
 

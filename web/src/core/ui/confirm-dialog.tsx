@@ -5,7 +5,7 @@ import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
 import { useReturnFocus } from './use-return-focus'
 
-export interface ConfirmDialogProps {
+interface ConfirmDialogProps {
   title: ReactNode
   description: ReactNode
   open: boolean

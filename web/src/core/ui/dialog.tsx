@@ -12,7 +12,7 @@ export const DialogClose = Primitive.Close
 
 const widths = { sm: 'max-w-md', md: 'max-w-xl', lg: 'max-w-3xl', xl: 'max-w-5xl' }
 
-export interface DialogContentProps extends Omit<ComponentProps<typeof Primitive.Content>, 'title'> {
+interface DialogContentProps extends Omit<ComponentProps<typeof Primitive.Content>, 'title'> {
   title: ReactNode
   description?: ReactNode
   size?: keyof typeof widths

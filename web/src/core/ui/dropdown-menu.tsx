@@ -24,7 +24,7 @@ export function DropdownMenuContent({ className, ...props }: ComponentProps<type
   )
 }
 
-export interface DropdownMenuItemProps extends ComponentProps<typeof Primitive.Item> {
+interface DropdownMenuItemProps extends ComponentProps<typeof Primitive.Item> {
   variant?: 'default' | 'destructive'
 }
 

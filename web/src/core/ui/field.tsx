@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react'
 import { useId, type ReactNode } from 'react'
 import { cn } from './cn'
 
-export interface FieldProps {
+interface FieldProps {
   /** The control's id; generated when left out. */
   id?: string
   label: ReactNode

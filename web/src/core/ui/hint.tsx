@@ -1,7 +1,7 @@
 import type { ReactElement, ReactNode } from 'react'
 import { TooltipContent, TooltipRoot, TooltipTrigger, type TooltipContentProps } from './tooltip'
 
-export interface HintProps {
+interface HintProps {
   /** Without one there is no tooltip, and the child stays mounted. */
   text: ReactNode
   side?: TooltipContentProps['side']

@@ -10,7 +10,7 @@ const tones = {
   danger: { icon: CircleAlert, look: 'border-danger-line bg-danger-soft text-danger-strong' },
 }
 
-export interface NoticeProps {
+interface NoticeProps {
   tone?: keyof typeof tones
   title: ReactNode
   children?: ReactNode

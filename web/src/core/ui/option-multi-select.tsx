@@ -7,12 +7,12 @@ import { controlLook } from './control'
 import { menuItem } from './overlay'
 import { Popover, PopoverAnchor, PopoverContent, PopoverTrigger } from './popover'
 
-export interface MultiSelectOption {
+interface MultiSelectOption {
   id: string
   name: string
 }
 
-export interface OptionMultiSelectProps<T extends MultiSelectOption> {
+interface OptionMultiSelectProps<T extends MultiSelectOption> {
   options: readonly T[]
   selected: readonly T[]
   /** Gets the whole new selection. */

@@ -5,7 +5,7 @@ import { cn } from './cn'
 import { controlLook } from './control'
 import { floatingPanel, menuItem } from './overlay'
 
-export interface SelectOption {
+interface SelectOption {
   id: string
   name: string
   desc?: string | undefined
@@ -14,7 +14,7 @@ export interface SelectOption {
   className?: string | undefined
 }
 
-export interface OptionSelectProps {
+interface OptionSelectProps {
   name?: string
   value: string | undefined
   options: readonly SelectOption[]

@@ -8,7 +8,7 @@ export interface Breadcrumb {
   isCurrentPage?: boolean
 }
 
-export interface PageHeaderProps {
+interface PageHeaderProps {
   title: string
   breadcrumbs?: Breadcrumb[]
   /** The page's actions, at the right. */

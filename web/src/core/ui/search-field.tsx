@@ -2,7 +2,7 @@ import { Search } from 'lucide-react'
 import { cn } from './cn'
 import { Input } from './input'
 
-export interface SearchFieldProps {
+interface SearchFieldProps {
   /** Also its accessible name. */
   placeholder: string
   value: string

@@ -7,7 +7,7 @@ import { controlLook } from './control'
 import { menuItem } from './overlay'
 import { Popover, PopoverContent, PopoverTrigger } from './popover'
 
-export interface SearchableSelectProps {
+interface SearchableSelectProps {
   value: string | undefined
   options: readonly { id: string; name: string }[]
   onSelectionChange: (id: string) => void

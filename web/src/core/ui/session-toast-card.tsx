@@ -11,7 +11,7 @@ const TOAST_CARD_VARIANTS = {
   destructive: 'border-danger-line bg-raised text-danger-strong',
 }
 
-export interface SessionToastCardProps {
+interface SessionToastCardProps {
   variant?: keyof typeof TOAST_CARD_VARIANTS
   icon?: ReactNode
   title?: ReactNode

@@ -6,7 +6,7 @@ const shortDate = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'sho
 const clockTime = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit', hour12: true })
 
 /** Epoch seconds (a number or its text) or a date text, as the services send either. */
-export type TimeInput = string | number
+type TimeInput = string | number
 
 function toDate(time: TimeInput): Date | null {
   const seconds = Number(time)

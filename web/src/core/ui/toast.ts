@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { toast } from 'sonner'
 
-export interface ToastOptions {
+interface ToastOptions {
   /** A toast with the id of one on screen takes its place. */
   id?: string
   description?: ReactNode

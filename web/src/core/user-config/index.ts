@@ -2,6 +2,6 @@ export { autoDetectFirst, isAutoDetect, languageChoice } from './language-choice
 export * from './options'
 export { readOnce, scribeConfigQueryKey, useScribeConfig } from './queries'
 export { ensureServerListsKnown } from './reads'
-export { provideUserConfigSources, type UserConfigSources } from './sources'
+export { provideUserConfigSources } from './sources'
 export { useAppConfigFetch } from './use-app-config-fetch'
 export type { UserConfig } from './user-config'

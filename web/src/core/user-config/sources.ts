@@ -2,7 +2,7 @@ import type { TemplateOption } from '@/core/store'
 import type { UserConfig } from './user-config'
 
 /** Where the configuration comes from. `wireFeatures` supplies it. */
-export interface UserConfigSources {
+interface UserConfigSources {
   /** Null when the service refuses. */
   readUserConfig: () => Promise<UserConfig | null>
   /** Reads the doctor's template library into the store. */

@@ -35,4 +35,4 @@ export { WebSocketConnection } from './transport/websocket-connection'
 
 export type { AudioChunk } from './voice/audio-manager'
 export { VOICE_AGENT_EVENTS } from './voice/voice-agent'
-export { VOICE_AGENT_STATE, type VoiceAgentState } from './voice/voice-turns'
+export { VOICE_AGENT_STATE } from './voice/voice-turns'

@@ -6,16 +6,9 @@ export {
   useSectionSelection,
   type SectionSelection,
 } from './blocks/section/section-selection'
-export type { ExecCommand } from './component/commands'
-export type { NoteEditorHandle, NoteEditorInstance } from './component/editor-handle'
+export type { NoteEditorHandle } from './component/editor-handle'
 export { TiptapWysiwygEditor, type TiptapWysiwygEditorProps } from './component/tiptap-wysiwyg-editor'
-export {
-  deleteNodeOrSection,
-  moveCaretToNodeEnd,
-  replaceNodeText,
-  setNodeAttributes,
-  userEdit,
-} from './editing/transactions'
+export { deleteNodeOrSection, moveCaretToNodeEnd, replaceNodeText, userEdit } from './editing/transactions'
 export { editorMarkdown } from './interchange/editor-markdown'
 export { htmlToMarkdown } from './interchange/html-to-markdown'
 export { sanitizeNoteHtml } from './interchange/sanitize-html'
@@ -25,10 +18,6 @@ export { readableDocument } from './schema/readable-document'
 export { buildDefaultEditorExtensions, isHttpsUrl } from './schema/standard-extensions'
 export { DocumentNoteView, type DocumentNoteViewProps } from './views/document-note-view'
 export type { NoteViewHandle } from './views/note-view-handle'
-export {
-  StreamingNoteView,
-  type StreamFinishResult,
-  type StreamingNoteViewProps,
-} from './views/streaming-note-view'
+export { StreamingNoteView, type StreamFinishResult } from './views/streaming-note-view'
 export { loadDocument, useDocumentLoader, type DocumentLoadState } from './views/use-document-loader'
 export { useNoteEditorRegistration } from './views/use-note-editor-registration'

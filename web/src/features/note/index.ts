@@ -1,4 +1,4 @@
-export { decodeMarkdown, encodeMarkdown } from './documents/document-markdown'
+export { decodeMarkdown } from './documents/document-markdown'
 export { effectiveOutputTemplates } from './output-templates'
 export { fetchDocumentMarkdown, loadDocumentContent } from './documents/read-document'
 export { fetchDocument, saveDocumentJson } from './documents/document-json'
@@ -44,7 +44,6 @@ export {
   rawTranscript,
   transcriptLanguage,
   transcriptOnDisplay,
-  type FixedSessionTab,
 } from './workspace/session-tabs'
 export { getWorkspaceHandle, registerWorkspace, type WorkspaceHandle } from './workspace/workspace-registry'
 export {

@@ -6,7 +6,6 @@ export {
   fromDirectoryRecord,
   usePatientByOid,
   usePatientProfile,
-  type PatientProfile,
 } from './patient-profile'
 export { fetchPatientsBulk, type PatientInfo } from './patients-bulk'
 export { toSessionPatient } from './session-patient'

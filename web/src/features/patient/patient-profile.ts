@@ -6,7 +6,7 @@ import { ageFromDob } from './age'
 import { fullNameOf } from './patient-display'
 import { withPatientDirectory } from './with-patient-directory'
 
-export interface PatientProfile extends SessionPatient {
+interface PatientProfile extends SessionPatient {
   /** Other directory entries of the same person, whose medical records belong together. */
   linkedPatientIds: string[]
 }

@@ -17,7 +17,7 @@ export interface AppointmentFilter {
   dayStart: number
 }
 
-export interface AppointmentDocument {
+interface AppointmentDocument {
   id: string
   data: () => Record<string, unknown>
 }

@@ -8,7 +8,7 @@ import { useWhenOnline } from './use-when-online'
 import { watchAppointments } from './watch-appointments'
 import { useWorkspaceId } from './workspace-config'
 
-export interface AppointmentOptions {
+interface AppointmentOptions {
   /** Wins over `doctorOidOverride`, even when empty. */
   doctorOids?: string[] | undefined
   /** One doctor; the signed-in doctor without it. */

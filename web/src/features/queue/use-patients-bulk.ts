@@ -5,7 +5,7 @@ import { useWhenOnline } from './use-when-online'
 export type PatientSummary = PatientInfo
 
 /** "failed" is asked again; "not-found" is the directory's own answer. An oid without an entry is still pending. */
-export type PatientLookup = PatientSummary | 'not-found' | 'failed'
+type PatientLookup = PatientSummary | 'not-found' | 'failed'
 
 export const summaryOf = (lookup: PatientLookup | undefined) =>
   typeof lookup === 'object' ? lookup : undefined

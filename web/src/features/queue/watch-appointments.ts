@@ -8,7 +8,7 @@ import { addDays } from './days'
 const MAX_IN_VALUES = 30
 const MAX_QUERIES = 3
 
-export const UNREACHABLE = "Can't reach the queue. Check your connection."
+const UNREACHABLE = "Can't reach the queue. Check your connection."
 
 const doctorsPerQuery = (statuses: number) => Math.max(1, Math.floor(MAX_IN_VALUES / Math.max(1, statuses)))
 

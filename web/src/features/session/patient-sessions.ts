@@ -10,7 +10,7 @@ export interface SessionHistoryEntry {
   mode?: string | undefined
 }
 
-export interface PatientSessions {
+interface PatientSessions {
   /** Without the session on screen. */
   sessions: SessionHistoryEntry[]
   hasMore: boolean

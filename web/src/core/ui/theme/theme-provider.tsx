@@ -13,7 +13,7 @@ const ThemeContext = createContext<ThemeChoice>({ theme: 'doctor-light', setThem
 /** The theme of the nearest ThemeProvider. */
 export const useTheme = () => use(ThemeContext)
 
-export interface ThemeProviderProps {
+interface ThemeProviderProps {
   children?: ReactNode
   defaultTheme?: ThemeName
   /** The element to theme, when it isn't the whole page. */

@@ -25,7 +25,7 @@ import {
   type ToolOutcome,
 } from './types'
 
-export interface ClientToolRuntimeOptions {
+interface ClientToolRuntimeOptions {
   registry: ClientToolRegistry
   transport: { send: (message: object) => void }
   maxResultBytes?: number

@@ -24,7 +24,7 @@ export const TIRSA_RECOVERY_REASON = {
 } as const
 export type RecoveryReason = keyof typeof TIRSA_RECOVERY_REASON
 
-export interface TirsaErrorOptions {
+interface TirsaErrorOptions {
   cause?: unknown
   /** Facts about the failure; `stage` names the operation that failed. */
   context?: Record<string, unknown>

@@ -22,7 +22,7 @@ import { buildChatEnvelope, type ChatSendRequest } from './chat-envelope'
 import { Filemanager, UPLOAD_FAILED_TEXT } from './file-manager'
 import { raiseChatEvent, raiseErrorEvent, raiseStreamEvent } from './inbound-events'
 
-export interface MessageManagerCallbacks {
+interface MessageManagerCallbacks {
   onError?: (error: TirsaError) => void
   /** A message is waiting for the transport to connect. */
   onBuffered?: () => void

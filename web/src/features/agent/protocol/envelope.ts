@@ -24,7 +24,7 @@ export const SOCKET_CONTENT_TYPES = {
   MCP: 'mcp',
 } as const
 
-export type SocketEvent = (typeof SOCKET_EVENTS)[keyof typeof SOCKET_EVENTS]
+type SocketEvent = (typeof SOCKET_EVENTS)[keyof typeof SOCKET_EVENTS]
 export type SocketContentType = (typeof SOCKET_CONTENT_TYPES)[keyof typeof SOCKET_CONTENT_TYPES]
 
 export interface AgentEnvelope {

@@ -38,7 +38,7 @@ export const buildPrefetchKey = (base: string, agentId: string, authToken = '') 
 export const consumePrefetchedExchange = (key: string) => exchanges.take(key)
 export const consumePrefetchedAgentConfig = (key: string) => configs.take(key)
 
-export interface PrefetchOptions {
+interface PrefetchOptions {
   agentId: string
   serverUrl?: string
   environment?: string

@@ -20,7 +20,7 @@ export interface RestoredCredentials {
   userId?: string
 }
 
-export interface TokenManagerOptions extends RestoredCredentials {
+interface TokenManagerOptions extends RestoredCredentials {
   partnerAuthToken?: string
   serverUrl?: string
   onTokenExchange?: (response: TokenExchangeResponse) => void

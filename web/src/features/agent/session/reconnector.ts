@@ -4,7 +4,7 @@ const MAX_CONNECTION_ATTEMPTS = 5
 const BASE_DELAY_MS = 1000
 const MAX_DELAY_MS = 16_000
 
-export interface Reconnectable {
+interface Reconnectable {
   hasSession: () => boolean
   isConnected: () => boolean
   /** Starts the current session again. Reports its own failure, and resolves with whether it worked. */

@@ -11,7 +11,7 @@ export interface AudioChunk {
   timestamp: number
 }
 
-export interface AudioManagerConfig {
+interface AudioManagerConfig {
   audioBitsPerSecond: number
   maxRecordingDuration: number
   /** Whether a recording stops by itself at `maxRecordingDuration`. */

@@ -37,7 +37,7 @@ export interface StartOptions {
 }
 
 /** A question whose reply has not reached its end. */
-export interface OpenQuestion {
+interface OpenQuestion {
   request: OutgoingMessage
   hasReplyBegun: boolean
   /** It was sent again, so the next reply replaces what arrived the first time. */

@@ -6,7 +6,7 @@ import { createHookActions } from './hook-actions'
 import { createAssistantStore, type AssistantStoreOptions } from './store/assistant-store'
 import type { InitialMessage } from './store/types'
 
-export interface VantriProviderProps extends AssistantOptions, Pick<AssistantStoreOptions, 'storage'> {
+interface VantriProviderProps extends AssistantOptions, Pick<AssistantStoreOptions, 'storage'> {
   children: ReactNode
   autoStart?: boolean
   /** Shown until an agent session brings its own greeting. */

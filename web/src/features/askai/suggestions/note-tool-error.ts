@@ -1,4 +1,4 @@
-export type NoteToolErrorCode =
+type NoteToolErrorCode =
   | 'invalid_patch'
   | 'invalid_section'
   | 'stale'

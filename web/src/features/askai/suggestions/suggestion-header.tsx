@@ -1,6 +1,6 @@
 import { cn, SparkleIcon } from '@/core/ui'
 
-export interface SuggestionHeaderProps {
+interface SuggestionHeaderProps {
   label: string
   acceptLabel?: string | undefined
   dismissLabel?: string | undefined

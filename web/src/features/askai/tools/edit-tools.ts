@@ -29,7 +29,7 @@ import { buildSuggestion } from './suggest/build-suggestion'
 import { sectionRemovalSuggestion, sketchSuggestions } from './suggest/sketches'
 import { resolveTargetNote } from './target-note'
 
-export interface RemoveSectionInput {
+interface RemoveSectionInput {
   document_id: string
   section_key: string
   base_version: string

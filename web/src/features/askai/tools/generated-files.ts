@@ -1,7 +1,7 @@
 /** The PDFs that the assistant has made. Nothing is written to disk until the doctor downloads one. */
 import { saveBlob } from '@/core/platform'
 
-export interface GeneratedFile {
+interface GeneratedFile {
   name: string
   blob: Blob
 }

@@ -25,7 +25,7 @@ import {
   sessionDocumentsOf,
 } from './session-lookups'
 
-export interface ReadNoteInput {
+interface ReadNoteInput {
   document_id?: string
   section_keys?: string[]
   include_text?: boolean

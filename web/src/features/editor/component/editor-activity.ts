@@ -8,7 +8,7 @@ const RECENT_POINTER_MS = 100
 /** Menus and lists that belong to an editor but are drawn on the page's body. */
 const POPUPS = '[data-editor-popup], [data-option-list]'
 
-export interface ActivityListener {
+interface ActivityListener {
   onChange(): void
   onBlur(): void
   onFocusChange(focused: boolean): void

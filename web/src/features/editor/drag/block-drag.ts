@@ -15,8 +15,7 @@ interface Point {
 }
 
 /** Pixels per frame at a depth into the band. */
-export const autoScrollSpeed = (depth: number) =>
-  Math.ceil(MAX_SCROLL_STEP * Math.min(1, depth / SCROLL_BAND) ** 2)
+const autoScrollSpeed = (depth: number) => Math.ceil(MAX_SCROLL_STEP * Math.min(1, depth / SCROLL_BAND) ** 2)
 
 /** One drag, from the moment the pointer has left its press until the drop or the cancel. */
 export class BlockDrag {

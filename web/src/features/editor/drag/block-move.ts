@@ -11,7 +11,7 @@ export interface BlockRange {
 }
 
 /** A gap between blocks, with the positions of its neighbours. */
-export interface DropSlot {
+interface DropSlot {
   position: number
   above?: number
   below?: number

@@ -1,4 +1,4 @@
-export { AnchoredDropdown, type AnchoredDropdownProps } from './anchored-dropdown'
+export { AnchoredDropdown } from './anchored-dropdown'
 export {
   BACK_HINTS,
   CHOOSE_HINTS,

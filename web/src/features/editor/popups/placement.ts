@@ -1,5 +1,5 @@
 const GAP = 4
-export const VIEWPORT_MARGIN = 8
+const VIEWPORT_MARGIN = 8
 
 interface Size {
   width: number

@@ -8,5 +8,5 @@ export {
   noteGenerationFailedState,
   type ErrorState,
 } from './error-state-panel'
-export { ProcessingSteps, StatusPanel, type ProcessingStep, type StatusPanelProps } from './status-panel'
+export { ProcessingSteps, StatusPanel, type ProcessingStep } from './status-panel'
 export { StillThereIllustration } from './still-there-illustration'

@@ -47,7 +47,7 @@ export const ToolbarButton = memo(function ToolbarButton({
   )
 })
 
-export interface MenuGroup {
+interface MenuGroup {
   items: MenuItem[]
   hideIcons?: boolean
 }

@@ -5,7 +5,7 @@ import { CONTROLS } from '../node-views/react-node-view'
 const TOGGLES = ['bold', 'italic', 'underline', 'strike', 'bulletList', 'orderedList', 'blockquote']
 const LEVEL_WIDTHS = [658, 598, 518, 373]
 
-export interface ToolbarState {
+interface ToolbarState {
   activeCommands: string[]
   /** Table cells hold unformatted text. */
   inTable: boolean
@@ -55,7 +55,7 @@ export function useToolbarState(editor: Editor | null): ToolbarState {
 }
 
 /** 0 shows everything, 4 the least. */
-export function collapseLevelOf(width: number): number {
+function collapseLevelOf(width: number): number {
   const level = LEVEL_WIDTHS.findIndex((least) => width >= least)
   return level < 0 ? LEVEL_WIDTHS.length : level
 }

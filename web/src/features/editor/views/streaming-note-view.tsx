@@ -43,7 +43,7 @@ export interface StreamFinishResult {
   documentId?: string
 }
 
-export interface StreamingNoteViewProps {
+interface StreamingNoteViewProps {
   sessionId: string
   templateId: string
   streamKey: string

@@ -4,7 +4,7 @@ import { singleFlight } from '@common/single-flight.ts'
 import { getFirestoreDb } from '@/core/realtime'
 
 /** Other systems also write "AUTO_SEND", to ask for a send. */
-export type DeliveryState = 'SENDING' | 'PENDING' | 'FAILED' | 'SENT'
+type DeliveryState = 'SENDING' | 'PENDING' | 'FAILED' | 'SENT'
 
 export interface PrescriptionAppointment {
   patient_oid: string

@@ -5,7 +5,7 @@ import { telemetry } from '@/core/telemetry'
 
 type Query = Record<string, string | number | undefined>
 
-export interface CatalogueCall<T> {
+interface CatalogueCall<T> {
   url: string
   query?: Query
   init: RequestInit

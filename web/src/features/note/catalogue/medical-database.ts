@@ -8,7 +8,7 @@ interface Caller {
   signal?: AbortSignal | undefined
 }
 
-export interface SearchRequest extends Caller {
+interface SearchRequest extends Caller {
   q: string
   limit?: number
 }

@@ -18,7 +18,7 @@ export function suggestDoctors(request: {
   })
 }
 
-export interface MemoryRequest {
+interface MemoryRequest {
   conceptType: 'medication'
   /** The medicine whose usual dosing is wanted. */
   id?: string

@@ -6,7 +6,7 @@ import { telemetry } from '@/core/telemetry'
 import { scribeService } from '@/features/recording/engine'
 import { isAccepted, readDocumentDetails } from './api'
 
-export interface FetchedDocument {
+interface FetchedDocument {
   tiptapJson: unknown
   /** Where the markdown is. */
   presignedUrl: string | null

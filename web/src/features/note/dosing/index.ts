@@ -1,5 +1,5 @@
 export { dosageEngineFor, GENERAL_DOSAGE_DEFAULTS } from './dosage'
-export { dosageFormOf, type DosageForm } from './dosage-forms'
+export { dosageFormOf } from './dosage-forms'
 export { durationEngine } from './duration'
 export { frequencyEngine } from './frequency'
 export type { OptionEngine, OptionGroup } from './option-engine'

@@ -26,7 +26,7 @@ export function buildPatientLine(sessionId: string): string | undefined {
   return `<span>${parts.join('<span class="separator">|</span>')}</span>${when}`
 }
 
-export type PrintMode = 'print' | 'preview'
+type PrintMode = 'print' | 'preview'
 
 /** A complete A4 document from the rendered note's HTML. */
 export function buildPrintHtml(
@@ -39,7 +39,7 @@ export function buildPrintHtml(
   return buildPage(compactPrintTransform(noteHtml, compact), { letterhead, patientLine, mode, compact })
 }
 
-export interface PageOptions {
+interface PageOptions {
   letterhead: PrintLetterhead
   patientLine: string | undefined
   /** "print" repeats the letterhead and the patient line on every page; "preview" is one long page. */

@@ -21,7 +21,7 @@ export type PublishFailure =
 
 export type PublishResult = { ok: true } | { ok: false; reason: PublishFailure }
 
-export interface PublishRequest {
+interface PublishRequest {
   sessionId: string
   documentId: string
   sections: NoteSection[]

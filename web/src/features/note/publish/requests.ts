@@ -11,7 +11,7 @@ export interface VaultUploadForm {
   fields: Record<string, string>
 }
 
-export interface RequestOutcome {
+interface RequestOutcome {
   status_code: number
   error?: unknown
 }

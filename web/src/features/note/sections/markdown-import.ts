@@ -21,7 +21,7 @@ const converter = new Marked({
   renderer: { html: ({ text }) => text.replace(strayBracket, '&lt;') },
 })
 
-export interface MarkdownImportOptions {
+interface MarkdownImportOptions {
   /** Keeps single line breaks, which markdown turns into spaces. */
   breaks?: boolean
 }

@@ -47,7 +47,7 @@ export const newReferralSection = sectionFactory('REFERRAL', 'Referral', emptyRe
 export const emptyDiagnosisList = () => buildDiagnosisList({})
 export const newDiagnosisSection = sectionFactory('DIAGNOSIS', 'Diagnosis', emptyDiagnosisList)
 
-export const emptyMedicalHistoryGroups = () => buildMedicalHistoryGroups({}, medicalHistoryScope.scope)
+const emptyMedicalHistoryGroups = () => buildMedicalHistoryGroups({}, medicalHistoryScope.scope)
 export const newMedicalHistorySection = sectionFactory(
   'PATIENT_MEDICAL_HISTORY',
   medicalHistoryScope.displayName,

@@ -7,7 +7,7 @@ export const FIXED_SESSION_TABS = [
   { id: 'transcript', name: 'Transcript', readable: true },
 ] as const
 
-export type FixedSessionTab = (typeof FIXED_SESSION_TABS)[number]
+type FixedSessionTab = (typeof FIXED_SESSION_TABS)[number]
 
 /** The fixed tab with this id, or the one that shows the document with this id. */
 export function fixedTabForDocument(sessionId: string, id: string): FixedSessionTab | undefined {

@@ -1,6 +1,6 @@
 import { assetUrl } from '../screen-parts'
 
-export interface Testimonial {
+interface Testimonial {
   quote: string
   name: string
   /** Speciality and city, joined by " · ". */

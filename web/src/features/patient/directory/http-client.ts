@@ -10,7 +10,7 @@ import {
 
 type Query = Record<string, string | number | undefined>
 
-export interface DirectoryRequest {
+interface DirectoryRequest {
   method: 'GET' | 'POST' | 'PATCH' | 'DELETE'
   path: string
   query?: Query | undefined
@@ -18,7 +18,7 @@ export interface DirectoryRequest {
   body?: unknown
 }
 
-export interface DirectoryResponse<T> {
+interface DirectoryResponse<T> {
   data: T
   status: number
   statusText: string

@@ -4,7 +4,7 @@ import type { PatientDirectoryHttpClient } from './http-client'
 import { PatientDataLoader, type SyncCallbacks } from './mirror/data-loader'
 import { PatientProfilesDb } from './mirror/profiles-db'
 
-export interface SearchParameters {
+interface SearchParameters {
   prefix: string
   limit?: number | undefined
   /** Extra fields, joined by ",". */

@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 import { countryByIso2, searchCountries } from './countries'
 
-export interface CountryCodePickerProps {
+interface CountryCodePickerProps {
   /** Two lower-case letters. */
   value: string
   onChange: (iso2: string) => void

@@ -2,7 +2,7 @@ import { clamp, PRINT_LAYOUT_LIMITS, type BandLimits } from './limits'
 
 const DOWNLOAD_LIMIT_MS = 60_000
 
-export interface PixelArea {
+interface PixelArea {
   x: number
   y: number
   width: number

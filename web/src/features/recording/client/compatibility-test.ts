@@ -24,7 +24,7 @@ export interface CompatibilityTestResult {
   error?: string
 }
 
-export interface CompatibilitySummary {
+interface CompatibilitySummary {
   allPassed: boolean
   results: CompatibilityTestResult[]
   totalTests: number

@@ -3,7 +3,7 @@ import type { ScribeHosts } from './hosts'
 import { callApi, type ScribeClientResponse } from './results'
 import type { ScribeTransport, TransportRequest } from './transport/transport'
 
-export interface TemplateFields {
+interface TemplateFields {
   title: string
   /** Markdown instructions that steer the note. */
   desc?: string
@@ -16,14 +16,14 @@ export interface TemplateListEntry extends TemplateFields {
   default: boolean
 }
 
-export interface TemplateSectionFields {
+interface TemplateSectionFields {
   title: string
   desc: string
   format: string
   example: string
 }
 
-export interface CreateDocumentRequest {
+interface CreateDocumentRequest {
   session_id: string
   /** Such as "markdown", or "context" for the session's context document. */
   type: string
@@ -32,7 +32,7 @@ export interface CreateDocumentRequest {
   publish?: unknown
 }
 
-export interface UpdateDocumentRequest extends Partial<CreateDocumentRequest> {
+interface UpdateDocumentRequest extends Partial<CreateDocumentRequest> {
   session_id: string
   tiptap_json?: unknown
   /** Text of URL query parameters. */
@@ -40,7 +40,7 @@ export interface UpdateDocumentRequest extends Partial<CreateDocumentRequest> {
 }
 
 /** What a document's calls answer with: a write URL after a create or update, a read URL after a read. */
-export interface DocumentAnswer {
+interface DocumentAnswer {
   data: {
     document_id?: string
     template_id?: string
@@ -53,7 +53,7 @@ export interface DocumentAnswer {
   }
 }
 
-export interface ConvertTranscriptionRequest {
+interface ConvertTranscriptionRequest {
   txn_id: string
   template_id?: string
   transcript?: string

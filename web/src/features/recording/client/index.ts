@@ -7,27 +7,8 @@ export type { ScribeClient, ScribeClientConfig }
 export { loadWorkerScript, prepareRecorders } from '../sdk'
 export { SCRIBE_STATUS_CODES, ScribeClientErrorCode, type ScribeClientResponse } from './results'
 export { TemplateType } from './template-type'
-export type {
-  CompatibilitySummary,
-  CompatibilityTestResult,
-  CompatibilityTestType,
-  TestStatus,
-} from './compatibility-test'
-export type {
-  ConvertTranscriptionRequest,
-  CreateDocumentRequest,
-  DocumentAnswer,
-  TemplateFields,
-  TemplateListEntry,
-  TemplateSectionFields,
-  UpdateDocumentRequest,
-} from './documents-api'
+export type { CompatibilityTestType, TestStatus } from './compatibility-test'
+export type { TemplateListEntry } from './documents-api'
 export type { DoctorHeaderFooter } from './header-footer'
-export type { PollAnswer, PollRequest, PollUpdate } from './output-api'
-export type {
-  ExistingSessionRequest,
-  InitTransactionRequest,
-  PreRecordedAudioRequest,
-} from './recording-requests'
-export type { PastSession, UpdateConfigRequest } from './sessions-api'
-export type { PatientStartRequest, WidgetCallbacks, WidgetConfig } from './widget'
+export type { PollUpdate } from './output-api'
+export type { WidgetCallbacks } from './widget'

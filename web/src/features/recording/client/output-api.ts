@@ -18,7 +18,7 @@ export interface PollUpdate {
   poll_status: PollStatus
 }
 
-export interface PollRequest {
+interface PollRequest {
   txn_id: string
   /** Milliseconds; 120,000 when it is left out. */
   max_polling_time?: number
@@ -28,7 +28,7 @@ export interface PollRequest {
   onPartialResultCb?: (update: PollUpdate) => void
 }
 
-export interface PollAnswer {
+interface PollAnswer {
   response: unknown
   status_code: number
   /** Absent after a success. */

@@ -9,13 +9,13 @@ import type { ScribeHosts } from './hosts'
 import { callApi, type ScribeClientResponse } from './results'
 import type { ScribeTransport } from './transport/transport'
 
-export interface PastSession {
+interface PastSession {
   txn_id: string
   created_at?: string
   [field: string]: unknown
 }
 
-export interface UpdateConfigRequest {
+interface UpdateConfigRequest {
   request_type: 'user' | (string & {})
   /** Only the fields that change. */
   data: Record<string, unknown>

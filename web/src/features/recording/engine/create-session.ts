@@ -20,7 +20,7 @@ import { releaseUnrecordedAppointment } from './release-appointment'
 import { scribeService } from './scribe-service'
 import { collectSystemInfo } from './system-info'
 
-export interface NewSession {
+interface NewSession {
   encounter_id?: string | undefined
   patient_details?: SessionPatient | null | undefined
   /** "single" for a recording that is uploaded as one file. */

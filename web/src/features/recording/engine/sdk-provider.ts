@@ -7,7 +7,7 @@ import { getInstance, loadWorkerScript, type ScribeClient, type ScribeClientConf
 import { localAudioStore } from './local-audio-store'
 import { answerTokenRequest, handleRecordingError } from './sdk-callbacks'
 
-export interface SDKConfig {
+interface SDKConfig {
   /** "PROD" selects the production hosts. */
   env: string
   flavour: string

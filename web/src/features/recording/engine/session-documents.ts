@@ -23,7 +23,7 @@ interface ServerProblem {
   msg?: string
 }
 
-export type SessionDocumentLists = Pick<SessionContent, 'context' | 'transcript' | 'documents'>
+type SessionDocumentLists = Pick<SessionContent, 'context' | 'transcript' | 'documents'>
 
 /** Sorts a session's documents into its context, its transcripts and its notes, the newest note first. */
 export function splitSessionDocuments(serverDocuments: ServerDocument[]): SessionDocumentLists {

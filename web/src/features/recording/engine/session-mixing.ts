@@ -7,7 +7,7 @@ import { telemetry } from '@/core/telemetry'
 /** The session that system audio is being mixed into. */
 let mixedSession: string | null = null
 
-export interface SessionMixing {
+interface SessionMixing {
   wanted: boolean
   /** Can turn true later, when the recorder opens the microphone. */
   failed: boolean

@@ -5,7 +5,7 @@ import type { SessionManager } from './protocol/session-manager'
 import type { ProtocolTransport } from './protocol/transport'
 import { SessionFiles } from './session-files'
 
-export interface SessionPlace {
+interface SessionPlace {
   sessionId: string
   /** Where the session's requests go. */
   baseUrl: string

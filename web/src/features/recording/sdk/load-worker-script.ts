@@ -1,5 +1,5 @@
 /** The encoding worker, a file that is served with the pages. */
-export const workerScriptPath = '/scribe-sdk-worker.js'
+const workerScriptPath = '/scribe-sdk-worker.js'
 
 /**
  * Answers an address that a shared worker can be made from. The worker is given audio and tokens, so a script from

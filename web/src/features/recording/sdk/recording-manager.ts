@@ -29,7 +29,7 @@ export interface RecordingOptions {
 }
 export type ExistingSessionOptions = Pick<RecordingOptions, 'uploadType' | 'deviceId' | 'version'>
 
-export interface RecordingManagerParts {
+interface RecordingManagerParts {
   callbackRegistry: CallbackRegistry
   sessionManager: SessionManager
   discoveryManager: DiscoveryManager

@@ -16,7 +16,7 @@ import { recordingStorage, type SessionFiles } from './session-files'
 import { lookupStorageProvider } from './storage'
 import type { ErrorEventType, StopResult, UploadType } from './types'
 
-export interface RecordingParts extends RecorderParts {
+interface RecordingParts extends RecorderParts {
   recorders: RecorderFactories
   session: SessionRecord
   files: SessionFiles

@@ -8,7 +8,7 @@ import type { ProtocolTransport } from './protocol/transport'
 import { uploadChunkFile } from './storage'
 import { terminalStatuses, type RetryResult } from './types'
 
-export interface SessionFilesParts {
+interface SessionFilesParts {
   sessionId: string
   upload: UploadTarget | null
   /** Nothing was recorded into it yet, neither by an earlier page nor on another computer. */

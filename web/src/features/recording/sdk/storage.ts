@@ -4,7 +4,7 @@ import type { UploadTarget } from './protocol/records'
 import type { ProtocolResponse, ProtocolTransport } from './protocol/transport'
 import { describeProblems, problemsOf } from './protocol/validator'
 
-export interface ChunkFile {
+interface ChunkFile {
   fileName: string
   blob: Blob
   upload: UploadTarget

@@ -28,7 +28,7 @@ import { requestToken } from './token-request'
 import type { CallbackName, CallbackPayloads, RetryResult, StopResult, TransportMode } from './types'
 import { uploadAudioFile, type UploadedFile } from './upload-audio-file'
 
-export interface ZozivoZOVConfig {
+interface ZozivoZOVConfig {
   /** Of the session protocol; its discovery document may send the session requests elsewhere. */
   baseUrl: string
   accessToken?: string | undefined

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { Button, singleClick, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { LiveRecordingMeter } from './live-recording-meter'
 
-export interface RecordingControlsProps {
+interface RecordingControlsProps {
   sessionId: string
   isPaused: boolean
   onPause: () => void

@@ -16,7 +16,7 @@ import {
 } from '@/core/ui'
 import { StartRecordingIcon } from './start-recording-icon'
 
-export interface StartControlsProps {
+interface StartControlsProps {
   sessionId: string
   isPastSession: boolean
   isAnotherSessionActive: boolean

@@ -13,7 +13,7 @@ export type FooterMode =
   | 'document'
 
 /** What the open tab of a session shows. */
-export interface ShownTab {
+interface ShownTab {
   /** "context", "records", "transcript", a running generation's key that begins "stream:", or a document's id. */
   activeTab: string
   activeDocStatus: string | null | undefined

@@ -42,7 +42,7 @@ export interface BucketResources {
 export type ResourceBucket = keyof BucketResources
 
 /** Where a resource goes, or why it goes nowhere. */
-export type Classification = ResourceBucket | { reason: string }
+type Classification = ResourceBucket | { reason: string }
 
 const HEADER_RESOURCE_TYPES = [
   'Composition',

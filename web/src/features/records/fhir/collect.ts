@@ -53,7 +53,7 @@ export const nothingCollected = () => ({
 
 export type Collected = ReturnType<typeof nothingCollected>
 
-export interface CollectOptions {
+interface CollectOptions {
   prescribedOn: string | null
   specialties: Map<string, string>
   showCustomSections: boolean

@@ -16,7 +16,6 @@ export {
   RECORD_FILTER_DEFAULTS,
   type LoadStatus,
   type PopoverFilters,
-  type RecordFilters,
 } from './binding/store-slices'
 export { clearVitalTrends, readVitalTrend, writeVitalTrend } from './binding/trend-cache'
 export { useCases } from './binding/use-cases'
@@ -57,5 +56,5 @@ export { ReadingValue, SelectionFooter, TickLabel, toggled } from './pieces/vita
 
 export * from './on-demand'
 export type { RecordUploadRequest } from './panels/upload-modal'
-export { cleanRecordHtml, loadRecordHtml } from './viewer/record-files'
+export { cleanRecordHtml } from './viewer/record-files'
 export * from './viewer/record-preview'

@@ -12,7 +12,7 @@ import { copyNoteIntoSession, type SourceNote } from './copy-note'
 import { Flyout, MenuHeading, MenuList, MenuRow, rowLook } from './menu-parts'
 import { usePastSessionNotes } from './use-past-session-notes'
 
-export interface AddNoteMenuProps {
+interface AddNoteMenuProps {
   sessionId: string
   tabs: Pick<
     TabsController,

@@ -15,7 +15,7 @@ import {
 import { PatientPicker } from '../patient/patient-picker'
 import { SessionCompletion, SessionFailure, SessionSettings } from './session-facts'
 
-export interface SessionHeaderProps {
+interface SessionHeaderProps {
   /** Empty until there is one. */
   sessionId: string
   /** The screen shows a session of the history. */

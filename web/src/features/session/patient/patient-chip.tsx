@@ -3,7 +3,7 @@ import type { SessionPatient } from '@/core/store'
 import { Avatar, Badge, Hint } from '@/core/ui'
 import { genderLetter } from '@/features/patient'
 
-export interface PatientChipProps {
+interface PatientChipProps {
   patient: SessionPatient
   isActive: boolean
   disabled: boolean

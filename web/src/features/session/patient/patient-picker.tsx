@@ -18,7 +18,7 @@ function preloadViews(): void {
   for (const view of [PatientSearchResults, PatientFormView, AbhaPatientDialog]) view.preload()
 }
 
-export interface PatientPickerProps {
+interface PatientPickerProps {
   sessionId: string
   disabled?: boolean
   onDisabledClick?: (() => void) | undefined

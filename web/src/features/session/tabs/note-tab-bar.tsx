@@ -14,7 +14,7 @@ import { NoteTab } from './note-tab'
 import type { SessionTab } from './session-tab'
 import './note-tab-bar.css'
 
-export interface NoteTabBarProps {
+interface NoteTabBarProps {
   tabs: readonly SessionTab[]
   activeTabId: string
   onTabChange: (id: string) => void

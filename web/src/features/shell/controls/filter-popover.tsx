@@ -11,7 +11,7 @@ export interface FilterGroup {
   count?: number
 }
 
-export interface QueueFilterPopoverProps {
+interface QueueFilterPopoverProps {
   label: string
   filterGroups: FilterGroup[]
   isFilterActive: boolean

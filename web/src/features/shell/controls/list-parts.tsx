@@ -12,7 +12,7 @@ import {
   Spinner,
 } from '@/core/ui'
 
-export interface ListRowProps {
+interface ListRowProps {
   avatar: ReactNode
   isSelected: boolean
   isDisabled?: boolean
@@ -56,7 +56,7 @@ export function ListRow({
 }
 
 /** One line with an ellipsis; the tooltip appears only when the text is cut. */
-export function OneLine({ text, className }: { text: string; className?: string }) {
+function OneLine({ text, className }: { text: string; className?: string }) {
   const [isCut, setIsCut] = useState(false)
   return (
     <Hint text={isCut && text}>

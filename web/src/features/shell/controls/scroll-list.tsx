@@ -3,7 +3,7 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { Button, Spinner } from '@/core/ui'
 import { useInfiniteScroll } from './use-infinite-scroll'
 
-export interface ScrollListProps {
+interface ScrollListProps {
   /** The scroll area, which the owner keeps in state. */
   area: HTMLElement | null
   onArea: (area: HTMLElement | null) => void

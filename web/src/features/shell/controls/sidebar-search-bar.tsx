@@ -2,7 +2,7 @@ import { RefreshCw } from 'lucide-react'
 import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { Button, cn, Hint, Input } from '@/core/ui'
 
-export interface SidebarSearchBarProps {
+interface SidebarSearchBarProps {
   value: string
   onChange: (text: string) => void
   placeholder: string

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react'
 import { useState, type ComponentProps, type ReactNode } from 'react'
 import { Button, cn, Hint, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 
-export interface ToolPopoverProps {
+interface ToolPopoverProps {
   label: string
   icon: ReactNode
   /** The list differs from its default because of this tool. */

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 
-export interface InfiniteScrollOptions {
+interface InfiniteScrollOptions {
   /** The scroll area; the viewport without it. */
   root?: Element | null
   rootMargin?: string

@@ -11,7 +11,7 @@ import {
   PopoverTrigger,
 } from '@/core/ui'
 
-export interface SidebarMenuPanelProps {
+interface SidebarMenuPanelProps {
   label: string
   /** The footer button that opens it. */
   trigger: ReactElement
@@ -55,7 +55,7 @@ export function SidebarMenuPanel(props: SidebarMenuPanelProps) {
   )
 }
 
-export interface SidebarMenuItemProps {
+interface SidebarMenuItemProps {
   icon: ReactNode
   label: string
   onClick: () => void

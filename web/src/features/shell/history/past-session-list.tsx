@@ -12,7 +12,7 @@ import { CurrentSessionRow, PastSessionRow } from './session-rows'
 import type { PastSessionItem } from './transaction-history'
 import type { SessionHistory } from './use-session-history'
 
-export interface PastSessionListProps {
+interface PastSessionListProps {
   history: SessionHistory
   /** The history's sessions after the status filter, in the chosen order. */
   sessions: PastSessionItem[]

@@ -7,7 +7,7 @@ import { startOfDay, useToday } from '@/features/queue'
 import { ToolChoice, ToolPopover } from '../controls/tool-popover'
 import { isRangeSet, isSameRange, rangeLabel, rangePresets, type DayRange } from './date-range'
 
-export interface DateFilterProps {
+interface DateFilterProps {
   dateRange: DayRange
   onDateRangeChange: (range: DayRange) => void
 }

@@ -9,7 +9,7 @@ import { sessionStatusDisplay, STATUS_OF_PHASE, StatusIcon } from '../controls/s
 import { useOpenPage } from '../sidebar/open-page'
 import type { PastSessionItem } from './transaction-history'
 
-export interface PastSessionRowProps {
+interface PastSessionRowProps {
   session: PastSessionItem
   isSelected: boolean
   /** False while rows fly past, which must not each ask the directory. */

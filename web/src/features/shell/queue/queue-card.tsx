@@ -9,7 +9,7 @@ import { sessionStatusDisplay, StatusIcon } from '../controls/session-status'
 import { patientNameOf } from './queue-handoff'
 import type { QueueActions, StartKind, StartOptions } from './use-queue-actions'
 
-export interface QueueCardProps {
+interface QueueCardProps {
   appointment: QueueAppointment
   patientInfo: PatientSummary | undefined
   isPatientInfoPending: boolean

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { Button } from '@/core/ui'
 import { addDays } from '@/features/queue'
 
-export interface QueueDatePickerProps {
+interface QueueDatePickerProps {
   /** Days are local midnights in epoch milliseconds. */
   selectedDate: number
   onDateChange: (day: number) => void

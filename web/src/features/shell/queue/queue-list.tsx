@@ -12,7 +12,7 @@ import { patientNameOf } from './queue-handoff'
 import { appointmentIdOf, recordedAppointmentId } from './recorded-appointment'
 import { useQueueActions } from './use-queue-actions'
 
-export interface QueueListProps {
+interface QueueListProps {
   appointments: QueueAppointment[]
   loading: boolean
   error: string | null

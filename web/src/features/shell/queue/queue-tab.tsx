@@ -9,7 +9,7 @@ import { QueueDatePicker } from './queue-date-picker'
 import { QueueList } from './queue-list'
 import type { SelectedQueue } from './use-selected-queue'
 
-export interface QueueTabProps {
+interface QueueTabProps {
   queue: SelectedQueue
   searchQuery: string
   onSearch: (text: string) => void

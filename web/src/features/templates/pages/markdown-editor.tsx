@@ -50,7 +50,7 @@ const sanitize = (html: string) =>
     ALLOWED_ATTR: ['start', 'align'],
   })
 
-export interface MarkdownEditorProps {
+interface MarkdownEditorProps {
   label: string
   placeholder: string
   /** Read once: from then on the editor holds the text. */

@@ -8,7 +8,7 @@ export interface ElicitationAnswer {
   resend?: boolean
 }
 
-export const hasValue = (value: unknown) => value !== undefined && value !== null && value !== ''
+const hasValue = (value: unknown) => value !== undefined && value !== null && value !== ''
 
 export const fieldsWithoutValue = (names: string[], values: Fields) =>
   names.filter((name) => !hasValue(values[name]))

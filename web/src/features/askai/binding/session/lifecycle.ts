@@ -26,7 +26,7 @@ import { fetchSessionMessages, loadTranscript } from './stored-chats'
 type IsStale = () => boolean
 
 /** Also ends the reply and the dictation under way. */
-export function endAgentSession(ctx: AssistantContext): void {
+function endAgentSession(ctx: AssistantContext): void {
   ctx.runtime.hasLiveSession = false
   ctx.runtime.runningTools.clear()
   unwireAgentEvents(ctx)

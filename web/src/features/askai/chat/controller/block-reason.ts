@@ -8,7 +8,7 @@ export interface ChatFlags {
   isConnected: boolean
 }
 
-export type BlockReason = 'empty' | 'closed' | 'listening' | 'transcribing' | 'busy' | 'not_connected'
+type BlockReason = 'empty' | 'closed' | 'listening' | 'transcribing' | 'busy' | 'not_connected'
 
 /** Why nothing can be sent or dictated now, if anything. */
 export function blockReasonOf(chat: ChatFlags, dictation: Dictation['status']): BlockReason | null {

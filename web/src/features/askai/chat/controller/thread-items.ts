@@ -28,7 +28,7 @@ export type ReplyProgress =
   | ({ status: 'busy' } & Pick<AskAiReply, 'isSlow' | 'isRetrying'>)
   | null
 
-export interface Starter {
+interface Starter {
   label: string
   value: string
 }

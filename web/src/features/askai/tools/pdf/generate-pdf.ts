@@ -5,7 +5,7 @@ import { NoteToolError } from '../../suggestions'
 import { storeFile } from '../generated-files'
 import { buildPdfHtml } from './pdf-page'
 
-export interface GeneratePdfInput {
+interface GeneratePdfInput {
   html: string
   file_name?: string
   letterhead?: boolean

@@ -7,7 +7,7 @@ import { sectionTable, tableRowsOf, textColumnsOf, type TypedTable } from '../mo
 import type { Planner } from './plan'
 
 /** `text` is the whole block, title or cell, and `at` is where the words start in it. */
-export type QuoteMatch = { text: string; at: number; excerpt: string } & (
+type QuoteMatch = { text: string; at: number; excerpt: string } & (
   | ({ kind: 'text'; block: PlacedNode } & Range)
   | { kind: 'title' }
   | { kind: 'cell'; table: TypedTable; row: PlacedNode; columnKey: string }

@@ -5,7 +5,7 @@ import { pressHandlers } from '../../node-views/press-handlers'
 import { AnchoredDropdown, useOutsidePress } from '../../popups'
 import { arrowStep, wrapAround } from '../shared/list-keys'
 
-export interface HeaderMenuEntry {
+interface HeaderMenuEntry {
   label: string
   /** Small print at the right. */
   note?: string

@@ -6,7 +6,7 @@ import { Plugin, type EditorState, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
 
-export type FieldLocator<Context> = ($pos: ResolvedPos) => Context | undefined
+type FieldLocator<Context> = ($pos: ResolvedPos) => Context | undefined
 
 export const contextAtCaret = <Context>(
   { selection }: Pick<EditorState, 'selection'>,
@@ -14,7 +14,7 @@ export const contextAtCaret = <Context>(
 ) => (selection.empty ? locate(selection.$from) : undefined)
 
 /** "leave" also takes the focus from the editor. */
-export type FieldAction<Context> = (tr: Transaction, context: Context) => 'leave' | boolean | void
+type FieldAction<Context> = (tr: Transaction, context: Context) => 'leave' | boolean | void
 
 export function runFieldAction<Context>(
   editor: Editor,

@@ -43,7 +43,7 @@ export const outsideFields: FieldState<never> = {
   index: 0,
 }
 
-export type FieldRequest =
+type FieldRequest =
   | { type: 'hide' | 'show' | 'force' | 'accept' | 'cancel' }
   | { type: 'results'; query: string; items: SearchResult[] }
   | { type: 'index'; index: number }

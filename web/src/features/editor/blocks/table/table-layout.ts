@@ -7,7 +7,7 @@ import {
   type ColumnWidths,
 } from './column-widths'
 
-export interface LayoutInput {
+interface LayoutInput {
   tableId: string
   keys: readonly string[]
   stored: ColumnWidths

@@ -6,7 +6,7 @@ import { widgetStyles } from './styles'
 import type { WidgetPosition } from './types'
 import { pillView, resultsView, type PillDetails, type PillView, type WidgetActions } from './views'
 
-export interface RendererOptions {
+interface RendererOptions {
   zIndex: number
   position: WidgetPosition
   orientation: 'horizontal' | 'vertical'

@@ -69,7 +69,7 @@ export class BufferManager {
 }
 
 /** 65.5 is "01:05.500000", an hour and more "62:05.250000". */
-export function formatTime(seconds: number): string {
+function formatTime(seconds: number): string {
   // Rounded first: 59.9999999 would otherwise come out as "00:60.000000".
   const microseconds = Math.round(seconds * 1e6)
   const minutes = Math.floor(microseconds / 60e6)

@@ -22,7 +22,7 @@ export interface ChunkingConfig {
   longSilenceThreshold?: number | undefined
 }
 
-export type ChunkLengths = Partial<
+type ChunkLengths = Partial<
   Pick<ChunkingConfig, 'prefChunkLength' | 'despChunkLength' | 'maxChunkLength' | 'samplingRate'>
 >
 

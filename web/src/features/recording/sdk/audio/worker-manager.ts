@@ -12,7 +12,7 @@ import { ChunkOutcomes } from './chunk-outcomes'
 import { FrameEncoder } from './frame-encoder'
 import type { MessageFromWorker, MessageToWorker } from './worker-messages'
 
-export type UploadConfig = Pick<
+type UploadConfig = Pick<
   RecorderConfig,
   'upload' | 'storageProvider' | 'uploadHeaders' | 'refreshUploadUrl' | 'keepFile' | 'signal'
 >

@@ -48,7 +48,7 @@ export class ProtocolHttpTransport extends BaseTransport {
 }
 
 /** A stalled attempt must end, so that the next one can save the file. Slower than 20 kB/s never keeps up. */
-export function timeLimitOf(request: ProtocolRequest): number {
+function timeLimitOf(request: ProtocolRequest): number {
   return 30_000 + (request.uploadBlob?.size ?? 0) / 20
 }
 

@@ -3,7 +3,7 @@ import * as z from 'zod/mini'
 import { ValidationError } from '../errors'
 import * as records from './records'
 
-export interface Problem {
+interface Problem {
   path: PropertyKey[]
   message: string
 }

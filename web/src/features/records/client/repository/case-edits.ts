@@ -7,19 +7,19 @@ import type { CaseFields } from '../types'
 import { casesInFlight } from './locks'
 import { withoutUndefined, type RecordsRepository } from './repository'
 
-export interface CreateCaseOptions {
+interface CreateCaseOptions {
   data: CaseFields & { id: string; display_name: string }
   bid: string
   patientId: string
 }
 
-export interface DeleteCaseOptions {
+interface DeleteCaseOptions {
   caseId: string
   patientId: string
   bid?: string
 }
 
-export interface UpdateCaseOptions extends DeleteCaseOptions {
+interface UpdateCaseOptions extends DeleteCaseOptions {
   data: CaseFields
 }
 

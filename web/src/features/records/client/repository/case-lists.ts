@@ -7,7 +7,7 @@ import { listings } from './locks'
 import { newestOfEach, pagesOf, watermarkOf } from './paging'
 import { oidsOf, type RecordsRepository } from './repository'
 
-export interface ListCasesOptions extends PatientScope {
+interface ListCasesOptions extends PatientScope {
   /** Gets the cached list before any request is made. */
   onStale?: (cases: CaseRecord[]) => void
 }

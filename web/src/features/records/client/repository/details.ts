@@ -9,7 +9,7 @@ import { resolveRecordSource } from './record-rows'
 import type { RecordsRepository } from './repository'
 import { withSharedDownloads } from './shared-downloads'
 
-export interface DescribeOptions {
+interface DescribeOptions {
   documentId: string
   patientId: string
   bid: string

@@ -19,7 +19,7 @@ export interface RecordGroup extends Heading {
 
 type Period = 'day' | 'month' | 'year'
 
-export interface GroupDocumentsOptions extends PatientScope {
+interface GroupDocumentsOptions extends PatientScope {
   groupBy: 'documentType' | 'date'
   dateFormat?: Period
   dateField?: 'documentDate' | 'createdAt'

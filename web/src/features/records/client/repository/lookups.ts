@@ -4,7 +4,7 @@ import { parameterPath, patientHeader, withQuery } from '../paths'
 import type { ParameterTrend } from '../types'
 import type { RecordsRepository } from './repository'
 
-export interface TrendOptions {
+interface TrendOptions {
   parameterId: string
   patientId: string
   bid?: string
@@ -27,7 +27,7 @@ export async function getParameterTrend(
   }
 }
 
-export interface AppointmentOptions {
+interface AppointmentOptions {
   patientId: string
   doctorId?: string
   clinicId?: string

@@ -7,13 +7,13 @@ import { documentPath } from '../paths'
 import { recordsInFlight } from './locks'
 import { withoutUndefined, type RecordsRepository } from './repository'
 
-export interface DeleteDocumentOptions {
+interface DeleteDocumentOptions {
   documentId: string
   patientId: string
   bid?: string
 }
 
-export interface EditDocumentOptions extends DeleteDocumentOptions {
+interface EditDocumentOptions extends DeleteDocumentOptions {
   data: {
     documentType?: string
     documentDate?: number

@@ -11,7 +11,7 @@ import { hasFileType, mergeRecord, resolveRecordSource, toRecordListItem } from 
 import { oidsOf, type RecordsRepository } from './repository'
 import { fetchThumbnailsInBackground } from './thumbnails'
 
-export interface ListDocumentsOptions extends PatientScope {
+interface ListDocumentsOptions extends PatientScope {
   /** Gets the cached list before any request is made. */
   onStale?: (records: MedicalRecord[]) => void
   sortBy?: 'updatedAt' | 'createdAt'

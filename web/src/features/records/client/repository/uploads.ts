@@ -17,7 +17,7 @@ import { recordsInFlight } from './locks'
 import type { RecordsRepository } from './repository'
 import { validateBatchRequests } from './upload-limits'
 
-export interface AddDocumentOptions {
+interface AddDocumentOptions {
   batchRequests: BatchRequestItem[]
   /** For each item, its files in the order of its `files` entries. */
   files: FileContent[][]
@@ -26,7 +26,7 @@ export interface AddDocumentOptions {
   patientId: string
 }
 
-export interface UploadFileOptions {
+interface UploadFileOptions {
   presignedUrl: string
   fields: Record<string, string>
   file: FileContent

@@ -147,7 +147,7 @@ export interface PopoverFilters {
   types: readonly string[]
 }
 
-export interface RecordFilters extends PopoverFilters {
+interface RecordFilters extends PopoverFilters {
   type: string | null
   search: string
   sortBy: string

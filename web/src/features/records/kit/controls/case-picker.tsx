@@ -9,7 +9,7 @@ import { FieldButton, FloatingList, ListButton, OptionList, useFloatingList } fr
 import { matchesQuery, SearchInput } from './search-input'
 import { PresetSelect } from './selects'
 
-export interface CasePickerProps {
+interface CasePickerProps {
   selected: string | null | undefined
   onChange: (caseId: string | null) => void
   /** "inline" only creates; it has no list. */

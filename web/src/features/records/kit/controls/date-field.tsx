@@ -5,7 +5,7 @@ import { Button, DatePickerCalendar, Popover, PopoverContent } from '@/core/ui'
 import { formatRecordDate, parseDateText, toDateText } from '../model/dates'
 import { FieldButton } from './floating-list'
 
-export interface CalendarProps {
+interface CalendarProps {
   value?: Date
   /** The first and the last day that can be chosen. */
   min?: Date
@@ -55,7 +55,7 @@ export const Calendar = memo(function Calendar({ value, min, max, onSelect, onCl
 })
 
 /** Dates are "YYYY-MM-DD"; an empty value is no date. */
-export interface DateFieldProps {
+interface DateFieldProps {
   label: string
   value: string
   min?: string

@@ -22,7 +22,7 @@ export interface OverflowMenuItem {
   subPanel?: (controls: SubPanelControls) => ReactNode
 }
 
-export interface OverflowMenuProps {
+interface OverflowMenuProps {
   items: readonly OverflowMenuItem[]
   label?: string
 }

@@ -2,7 +2,7 @@ import { Search } from 'lucide-react'
 import { memo } from 'react'
 import { cn, Input } from '@/core/ui'
 
-export interface SearchInputProps {
+interface SearchInputProps {
   value: string
   onChange: (text: string) => void
   onEnter?: () => void

@@ -15,7 +15,7 @@ import { matchesQuery, SearchInput } from './search-input'
 const labelOf = (options: readonly ListOption[], value: string | null | undefined) =>
   options.find((option) => option.value === value)?.label
 
-export interface PresetSelectProps {
+interface PresetSelectProps {
   value: string
   options: readonly ListOption[]
   onChange: (value: string) => void
@@ -41,7 +41,7 @@ export function PresetSelect({ value, options, onChange, ...field }: PresetSelec
   )
 }
 
-export interface SearchSelectProps {
+interface SearchSelectProps {
   value: string | null | undefined
   options: readonly ListOption[]
   /** Null when the chosen option is chosen again. */
@@ -75,7 +75,7 @@ export function SearchSelect(props: SearchSelectProps) {
   )
 }
 
-export interface MultiSelectProps {
+interface MultiSelectProps {
   value: readonly string[]
   options: readonly string[]
   onChange: (value: string[]) => void

@@ -7,7 +7,7 @@ const sizes = {
   circle: 'size-8 rounded-full',
 }
 
-export interface SkeletonProps {
+interface SkeletonProps {
   variant: keyof typeof sizes
   width?: number | string
   height?: number | string

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type CSSProperties, type PointerEvent, typ
 import { createPortal } from 'react-dom'
 import { cn, TooltipContent, TooltipRoot, TooltipTrigger, type TooltipContentProps } from '@/core/ui'
 
-export interface TooltipProps extends Pick<TooltipContentProps, 'side' | 'align'> {
+interface TooltipProps extends Pick<TooltipContentProps, 'side' | 'align'> {
   /** Only text gives a tip. */
   content: ReactNode
   /** False around a child that takes the keyboard itself. */
@@ -50,7 +50,7 @@ export function placeTip({ left, width, top, bottom }: Pick<DOMRect, 'left' | 'w
   return { style, isBelow, arrowOffset: centre - x }
 }
 
-export interface TruncatedTextProps {
+interface TruncatedTextProps {
   text: string
   className?: string
   /** Shown in place of the text, such as the text with a highlighted match. */

@@ -12,7 +12,7 @@ const variants = {
   eyebrow: ['p', 'text-[11px] font-semibold tracking-wide text-ink-faint uppercase'],
 } as const
 
-export interface TypographyProps extends HTMLAttributes<HTMLElement> {
+interface TypographyProps extends HTMLAttributes<HTMLElement> {
   variant: keyof typeof variants
   /** Another element with the same look. */
   as?: ElementType

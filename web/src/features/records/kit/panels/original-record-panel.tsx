@@ -6,7 +6,7 @@ import { useRecordDetail } from '../smart/use-record-detail'
 import { RecordFileActions, RecordPreview, usePreviewUnavailable } from '../viewer/record-preview'
 import { SmartReportPanel } from './smart-report-panel'
 
-export interface OriginalRecordPanelProps {
+interface OriginalRecordPanelProps {
   recordId: string
   onBack: () => void
 }

@@ -19,7 +19,7 @@ export interface RecordUploadRequest {
   careContextId: string | null
 }
 
-export interface SmartUploadModalProps {
+interface SmartUploadModalProps {
   onUpload: (requests: RecordUploadRequest[]) => unknown
   onClose: () => void
 }

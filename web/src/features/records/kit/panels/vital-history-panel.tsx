@@ -23,7 +23,7 @@ import type { SmartVital, TrendReading } from '../smart/types'
 import { useRecordDetail } from '../smart/use-record-detail'
 import { forgetSmartTable, useParameterTrend } from '../smart/use-vitals'
 
-export interface VitalHistoryPanelProps {
+interface VitalHistoryPanelProps {
   /** The record whose smart report holds the vital. */
   recordId: string
   vitalId: string

@@ -1,7 +1,7 @@
 import { Dialog } from 'radix-ui'
 import { backdrop, Button, cn, modalPanel, singleClick, useReturnFocus } from '@/core/ui'
 
-export interface DeleteConfirmModalProps {
+interface DeleteConfirmModalProps {
   recordLabel: string
   patientName?: string
   deleting?: boolean

@@ -3,7 +3,7 @@ import { memo } from 'react'
 import { cn } from '@/core/ui'
 import { Typography } from '../controls/typography'
 
-export interface FilterChipProps<Id extends string> {
+interface FilterChipProps<Id extends string> {
   id: Id
   label: string
   count?: number
@@ -43,7 +43,7 @@ const subFormats = {
   month: new Intl.DateTimeFormat('en-US', { month: 'short' }),
 }
 
-export interface DateTileProps {
+interface DateTileProps {
   /** Milliseconds; 0 for an undated record. */
   epoch: number
   sub?: keyof typeof subFormats
@@ -55,7 +55,7 @@ export const DateTile = memo(function DateTile({ epoch, sub = 'weekday' }: DateT
   return <DateColumn day={day} sub={subFormats[sub].format(epoch).toUpperCase()} />
 })
 
-export interface SidebarItemProps {
+interface SidebarItemProps {
   id: string
   dayNumber: string | number
   weekday: string

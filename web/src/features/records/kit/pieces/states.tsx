@@ -5,7 +5,7 @@ import { Skeleton } from '../controls/skeleton'
 import { Typography } from '../controls/typography'
 import { EmptyStateArt, LoadErrorArt, NoPatientArt, NoRecordsArt } from './art'
 
-export interface PanelStateProps {
+interface PanelStateProps {
   art: ReactNode
   heading: string
   text: string

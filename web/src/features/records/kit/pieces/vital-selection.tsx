@@ -6,7 +6,7 @@ import { isOutOfRange } from '../smart/status'
 import { anchorBelow, useCopyToNote } from '../smart/use-copy-to-note'
 import { FilterChip } from './list-items'
 
-export type StatusTab = 'all' | 'oor' | 'none'
+type StatusTab = 'all' | 'oor' | 'none'
 
 export function isInTab(tab: StatusTab, status: VitalStatus): boolean {
   if (tab === 'all') return true

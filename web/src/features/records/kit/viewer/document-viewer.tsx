@@ -9,7 +9,7 @@ import { HtmlRecordFrame, InsecureLinkNotice, RecordImages, type ViewerStatus } 
 import { PdfViewer, type PageInfo, type PdfViewerHandle } from './pdf-viewer'
 import { downloadRecordFile } from './record-files'
 
-export interface DocumentViewerProps {
+interface DocumentViewerProps {
   files: readonly PreviewFile[]
   /** Also the name of a download. */
   title: string

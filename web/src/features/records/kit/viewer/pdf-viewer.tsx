@@ -14,7 +14,7 @@ export interface PdfViewerHandle {
   scrollToPage: (pageNum: number) => void
 }
 
-export interface PdfViewerProps {
+interface PdfViewerProps {
   url: string
   /** The width of a page at scale 1. */
   baseWidth: number

@@ -16,7 +16,7 @@ export function cleanRecordHtml({ documentElement: root }: Document): boolean {
   return root.outerHTML !== before
 }
 
-export interface RecordHtml {
+interface RecordHtml {
   /** Cleaned, and inert. */
   document: Document
   /** For a sandboxed frame: the file as it came, unless cleaning has changed it. */

@@ -23,7 +23,7 @@ export function usePreviewUnavailable(recordId: string) {
   return [isUnavailable, setUnavailable] as const
 }
 
-export interface RecordPreviewProps {
+interface RecordPreviewProps {
   detail: RecordDetail
   title: string
   onUnavailableChange: (isUnavailable: boolean) => void

@@ -13,7 +13,7 @@ import { VitalsSummaryPanel } from '../vitals/vitals-summary-panel'
 import { DocumentPreviewPanel } from './document-preview-panel'
 import { PrescriptionSectionsPanel, ScribeDocumentPanel } from './section-panels'
 
-export interface RecordPanelProps {
+interface RecordPanelProps {
   recordId: string
   caseId?: string
   onBack?: () => void

@@ -1,7 +1,7 @@
 import { UPLOAD_LIMITS, type BatchRequestItem } from '../../client'
 import { getRecordsClient, makeUploadItem, type RecordsViewStore } from '../../kit'
 
-export interface UploadEntry {
+interface UploadEntry {
   file: File
   documentType: string
   documentDateMs: number

@@ -6,7 +6,7 @@ import { createAndLinkPatient, showPatientWarning } from '../patient-actions'
 import { abhaProfileToPatient, type AbhaProfile } from './abha-profile'
 import { abhaFrameAttributes, startAbhaSdk } from './abha-sdk'
 
-export interface AbhaPatientDialogProps {
+interface AbhaPatientDialogProps {
   sessionId: string
   open: boolean
   onOpenChange: (open: boolean) => void

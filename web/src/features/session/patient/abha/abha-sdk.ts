@@ -6,7 +6,7 @@ import type { AbhaProfile } from './abha-profile'
 /** Must match the element in abha-frame.html. */
 const CONTAINER_ID = 'abha_patient_sdk_container'
 
-export interface AbhaCallbacks {
+interface AbhaCallbacks {
   onSuccess: (result?: { response?: { data?: { profile?: AbhaProfile } } }) => void
   onError: (failure?: { error?: unknown }) => void
   onAbhaClose: () => void

@@ -1,7 +1,7 @@
 import { Button, cn, Hint, type ButtonProps } from '@/core/ui'
 import { StartRecordingIcon } from '@/features/recording/ui'
 
-export interface PatientFormFooterProps {
+interface PatientFormFooterProps {
   isEditMode: boolean
   isValid: boolean
   isDirty: boolean

@@ -5,7 +5,7 @@ import { createPatient, unlinkPatient, updatePatient } from '../patient-actions'
 import type { PatientFormValues } from './form-values'
 import { PatientForm } from './patient-form'
 
-export interface PatientFormViewProps {
+interface PatientFormViewProps {
   sessionId: string
   /** The linked patient when editing, null when adding. */
   patient: SessionPatient | null

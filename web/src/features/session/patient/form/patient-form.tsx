@@ -16,7 +16,7 @@ import {
 } from './form-values'
 import { PatientFormFooter } from './patient-form-footer'
 
-export interface PatientFormProps {
+interface PatientFormProps {
   /** The name that a new patient starts with. */
   searchValue: string
   /** Read once: give the form a new key to start from another. */

@@ -37,7 +37,7 @@ export function ResultOption({
   )
 }
 
-export interface PatientResultRowProps extends OptionProps {
+interface PatientResultRowProps extends OptionProps {
   patient: SessionPatient
   /** Emphasised in the name. */
   query: string

@@ -2,7 +2,7 @@ import { Search, X } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { Button, Hint, Spinner } from '@/core/ui'
 
-export interface PatientSearchBoxProps {
+interface PatientSearchBoxProps {
   isSearchOpen: boolean
   disabled: boolean
   searchValue: string

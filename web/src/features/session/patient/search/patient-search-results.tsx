@@ -5,7 +5,7 @@ import { Hint } from '@/core/ui'
 import { PatientResultRow, PatientResultSkeleton, ResultOption } from './patient-result-row'
 import { RESULTS_ID } from './patient-search-box'
 
-export interface PatientSearchResultsProps {
+interface PatientSearchResultsProps {
   query: string
   /** Empty while searching. */
   patients: SessionPatient[]
