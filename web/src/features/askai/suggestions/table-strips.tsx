@@ -19,7 +19,7 @@ const tint = 'bg-[color-mix(in_srgb,var(--color-primary)_5%,var(--color-surface)
 const chip =
   'min-w-0 rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 py-0.5 text-left text-xs'
 
-export interface SuggestedValuesStripProps {
+interface SuggestedValuesStripProps {
   columns: readonly OrderedColumn[]
   pending: Readonly<Record<string, string>>
   /** Names the strip of a suggested row, so that the focus can move to it. */

@@ -25,7 +25,7 @@ import {
   sessionDocumentsOf,
 } from './session-lookups'
 
-interface ReadNoteInput {
+export interface ReadNoteInput {
   document_id?: string
   section_keys?: string[]
   include_text?: boolean
