@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { openApp } from './harness/app.ts'
+import { startTestServices } from './harness/program.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
@@ -82,4 +83,28 @@ it('loses nothing through a failed read, a failed save and typing during a save'
   await page.reload()
   await note.getByText('Gargle with warm salt water, one, two').waitFor()
   expect(services.log.filter(({ path }) => path.includes('/agent/runs'))).toEqual([])
+})
+
+it('saves what was just typed before it quits', async () => {
+  const services = await startTestServices()
+  const { page, program } = await openApp({ services })
+  await workspaceOf(page).note.getByLabel('Instructions').first().fill('With food')
+  services.fail({ ...DOCUMENT_WRITES, delayMs: 500 })
+  await program.call('quit')
+  expect(await program.exited).toBe(0)
+
+  const { note } = workspaceOf((await openApp({ services })).page)
+  expect(await note.getByLabel('Instructions').first().inputValue()).toBe('With food')
+})
+
+it('saves before it logs out, and asks if that fails', async () => {
+  const { page, program, services } = await openApp()
+  const { press, note } = workspaceOf(page)
+  await note.getByLabel('Instructions').first().fill('With food')
+  services.fail({ ...DOCUMENT_WRITES, status: 503 })
+  await program.call('pressMenu', 'Logout')
+  await page.getByText('Log out with unsaved changes?').waitFor()
+  expect(services.log.filter(({ path }) => path.includes('/logout'))).toEqual([])
+  await press('Log out anyway')
+  await page.waitForURL(/main_window/)
 })

@@ -119,6 +119,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     },
     loginPage,
     isEnding: () => quit.isQuitting() || updates.isInstallingUpdate(),
+    waitForSaves: () => !updates.isInstallingUpdate() && quit.waitForSaves(),
   })
   const commands = createCommandQueue({
     mainWindow,

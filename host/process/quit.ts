@@ -5,6 +5,8 @@ const timeLimitMs = 10_000
 /** Leaves the native helper time to flush its audio. */
 const helperStopMs = timeLimitMs - 3500
 const quittingMs = 1000
+const saveCheckMs = 500
+const maxSaveChecks = 8
 
 interface QuitControl {
   /** True while a recording runs or its last audio is uploading. */
@@ -12,6 +14,8 @@ interface QuitControl {
   /** True during a quit, when closing a window closes it instead of hiding it. */
   isQuitting(): boolean
   onBeforeQuit(event: { preventDefault(): void }): void
+  /** A page with unsaved edits blocks its unload and saves them. True if the quit will be repeated after that. */
+  waitForSaves(): boolean
   /** The updater is about to replace the program. */
   onBeforeUpdate(): void
   /** The server has confirmed the end of a session. */
@@ -36,6 +40,10 @@ export function createQuitControl(options: {
   let isQuitting = false
   let quitDeferred = false
   let forced = false
+  let isUpdating = false
+  let saveChecks = 0
+  let quittingTimer: NodeJS.Timeout | undefined
+  let saveTimer: NodeJS.Timeout | undefined
   let forceQuitTimer: NodeJS.Timeout | undefined
   let helperStopTimer: NodeJS.Timeout | undefined
   let wasRecording = false
@@ -92,9 +100,20 @@ export function createQuitControl(options: {
       }
       isQuitting = true
       // If something cancels the quit, closing the window must hide it again.
-      if (!forced) setTimeout(() => (isQuitting = false), quittingMs).unref()
+      clearTimeout(quittingTimer)
+      if (!forced) quittingTimer = setTimeout(() => (isQuitting = false), quittingMs).unref()
     },
-    onBeforeUpdate: () => void (isQuitting = true),
+    waitForSaves() {
+      if (!isQuitting || isUpdating || isBusy() || saveChecks >= maxSaveChecks) return false
+      saveChecks++
+      clearTimeout(saveTimer)
+      saveTimer = setTimeout(() => app.quit(), saveCheckMs)
+      return true
+    },
+    onBeforeUpdate() {
+      isQuitting = true
+      isUpdating = true
+    },
     sessionEnded(sessionId) {
       lastEnded = sessionId
       if (sessionId !== scribe.hostScribeStatus.sessionId) return

@@ -2,14 +2,14 @@ import { dialog, type BrowserWindow } from 'electron'
 
 /**
  * Asks the doctor when a page blocks unloading; by default Electron would silently cancel the close. During a quit the
- * page is unloaded without asking.
+ * page is unloaded without asking, once it has had time to save.
  */
 export function askBeforeLeaving(
   window: BrowserWindow,
-  { records, isEnding }: { records: () => boolean; isEnding: () => boolean },
+  { records, isEnding, waitForSaves }: Record<'records' | 'isEnding' | 'waitForSaves', () => boolean>,
 ): void {
   window.webContents.on('will-prevent-unload', (event) => {
-    const leave = isEnding() || choosesToLeave(window, records())
+    const leave = isEnding() ? !waitForSaves() : choosesToLeave(window, records())
     if (leave) event.preventDefault()
   })
 }

@@ -25,6 +25,8 @@ interface MainWindowOptions {
   loginPage: string
   /** True while the program ends, or is about to be replaced by an update. */
   isEnding: () => boolean
+  /** True if a quit waits for the page to save its edits. */
+  waitForSaves: () => boolean
 }
 
 interface MainWindowKeeper extends MainWindow {
@@ -42,7 +44,7 @@ const title = 'NalvoScribe'
 const size = { width: 1024, height: 660, minWidth: 1024, minHeight: 660 }
 
 export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKeeper {
-  const { environment, writeOverlayLog, scribe, readiness, bridge, isEnding } = options
+  const { environment, writeOverlayLog, scribe, readiness, bridge, isEnding, waitForSaves } = options
   const { platform, packaged } = environment
   const events = {
     created: new Listeners<[BrowserWindow]>(),
@@ -95,7 +97,11 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
       autoHideMenuBar: true,
       webPreferences: bridge,
     }))
-    askBeforeLeaving(window, { records: () => window === current && scribe.recordingRunning, isEnding })
+    askBeforeLeaving(window, {
+      records: () => window === current && scribe.recordingRunning,
+      isEnding,
+      waitForSaves,
+    })
     window.webContents.on('did-create-window', keepToApplication)
   }
 

@@ -193,7 +193,7 @@ it('opens the print settings itself, and other web addresses in the browser', ()
 it('a page that blocks unload closes on confirmation or at quit', () => {
   const { page, window } = setUp()
   let ending = false
-  askBeforeLeaving(window, { records: () => false, isEnding: () => ending })
+  askBeforeLeaving(window, { records: () => false, isEnding: () => ending, waitForSaves: () => false })
   const goes = () => {
     let gone = false
     page.emit('will-prevent-unload', { preventDefault: () => (gone = true) })

@@ -52,3 +52,4 @@ export {
   registerOpenEditor,
   type EditorHandle,
 } from './workspace/open-editor-registry'
+export { finishAllSaves } from './documents/save-queue'

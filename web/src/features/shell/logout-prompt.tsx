@@ -1,17 +1,29 @@
 import { create } from 'zustand'
 import { sleep } from '@common/sleep.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { isRecordingLive, logout } from '@/core/request'
 import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { ConfirmDialog, toast } from '@/core/ui'
+import { finishAllSaves } from '@/features/note'
 import { endRecording, isRecordingEndable, PROCESSING_FAILED } from '@/features/recording/engine'
 
 const useIsAsking = create<boolean>(() => false)
+const useHasUnsavedNote = create<boolean>(() => false)
 const TOAST_ID = 'logout'
+const SAVE_LIMIT_MS = 5000
 
-/** Signs out, but asks first when that would cut off a recording. */
+/** Signs out, but asks first when that would cut off a recording or lose a note's edits. */
 export function requestLogout(): void {
   if (isRecordingLive()) useIsAsking.setState(true)
-  else void logout()
+  else void saveNotesAndLogout()
+}
+
+async function saveNotesAndLogout(): Promise<void> {
+  // An editor saves in the turn after it loses the focus, which the application menu does not take
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  await sleep(0)
+  if (await withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false)) await logout()
+  else useHasUnsavedNote.setState(true)
 }
 
 async function endRecordingAndLogout(): Promise<void> {
@@ -26,19 +38,30 @@ async function endRecordingAndLogout(): Promise<void> {
   toast.dismiss(TOAST_ID)
   if (failure && failure.code !== PROCESSING_FAILED.code)
     toast.error('The recording could not be sent, so you are still logged in.')
-  else if (!isRecording()) await logout()
+  else if (!isRecording()) await saveNotesAndLogout()
 }
 
 export function LogoutPrompt() {
   return (
-    <ConfirmDialog
-      open={useIsAsking()}
-      onOpenChange={(open) => useIsAsking.setState(open)}
-      variant="destructive"
-      title="Log out during a recording?"
-      description="The recording will be ended and sent first."
-      confirmText="End and log out"
-      onConfirm={() => void endRecordingAndLogout()}
-    />
+    <>
+      <ConfirmDialog
+        open={useIsAsking()}
+        onOpenChange={(open) => useIsAsking.setState(open)}
+        variant="destructive"
+        title="Log out during a recording?"
+        description="The recording will be ended and sent first."
+        confirmText="End and log out"
+        onConfirm={() => void endRecordingAndLogout()}
+      />
+      <ConfirmDialog
+        open={useHasUnsavedNote()}
+        onOpenChange={(open) => useHasUnsavedNote.setState(open)}
+        variant="destructive"
+        title="Log out with unsaved changes?"
+        description="A note could not be saved. Its latest changes are lost if you log out now."
+        confirmText="Log out anyway"
+        onConfirm={() => void logout()}
+      />
+    </>
   )
 }

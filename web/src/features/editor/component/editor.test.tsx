@@ -98,10 +98,12 @@ describe('the clipboard', () => {
   it.each([
     ['> 90% **now** ', '> 90% now Rest'],
     ['Hb <lower limit>\nnext ', 'Hb <lower limit>\nnextRest'],
+    ['500 mg * 3 * 7 days ', '500 mg * 3 * 7 days Rest'],
+    ['<p>10<sup>9</sup></p>', '10^9Rest'],
   ])('pastes %j without losing a sign', async (text, result) => {
     const { editor } = await openEditor([narrative])
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', text)
+    clipboardData.setData(text.startsWith('<') ? 'text/html' : 'text/plain', text)
     await act(async () => void editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData })))
     expect(
       editor.state.doc.firstChild!.textBetween(0, editor.state.doc.firstChild!.content.size, '¶', '\n'),
@@ -121,4 +123,20 @@ it('deletes one column of a table with merged cells, and the table with its last
     return editor.view.dom.querySelectorAll('td').length
   }
   expect([await deleteColumn(), await deleteColumn()]).toEqual([2, 0])
+})
+
+it.each([
+  ['500 mg * 3 ', '*', '500 mg * 3 *'],
+  ['_ mg for ', '_', '_ mg for _'],
+  ['take *with food', '*', 'take with food'],
+])('types after %j the sign %j, which only ends italics next to a word', async (text, sign, result) => {
+  const { editor } = await openEditor([{ type: 'paragraph', content: [{ type: 'text', text }] }])
+  const { view } = editor
+  const end = text.length + 1
+  const insert = () => view.state.tr.insertText(sign, end)
+  await act(async () => {
+    if (!view.someProp('handleTextInput', (handle) => handle(view, end, end, sign, insert)))
+      view.dispatch(insert())
+  })
+  expect(editor.getText()).toBe(result)
 })

@@ -19,6 +19,7 @@ it.each([
 ])('cleans %s', (html, cleaned) => expect(sanitizeNoteHtml(html)).toBe(cleaned))
 
 it.each([
+  ['<p>10<sup>9</sup>/L on the 2<sup>nd</sup></p>', '10^9/L on the 2nd'],
   ['<h2>Plan</h2><hr><p>SpO2 &lt;92%, Hb &lt;low&gt;</p>', '## Plan\n\n---\n\nSpO2 <92%, Hb \\<low>'],
   [
     '<table><thead><tr><th colspan="2">a|b</th></tr></thead><tbody><tr><th><p>c</p><p>d</p></th><td></td></tr><tr><td></td><td>e</td></tr></tbody></table>',

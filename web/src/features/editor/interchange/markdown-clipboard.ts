@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Fragment, Slice, type Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
+import { markExponents } from './sanitize-html'
 
 /** Pasted plain text is read as markdown, and copied text is written as markdown. */
 export const markdownClipboard = Extension.create({
@@ -11,6 +12,7 @@ export const markdownClipboard = Extension.create({
     return [
       new Plugin({
         props: {
+          transformPastedHTML: markExponents,
           // ProseMirror falls back to its own parser on null, although its types don't say so
           clipboardTextParser: (text, _context, asPlainText) =>
             (asPlainText ? null : parseText(text, editor.schema))!,

@@ -3,12 +3,16 @@ import { isHttpsUrl } from '../schema/standard-extensions'
 /** Nothing in the result runs or loads. */
 export const parseInertHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html').body
 
+/** A note has no superscript, and "10<sup>9</sup>" must not become "109". "2<sup>nd</sup>" needs no sign. */
+export const markExponents = (html: string) =>
+  html.replace(/(?<!\^)<sup\b[^>]*>(?=(?:\s|<[^/>][^>]*>)*[-−+]?\d)/gi, '^$&')
+
 /**
  * Reduces foreign HTML to what a note can hold. This is no XSS filter: event attributes and `svg` stay, so the result
  * may only be parsed inertly, and never assigned to `innerHTML`.
  */
 export function sanitizeNoteHtml(html: string): string {
-  const body = parseInertHtml(html)
+  const body = parseInertHtml(markExponents(html))
   for (const element of body.querySelectorAll('script, style, noscript, iframe, object, embed, img'))
     element.remove()
   for (const link of body.querySelectorAll('a[href]')) {

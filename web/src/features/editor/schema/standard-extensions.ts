@@ -1,4 +1,4 @@
-import type { AnyExtension, Extensions } from '@tiptap/core'
+import { markInputRule, type AnyExtension, type Extensions, type Mark, type Node } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
@@ -12,13 +12,27 @@ import { writeTable, writeText } from './standard-markdown'
 
 export const isHttpsUrl = (text: string) => /^https:\/\//i.test(text.trim())
 
+/** Tiptap's rules also take signs between spaces, and "500 mg * 3 * 7 days" would lose its stars. */
+const italicForms = [/(?:^|\s)(\*([^*\s](?:[^*]*[^*\s])?)\*)/, /(?:^|\s)(_([^_\s](?:[^_]*[^_\s])?)_)/]
+
+const withStrictItalicRules = (italic: Mark) =>
+  italic.extend({
+    addInputRules() {
+      return italicForms.map(({ source }) =>
+        markInputRule({ find: new RegExp(`${source}$`), type: this.type }),
+      )
+    },
+    // Pasted text has already been read as markdown
+    addPasteRules: () => [],
+  })
+
 const NoteStarterKit = StarterKit.extend({
   addExtensions() {
-    return (this.parent?.() ?? []).map((extension) =>
-      extension.name === 'text'
-        ? (extension as typeof Table).extend({ addStorage: markdownStorage(writeText) })
-        : extension,
-    )
+    return (this.parent?.() ?? []).map((extension) => {
+      if (extension.name === 'italic') return withStrictItalicRules(extension as Mark)
+      if (extension.name !== 'text') return extension
+      return (extension as Node).extend({ addStorage: markdownStorage(writeText) })
+    })
   },
 })
 

@@ -103,6 +103,26 @@ describe('saving', () => {
     expect([note.storedMarkdown(), note.jsonWrites()]).toEqual(['Rest', 2])
   })
 
+  it.each(['a repeated save', 'a regeneration'])('withdraws a published note for %s', async (change) => {
+    const note = await openNote({
+      json: textDocument('Rest'),
+      record: { publish: { emr_webhook: { status: 'success' } } },
+    })
+    if (change === 'a regeneration') {
+      note.page.rerender(view(note, { streamTrigger: 'manual' }))
+      await streamSections(note, 'Cough')
+      note.emit({ type: 'RUN_FINISHED' })
+    } else {
+      note.server.refuses.write = 503
+      await typeAtEnd(note.editor, ' well')
+      await leave(note.editor)
+      const retry = await screen.findByRole('button', { name: 'Try again' })
+      note.server.refuses = {}
+      fireEvent.click(retry)
+    }
+    await waitFor(() => expect(note.record()!.publish.emr_webhook!.status).toBe('unpublished'))
+  })
+
   it('saves what was typed during a save', async () => {
     const note = await openNote()
     const release = note.holdWrites()

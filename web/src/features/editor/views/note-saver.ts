@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { addLocalDataCleaner } from '@/core/request'
 import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
 import {
@@ -28,6 +29,9 @@ function saveBeforeUnload(event: Event): void {
     event.preventDefault()
   }
 }
+
+// A doctor who is signed out can save nothing, and must not be kept on the page
+addLocalDataCleaner(() => window.removeEventListener('beforeunload', saveBeforeUnload))
 
 /** Decides when one editor's note has to be saved, and sees to it that no edit is left out. */
 export class NoteSaver {

@@ -1,9 +1,8 @@
 import type { JSONContent } from '@tiptap/core'
 import { useMemo } from 'react'
-import { sessionOf } from '@/core/store'
 import { useLatest } from '@/core/ui'
 import { setStreamContent } from '@/features/note'
-import { documentSaveQueue, sessionDocumentOf, unpublishNote } from '@/features/note/documents'
+import { documentSaveQueue } from '@/features/note/documents'
 
 export interface NoteAddress {
   sessionId: string
@@ -26,9 +25,6 @@ export function useDocumentSave(address: NoteAddress) {
       save: ({ json, markdown }: NoteForms) => {
         const { sessionId, documentId, streamKey } = latest.current
         if (streamKey) setStreamContent(streamKey, json, markdown)
-        // What was published is no longer what the note says
-        const publishStatus = sessionDocumentOf(sessionOf(sessionId), documentId)?.publish.emr_webhook?.status
-        if (publishStatus === 'success') void unpublishNote(sessionId, documentId)
         return documentSaveQueue({ sessionId, documentId, statusKey: streamKey, json, markdown })
       },
     }),

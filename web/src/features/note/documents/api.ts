@@ -10,3 +10,18 @@ export async function readDocumentDetails(documentId: string, label: string) {
   const answer = await withAuthRetry(() => scribeService.getDocument({ documentId }), label).catch(() => null)
   return (answer && isAccepted(answer) && answer.data) || null
 }
+
+/** The accepted answer, or null. An exception is logged under `logPrefix`. */
+export async function send<Answer extends { status_code: number }>(
+  call: () => Promise<Answer>,
+  label: string,
+  logPrefix: string,
+): Promise<Answer | null> {
+  try {
+    const answer = await withAuthRetry(call, label)
+    return isAccepted(answer) ? answer : null
+  } catch (error) {
+    console.error(logPrefix, error)
+    return null
+  }
+}

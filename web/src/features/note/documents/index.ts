@@ -3,13 +3,7 @@
 export { fetchDocument, saveDocumentJson } from './document-json'
 export { saveDocumentMarkdown } from './document-markdown'
 export { sessionDocumentOf } from './document-record'
-export {
-  createNoteDocument,
-  deleteNoteDocument,
-  publishedAtOf,
-  renameNoteDocument,
-  unpublishNote,
-} from './manage-notes'
+export { createNoteDocument, deleteNoteDocument, renameNoteDocument } from './manage-notes'
 export {
   contentFromJson,
   isLatestContent,
@@ -35,3 +29,4 @@ export {
   unsavedRequests,
   type DocumentSaveRequest,
 } from './save-queue'
+export { publishedAtOf, unpublishNote } from './unpublish'

@@ -1,4 +1,3 @@
-import { withAuthRetry } from '@/core/request'
 import {
   newSessionDocument,
   sessionOf,
@@ -7,24 +6,9 @@ import {
   type SessionDocument,
 } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
-import { isAccepted } from './api'
+import { send } from './api'
 import { sessionDocumentOf } from './document-record'
 import { deletedDocuments, discardUnsavedContent } from './save-queue'
-
-/** The accepted answer, or null. An exception is logged under `logPrefix`. */
-async function send<Answer extends { status_code: number }>(
-  call: () => Promise<Answer>,
-  label: string,
-  logPrefix: string,
-): Promise<Answer | null> {
-  try {
-    const answer = await withAuthRetry(call, label)
-    return isAccepted(answer) ? answer : null
-  } catch (error) {
-    console.error(logPrefix, error)
-    return null
-  }
-}
 
 export async function createNoteDocument(
   sessionId: string,
@@ -80,23 +64,4 @@ export async function renameNoteDocument(
     return true
   if (oldName !== undefined && currentName() === name) setName(oldName)
   return false
-}
-
-export function publishedAtOf(webhook: PublishState['emr_webhook']) {
-  return webhook?.status === 'success' ? webhook.updated_at : webhook?.published_at
-}
-
-/** Marks a published note as changed since. */
-export async function unpublishNote(sessionId: string, documentId: string): Promise<boolean> {
-  const emr_webhook = {
-    status: 'unpublished',
-    updated_at: Math.floor(Date.now() / 1000),
-    published_at: publishedAtOf(sessionDocumentOf(sessionOf(sessionId), documentId)?.publish.emr_webhook),
-  }
-  const publish = { emr_webhook: { ...emr_webhook, error: null } }
-  const update = { document_id: documentId, session_id: sessionId, publish }
-  if (!(await send(() => scribeService.updateDocument(update), 'unpublish document', 'unpublishDoc error:')))
-    return false
-  useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish: { emr_webhook } })
-  return true
 }

@@ -6,6 +6,7 @@ import { setLastSavedAt } from '@/features/recording/engine'
 import { saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
+import { unpublishNote } from './unpublish'
 
 export interface DocumentSaveRequest {
   sessionId: string
@@ -60,6 +61,16 @@ export async function awaitDocumentSaves(documentId: string): Promise<void> {
   await queues.get(documentId)?.idle()
 }
 
+/** Waits for the saves of all documents, and repeats those that failed. True when the server has everything. */
+export async function finishAllSaves(): Promise<boolean> {
+  const finish = async (documentId: string) => {
+    await awaitDocumentSaves(documentId)
+    const failed = unsavedRequests.get(documentId)
+    return !failed || documentSaveQueue(failed)
+  }
+  return !(await Promise.all(Array.from(unsavedRequests.keys(), finish))).includes(false)
+}
+
 export const isDocumentSaving = (documentId: string) => Boolean(queues.get(documentId)?.size)
 
 /** True from a failed save until a later one succeeds. */
@@ -71,11 +82,15 @@ export function discardUnsavedContent(documentId: string): void {
 }
 
 async function save({ sessionId, documentId, json, markdown }: DocumentSaveRequest): Promise<boolean> {
-  const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
+  const record = sessionDocumentOf(sessionOf(sessionId), documentId)
+  // What was published is no longer what the note says, whether it was edited or generated again
+  const withdrawal = record?.publish.emr_webhook?.status === 'success' && unpublishNote(sessionId, documentId)
   const written = await Promise.all([
     !json || saveDocumentJson(sessionId, documentId, json),
-    saveDocumentMarkdown(sessionId, documentId, markdown, editUrl),
+    saveDocumentMarkdown(sessionId, documentId, markdown, record?.edit_url),
   ])
+  // A publish that waits for this save must not be overtaken by it
+  await withdrawal
   if (written.includes(false)) return false
   recordSave(sessionId, documentId, markdown)
   return true

@@ -9,6 +9,7 @@ import {
   tableToPayload,
 } from '.'
 import { buildLineItemList } from './line-items'
+import { newPrescribedMedicationsSection } from './new-sections'
 import { textBlock } from './nodes'
 import { convert, headers, section } from './note.testing'
 
@@ -239,4 +240,13 @@ describe('notes of earlier versions', () => {
       [{ diagnosis: 'Otitis', diagnosis_id: '9', icd10_code: 'H66', site: 'Left' }],
     ])
   })
+})
+
+it('leaves out suggested medicines until one is in the table', () => {
+  const block = newPrescribedMedicationsSection('key', 0, [{ drug_name: 'Cetirizine' }])
+  const titles = () =>
+    documentToSections({ type: 'doc', content: [block] }).map(({ display_name }) => display_name)
+  expect(titles()).toEqual([])
+  block.content![0]!.content![0]!.attrs = { drug_name: 'Cetirizine' }
+  expect(titles()).toEqual(['Prescribed Medications'])
 })

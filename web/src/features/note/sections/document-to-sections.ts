@@ -3,6 +3,7 @@ import { blocksToMarkdown, inlineToPlainText } from './block-markdown'
 import { converterOf } from './kinds'
 import { textOf } from './payload'
 import type { NoteSection, SectionKind, SectionPayload, SectionStatusState } from './section'
+import { holdsOnlySuggestions } from './tables'
 
 type UnorderedSection = Omit<NoteSection, 'order'>
 
@@ -44,7 +45,8 @@ function sectionsOfBlock({ attrs = {}, content = [] }: JSONContent): UnorderedSe
   }
   if (!converterOf(kind)?.reader) return [section]
   const ownBlock = kindBlockOf(kind, content)
-  return [section, ...narrativeOf(content.filter((child) => child !== ownBlock))]
+  const others = narrativeOf(content.filter((child) => child !== ownBlock))
+  return holdsOnlySuggestions(ownBlock) ? others : [section, ...others]
 }
 
 function narrativeOf(blocks: JSONContent[]): UnorderedSection[] {

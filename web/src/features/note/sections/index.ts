@@ -35,7 +35,7 @@ export type {
   TableHeader,
   TablePayload,
 } from './section'
-export { configuredTableMarkdown, pipeTable } from './tables'
+export { configuredTableMarkdown, holdsOnlySuggestions, pipeTable } from './tables'
 export { normaliseTiptapJson } from './legacy-upgrade'
 export { blocksToMarkdown, inlineToMarkdown, inlineToPlainText } from './block-markdown'
 export { blocksToPayload, documentToSections, kindBlockOf } from './document-to-sections'

@@ -4,6 +4,7 @@ import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import {
   cellTextOf,
+  configByTableName,
   interpretStoredColumns,
   isRowEmpty,
   recordOrEmpty,
@@ -118,10 +119,16 @@ export function tablePayloadMarkdown(payload: SectionPayload, builtIn: readonly 
   return pipeTable([shown.map(({ label }) => label), ...rows.map((row) => shown.map(({ key }) => row[key]))])
 }
 
+/** A table that was added to show suggestions, none of which the doctor has taken. It is not yet part of the note. */
+export function holdsOnlySuggestions(table: JSONContent | undefined): boolean {
+  const config = table?.attrs?.suggestionsOnly === true ? configByTableName(table.type) : undefined
+  return !!config && rowsOf(config, table).every((row) => isRowEmpty(config, row))
+}
+
 /** The markdown of a clinical table's node: its visible columns, or nothing while it only carries suggestions. */
 export function configuredTableMarkdown(config: TableConfig, table: JSONContent): string {
+  if (holdsOnlySuggestions(table)) return ''
   const rows = rowsOf(config, table)
-  if (table.attrs?.suggestionsOnly === true && rows.every((row) => isRowEmpty(config, row))) return ''
   const columns = visibleColumnsOf(config, table.attrs)
   return pipeTable([
     columns.map(({ column }) => column.label),

@@ -1,5 +1,6 @@
-import { mergeAttributes, Node } from '@tiptap/core'
+import { mergeAttributes, Node, type JSONContent } from '@tiptap/core'
 import { cellText, type NodeAttrs } from '@/features/note/blocks'
+import { holdsOnlySuggestions } from '@/features/note/sections'
 import { reactNodeView } from '../../node-views/react-node-view'
 import { flagDataAttr, stringDataAttr } from '../../schema/attributes'
 import { markdownStorage } from '../../schema/markdown-rules'
@@ -36,6 +37,13 @@ export const sectionBlock = Node.create({
   ],
 
   addStorage: markdownStorage((state, node) => {
+    const { firstChild: table } = node
+    if (
+      node.childCount === 1 &&
+      table?.attrs.suggestionsOnly &&
+      holdsOnlySuggestions(table.toJSON() as JSONContent)
+    )
+      return
     const title = cellText(node.attrs.displayName)
     if (title.trim()) {
       state.write(`### ${title}`)
