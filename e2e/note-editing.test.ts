@@ -27,6 +27,11 @@ it('edits a generated note, and finds the edits after a reload', async () => {
     for (const key of ['Home', 'ArrowRight', 'X', 'Y', 'Z']) await page.keyboard.press(key)
   }
 
+  // Select-all in a title must not reach the note around it
+  await note.getByRole('heading', { name: 'Allergies' }).click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('Reactions')
+
   await note.getByRole('heading', { name: 'Chief Complaints' }).hover()
   await page.getByRole('button', { name: 'Drag to move' }).hover()
   await page.mouse.down()
@@ -40,7 +45,8 @@ it('edits a generated note, and finds the edits after a reload', async () => {
   await note.getByText('Come back if SpO2 <92%').waitFor()
   expect(await note.getByLabel('Label', { exact: true }).inputValue()).toBe('AXYZmlodipine 5 mg')
   const titles = await note.getByRole('heading').allTextContents()
-  expect([titles[0], titles.includes('AXYZdvice')]).toEqual(['History', true])
+  expect(titles[0]).toBe('History')
+  expect(titles).toEqual(expect.arrayContaining(['AXYZdvice', 'Reactions']))
 })
 
 it('loses nothing through a failed read, a failed save and typing during a save', async () => {

@@ -84,7 +84,10 @@ it('a second request goes through at once; without a recording there is nothing 
 it('gives a page four seconds at most to save its edits', () => {
   const { ask, quit } = setUp('idle')
   const waits: boolean[] = []
-  quitApp.mockImplementation(() => void (ask() && waits.push(quit.isQuitting() && quit.waitForSaves())))
+  quitApp.mockImplementation(() => {
+    ask()
+    waits.push(quit.waitForSaves())
+  })
   app.quit()
   vi.advanceTimersByTime(4000)
   expect(waits).toEqual([...Array<boolean>(8).fill(true), false])

@@ -25,7 +25,11 @@ const commands = new Map(
     orderedList: (chain) => chain.toggleOrderedList(),
     taskList: (chain) => chain.toggleTaskList(),
     blockquote: (chain) => chain.toggleBlockquote(),
-    hr: (chain) => chain.setHorizontalRule(),
+    // Never in place of selected text, which is out of sight while a table cell has the focus
+    hr: (chain) =>
+      chain
+        .command(({ tr, commands }) => tr.selection.empty || commands.setTextSelection(tr.selection.to))
+        .setHorizontalRule(),
     align: (chain, { alignment = 'left' }) => chain.setTextAlign(alignment),
     link: (chain, { href }) => (href ? chain.setLink({ href }) : chain.unsetLink()),
     undo: (chain) => chain.undo(),

@@ -146,10 +146,9 @@ describe('saving', () => {
     note.page.unmount()
     await waitFor(() => expect(toasts).toContain('This note could not be saved.'))
 
+    note.server.refuses = {}
     renderView(view(note))
     expect((await editableEditor(note)).getText()).toBe('Rest well')
-    note.server.refuses = {}
-    fireEvent.click(screen.getByRole('button', { name: 'Try again' }))
     await waitFor(() => expect(note.saveStatus()).toBe('synced'))
     expect([note.storedMarkdown(), screen.queryByText('This note could not be saved.')]).toEqual([
       'Rest well',

@@ -16,6 +16,8 @@ import type { NoteAddress, NoteForms } from './use-document-save'
 
 export const SAVE_FAILED = 'This note could not be saved.'
 
+const unsavedToastId = (documentId: string) => `unsaved-${documentId}`
+
 /** The open notes, and closed ones whose edits the server does not have yet. */
 const watched = new Set<NoteSaver>()
 
@@ -56,7 +58,12 @@ export class NoteSaver {
     this.isClosed = false
     watched.add(this)
     window.addEventListener('beforeunload', saveBeforeUnload)
-    if (hasFailedSave(this.address().documentId)) this.setStatus('error')
+    const { documentId } = this.address()
+    if (hasFailedSave(documentId)) {
+      toast.dismiss(unsavedToastId(documentId))
+      this.setStatus('error')
+      void this.saveIfNeeded()
+    }
     return () => {
       this.isClosed = true
       void this.saveLastEdits()
@@ -135,7 +142,7 @@ export class NoteSaver {
     if (!hasFailedSave(documentId)) return
     const name = sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'the note'
     toast.error(SAVE_FAILED, {
-      id: `unsaved-${documentId}`,
+      id: unsavedToastId(documentId),
       description: `Your changes are kept while the app stays open. Open ${name} again to save them.`,
     })
   }

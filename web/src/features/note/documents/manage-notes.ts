@@ -1,10 +1,4 @@
-import {
-  newSessionDocument,
-  sessionOf,
-  useAppStore,
-  type PublishState,
-  type SessionDocument,
-} from '@/core/store'
+import { newSessionDocument, sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
 import { send } from './api'
 import { sessionDocumentOf } from './document-record'

@@ -1,3 +1,4 @@
+import { isMacOS } from '@tiptap/core'
 import { TextSelection } from '@tiptap/pm/state'
 import type { Node } from '@tiptap/pm/model'
 import { memo, useLayoutEffect, useRef, type ClipboardEvent, type KeyboardEvent } from 'react'
@@ -32,7 +33,9 @@ export const SectionTitle = memo(function SectionTitle({ place, title, editable 
     const text = element.textContent
     const { start, end } = caretOffsetsIn(element)
     if (event.nativeEvent.isComposing) return
-    if (event.key === 'Enter') splitTitle(place, element, text.slice(0, start), text.slice(end))
+    // The browser's own select-all leaves the title for the note around it
+    if (isSelectAll(event)) document.getSelection()?.selectAllChildren(element)
+    else if (event.key === 'Enter') splitTitle(place, element, text.slice(0, start), text.slice(end))
     else if (event.key === 'Backspace' && end === 0) deleteBlankBefore(place)
     else if (event.key === 'Delete' && start === text.length) deleteBlankFirstChild(place)
     else return
@@ -63,6 +66,9 @@ export const SectionTitle = memo(function SectionTitle({ place, title, editable 
     />
   )
 })
+
+const isSelectAll = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) =>
+  (isMacOS() ? metaKey : ctrlKey) && !altKey && key.toLowerCase() === 'a'
 
 function caretOffsetsIn(element: HTMLElement): { start: number; end: number } {
   const selection = document.getSelection()
