@@ -7,7 +7,7 @@ import type { Transaction } from '@tiptap/pm/state'
 import { findOpenEditorByEditor } from '@/features/note'
 import { recordOrEmpty, userEdit, type NodeAttrs } from '@/features/note/blocks'
 import { guardHolds, guardsOverlap, withGuardFingerprint } from './guards'
-import { applyNoteEdits, isEmptyRange } from './note-edits'
+import { applyNoteEdits, isEmptyRange, rangesOverlap } from './note-edits'
 import { askAiSuggestionsKey, getPendingSuggestions, type SuggestionAction } from './plugin'
 import type { AskAiSuggestion, NoteEdit, SuggestedCells, SuggestionOutcome } from './types'
 
@@ -18,10 +18,16 @@ const idsOf = (suggestions: readonly AskAiSuggestion[]) => suggestions.map(({ id
 const removesRowOf = (removal: AskAiSuggestion, cells: AskAiSuggestion) =>
   removal.kind === 'rowRemoval' && cells.kind === 'cells' && removal.guard.from === cells.guard.from
 
+/** A section is hidden while its removal is pending, and so would be a row or a move suggested for it. */
+const hides = (removal: AskAiSuggestion, { guard }: AskAiSuggestion) =>
+  removal.kind === 'removal' && guard.mode === 'node' && rangesOverlap(removal.guard, guard)
+
 /** New suggestions replace the pending ones that they overlap. */
 export function addSuggestions(editor: Editor, items: readonly AskAiSuggestion[]): { superseded: string[] } {
   const isSuperseded = (old: AskAiSuggestion) =>
-    items.some((item) => guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old))
+    items.some(
+      (item) => hides(old, item) || (guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old)),
+    )
   const superseded = idsOf(getPendingSuggestions(editor.state).filter(isSuperseded))
   dispatchQuietly(editor, { type: 'add', items, superseded })
   return { superseded }
@@ -144,7 +150,10 @@ function withoutColumns(
   const rest = {
     ...suggestion,
     cells: dropsExtra ? { changes, extra: {}, extraWith: null } : { ...cells, changes },
-    guard: withGuardFingerprint(doc, { ...guard, keys: changes.map(({ key }) => key) }),
+    guard: withGuardFingerprint(doc, {
+      ...guard,
+      keys: guard.keys?.filter((key) => !keys.includes(key)) ?? [],
+    }),
   }
   return { type: 'add', items: [rest], superseded: [id] }
 }

@@ -21,7 +21,8 @@ export function guardFingerprint(doc: Node, { from, to, mode, keys = [] }: Guard
   const node = doc.nodeAt(from)
   if (!node) return undefined
   const { type, attrs } = node
-  if (mode === 'node') return `node:${type.name}`
+  // A row that was made for an ordinary table no longer lines up once a column has come or gone
+  if (mode === 'node') return `node:${type.name}${type.name === 'table' ? node.firstChild?.childCount : ''}`
   if (mode === 'title')
     return type.name === 'sectionBlock' ? `title:${cellText(attrs.displayName)}` : undefined
   const values = keys.map((key) => cellTextOf(attrs, { key, origin: key in attrs ? 'builtin' : 'custom' }))
@@ -58,5 +59,14 @@ export function remapSuggestion(
   // The next row or section takes a deleted one's position, and may well have the same fingerprint
   const isDeleted = isEmptyRange(guard) && !isEmptyRange(suggestion.guard)
   if (isDeleted || !guardHolds(doc, guard)) return undefined
-  return { ...suggestion, guard, edits: suggestion.edits.map(remap) }
+
+  // Text that was replaced by the same text keeps the guard, but positions inside it no longer map
+  const { from, to, mode } = suggestion.guard
+  const shift = guard.from - from
+  const edits = suggestion.edits.map((edit) =>
+    mode === 'content' && edit.from >= from && edit.to <= to
+      ? { ...edit, from: edit.from + shift, to: edit.to + shift }
+      : remap(edit),
+  )
+  return { ...suggestion, guard, edits }
 }

@@ -4,6 +4,7 @@ import { NoteToolError } from '../suggestions'
 import { compilePatchOps } from './compile/compile-ops'
 import type { CompiledNoteOp } from './compile/ops'
 import { noteVersion, staleNoteError, toAgentSection, type AgentSection } from './model/agent-sections'
+import { hasShifted, rememberOrder } from './model/order-as-read'
 import type { NotePlan, PlanContext } from './plan/plan'
 import { planNoteEdits } from './plan/plan-edits'
 
@@ -28,8 +29,10 @@ export function checkBaseVersions(
 ): { ops: CompiledNoteOp[]; plan: NotePlan } {
   const sections = context.sections.map(toAgentSection)
   const isNoteUnchanged = givenNoteVersion(input) === noteVersion(sections)
-  const stale = (message: string, listed?: AgentSection[]) =>
-    staleNoteError(context.documentId, sections, message, listed)
+  function stale(message: string, listed?: AgentSection[]) {
+    if (!listed) rememberOrder(context.editor, sections)
+    return staleNoteError(context.documentId, sections, message, listed)
+  }
 
   let ops: CompiledNoteOp[] | undefined
   let plan: NotePlan
@@ -48,6 +51,7 @@ export function checkBaseVersions(
   if (plan.needsNoteVersion && !isNoteUnchanged) throw stale(ORDER_UNPROVEN)
   const given = givenSectionVersions(input, sections, ops)
   if (!given.size && plan.touched.size && !isNoteUnchanged) throw stale(NOTE_CHANGED)
+  if (!isNoteUnchanged && hasShifted(context.editor, sections, plan.touched)) throw stale(NOTE_CHANGED)
   const changed = sections.filter(({ key, version }) => plan.touched.has(key) && given.get(key) !== version)
   if (given.size && changed.length) throw stale(SECTIONS_CHANGED, changed)
   return { ops, plan }

@@ -23,6 +23,7 @@ import {
   suggestionSummaryOf,
   toAgentSection,
 } from './model/agent-sections'
+import { rememberOrder } from './model/order-as-read'
 import { sectionByKey, splitNoteSections } from './model/segments'
 import { isKnownMedicationId } from './search-medicine'
 import { buildSuggestion } from './suggest/build-suggestion'
@@ -73,6 +74,7 @@ export async function removeSection(sessionId: string, input: RemoveSectionInput
   if (input.base_version !== noteVersion(current)) {
     const message =
       'The note changed since you read it. Here are the current sections; check again before removing.'
+    rememberOrder(target.editor, current)
     throw staleNoteError(target.documentId, current, message)
   }
   const suggestion = buildSuggestion({ ...target, sections }, sectionRemovalSuggestion(section))

@@ -17,6 +17,7 @@ import {
   suggestionSummaryOf,
   type AgentSection,
 } from './model/agent-sections'
+import { rememberOrder } from './model/order-as-read'
 import {
   noteDocumentOf,
   noteNameOf,
@@ -112,12 +113,23 @@ async function readContent(
 export function readMountedNote(editor: Editor, sectionKeys: readonly string[] = []): NoteContent {
   const sections = readAgentSections(editor)
   const pending = getPendingSuggestions(editor.state)
+  const listed = sectionKeys.length ? sections.filter(({ key }) => sectionKeys.includes(key)) : sections
+  rememberOrder(editor, sections)
   return {
     version: noteVersion(sections),
     mounted: true,
-    sections: sectionKeys.length ? sections.filter(({ key }) => sectionKeys.includes(key)) : sections,
+    sections: listed,
+    ...(listed.some((section, index) => section !== sections[index]) && {
+      notice: indexNotice(listed, sections),
+    }),
     ...(pending.length > 0 && { pending_suggestions: pending.map(suggestionSummaryOf) }),
   }
+}
+
+/** Else the agent would address the first section that it was given as /sections/0. */
+function indexNotice(listed: AgentSection[], all: AgentSection[]): string {
+  const paths = listed.map((section) => `"${section.key}" is /sections/${all.indexOf(section)}`)
+  return `Paths in edit_note count every section of the note: ${paths.join(', ')}.`
 }
 
 async function readTranscript(sessionId: string, includeText: boolean): Promise<NoteContent> {

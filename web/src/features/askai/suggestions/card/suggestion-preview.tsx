@@ -20,7 +20,7 @@ export function SuggestionPreview({ preview: { lines, table }, limit, struck }: 
 
   return (
     <div className="text-[13px] leading-5">
-      {table ? (
+      {table && (
         <table>
           <thead>
             <tr>
@@ -39,13 +39,13 @@ export function SuggestionPreview({ preview: { lines, table }, limit, struck }: 
             ))}
           </tbody>
         </table>
-      ) : (
-        lines.slice(0, shown).map((line, row) => (
-          <div key={row} className={look}>
-            {line}
-          </div>
-        ))
       )}
+      {/* Beside a table, these are what the doctor has typed in its section */}
+      {(table ? lines : lines.slice(0, shown)).map((line, row) => (
+        <div key={row} className={look}>
+          {line}
+        </div>
+      ))}
       {count > limit && (
         <div className="mt-1 flex items-center gap-2 text-xs text-ink-faint select-none">
           {isExpanded ? `${count} ${noun}` : `${count - limit} more ${noun}`}

@@ -157,16 +157,19 @@ function compileFieldOp(
 }
 
 function compilePayloadOp(
-  { payloads }: Working,
+  working: Working,
   op: PatchOp,
   read: AgentSection,
   tokens: string[],
 ): CompiledNoteOp {
+  const { payloads } = working
   const section = read.key
   const current = payloads.get(section) ?? read.payload
   if (op.op === 'str_replace') {
-    // Only a check: the planner finds the words in the editor's document
-    replaceOnce(readPointer(current, tokens), op)
+    const value = replaceOnce(readPointer(current, tokens), op)
+    // The planner looks for the words in the section's text, which a pair's label is no part of
+    if (read.kind === 'KEY_VALUE' && tokens.at(-1) === 'key')
+      return compilePayloadOp(working, { ...op, op: 'replace', value }, read, tokens)
     return { op: 'str_replace', section, old: op.old as string, new: op.new as string }
   }
   if (op.op === 'insert_after') {

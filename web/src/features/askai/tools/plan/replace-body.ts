@@ -8,11 +8,13 @@ import type { OpOf } from '../compile/ops'
 import { toAgentSection } from '../model/agent-sections'
 import { EMPTY_CODING } from '../model/coded-entries'
 import {
+  isEmptyParagraph,
   payloadBlockOf,
   rangeOf,
   sectionContentRange,
   sectionKindOf,
   sectionTitleOf,
+  type NoteSegment,
 } from '../model/segments'
 import { sectionTable } from '../model/tables'
 import type { Planner } from './plan'
@@ -36,10 +38,10 @@ export function replaceBody(planner: Planner, { section: key, payload: given }: 
   const old = payloadBlockOf(section)
   const payload = old ? completedPayload(given, toAgentSection(section).payload, old.node) : given
   const record = { key, display_name: sectionTitleOf(section), kind: sectionKindOf(section), payload }
-  const { children } = sectionRecordToNode(planner, record, section.index)
+  const { children } = sectionRecordToNode(planner, { ...record, ...listFormOf(old?.node) }, section.index)
   const nodes = old
     ? children.map((block) => withCodesOf(old.node, withKeptAttrs(old.node, block)))
-    : children
+    : [...children, ...blocksOutsidePayload(section)]
 
   // Text that the doctor has typed beside a list or a table is no part of the payload, and stays
   const range = old ? rangeOf(old) : sectionContentRange(section)
@@ -49,6 +51,18 @@ export function replaceBody(planner: Planner, { section: key, payload: given }: 
   )
   planner.replaceBlocks(range, nodes)
 }
+
+/** A list's key and title decide whether it is built as symptoms, but the doctor may have renamed its section. */
+function listFormOf(old: Node | undefined) {
+  if (old?.type.name === 'lineItemList') return { key: 'symptoms' }
+  return old?.type.isInGroup('list') ? { key: 'list', display_name: '' } : {}
+}
+
+/** For a section without its kind's block, such as a list that the doctor has turned into paragraphs. */
+const blocksOutsidePayload = (section: NoteSegment) =>
+  section.kind === 'block' && sectionKindOf(section) !== 'NARRATIVE'
+    ? section.node.children.filter((child) => !isEmptyParagraph(child))
+    : []
 
 function completedPayload(payload: SectionPayload, asRead: SectionPayload, old: Node): SectionPayload {
   // They label the details of a medical history
@@ -68,6 +82,7 @@ function completedPayload(payload: SectionPayload, asRead: SectionPayload, old: 
 }
 
 function withKeptAttrs(old: Node, block: Node): Node {
+  if (old.type.name === 'orderedList') return old.copy(block.content)
   if (block.type !== old.type) return block
   const kept = Object.entries(old.attrs).filter(
     ([name, value]) => KEPT_BLOCK_ATTRS.includes(name) && value !== null,

@@ -66,7 +66,7 @@ function normalisedValue(column: TableColumn, section_key: string, text: string,
   throw new NoteToolError('invalid_section', message, { section_key, field, allowed })
 }
 
-function withoutCatalogueChoice(config: TableConfig, { key, onSelect }: TableColumn): NodeAttrs {
+export function withoutCatalogueChoice(config: TableConfig, { key, onSelect }: TableColumn): NodeAttrs {
   if (!onSelect) return {}
   const pills = pillsTargeting(config, key)
   return {

@@ -55,9 +55,11 @@ export function diagnosisSuggestions(
 
   const changes = wanted.flatMap((given, at): SuggestionSketch[] => {
     const partner = partners[at]
-    const item = withCodesOf(partner?.item, given)
+    // Paired by place, a diagnosis that has only moved has another one for its partner
+    const namesake = [partner, ...existing].find((entry) => entry?.item.name === given.name)
+    const item = withCodesOf(namesake?.item, given)
     if (partner && canonicalJson(item) === canonicalJson(partner.item)) return []
-    const { subLabelOptions } = normaliseLineItemCoding(partner?.node.attrs ?? {})
+    const { subLabelOptions } = normaliseLineItemCoding((namesake ?? partner)?.node.attrs ?? {})
     const node = list.node.type.schema.nodeFromJSON(diagnosisItemToLineItem(item, subLabelOptions, headers))
     if (partner) return [{ ...sketch(rangeOf(partner), [node]), kind: 'diagnosis' }]
     const from = partners.slice(at).find(Boolean)?.pos ?? end

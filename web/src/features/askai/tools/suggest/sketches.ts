@@ -1,11 +1,12 @@
 // The third stage of an edit: the planned edits are grouped into what the doctor accepts or dismisses as one.
 
 import type { Node } from '@tiptap/pm/model'
-import { guardsOverlap, type NoteEdit, type SuggestionKind } from '../../suggestions'
+import { getPendingSuggestions, guardsOverlap, type NoteEdit, type SuggestionKind } from '../../suggestions'
 import type { CompiledNoteOp, OpOf } from '../compile/ops'
 import { codedEntryNamedAt, EMPTY_CODING } from '../model/coded-entries'
 import {
   ancestorAt,
+  isEmptyParagraph,
   isSectionBlock,
   rangeOf,
   sectionByKey,
@@ -28,6 +29,7 @@ export function sketchSuggestions(
       context,
       op,
       edits.filter((edit) => edit.index === index),
+      edits.filter((edit) => edit.index !== index),
     ),
   )
   return mergeAdjacentSuggestions(sketches).map((sketch) =>
@@ -35,7 +37,12 @@ export function sketchSuggestions(
   )
 }
 
-function suggestionsForOp(context: BuildContext, op: CompiledNoteOp, edits: NoteEdit[]): SuggestionSketch[] {
+function suggestionsForOp(
+  context: BuildContext,
+  op: CompiledNoteOp,
+  edits: NoteEdit[],
+  otherEdits: NoteEdit[],
+): SuggestionSketch[] {
   const [edit] = edits
   if (!edit) return []
   const { doc } = context.editor.state
@@ -49,11 +56,15 @@ function suggestionsForOp(context: BuildContext, op: CompiledNoteOp, edits: Note
       if (!isSectionBlock(doc.nodeAt(edit.from)))
         return tableSuggestions(doc, sectionOf(op.section), op.op, edit)
       return [{ ...base, kind: 'title', guard: nodeGuard(edit.from, 'title') }]
-    case 'remove_row':
-      // The table's only row was emptied
-      if (edit.kind === 'attrs')
-        return [sectionRemovalSuggestion(sectionOf(op.section) as BlockSegment, edit.index)]
-      return tableSuggestions(doc, sectionOf(op.section), op.op, edit)
+    case 'remove_row': {
+      const section = sectionOf(op.section) as BlockSegment
+      // An attribute edit empties the table's only row
+      if (edit.kind === 'attrs' && !outlivesItsRow(context, section, otherEdits))
+        return [sectionRemovalSuggestion(section, edit.index)]
+      // By the time it is accepted it may have neighbours. If not, the schema puts an empty row in its place.
+      const { index, from, to } = edit
+      return tableSuggestions(doc, section, op.op, { index, from, to, kind: 'blocks', nodes: [] })
+    }
     case 'set_cell':
     case 'replace_row':
     case 'add_row':
@@ -81,6 +92,19 @@ function suggestionsForOp(context: BuildContext, op: CompiledNoteOp, edits: Note
     case 'test_version':
       return []
   }
+}
+
+/** The section also holds text, or something is about to be added to it. */
+function outlivesItsRow(
+  { editor }: BuildContext,
+  { node, pos, end }: BlockSegment,
+  otherEdits: NoteEdit[],
+): boolean {
+  const edits = [...otherEdits, ...getPendingSuggestions(editor.state).flatMap(({ edits }) => edits)]
+  return (
+    node.children.filter((child) => !isEmptyParagraph(child)).length > 1 ||
+    edits.some(({ from, to }) => from === to && pos < from && from < end)
+  )
 }
 
 function textSuggestion(doc: Node, edit: NoteEdit): SuggestionSketch {

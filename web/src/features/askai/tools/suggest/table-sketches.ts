@@ -5,6 +5,7 @@ import type { NoteEdit, SuggestedRowView } from '../../suggestions'
 import type { CompiledNoteOp } from '../compile/ops'
 import { rangeOf, type NoteSegment, type PlacedNode } from '../model/segments'
 import { isRegistryTable, sectionTable, tableRowAtPos, textColumnsOf, type TypedTable } from '../model/tables'
+import { withoutCatalogueChoice } from '../plan/row-attrs'
 import { contentGuard, nodeGuard, nodesOf, type SuggestionSketch } from './sketch'
 import { rowSummary, sectionLabel } from './texts'
 
@@ -72,11 +73,17 @@ function cellChanges(
   const keys = changes.map(({ key }) => key)
   const isCell = (name: string) =>
     name === 'customFields' || config.columns.some(({ key, kind }) => key === name && kind !== 'pills')
-  const nameKey = config.columns.find(({ onSelect }) => onSelect)?.key
+  const nameColumn = config.columns.find(({ onSelect }) => onSelect)
+  const nameKey = nameColumn?.key
   const extraWith = nameKey !== undefined && keys.includes(nameKey) ? nameKey : null
+  // Also those that are empty now: the doctor may still pick the old name from the catalogue
+  const resetByName = nameColumn && extraWith ? withoutCatalogueChoice(config, nameColumn) : {}
   const extra = Object.entries(attrs).filter(
-    ([name, value]) => !isCell(name) && canonicalJson(value) !== canonicalJson(old[name]),
+    ([name, value]) =>
+      !isCell(name) && (name in resetByName || canonicalJson(value) !== canonicalJson(old[name])),
   )
+  // Ids that were meant for this name must not land on another
+  if (extra.length && nameKey !== undefined && !extraWith) keys.push(nameKey)
   return {
     kind: 'cells',
     edits: [],

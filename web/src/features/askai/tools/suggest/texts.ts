@@ -51,12 +51,13 @@ export function sectionPreview(section: BlockSegment): SectionPreview {
     table.kind === 'typed'
       ? { columns: textColumnsOf(table).map(({ column }) => column.label), rowNoun: rowNounOf(table.config) }
       : { columns: table.columns.map(({ label }) => label), rowNoun: 'rows' }
-  return { title, lines: [], table: { ...heading, rows } }
+  return { title, lines: linesOf(section.node, table.node), table: { ...heading, rows } }
 }
 
-function linesOf(section: Node): string[] {
+function linesOf(section: Node, skipped?: Node): string[] {
   const lines: string[] = []
   section.descendants((node, _pos, parent) => {
+    if (node === skipped) return false
     if (node.type.name === 'lineItem') lines.push(lineItemText(node))
     else if (node.isTextblock) lines.push(trimmedText(node) && prefixOf(node, parent) + trimmedText(node))
     else return true
@@ -73,6 +74,6 @@ function prefixOf({ attrs }: Node, parent: Node | null): string {
 
 /** A whole section in one line. */
 export function sectionLine({ title, lines, table }: SectionPreview): string {
-  const content = table ? table.rows.map((texts) => joinFilled(texts)).join('; ') : joinFilled(lines)
-  return joinFilled([title, content], ': ')
+  const rows = table?.rows.map((texts) => joinFilled(texts)).join('; ') ?? ''
+  return joinFilled([title, joinFilled([rows, ...lines])], ': ')
 }
