@@ -26,6 +26,12 @@ export function runAndFocusNext(editor: Editor, ids: readonly string[], action: 
   if (next) reveal(editor, next, true)
 }
 
+/** A click on a strip leaves the caret where it is. On a button, the next typed space would accept a suggestion. */
+function isTyping(): boolean {
+  const field = document.activeElement
+  return field instanceof HTMLElement && (field.isContentEditable || field.matches('input, textarea'))
+}
+
 /** Waits two frames, by when React has drawn the card or strip. */
 function reveal(editor: Editor, id: string, focus: boolean): void {
   requestAnimationFrame(() =>
@@ -35,7 +41,7 @@ function reveal(editor: Editor, id: string, focus: boolean): void {
       const element = suggestion && elementOf(editor, suggestion)
       if (!element) return
       scrollToCentre(element)
-      if (focus) element.querySelector('button')?.focus({ preventScroll: true })
+      if (focus && !isTyping()) element.querySelector('button')?.focus({ preventScroll: true })
     }),
   )
 }

@@ -47,7 +47,9 @@ interface NoteContent {
   pending_suggestions?: ReturnType<typeof suggestionSummaryOf>[]
 }
 
-export type AgentNoteView = NoteName & NoteContent & { notes: (NoteName & { active: boolean })[] }
+type NoteListEntry = NoteName & { active: boolean }
+
+export type AgentNoteView = NoteName & NoteContent & { notes: NoteListEntry[] }
 
 const TRANSCRIPT_NOTICE =
   'The transcript is already in your context, under transcript, and it never changes. Use that copy. Only if your context has no transcript, call read_note with document_id transcript and include_text true.'
@@ -69,7 +71,7 @@ export async function readNote(
   return { ...note, ...(await readContent(sessionId, note.document_id, input)), notes: listNotes(sessionId) }
 }
 
-function listNotes(sessionId: string): AgentNoteView['notes'] {
+function listNotes(sessionId: string): NoteListEntry[] {
   const tabs = FIXED_SESSION_TABS.filter(({ readable }) => readable).map(({ id, name }): NoteName => ({
     document_id: id,
     name,

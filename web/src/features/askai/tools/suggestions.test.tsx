@@ -150,6 +150,21 @@ describe('on screen', () => {
     screen.getByText('2 medicines to add')
   })
 
+  it('leaves the caret in the cell that the doctor is typing in', async () => {
+    const scroll = vi.spyOn(Element.prototype, 'scrollIntoView')
+    onTestFinished(() => scroll.mockRestore())
+    const note = openNote(prescription({ drug_name: 'A' }))
+    await note.show()
+    const rows = ['X', 'Y'].map((drug_name) => inPayload('add', 'rows/-', { value: { drug_name } }))
+    await act(() => note.edit(...rows))
+    await vi.waitFor(() => expect(scroll).toHaveBeenCalledOnce())
+    const cell = screen.getByLabelText('Instructions')
+    act(() => cell.focus())
+    await press('Dismiss')
+    await vi.waitFor(() => expect(scroll).toHaveBeenCalledTimes(2))
+    expect(document.activeElement).toBe(cell)
+  })
+
   it('previews a long section, and disables its card while the note cannot be edited', async () => {
     const note = openNote()
     await note.show()

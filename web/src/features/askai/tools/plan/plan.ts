@@ -50,19 +50,19 @@ export class Planner implements NotePlan {
     throw invalidPatch(this.index, reason, data)
   }
 
-  section(key: string): NoteSegment {
+  findSectionByKey(key: string): NoteSegment {
     const { sections } = this.context
     const reason = `There is no section "${key}". Use a key from read_note.`
     return sectionByKey(sections, key) ?? this.refuse(reason, { sections: sectionNames(sections) })
   }
 
   /** A section whose content the operation changes. */
-  touch(key: string): NoteSegment {
+  markTouched(key: string): NoteSegment {
     this.touched.add(key)
-    return this.section(key)
+    return this.findSectionByKey(key)
   }
 
-  requireBlock(section: NoteSegment, verb: 'renamed' | 'moved' | 'copied'): BlockSegment {
+  requireSectionBlock(section: NoteSegment, verb: 'renamed' | 'moved' | 'copied'): BlockSegment {
     if (section.kind === 'block') return section
     return this.refuse(
       `"${section.key}" is free text outside any section; it can be edited with str_replace, insert_after or replace on /payload/markdown, but not ${verb}.`,
@@ -89,7 +89,7 @@ export class Planner implements NotePlan {
   }
 
   /** A cell can be written once in a request. */
-  stageCell(row: PlacedNode, column: string, changes: NodeAttrs): void {
+  stageRowAttrs(row: PlacedNode, column: string, changes: NodeAttrs): void {
     const cell = `${row.pos}:${column}`
     if (this.writtenCells.has(cell))
       this.refuse(`Another op already changes column ${column} of this row. Merge them.`)

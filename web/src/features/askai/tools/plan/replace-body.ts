@@ -31,7 +31,7 @@ const KEPT_BLOCK_ATTRS = [
 ]
 
 export function replaceBody(planner: Planner, { section: key, payload: given }: OpOf<'replace_body'>): void {
-  const section = planner.touch(key)
+  const section = planner.markTouched(key)
   if (sectionTable(section)?.kind === 'typed')
     planner.refuse(`Edit the rows of "${key}" with /payload/rows/<row>/<column> paths, set_cell or add_row.`)
 

@@ -17,7 +17,7 @@ import { cellPatch, requireColumn, rowAttrsFromCells } from './row-attrs'
 import { markdownToNodes, onlyParagraphOf } from './to-nodes'
 
 const requireSectionTable = (planner: Planner, key: string): SectionTableRef =>
-  sectionTable(planner.touch(key)) ?? planner.refuse(`Section "${key}" has no table rows to edit.`)
+  sectionTable(planner.markTouched(key)) ?? planner.refuse(`Section "${key}" has no table rows to edit.`)
 
 function tableRowAt(planner: Planner, table: SectionTableRef, index: number): PlacedNode {
   const rows = tableRowsOf(table)
@@ -33,7 +33,7 @@ export function writeCell(
   column: string,
   text: string,
 ): void {
-  planner.stageCell(row, column, cellPatch(table, sectionKey, column, text, planner.attrsOf(row)))
+  planner.stageRowAttrs(row, column, cellPatch(table, sectionKey, column, text, planner.attrsOf(row)))
 }
 
 export function setCell(planner: Planner, { section, row: index, column, value }: OpOf<'set_cell'>): void {

@@ -13,7 +13,9 @@ import { sectionRecordToNode } from './to-nodes'
 const DEFAULT_TITLE = 'Additional notes'
 
 export function setTitle(planner: Planner, { section, title }: OpOf<'set_title'>): void {
-  planner.stage(planner.requireBlock(planner.touch(section), 'renamed'), { displayName: title.trim() })
+  planner.stage(planner.requireSectionBlock(planner.markTouched(section), 'renamed'), {
+    displayName: title.trim(),
+  })
 }
 
 export function addSection(planner: Planner, { section, before }: OpOf<'add_section'>): void {
@@ -22,12 +24,12 @@ export function addSection(planner: Planner, { section, before }: OpOf<'add_sect
 }
 
 export function copySection(planner: Planner, { section, before, key }: OpOf<'copy_section'>): void {
-  const { node } = planner.requireBlock(planner.section(section), 'copied')
+  const { node } = planner.requireSectionBlock(planner.findSectionByKey(section), 'copied')
   insertSection(planner, key, asEdited(withSectionKey(node, key)), sectionInsertPos(planner, before))
 }
 
 export function moveSection(planner: Planner, { section: key, before }: OpOf<'move_section'>): void {
-  const section = planner.requireBlock(planner.section(key), 'moved')
+  const section = planner.requireSectionBlock(planner.findSectionByKey(key), 'moved')
   if (before === key) planner.refuse('A section cannot be moved before itself.')
   const position = sectionInsertPos(planner, before)
   if (position === section.pos || position === section.end) return

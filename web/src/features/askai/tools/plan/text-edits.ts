@@ -10,14 +10,14 @@ import { writeCell } from './row-edits'
 import { markdownToNodes, onlyParagraphOf } from './to-nodes'
 
 export function replaceWords(planner: Planner, op: OpOf<'str_replace'>): void {
-  const section = planner.touch(op.section)
+  const section = planner.markTouched(op.section)
   const match = locateQuote(planner, section, op.old, 'old')
   const newText = splice(match.text, match.at, op.old.length, op.new)
   if (match.kind === 'cell')
     return writeCell(planner, match.table, section.key, match.row, match.columnKey, newText)
   if (match.kind === 'title') {
     if (!newText.trim()) planner.refuse('A section title cannot be empty.')
-    return planner.stage(planner.requireBlock(section, 'renamed'), { displayName: newText })
+    return planner.stage(planner.requireSectionBlock(section, 'renamed'), { displayName: newText })
   }
   if (match.block.node.type.name === 'followUpDateText')
     return replaceFollowUpDate(planner, match.block, newText)
@@ -63,7 +63,7 @@ function replaceFollowUpDate(planner: Planner, dateText: PlacedNode, text: strin
 }
 
 export function insertAfter(planner: Planner, op: OpOf<'insert_after'>): void {
-  const match = locateQuote(planner, planner.touch(op.section), op.anchor, 'anchor')
+  const match = locateQuote(planner, planner.markTouched(op.section), op.anchor, 'anchor')
   if (match.kind === 'title')
     planner.refuse('The anchor is a section title. To add a section use append with a "## Title" line.')
   if (match.kind === 'cell') planner.refuse('The anchor is inside a table row. Use add_row to add a row.')
