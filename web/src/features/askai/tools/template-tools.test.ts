@@ -1,6 +1,8 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { clinicalNotesId } from '@services/sample/templates.ts'
 import type { SessionContent, SessionDocument } from '@/core/store'
+// Compiled here, since on a busy machine that would use up the first test's time
+import './new-note-tools'
 
 const SESSION = 'session'
 const call = { requestId: 1, signal: new AbortController().signal, progress: () => {} }
