@@ -20,7 +20,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   const edit = async () => {
     await popoverClosed()
     const profile = page.waitForResponse(/flatten=true/)
-    await press('Edit patient details')
+    await page.getByRole('button', { name: 'Edit patient details' }).click()
     await (await profile).finished()
   }
   const unlink = async () => {

@@ -7,6 +7,7 @@ import { workspaceOf } from './harness/workspace.ts'
 it('a doctor writes a prescription in an empty note with the keyboard alone', async () => {
   const { page, services } = await openApp()
   const { press, tab, note, pickFromAddMenu } = workspaceOf(page)
+  await page.setViewportSize({ width: 1024, height: 660 })
   await tab('Clinical Notes').waitFor()
   await pickFromAddMenu('Add blank note')
   await tab('Note 1').and(page.locator('[aria-selected=true]')).waitFor()
@@ -63,6 +64,10 @@ it('a doctor writes a prescription in an empty note with the keyboard alone', as
   await search('Medicine', 'azithro', 'Azithromycin 500 mg Tablet')
   await note.getByText('Azithromycin', { exact: true }).waitFor()
   await fillCells('1', 'od', '3d', 'After food')
+  // The table has scrolled to its last column, and the medicine is still in view
+  const leftOf = async (part: Locator) => (await part.boundingBox())!.x
+  await note.locator('.scribe-table-scroller.is-scrolled').waitFor()
+  expect(await leftOf(note.getByLabel('Medicine', { exact: true }))).toBeGreaterThan(await leftOf(note))
   await tabTo(note.getByTitle('Add row'))
   await keys('Enter')
   await search('Medicine', 'ambrox', 'Ambroxol 30 mg/5 ml Syrup')

@@ -26,8 +26,9 @@ export function ToastWrapper() {
   return (
     <Toaster
       position="top-right"
-      // Below the session's header, tabs and editor toolbar: "You're offline" stays on screen and must not cover them.
-      offset={{ top: 200 }}
+      // Below the bars at the top: "You're offline" stays on screen, and must not cover the recording's buttons
+      // or the editor's toolbar. A side panel that has no such bars sets its own distance.
+      offset={{ top: 'var(--toast-top, 208px)' }}
       theme={theme.includes('dark') ? 'dark' : 'light'}
       richColors
       closeButton

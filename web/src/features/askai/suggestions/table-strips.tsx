@@ -103,7 +103,13 @@ export function SuggestedValuesStrip({
       style={style}
     >
       {columns.map(({ key }, index) => (
-        <div key={key} className="flex min-w-0 flex-col items-start justify-end gap-1 px-2 py-1.5">
+        <div
+          key={key}
+          className={cn(
+            'flex min-w-0 flex-col items-start justify-end gap-1 px-2 py-1.5',
+            index === 0 && ['left-0 in-[.has-pinned-column]:sticky', tint],
+          )}
+        >
           {index === 0 && (
             <SuggestionHeader
               label={heading}

@@ -93,7 +93,7 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
       {/* React's events also arrive here from the popups of node views */}
       <div
         ref={containerRef}
-        className={cn('relative grow px-10 pt-3 pb-6', className)}
+        className={cn('relative max-w-7xl grow px-10 pt-3 pb-6', className)}
         onPointerDownCapture={activity.notePointer}
         onPointerUpCapture={activity.notePointer}
         onClickCapture={activity.notePointer}

@@ -21,7 +21,7 @@ export function AddSectionMenu(props: AddSectionMenuProps) {
         size="sm"
         aria-label="Add section"
         aria-expanded={open}
-        className="gap-1 px-2 aria-expanded:bg-hover aria-expanded:text-ink"
+        className="gap-1 px-2 -outline-offset-2 aria-expanded:bg-hover aria-expanded:text-ink"
         onMouseDown={(event) => event.preventDefault()}
         onClick={() => setOpen(!open)}
       >

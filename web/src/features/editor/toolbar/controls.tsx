@@ -82,7 +82,7 @@ export function ToolbarMenu(props: ToolbarMenuProps) {
           <Button
             variant="quiet"
             size={icon ? 'icon-sm' : 'sm'}
-            aria-label={label}
+            aria-label={text === label ? label : `${label}: ${text}`}
             className={cn(
               '-outline-offset-2 aria-expanded:bg-hover',
               !icon && 'justify-between gap-1 px-2',

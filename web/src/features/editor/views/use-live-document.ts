@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { useEffect, useRef, useState, type RefObject } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import type { AgentRunSnapshot } from '@/features/note'
 import { LiveDocument } from './live-document'
 
@@ -51,12 +51,16 @@ export function useFollowStream(
 
   useEffect(() => {
     const container = scrollRef.current
-    if (!container || !(itemCount || isComplete)) return undefined
+    if (!container || !itemCount || isComplete) return undefined
     // After the frame in which the new section appears
     const timer = setTimeout(() => {
-      if (isFollowing.current)
-        container.scrollTo({ top: isComplete ? 0 : container.scrollHeight, behavior: 'smooth' })
+      if (isFollowing.current) container.scrollTo({ top: container.scrollHeight, behavior: 'smooth' })
     }, 50)
     return () => clearTimeout(timer)
   }, [scrollRef, itemCount, isComplete])
+
+  // Not smooth: the note is editable by now, and must not slide away under a click or stop halfway
+  useLayoutEffect(() => {
+    if (isComplete && isFollowing.current) scrollRef.current?.scrollTo({ top: 0, behavior: 'instant' })
+  }, [scrollRef, isComplete])
 }

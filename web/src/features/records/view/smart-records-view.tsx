@@ -85,7 +85,10 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
 
   return (
     <SmartRecordsActionsContext value={actions}>
-      <div ref={setRoot} className={cn('mr-sv relative flex size-full min-h-0 flex-1', className)}>
+      <div
+        ref={setRoot}
+        className={cn('mr-sv @container/records relative flex size-full min-h-0 flex-1', className)}
+      >
         {/* Hidden, not unmounted, so that it keeps its place in a long list. */}
         <div hidden={view.kind === 'original'} className="flex">
           <RecordsSidebar

@@ -84,7 +84,7 @@ function SaveStatusLabel({ saveStatus, lastSavedAt, reviewPublish, endVisit }: F
       <span
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keyboard's way to the tooltip
         tabIndex={lines.length > 0 ? 0 : undefined}
-        className="rounded-xs font-medium opacity-60 hover:opacity-100 focus-visible:opacity-100"
+        className="rounded-xs font-medium text-ink-faint hover:text-ink focus-visible:text-ink"
       >
         {isPublished ? 'Published' : 'Saved'}
       </span>

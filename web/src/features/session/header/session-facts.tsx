@@ -1,5 +1,4 @@
 import { CircleAlert, Info, Pencil } from 'lucide-react'
-import { Fragment } from 'react'
 import { useAppStore, useSession } from '@/core/store'
 import { Button, cn, dayLabel, formatDateTime, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { effectiveOutputTemplates } from '@/features/note'
@@ -30,15 +29,18 @@ export function SessionSettings({
   const [fallback] = effectiveOutputTemplates([], preferred)
   const showsFallback = !config.output_format_template.length && userStatus === 'init' && fallback
   return (
-    <div className="flex flex-wrap items-center gap-x-1.5 text-xs leading-5 text-ink-soft">
-      {settings.map((setting, index) => (
-        <Fragment key={setting}>
-          {index > 0 && <span aria-hidden>·</span>}
-          <span className="whitespace-nowrap capitalize">{setting}</span>
-        </Fragment>
+    // Every setting has a dot before it. The one that starts a line falls outside the box and is clipped.
+    <div className="-ml-1 flex flex-wrap items-center gap-x-4 overflow-x-clip pl-1 text-xs leading-5 text-ink-soft">
+      {settings.map((setting) => (
+        <span key={setting} className="relative min-w-0 capitalize">
+          <span aria-hidden className="absolute right-full w-4 text-center">
+            ·
+          </span>
+          <span>{setting}</span>
+        </span>
       ))}
       {onEdit && (
-        <Button variant="link" size="sm" className="ml-1 gap-1" onClick={onEdit}>
+        <Button variant="link" size="sm" className="gap-1" onClick={onEdit}>
           <Pencil className="size-3" />
           Edit
         </Button>
@@ -51,7 +53,14 @@ export function SessionSettings({
 /** "Session complete · Today, 3:05 PM" */
 export function SessionCompletion({ sessionId }: { sessionId: string }) {
   const label = completionLabel(useSession(sessionId, (session) => session?.created_at ?? ''))
-  return label && <span className="text-ink-soft">Session complete · {label}</span>
+  return (
+    label && (
+      <span className="text-ink-soft">
+        <span className="@max-xl/header:sr-only">Session complete · </span>
+        {label}
+      </span>
+    )
+  )
 }
 
 /** "Yesterday, 9:40 PM", or "05 Mar, 9:40 PM"; empty when the time can't be read. */

@@ -17,12 +17,12 @@ export function PatientChip({ patient, isActive, disabled, onClick }: PatientChi
     <Hint side="bottom" text={!isActive && 'Edit details or unlink this patient'}>
       <button
         type="button"
-        aria-label="Edit patient details"
         aria-disabled={disabled}
         aria-expanded={isActive}
         onClick={onClick}
         className="-ml-1 flex h-9 min-w-0 items-center gap-2 rounded-md pr-2 pl-1 transition-colors hover:bg-hover aria-disabled:cursor-not-allowed! aria-disabled:opacity-60 aria-expanded:bg-hover"
       >
+        <span className="sr-only">Edit patient details</span>
         <Avatar className="size-7">
           <UserRound />
         </Avatar>

@@ -40,7 +40,7 @@ const linkedRavi = { patient_details: { oid: 'p1', username: 'Ravi Sample', age:
 
 let sessionId = ''
 const warning = () => useAppStore.getState().warningMessage
-const button = (name: string) => screen.findByRole('button', { name })
+const button = (name: string | RegExp) => screen.findByRole('button', { name })
 
 function show(content: Partial<SessionContent> = {}, disabled = false) {
   useAppStore.getState().setSessionV2Content(sessionId, { created_at: '1', ...content })
@@ -72,7 +72,7 @@ describe('searching', () => {
     await user.keyboard('{Enter}{Enter}')
     link.settle({ success: true })
 
-    await button('Edit patient details')
+    await button(/^Edit patient details/)
     expect(patch.mock.calls).toEqual([
       [
         { patient_details: { oid: 'p1', name: 'Ravi Sample', age: '46', gender: 'M', mobile: 9876543210 } },
@@ -167,7 +167,7 @@ describe('editing', () => {
   }
   async function openForm() {
     const { user } = show({ ...linkedRavi, session_context })
-    await user.click(await button('Edit patient details'))
+    await user.click(await button(/^Edit patient details/))
     await screen.findByRole('heading', { name: 'Edit patient' })
     return user
   }

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { useState, type KeyboardEvent, type ReactNode, type WheelEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type WheelEvent } from 'react'
 import {
   Button,
   Popover,
@@ -29,30 +29,50 @@ interface NoteTabBarProps {
 
 export function NoteTabBar(props: NoteTabBarProps) {
   const { tabs, activeTabId, showAddButton = false, addButtonLabel = 'Add or convert' } = props
+  const [controlsHost, setControlsHost] = useState<HTMLElement | null>(null)
+  const strip = useRef<HTMLDivElement>(null)
+  // After every render, as the tabs' widths may have changed
+  useEffect(() => {
+    const element = strip.current!
+    const observer = new ResizeObserver(() => markHiddenSides(element))
+    observer.observe(element)
+    return () => observer.disconnect()
+  })
   return (
     <div className="flex shrink-0 items-center gap-1 border-b px-2">
       <div
-        role="tablist"
-        aria-label="Session"
+        ref={strip}
         className="note-tab-strip -mb-px flex"
         onWheel={scrollSideways}
+        onScroll={({ currentTarget }) => markHiddenSides(currentTarget)}
       >
-        {tabs.map((tab) => (
-          <NoteTab
-            key={tab.id}
-            tab={tab}
-            isActive={tab.id === activeTabId}
-            onSelect={() => props.onTabChange(tab.id)}
-            onKeyDown={moveFocus}
-            onRename={(name) => props.onRenameTab(tab.id, name)}
-            onRemove={() => props.onDeleteTab(tab.id)}
-          />
-        ))}
+        <div role="tablist" aria-label="Session" className="contents">
+          {tabs.map((tab, index) => (
+            <NoteTab
+              key={tab.id}
+              tab={tab}
+              order={index}
+              controlsHost={controlsHost}
+              isActive={tab.id === activeTabId}
+              onSelect={() => props.onTabChange(tab.id)}
+              onKeyDown={moveFocus}
+              onRename={(name) => props.onRenameTab(tab.id, name)}
+              onRemove={() => props.onDeleteTab(tab.id)}
+            />
+          ))}
+        </div>
+        <div ref={setControlsHost} className="contents" />
       </div>
       {showAddButton && <AddButton label={addButtonLabel} renderContent={props.renderAddPopoverContent} />}
       <div className="ml-auto flex shrink-0 items-center">{props.trailing}</div>
     </div>
   )
+}
+
+function markHiddenSides(strip: HTMLElement): void {
+  const { scrollLeft, scrollWidth, clientWidth } = strip
+  strip.toggleAttribute('data-more-before', scrollLeft > 1)
+  strip.toggleAttribute('data-more-after', scrollLeft + clientWidth < scrollWidth - 1)
 }
 
 /** The strip has no scroll bar, and most mice have no sideways wheel. */

@@ -1,31 +1,37 @@
 import { Pencil, X } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEventHandler, type ReactNode } from 'react'
-import { flushSync } from 'react-dom'
+import { createPortal, flushSync } from 'react-dom'
 import { cn, singleClick, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import type { SessionTab } from './session-tab'
 
 interface NoteTabProps {
   tab: SessionTab
   isActive: boolean
+  /** Its place in the strip. */
+  order: number
+  /** A tab list may hold only tabs, so the buttons are rendered here, and `order` puts them beside their tab. */
+  controlsHost: HTMLElement | null
   onSelect: () => void
   onKeyDown: KeyboardEventHandler
   onRename: (name: string) => void
   onRemove: () => void
 }
 
-export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove }: NoteTabProps) {
+export function NoteTab(props: NoteTabProps) {
+  const { tab, isActive, order, controlsHost, onSelect, onKeyDown, onRename, onRemove } = props
   const [isRenaming, setIsRenaming] = useState(false)
   const element = useRef<HTMLDivElement>(null)
   const hasControls = tab.closable && isActive && !tab.loading && !isRenaming
 
   useEffect(() => {
     const tab = element.current
-    if (!isActive || !tab?.parentElement) return undefined
+    const strip = tab?.closest('.note-tab-strip')
+    if (!isActive || !tab || !strip) return undefined
     // Also when the strip narrows, as it does when the assistant's panel opens.
     const observer = new ResizeObserver(() =>
       tab.scrollIntoView({ behavior: 'smooth', block: 'nearest', inline: 'nearest' }),
     )
-    observer.observe(tab.parentElement)
+    observer.observe(strip)
     return () => observer.disconnect()
   }, [isActive])
 
@@ -40,9 +46,11 @@ export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove
     <div
       ref={element}
       role="presentation"
+      style={{ order }}
       className={cn(
         'flex h-10 shrink-0 items-center border-b-2 whitespace-nowrap',
         isActive ? 'border-primary font-semibold text-ink' : 'border-transparent font-medium text-ink-soft',
+        hasControls && 'scroll-mr-12',
       )}
     >
       {isRenaming ? (
@@ -66,16 +74,19 @@ export function NoteTab({ tab, isActive, onSelect, onKeyDown, onRename, onRemove
           {tab.loading && <Spinner className="size-3.5" />}
         </button>
       )}
-      {hasControls && (
-        <>
-          <TabControl label="Rename notes" onClick={() => setIsRenaming(true)}>
-            <Pencil className="size-3" />
-          </TabControl>
-          <TabControl label="Remove notes" onClick={onRemove}>
-            <X className="size-3.5" />
-          </TabControl>
-        </>
-      )}
+      {hasControls &&
+        controlsHost &&
+        createPortal(
+          <div style={{ order }} className="flex h-10 shrink-0 items-center border-b-2 border-primary">
+            <TabControl label="Rename notes" onClick={() => setIsRenaming(true)}>
+              <Pencil className="size-3" />
+            </TabControl>
+            <TabControl label="Remove notes" onClick={onRemove}>
+              <X className="size-3.5" />
+            </TabControl>
+          </div>,
+          controlsHost,
+        )}
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useId, useRef, useState } from 'react'
 import { sessionOf, useAppStore, useSession, type SessionDocument } from '@/core/store'
-import { OptionSelect, SessionBodySkeleton, Spinner } from '@/core/ui'
+import { OptionSelect, ScrollRegion, SessionBodySkeleton, Spinner } from '@/core/ui'
 import { OUTPUT_LANGUAGES } from '@/core/user-config'
 import { ErrorStatePanel, StatusPanel, type ErrorState } from '@/features/editor/status'
 import { transcriptLanguage, transcriptOnDisplay } from '@/features/note'
@@ -77,7 +77,9 @@ export function TranscriptReader({ sessionId, errorAction }: TranscriptTabProps)
         disabled={!entry || isUnfinished(entry) || isEmpty(entry)}
         onChoose={choose}
       />
-      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">{body()}</div>
+      <ScrollRegion aria-label="Transcript text" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+        {body()}
+      </ScrollRegion>
     </>
   )
 }

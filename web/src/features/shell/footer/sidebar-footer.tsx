@@ -90,6 +90,7 @@ export function SidebarFooter({ isCollapsed }: { isCollapsed: boolean }) {
           trigger={
             <Button variant="quiet" size="icon" onClick={() => trackSidebarClick(AnalyticsEventType.PROFILE)}>
               <Avatar className="size-7 rounded-sm">{initials}</Avatar>
+              <span className="sr-only">{name}</span>
             </Button>
           }
           header={
@@ -136,6 +137,7 @@ export function SidebarFooter({ isCollapsed }: { isCollapsed: boolean }) {
             <Button
               variant="quiet"
               size="icon"
+              aria-label="Help"
               className={cn(!isCollapsed && 'ml-auto', openMenu === 'help' && highlighted)}
             >
               <CircleHelp />

@@ -29,9 +29,7 @@ export function SidebarMenuPanel(props: SidebarMenuPanelProps) {
   return (
     <Popover open={isOpen} onOpenChange={props.onOpenChange}>
       <Hint text={!isOpen && props.label} side={isCollapsed ? 'right' : 'top'}>
-        <PopoverTrigger asChild aria-label={props.label}>
-          {props.trigger}
-        </PopoverTrigger>
+        <PopoverTrigger asChild>{props.trigger}</PopoverTrigger>
       </Hint>
       {anchor && <PopoverAnchor virtualRef={{ current: anchor }} />}
       <PopoverContent

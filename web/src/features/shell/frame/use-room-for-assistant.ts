@@ -21,9 +21,18 @@ export function useRoomForAssistant(): void {
   const isOpen = useStore(askAiPanelStore, (state) => state.isOpen)
   useEffect(() => {
     if (!isOpen) return undefined
-    unfoldsOnClose = needsRoom() && useSidebarState.getState().isExpanded
-    if (unfoldsOnClose) setSidebarExpanded(false)
+    unfoldsOnClose = false
+    const makeRoom = () => {
+      if (!needsRoom() || !useSidebarState.getState().isExpanded) return
+      unfoldsOnClose = true
+      setSidebarExpanded(false)
+    }
+    makeRoom()
+    // Also when a maximised window is made small again
+    const roomForBoth = matchMedia(`(min-width: ${ROOM_FOR_BOTH_PX}px)`)
+    roomForBoth.addEventListener('change', makeRoom)
     return () => {
+      roomForBoth.removeEventListener('change', makeRoom)
       if (unfoldsOnClose) setSidebarExpanded(true)
     }
   }, [isOpen])

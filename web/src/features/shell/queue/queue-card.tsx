@@ -1,7 +1,7 @@
 import { Mic, Video } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { useHost } from '@/core/platform'
-import { Button, DropdownMenuItem, formatDateTime, Hint } from '@/core/ui'
+import { Button, cn, DropdownMenuItem, formatDateTime, Hint } from '@/core/ui'
 import { patientInitials } from '@/features/patient'
 import { hasVisitEnded, type PatientSummary, type QueueAppointment } from '@/features/queue'
 import { ListRow, RowMenu, RowTitle } from '../controls/list-parts'
@@ -118,7 +118,13 @@ export const QueueCard = memo(function QueueCard(props: QueueCardProps) {
           {[ageAndGender, !uhid && timeSlot].filter(Boolean).join(' · ')}
         </span>
         {uhid && (
-          <span className="mt-0.5 flex items-center gap-1.5 whitespace-nowrap">
+          // This line passes below the buttons, so the second button takes no room from it
+          <span
+            className={cn(
+              'mt-0.5 flex items-center gap-1.5 whitespace-nowrap',
+              isTele && cardState === 'idle' && !startingKind && '-mr-7',
+            )}
+          >
             <Hint text={uhid}>
               <span className="truncate rounded-xs bg-ink/8 px-1 text-[11px]">{uhid}</span>
             </Hint>

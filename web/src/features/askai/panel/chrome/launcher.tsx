@@ -20,7 +20,6 @@ export function AskAiLauncher({ isOnline, shortcutLabel, onOpen, autoFocus }: As
     <LabelTooltip label={tooltip}>
       <Button
         variant="quiet"
-        aria-label="Ask AI"
         aria-keyshortcuts="Meta+I Control+I"
         className="group h-8 gap-1.5 px-1.5 text-ink"
         autoFocus={autoFocus}
@@ -28,7 +27,10 @@ export function AskAiLauncher({ isOnline, shortcutLabel, onOpen, autoFocus }: As
       >
         <AskAiChatIcon size={24} isOnline={isOnline} />
         Ask AI
-        <kbd className="rounded-xs border bg-sunken px-1 font-sans text-[10px] leading-4 text-ink-soft max-md:hidden">
+        <kbd
+          aria-hidden
+          className="rounded-xs border bg-sunken px-1 font-sans text-[10px] leading-4 text-ink-soft max-md:hidden"
+        >
           {shortcutLabel}
         </kbd>
         <ChevronsLeft className="text-ink-faint transition-transform group-hover:-translate-x-0.5" />

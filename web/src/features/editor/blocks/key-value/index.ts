@@ -14,6 +14,11 @@ export const kvList = Node.create({
   parseHTML: () => [{ tag: 'dl.kv-list' }],
   renderHTML: ({ HTMLAttributes }) => ['dl', mergeAttributes(HTMLAttributes, { class: 'kv-list' }), 0],
   addStorage: markdownStorage(writesChildren),
+  // On screen the items are fields, not terms and definitions, which a screen reader expects in a <dl>
+  addNodeView: () => () => {
+    const dom = Object.assign(document.createElement('div'), { className: 'kv-list' })
+    return { dom, contentDOM: dom }
+  },
 })
 
 export const kvItem = divNode({

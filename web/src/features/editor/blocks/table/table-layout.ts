@@ -13,6 +13,8 @@ interface LayoutInput {
   stored: ColumnWidths
 }
 
+const MAX_PINNED_SHARE = 0.6
+
 export const cellsOfColumn = (scroller: Element, selector: string, key: string) =>
   [...scroller.querySelectorAll<HTMLElement>(selector)].filter((cell) => cell.dataset.colKey === key)
 
@@ -25,6 +27,7 @@ export class TableLayout {
   private input: LayoutInput = { tableId: '', keys: [], stored: {} }
   private scrollerWidth = 0
   private actionsWidth = 0
+  private pinnedWidth = 0
   private fitted: ColumnWidths = {}
   private preview: ColumnWidths | undefined
   private template = ''
@@ -124,7 +127,16 @@ export class TableLayout {
     if (template === this.template) return
     const offset = scroller.classList.contains('is-scrolled') ? scroller.scrollLeft : 0
     scroller.style.gridTemplateColumns = this.template = template
+    this.pinFirstColumn(scroller)
     if (offset) scroller.scrollLeft = offset
+  }
+
+  /** A column that takes most of the width scrolls too, or it would cover the others. */
+  private pinFirstColumn(scroller: HTMLElement): void {
+    const width = (this.preview ?? this.fitted)[this.input.keys[0] ?? ''] ?? 0
+    this.pinnedWidth = width <= this.available * MAX_PINNED_SHARE ? width : 0
+    scroller.classList.toggle('has-pinned-column', this.pinnedWidth > 0)
+    scroller.parentElement?.style.setProperty('--pinned-width', `${this.pinnedWidth}px`)
   }
 
   private withdrawWidths(): void {
@@ -137,7 +149,8 @@ export class TableLayout {
     const box = cell.getBoundingClientRect()
     const { left } = this.scroller.getBoundingClientRect()
     const overflow = Math.max(0, box.right - left - this.available)
-    const by = box.width > this.available || box.left < left ? box.left - left : overflow
+    const overhang = box.left - left - this.pinnedWidth
+    const by = box.width > this.available - this.pinnedWidth || overhang < 0 ? overhang : overflow
     if (by) this.scroller.scrollBy({ left: by, behavior: 'smooth' })
     cell.querySelector('textarea')?.focus({ preventScroll: true })
   }

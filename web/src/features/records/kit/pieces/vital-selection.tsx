@@ -125,7 +125,7 @@ export function SelectionFooter({
       <span className="ml-auto text-ink-soft tabular-nums">
         {selectedCount} of {total} selected
       </span>
-      {children}
+      <div className="flex flex-wrap justify-end gap-x-2 gap-y-1">{children}</div>
     </footer>
   )
 }

@@ -1,4 +1,5 @@
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
+import { ScrollRegion } from '@/core/ui'
 import { PanelMessage } from '../pieces/states'
 import { useLoad } from '../smart/use-load'
 import { LoadFailed, type ViewerStatus } from './file-views'
@@ -78,7 +79,8 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
   if (pages.length === 0)
     return <PanelMessage busy>{isRendererLoading ? 'Loading viewer…' : 'Loading document…'}</PanelMessage>
   return (
-    <div
+    <ScrollRegion
+      aria-label="Document"
       ref={area}
       className="@container relative min-w-0 flex-1 overflow-x-auto overflow-y-scroll"
       onScroll={(event) => followScroll(event.currentTarget)}
@@ -98,7 +100,7 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
           />
         ))}
       </div>
-    </div>
+    </ScrollRegion>
   )
 }
 

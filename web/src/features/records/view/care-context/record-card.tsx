@@ -32,17 +32,17 @@ export function RecordCard({ record, onOpen }: { record: RecordView; onOpen: () 
         {smartLabel && <SmartBadgeIcon aria-label={smartLabel} className="absolute -top-1 -right-1" />}
       </span>
       <span className="min-w-0 flex-1">
-        <span className="flex items-center gap-2">
+        <span className="flex min-h-5 items-center gap-2">
           <TruncatedText text={title} className="font-medium" />
           {fileType?.toUpperCase() === 'HTML' && <Badge>HTML</Badge>}
           {smartLabel && (
-            <Badge tone="success" className="invisible group-hover:visible">
+            <Badge tone="success" className="hidden group-hover:inline-flex @max-2xl/records:hidden!">
               <SmartBadgeIcon />
               {smartLabel}
             </Badge>
           )}
         </span>
-        <span className="mt-0.5 flex items-center gap-1.5 text-xs text-ink-soft">
+        <span className="mt-0.5 flex flex-wrap items-center gap-x-1.5 text-xs text-ink-soft">
           {createdAtEpoch > 0 && <span>{cardDate(createdAtEpoch)}</span>}
           <SourceChip typeCode={typeCode} source={source} />
           {isSmart && totalVitals > 0 && <span>· {totalVitals} vitals</span>}

@@ -1,3 +1,4 @@
+import { ScrollRegion } from '@/core/ui'
 import { displayCellValue, isFilled, visibleColumns, type TableKind, type TablePayload } from '../../fhir'
 import { ItemList } from './section-lists'
 
@@ -18,7 +19,7 @@ export const ReferralTable = ({ headers, rows }: TablePayload) => (
 )
 
 const Grid = ({ kind, headers, rows }: TablePayload & { kind: TableKind }) => (
-  <div className="overflow-x-auto">
+  <ScrollRegion aria-label={headers.map(({ label }) => label).join(', ')} className="overflow-x-auto">
     <table className="w-full text-left text-[13px]">
       <thead>
         <tr>
@@ -44,5 +45,5 @@ const Grid = ({ kind, headers, rows }: TablePayload & { kind: TableKind }) => (
         ))}
       </tbody>
     </table>
-  </div>
+  </ScrollRegion>
 )

@@ -26,7 +26,7 @@ export function RecordsSidebar({ isRefreshing, onRefresh, ...selection }: Record
   return (
     <nav
       aria-label="Records"
-      className={cn('flex min-h-0 shrink-0 flex-col border-r', !isCollapsed && 'w-72')}
+      className={cn('flex min-h-0 shrink-0 flex-col border-r', !isCollapsed && 'w-72 @max-2xl/records:w-56')}
     >
       <div className="flex items-center gap-0.5 p-2">
         {!isCollapsed && (
