@@ -52,7 +52,7 @@ export function SessionHeader(props: SessionHeaderProps) {
 
   return (
     <header className="@container/header flex min-h-27 shrink-0 flex-wrap items-start justify-between gap-x-6 gap-y-2 border-b bg-surface px-5 py-3">
-      <div className="flex min-w-0 flex-1 basis-52 flex-col gap-1.5">
+      <div className="flex min-w-0 flex-1 basis-48 flex-col gap-1.5">
         <PatientPicker
           sessionId={sessionId}
           disabled={phase === 'processing'}
