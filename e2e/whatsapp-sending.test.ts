@@ -1,4 +1,3 @@
-import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { services as allServices } from '@services/all.ts'
 import type { RealtimeDatabase } from '@services/realtime/index.ts'
@@ -7,31 +6,12 @@ import { pastSessions } from '@services/sample/past-sessions.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import { openApp } from './harness/app.ts'
 import { textOfPdf } from './harness/pdf.ts'
-import { startTestServices, type Program } from './harness/program.ts'
+import { startTestServices } from './harness/program.ts'
 import { until } from './harness/until.ts'
+import { linkPhone, openWidgetSettings } from './harness/whatsapp.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 const env = { SHELL_WHATSAPP: '1' }
-
-/** Goes from the settings' "Connect now" to a linked phone. */
-async function linkPhone(page: Page, program: Program): Promise<void> {
-  const { press } = workspaceOf(page)
-  await openWidgetSettings(page)
-  await page.getByRole('dialog').getByRole('button', { name: 'Connect now' }).click()
-  await page.getByRole('dialog', { name: 'Connect WhatsApp' }).waitFor()
-  await press('Enable')
-  await page.getByRole('img', { name: 'WhatsApp QR code' }).waitFor()
-  await program.call('scanWhatsAppCode')
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
-  await page.getByText('+919800000001').waitFor()
-}
-
-async function openWidgetSettings(page: Page): Promise<void> {
-  const { press } = workspaceOf(page)
-  await press('Dr. Asha Sample')
-  await press('User Defaults')
-  await press('Desktop Widget')
-}
 
 it('links the phone and shares the note that was open with its patient', async () => {
   const { page, program } = await openApp({ env })

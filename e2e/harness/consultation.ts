@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { chromium, type Page } from 'playwright-core'
+import { sampleDoctor, type SampleDoctor } from '@services/sample/people.ts'
 import { chromiumPath } from '../../dev/shell/browser.ts'
 import { writeSpeech } from '../../dev/speech.ts'
 import type { Program } from './program.ts'
@@ -51,10 +52,11 @@ export const applicationPage = (program: Program): Promise<Page> =>
   program.page((url) => url.startsWith('http://127.0.0.1'))
 
 /** With the doctor's own browser, beside the program. */
-export async function signIn(program: Program): Promise<void> {
+export async function signIn(program: Program, doctor: SampleDoctor = sampleDoctor): Promise<void> {
   const loginPage = await program.page((url) => url.startsWith('file:'))
+  const openedBefore = (await program.call('desk')).opened.length
   await loginPage.getByRole('button', { name: 'Login with Nalvo' }).click()
-  const url = await until('the browser', async () => (await program.call('desk')).opened[0])
+  const url = await until('the browser', async () => (await program.call('desk')).opened[openedBefore])
   const browser = await chromium.launch({
     executablePath: chromiumPath(),
     args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
@@ -62,6 +64,7 @@ export async function signIn(program: Program): Promise<void> {
   try {
     const page = await browser.newPage()
     await page.goto(url)
+    await page.getByLabel(doctor.firstName).check()
     await page.getByLabel('Password').fill('any')
     const returned = page.waitForRequest((request) => request.url().includes('/auth-success?'))
     await page.getByRole('button', { name: 'Sign in' }).click()

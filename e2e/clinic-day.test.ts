@@ -1,0 +1,183 @@
+import { readdirSync } from 'node:fs'
+import { expect, it, onTestFinished } from 'vitest'
+import { services as allServices } from '@services/all.ts'
+import type { RealtimeDatabase } from '@services/realtime/index.ts'
+import { appointmentFor } from '@services/sample/appointments.ts'
+import { otherSampleDoctor, samplePatients } from '@services/sample/people.ts'
+import { askAiOf } from './harness/ask-ai.ts'
+import {
+  applicationPage,
+  expectAllAudio,
+  heldSessions,
+  recordSpeech,
+  secondsIn,
+  signIn,
+} from './harness/consultation.ts'
+import { textOfPdf } from './harness/pdf.ts'
+import { startProgram, startTestServices } from './harness/program.ts'
+import { hostFiles, pageStorage } from './harness/storage.ts'
+import { until } from './harness/until.ts'
+import { linkPhone } from './harness/whatsapp.ts'
+import { workspaceOf } from './harness/workspace.ts'
+
+const { ravi, meera } = samplePatients
+const ravisAppointment = 'appointments/sample-appointment-3'
+
+it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, async () => {
+  const list = allServices()
+  const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
+  const appointment = () => database.get(ravisAppointment) as { status: string }
+  const services = await startTestServices(list)
+  const speech = recordSpeech()
+  // Ravi has not come yet
+  database.put(ravisAppointment, {})
+  const program = await startProgram({
+    services,
+    microphone: speech.microphone,
+    env: { SHELL_WHATSAPP: '1' },
+  })
+  onTestFinished(async () => {
+    await program.stop()
+    await services.close()
+    speech.remove()
+  })
+
+  // One window shows the login page and the application in turn
+  const page = await program.page()
+  const errors: string[] = []
+  page.on('pageerror', (error) => errors.push(error.message))
+  page.on('console', (message) => {
+    if (message.type() === 'error') errors.push(`${message.text()} ${message.location().url}`)
+  })
+  const { press, tab, note, footer } = workspaceOf(page)
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
+  const cardOf = (name: string) => sidebar.getByRole('listitem').filter({ hasText: name })
+  /** Gives the seconds that were recorded so far. */
+  async function recordFromCard(name: string): Promise<number> {
+    await cardOf(name).getByRole('button', { name: 'Start recording' }).click()
+    await page.getByRole('button', { name: 'Edit patient details' }).getByText(name).waitFor()
+    return until(
+      'some speech',
+      async () => {
+        const seconds = secondsIn(await page.getByRole('timer').textContent())
+        return seconds >= 3 && seconds
+      },
+      30_000,
+    )
+  }
+
+  await signIn(program)
+  await page.setViewportSize({ width: 1024, height: 660 })
+  await linkPhone(page, program)
+
+  // A patient checks in, and is recorded from his card
+  await sidebar.getByRole('tab', { name: 'Queue' }).click()
+  await cardOf(meera.name).waitFor()
+  database.put(ravisAppointment, appointmentFor(ravi, '9:30', 'CK'))
+  const ravisSeconds = await recordFromCard(ravi.name)
+  await press('End session')
+  const ravisSession = () =>
+    heldSessions(services.url).then((all) => all.find((one) => JSON.stringify(one).includes(ravi.oid))!)
+
+  // The note streams in, and the doctor corrects a medicine
+  await footer.getByRole('button', { name: 'Review & publish', disabled: false }).waitFor({ timeout: 60_000 })
+  await note.getByLabel('Duration', { exact: true }).first().click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('9d')
+  await page.keyboard.press('Tab')
+
+  // A lab reading from the records
+  await tab('Records').click()
+  await page
+    .getByRole('main')
+    .getByRole('region')
+    .getByRole('button', { name: /Lab Report.*vitals/ })
+    .click()
+  await page.getByRole('checkbox', { name: 'Haemoglobin', exact: true }).click()
+  await press('Copy reading')
+  await page.getByRole('menuitem', { name: 'Clinical Notes' }).click()
+  await note.waitFor()
+
+  // The assistant suggests a wording and a medicine; only the medicine is accepted
+  const askAi = askAiOf(page)
+  await askAi.open()
+  await askAi.button('Suggest changes').click()
+  await askAi.panel.getByText('Accept or dismiss them in the note.').waitFor()
+  await note
+    .getByRole('button', { name: /^(Accept|Add)$/ })
+    .last()
+    .click()
+
+  await press('Review & publish')
+  await page.frameLocator('[title="Document preview"]').getByText('Cetirizine').first().waitFor()
+  await press('Publish')
+  await footer.getByText('Published').waitFor()
+  await press('Share')
+  await press('Send')
+  await page.getByText('Prescription sent via WhatsApp').waitFor()
+
+  const published = services.log.filter(({ method, path }) => method === 'POST' && path.endsWith('/publish'))
+  const messages = await program.call('whatsAppMessages')
+  expect(published).toHaveLength(1)
+  expect(messages).toMatchObject([{ to: `91${ravi.mobile}@s.whatsapp.net` }])
+  const pdfs = [
+    await textOfPdf(`${services.url}/vault-storage/${published[0]!.path.split('/').at(-2)}`),
+    await textOfPdf(Buffer.from(messages[0]!.text, 'latin1')),
+  ]
+  for (const sent of [published[0]!.body, ...pdfs]) {
+    for (const text of ['9 days', 'Haemoglobin', 'Cetirizine', 'No breathlessness'])
+      expect(sent).toContain(text)
+    expect(sent).not.toContain('wheeze, breathlessness')
+  }
+  for (const pdf of pdfs) expect(pdf).toContain(ravi.name)
+
+  await footer.getByRole('button', { name: 'End visit' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'End visit' }).click()
+  await footer.getByText('Visit ended').waitFor()
+  expect(appointment().status).toMatch(/^CM/)
+
+  // The next patient at once. The sign-out comes in mid-recording, and sends the audio first.
+  await askAi.button('Collapse Ask AI').click()
+  const meerasSeconds = await recordFromCard(meera.name)
+  expect(await pageStorage(page)).toContain(ravi.oid)
+  await program.call('pressMenu', 'Logout')
+  await page
+    .getByRole('alertdialog')
+    .getByRole('button', { name: /log out/i })
+    .click()
+  await page.waitForURL(/main_window/, { timeout: 90_000 })
+  const [meerasSession] = await heldSessions(services.url)
+  expect(JSON.stringify(meerasSession)).toContain(meera.oid)
+  expectAllAudio(meerasSession!, meerasSeconds)
+  expectAllAudio(await ravisSession(), ravisSeconds)
+
+  // The other doctor finds nothing of this
+  await signIn(program, otherSampleDoctor)
+  const next = await applicationPage(program)
+  await next.getByRole('button', { name: 'Dr. Neel Sample' }).waitFor()
+  await next.getByText('No past sessions').or(sidebar.getByText('Session Created')).first().waitFor()
+  const { trays } = await program.call('desk')
+  const places = {
+    screen: await next.content(),
+    tray: JSON.stringify(trays),
+    'page storage': await pageStorage(next),
+    'host files': hostFiles(program.userData),
+  }
+  const traces = [
+    ravi.name,
+    ravi.oid,
+    String(ravi.mobile),
+    meera.name,
+    meera.oid,
+    'Paracetamol',
+    'Haemoglobin',
+  ]
+  const found = Object.entries(places).flatMap(([place, text]) =>
+    traces.filter((trace) => text.includes(trace)).map((trace) => `${trace} in ${place}`),
+  )
+  expect(found).toEqual([])
+  expect(
+    readdirSync(program.userData, { recursive: true }).filter((path) => String(path).endsWith('.mp3')),
+  ).toEqual([])
+  expect(errors).toEqual([])
+})
