@@ -22,6 +22,8 @@ import { workspaceOf } from './harness/workspace.ts'
 
 const { ravi, meera } = samplePatients
 const ravisAppointment = 'appointments/sample-appointment-3'
+/** The Records tab asks of each opened record whether it is a published note, and Chromium logs the 404. */
+const publishedNoteProbe = /status of 404 .*\/voice\/api\/v1\/documents\/sample-lab-report/
 
 it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, async () => {
   const list = allServices()
@@ -47,7 +49,8 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(error.message))
   page.on('console', (message) => {
-    if (message.type() === 'error') errors.push(`${message.text()} ${message.location().url}`)
+    const line = `${message.text()} ${message.location().url}`
+    if (message.type() === 'error' && !publishedNoteProbe.test(line)) errors.push(line)
   })
   const { press, tab, note, footer } = workspaceOf(page)
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' })

@@ -11,7 +11,7 @@ export function workspaceOf(page: Page) {
     noteTabs: async () => (await tabs.getByRole('tab').allInnerTexts()).slice(3),
     /** The editor of the active tab. */
     note: page.locator('[data-print-content] > :not([hidden]) .ProseMirror'),
-    footer: page.getByRole('main').locator('footer'),
+    footer: page.getByRole('main').locator('footer').last(),
     /** Opens the "Add or convert" menu and follows these entries. */
     pickFromAddMenu: async (...entries: string[]) => {
       await press('Add or convert')
