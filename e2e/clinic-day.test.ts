@@ -116,7 +116,7 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   await press('Publish')
   await footer.getByText('Published').waitFor()
   await press('Share')
-  await press('Send')
+  await page.getByRole('dialog').getByRole('button', { name: 'Send' }).click()
   await page.getByText('Prescription sent via WhatsApp').waitFor()
 
   const published = services.log.filter(({ method, path }) => method === 'POST' && path.endsWith('/publish'))

@@ -19,5 +19,8 @@ export async function openApp(
     await program.stop()
     if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
   })
-  return { program, page: await applicationPage(program), services: program.services }
+  const page = await applicationPage(program)
+  // The window's minimum size. A headless screen is smaller than that.
+  await page.setViewportSize({ width: 1024, height: 660 })
+  return { program, page, services: program.services }
 }
