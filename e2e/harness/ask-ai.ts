@@ -7,7 +7,7 @@ import { startTestServices, type ProgramOptions } from './program.ts'
 import { workspaceOf } from './workspace.ts'
 
 /** The controls of the Ask AI panel. */
-function askAiOf(page: Page) {
+export function askAiOf(page: Page) {
   const panel = page.getByRole('complementary', { name: 'Ask AI' })
   const composer = panel.getByRole('textbox', { name: 'Ask AI' })
   const button = (name: string) => panel.getByRole('button', { name, exact: true })
