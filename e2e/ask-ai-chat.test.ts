@@ -62,7 +62,7 @@ it('keeps a chat and a running dictation with their own patient', async () => {
   await askAi.ask('What is he allergic to?')
   await askAi.panel.getByText('Penicillin.').waitFor()
 
-  await press('Edit patient details')
+  await page.getByRole('button', { name: 'Edit patient details' }).click()
   await press('Unlink patient')
   await until('a second chat', () => agent.sessions.size === 2)
   await askAi.panel.locator('[data-connected=true]').waitFor()
