@@ -83,5 +83,5 @@ it('keeps a chat and a running dictation with their own patient', async () => {
   expect(await askAi.questions()).toEqual([])
 
   await askAi.composer.press('Control+i')
-  await page.locator('button[aria-label="Ask AI"]:focus').waitFor()
+  await page.getByRole('button', { name: 'Ask AI', exact: true }).and(page.locator(':focus')).waitFor()
 })

@@ -108,7 +108,7 @@ function TabControl({
           aria-label={label}
           // Removing asks nothing, and a double click would also hit the control of the tab that becomes active.
           onClick={singleClick(onClick)}
-          className="grid size-6 place-items-center rounded-sm text-ink-faint hover:bg-hover hover:text-ink focus-visible:outline-offset-0"
+          className="grid size-6 place-items-center rounded-sm text-ink-faint hover:bg-hover hover:text-ink focus-visible:-outline-offset-2"
         >
           {children}
         </button>
