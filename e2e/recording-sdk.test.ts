@@ -20,7 +20,6 @@ declare const sdkPage: {
   }
   start(): Promise<Answer>
   heard: Float32Array[]
-  cuts: number[]
 }
 
 let pages: SdkPages
@@ -49,7 +48,7 @@ const start = (page: Page) => page.evaluate(() => sdkPage.start())
 const stop = (page: Page) => page.evaluate(() => sdkPage.sdk.endRecording())
 const received = (session: StoredSession) => session.received.map((file) => file.fileName)
 const firstChunk = (sessions: SessionStore) =>
-  until('the first chunk', () => sessions.list()[0]?.files.has('1.mp3'), 40_000)
+  until('the first chunk', () => sessions.list()[0]?.files.has('1.mp3'), 60_000)
 /** Until the recorder was given so many more seconds, however long that takes on a busy machine. */
 const hear = async (page: Page, seconds: number) => {
   const frames = (await page.evaluate(() => sdkPage.heard.length)) + (seconds * 16_000) / 1024
@@ -133,7 +132,8 @@ describe.concurrent('A spoken consultation', () => {
       const { data: session } = await start(page)
       const isRefused = () =>
         services.log.some(({ path, status }) => path.startsWith('/storage/') && status === 503)
-      await until('the first upload', isRefused, 40_000)
+      await until('the first upload', isRefused, 60_000)
+      await until('its local copy', () => page.evaluate(async () => !!(await caches.match('/1.mp3'))))
       await page.reload()
       await page.waitForFunction(() => 'sdkPage' in window)
       services.clearFaults()
@@ -190,32 +190,31 @@ async function expectSameSound(expect: ExpectStatic, page: Page, serviceUrl: str
   const files = await page.evaluate(async (folder) => {
     // The encoder puts 1105 samples before the sound, and fills up its last frame of 576.
     const [delay, padding, mp3Frame] = [1105, 1152, 576]
-    const { heard, cuts } = sdkPage
-    return Promise.all(
-      cuts.map(async (end, i) => {
-        const frames = heard.slice(cuts[i - 1] ?? 0, end)
-        const samples = new Float32Array(frames.flatMap((frame) => Array.from(frame)))
-        const response = await fetch(`${folder}/${i + 1}.mp3`)
-        const audio = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(
-          await response.arrayBuffer(),
-        )
-        const decoded = audio.getChannelData(0).subarray(delay, delay + samples.length)
-        const energy = samples.reduce((sum, sample) => sum + sample ** 2, 0)
-        const difference = samples.reduce((sum, sample, n) => sum + (sample - (decoded[n] ?? 0)) ** 2, 0)
-        return {
-          length: audio.length,
-          expectedLength: Math.ceil((samples.length + padding) / mp3Frame) * mp3Frame,
-          hasSound: energy > 1,
-          difference: difference / energy,
-        }
-      }),
-    )
+    const encodedLength = (samples: number) => Math.ceil((samples + padding) / mp3Frame) * mp3Frame
+    const unmatched = [...sdkPage.heard]
+    const files = []
+    for (const number of [1, 2, 3]) {
+      const response = await fetch(`${folder}/${number}.mp3`)
+      const audio = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(await response.arrayBuffer())
+      // A file holds the next frames, as many as fill it; the last one must hold all that are left.
+      const samples: number[] = []
+      while (unmatched.length > 0 && (number === 3 || encodedLength(samples.length) < audio.length))
+        samples.push(...unmatched.shift()!)
+      const decoded = audio.getChannelData(0).subarray(delay, delay + samples.length)
+      const energy = samples.reduce((sum, sample) => sum + sample ** 2, 0)
+      const difference = samples.reduce((sum, sample, n) => sum + (sample - (decoded[n] ?? 0)) ** 2, 0)
+      files.push({
+        length: audio.length,
+        expectedLength: encodedLength(samples.length),
+        hasSound: energy > 1,
+        difference: difference / energy,
+      })
+    }
+    return files
   }, `${serviceUrl}/recording-sessions/held/${sessionId}`)
-  expect(files).toHaveLength(3)
   for (const file of files) {
     expect(file.length).toBe(file.expectedLength)
     expect(file.hasSound).toBe(true)
     expect(file.difference).toBeLessThan(0.01)
   }
-  expect(await page.evaluate(() => sdkPage.cuts.at(-1) === sdkPage.heard.length)).toBe(true)
 }

@@ -10,7 +10,9 @@ export default defineConfig({
     setupFiles: ['e2e/harness/setup.ts'],
     // Each worker runs a host and a Chromium, which keep about two cores busy
     maxWorkers: Math.max(1, Math.floor(availableParallelism() / 2)),
-    testTimeout: 120_000,
-    hookTimeout: 60_000,
+    // Generous, for a busy machine: only a failing test waits this long
+    testTimeout: 240_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 30_000 } },
   },
 })

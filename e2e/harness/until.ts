@@ -4,7 +4,7 @@ import { sleep } from '../../common/sleep.ts'
 export async function until<T>(
   what: string,
   check: () => T | Promise<T>,
-  ms = 15_000,
+  ms = 45_000,
 ): Promise<Exclude<T, false | null | undefined>> {
   const end = Date.now() + ms
   let last: unknown

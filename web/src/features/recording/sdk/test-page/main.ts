@@ -35,8 +35,6 @@ const page = {
   start,
   /** The samples that the recorder was given. */
   heard: [] as Float32Array[],
-  /** How many frames had been heard when each chunk was cut. */
-  cuts: [] as number[],
   events: [] as string[],
 }
 declare global {
@@ -61,7 +59,6 @@ sdk.registerCallback('onAudioEvent', (event) => {
     page.heard.push(frame)
     element<HTMLMeterElement>('level').value = frame.reduce((peak, sample) => Math.max(peak, sample), 0)
   } else if (event.type === 'chunk_ready') {
-    page.cuts.push(page.heard.length)
     show(`chunk_ready ${event.data.fileName}`)
   } else show(`${event.type} ${JSON.stringify(event.data)}`)
 })
