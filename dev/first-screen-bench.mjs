@@ -21,6 +21,7 @@ export const firstScreenBench = {
   async run(browser) {
     const bare = await measure(browser, 'bench/bare-react.html', (url) => url)
     const application = await measure(browser, 'index.html', (url) => new URL('/session?id=1', url).href)
+    const blocking = await firstScreenScripts()
     const ratioRow = (what, ratio) => ({
       what,
       measured: `${ratio.toFixed(1)} times the bare page`,
@@ -38,15 +39,15 @@ export const firstScreenBench = {
           measured: `${application.ms.toFixed(0)} ms, ${application.kilobytes.toFixed(0)} kB of scripts`,
         },
         ratioRow('time', application.ms / bare.ms),
-        ratioRow('scripts', application.kilobytes / bare.kilobytes),
-        ...(await scriptRows()),
+        // The sidebar and other on-demand parts load meanwhile, but the first paint doesn't wait for them
+        ratioRow('blocking scripts', blocking.kilobytes / bare.kilobytes),
+        ...scriptRows(blocking),
       ],
     }
   },
 }
 
-async function scriptRows() {
-  const { chunks, kilobytes } = await firstScreenScripts()
+function scriptRows({ chunks, kilobytes }) {
   const modules = chunks.flatMap((chunk) => Object.keys(chunk.modules))
   return [
     {

@@ -198,8 +198,8 @@ async function expectSameSound(expect: ExpectStatic, page: Page, serviceUrl: str
       const audio = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(await response.arrayBuffer())
       // A file holds the next frames, as many as fill it; the last one must hold all that are left.
       const samples: number[] = []
-      while (unmatched.length > 0 && (number === 3 || encodedLength(samples.length) < audio.length))
-        samples.push(...unmatched.shift()!)
+      const room = number === 3 ? Infinity : audio.length
+      while (unmatched.length > 0 && encodedLength(samples.length) < room) samples.push(...unmatched.shift()!)
       const decoded = audio.getChannelData(0).subarray(delay, delay + samples.length)
       const energy = samples.reduce((sum, sample) => sum + sample ** 2, 0)
       const difference = samples.reduce((sum, sample, n) => sum + (sample - (decoded[n] ?? 0)) ** 2, 0)

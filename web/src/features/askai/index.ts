@@ -1,7 +1,7 @@
 /** The assistant. The panel and its chat load on demand, to keep them out of the first screen. */
 import { onDemand } from '@/core/ui'
 
-export { dropAskAiChat } from './bridge/conversation-id'
+export { dropAskAiChat } from './conversation-id'
 export { askAiPanelStore, askAiPanelWidth } from './panel-store'
 
 export const AskAiSidePanel = onDemand(async () => (await import('./panel/side-panel')).AskAiSidePanel)

@@ -6,7 +6,7 @@ import { fetchDocumentMarkdown } from '@/features/note'
 import { scribeService, whenCreated } from '@/features/recording/engine'
 import { askAiPanelStore } from '../panel-store'
 import { buildContextSnapshot } from './context-snapshot'
-import { saveConversationId } from './conversation-id'
+import { saveConversationId } from '../conversation-id'
 import { useAskAiBridge } from './use-ask-ai-bridge'
 
 vi.mock('@/features/note', { spy: true })

@@ -10,7 +10,7 @@ import {
   type AskAiContextSnapshot,
   type ReadableNote,
 } from './context-snapshot'
-import { saveConversationId } from './conversation-id'
+import { saveConversationId } from '../conversation-id'
 import { useDocumentsLoaded } from './use-documents-loaded'
 
 /** What the chat knows of its scribe session. */

@@ -10,7 +10,7 @@ import { TirsaSDK } from '@/features/agent'
 import { gate, startAgentPlatform } from '@/features/agent/platform.testing'
 import { scribeService } from '@/features/recording/engine'
 import { saying, stallingAfter } from '../binding/controller.testing'
-import { dropAskAiChat } from '../bridge/conversation-id'
+import { dropAskAiChat } from '../conversation-id'
 import { askAiPanelStore } from '../panel-store'
 import { AskAiSidePanel } from './side-panel'
 

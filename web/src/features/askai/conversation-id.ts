@@ -3,7 +3,7 @@ import { withAuthRetry } from '@/core/request'
 import { changeSession, sessionOf } from '@/core/store'
 import { logAskAiEvent, telemetry } from '@/core/telemetry'
 import { scribeService, whenCreated } from '@/features/recording/engine'
-import { askAiMediaCardStore } from '../media-card-store'
+import { askAiMediaCardStore } from './media-card-store'
 
 /** The session's chat was dropped. With no id at all, the page's own copy of the chat would be resumed. */
 export const DROPPED_CONVERSATION = ''
