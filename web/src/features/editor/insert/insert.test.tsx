@@ -30,6 +30,15 @@ describe('the slash menu', () => {
     await note.keys('/med', '{ArrowUp}', '{Enter}', '/vit', '{Escape}', '{Enter}')
     expect([note.commands, note.texts('paragraph')]).toEqual([['medicationTable'], ['/vit', '']])
   })
+
+  it('closes when the window is resized', async () => {
+    const note = await openNote()
+    await note.placeCaret('paragraph')
+    await note.keys('/med')
+    expect(screen.queryAllByRole('option')).toHaveLength(2)
+    await act(async () => void window.dispatchEvent(new Event('resize')))
+    expect(screen.queryAllByRole('option')).toEqual([])
+  })
 })
 
 describe('inserting a section', () => {

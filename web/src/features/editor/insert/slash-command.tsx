@@ -1,13 +1,15 @@
 import { Extension, type Editor } from '@tiptap/core'
 import { PluginKey, type EditorState } from '@tiptap/pm/state'
 import { ReactRenderer } from '@tiptap/react'
-import { Suggestion, type SuggestionProps } from '@tiptap/suggestion'
+import { exitSuggestion, Suggestion, type SuggestionProps } from '@tiptap/suggestion'
 import { useImperativeHandle, type Ref } from 'react'
 import { logEditorEvent } from '../editor-events'
 import { useEditorValue } from '../node-views/use-editor-value'
 import { AnchoredDropdown, INSERT_MENU_HINTS, KeyHintBar } from '../popups'
 import { slashMenuRows, type MenuItem, type MenuRow } from './catalogue'
 import { MenuRows, useListNavigation } from './menu-rows'
+
+const slashKey = new PluginKey('slashCommand')
 
 interface SlashCommandOptions {
   /** The editor component's command function. */
@@ -38,6 +40,7 @@ function SlashCommandList({ editor, items, command, ref }: SlashCommandListProps
     <AnchoredDropdown
       anchorRef={anchorRef}
       open={focused && items.length > 0}
+      onDismiss={() => editor.isDestroyed || exitSuggestion(editor.view, slashKey)}
       fitContent
       className="flex flex-col"
     >
@@ -68,7 +71,7 @@ export const slashCommand = Extension.create<SlashCommandOptions>({
     return [
       Suggestion<MenuRow, MenuRow>({
         editor,
-        pluginKey: new PluginKey('slashCommand'),
+        pluginKey: slashKey,
         char: '/',
         allowedPrefixes: null,
         decorationClass: 'slash-query',

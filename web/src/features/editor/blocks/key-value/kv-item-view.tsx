@@ -3,6 +3,7 @@ import type { KeyboardEvent } from 'react'
 import { cellText } from '@/features/note/blocks'
 import { AttributeInput } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
+import { isComposing } from '../shared/form-block'
 import { findViewNode } from '../shared/view-node'
 
 export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNodeViewProps) {
@@ -10,7 +11,7 @@ export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNode
 
   const moveToValue = (event: KeyboardEvent) => {
     const item = findViewNode({ editor, getPos })
-    if (!item || event.shiftKey || !['Enter', 'Tab'].includes(event.key)) return
+    if (!item || event.shiftKey || isComposing(event) || !['Enter', 'Tab'].includes(event.key)) return
     event.preventDefault()
     editor.commands.setTextSelection(item.pos + item.node.nodeSize - 1)
     editor.view.focus()

@@ -1,0 +1,24 @@
+import { act, fireEvent, screen } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { openEditor } from '../../editor.testing'
+import { sectionOf } from '../blocks.testing'
+
+it('reports a typed label, and moves on to the value at an Enter that ends no composition', async () => {
+  const { editor, instance, onChange } = await openEditor([
+    sectionOf('KEY_VALUE', { items: [{ key: '', value: 'Low salt' }] }),
+  ])
+  const label = screen.getByRole('textbox', { name: 'Label' })
+  await act(async () => {
+    fireEvent.pointerDown(label)
+    label.focus()
+    fireEvent.change(label, { target: { value: 'आहार' } })
+  })
+  expect(onChange).toHaveBeenCalled()
+  expect(instance.getMarkdown()).toContain('**आहार**: Low salt')
+
+  await act(async () => void fireEvent.keyDown(label, { key: 'Enter', isComposing: true }))
+  expect(document.activeElement).toBe(label)
+  await act(async () => void fireEvent.keyDown(label, { key: 'Enter' }))
+  expect(document.activeElement).toBe(editor.view.dom)
+  expect(editor.state.selection.$from.nodeBefore?.text).toBe('Low salt')
+})
