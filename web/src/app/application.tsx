@@ -1,4 +1,4 @@
-import { Suspense, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { BrowserRouter, Route, Routes } from 'react-router'
 import { PlatformProvider } from '@/core/platform/react'
 import {
@@ -35,16 +35,14 @@ export function Application() {
   return (
     <ThemeProvider>
       <RootLayout>
-        <Suspense fallback={<FullScreenLoader />}>
-          <Routes>
-            {/* The start-up leads from here to the right page. */}
-            <Route path="/" element={<FullScreenLoader />} />
-            {pagePaths.map((path) => (
-              <Route key={path} path={path} element={<PageAt key={path} path={path} />} />
-            ))}
-            <Route path="*" element={<NotFoundPage />} />
-          </Routes>
-        </Suspense>
+        <Routes>
+          {/* The start-up leads from here to the right page. */}
+          <Route path="/" element={<FullScreenLoader />} />
+          {pagePaths.map((path) => (
+            <Route key={path} path={path} element={<PageAt key={path} path={path} />} />
+          ))}
+          <Route path="*" element={<NotFoundPage />} />
+        </Routes>
       </RootLayout>
       <ToastWrapper />
     </ThemeProvider>

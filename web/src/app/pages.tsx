@@ -1,5 +1,6 @@
-import { lazy, Suspense, useState, type ComponentType, type ReactNode } from 'react'
-import { SessionPageSkeleton } from '@/core/ui'
+import { createElement, type ComponentType, type ReactNode } from 'react'
+import { FullScreenLoader } from '@/core/startup'
+import { onDemand, SessionPageSkeleton } from '@/core/ui'
 import { IntegrationsSkeleton } from '@/features/messaging'
 import { TemplateEditorSkeleton, TemplatesPageSkeleton } from '@/features/templates'
 
@@ -27,31 +28,14 @@ const skeletons: Record<string, ReactNode> = {
 
 export const pagePaths = Object.keys(pages)
 
-const loaded = new Map<string, ComponentType>()
-
-async function loadPage(path: string): Promise<{ default: ComponentType }> {
-  const Page = await pages[path]!()
-  loaded.set(path, Page)
-  return { default: Page }
-}
-
-const loadedLater = new Map(pagePaths.map((path) => [path, lazy(() => loadPage(path))]))
+const components = new Map(
+  Object.entries(pages).map(([path, load]) => [
+    path,
+    onDemand(load, skeletons[path] ?? <FullScreenLoader />),
+  ]),
+)
 
 /** Starts loading the page of a path while the start-up still checks the user. */
-export function preloadPage(path: string): void {
-  if (!pages[path]) return
-  loadPage(path).catch(() => {
-    // It is loaded again, and its failure shown, when the page is due.
-  })
-}
+export const preloadPage = (path: string) => components.get(path)?.preload()
 
-/** React holds back what it had to wait for, by up to 300 ms; a page that is loaded already shows at once. */
-export function PageAt({ path }: { path: string }) {
-  const [Page] = useState<ComponentType>(() => loaded.get(path) ?? loadedLater.get(path)!)
-  if (!skeletons[path]) return <Page />
-  return (
-    <Suspense fallback={skeletons[path]}>
-      <Page />
-    </Suspense>
-  )
-}
+export const PageAt = ({ path }: { path: string }) => createElement(components.get(path)!)

@@ -1,11 +1,10 @@
 import { CalendarRange, X } from 'lucide-react'
-import { useState } from 'react'
-import type { DateRange } from 'react-day-picker'
 import { telemetry } from '@/core/telemetry'
-import { Badge, Button, DatePickerCalendar } from '@/core/ui'
-import { startOfDay, useToday } from '@/features/queue'
-import { ToolChoice, ToolPopover } from '../controls/tool-popover'
-import { isRangeSet, isSameRange, rangeLabel, rangePresets, type DayRange } from './date-range'
+import { Badge, onDemand } from '@/core/ui'
+import { ToolPopover } from '../controls/tool-popover'
+import { isRangeSet, rangeLabel, type DayRange } from './date-range'
+
+const RangeChooser = onDemand(async () => (await import('./range-chooser')).RangeChooser)
 
 interface DateFilterProps {
   dateRange: DayRange
@@ -32,60 +31,6 @@ export function SessionDateFilter({ dateRange, onDateRangeChange }: DateFilterPr
         />
       )}
     </ToolPopover>
-  )
-}
-
-function RangeChooser({
-  current,
-  onApply,
-}: {
-  current: DayRange
-  onApply: (range: DayRange, source: string) => void
-}) {
-  const today = useToday()
-  const [pending, setPending] = useState<DateRange | undefined>(() =>
-    current.from ? { from: new Date(current.from), to: new Date(current.to ?? current.from) } : undefined,
-  )
-  const from = pending?.from
-  return (
-    <div className="flex">
-      <div className="w-32 border-r pr-1">
-        {rangePresets(today).map(({ key, label, range }) => (
-          <ToolChoice key={key} isChosen={isSameRange(range, current)} onClick={() => onApply(range, key)}>
-            {label}
-          </ToolChoice>
-        ))}
-      </div>
-      <div className="p-2 pl-3">
-        <p className="text-xs font-medium text-ink-soft">Custom range</p>
-        <DatePickerCalendar
-          mode="range"
-          selected={pending}
-          onSelect={setPending}
-          defaultMonth={from}
-          disabled={{ after: new Date(today) }}
-        />
-        <div className="mt-2 flex justify-end gap-2">
-          <Button
-            variant="quiet"
-            size="sm"
-            disabled={!isRangeSet(current)}
-            onClick={() => onApply({}, 'clear')}
-          >
-            Clear
-          </Button>
-          <Button
-            size="sm"
-            disabled={!from}
-            onClick={() =>
-              from && onApply({ from: startOfDay(from), to: startOfDay(pending.to ?? from) }, 'custom')
-            }
-          >
-            Apply
-          </Button>
-        </div>
-      </div>
-    </div>
   )
 }
 
