@@ -114,3 +114,25 @@ it('saves before it logs out, and asks if that fails', async () => {
   await press('Log out anyway')
   await page.waitForURL(/main_window/)
 })
+
+it('reaches the prescription and the footer with Tab, and changes nothing on the way', async () => {
+  const { page, services } = await openApp()
+  const { tab, note, footer } = workspaceOf(page)
+  await tab('Clinical Notes').click()
+  await note.getByText('No breathlessness').click()
+  const writes = () =>
+    services.log.filter(({ method, path }) => method === 'POST' && path.includes('tiptap_json=true'))
+  const before = writes().length
+
+  for (const control of [
+    note.getByLabel('Duration', { exact: true }).first(),
+    footer.getByRole('button', { name: 'Review & publish' }),
+  ]) {
+    await control.waitFor()
+    for (let presses = 0; !(await control.and(page.locator(':focus')).count()); presses++) {
+      if (presses > 100) throw new Error(`Tab does not reach ${control.toString()}`)
+      await page.keyboard.press('Tab')
+    }
+  }
+  expect(writes()).toHaveLength(before)
+})

@@ -11,6 +11,7 @@ import type { ExecCommand } from './commands'
 import { EditorActivity } from './editor-activity'
 import { createEditorHandle, type NoteEditorHandle } from './editor-handle'
 import { settleDocument, useCreatedEditor, type EditorSetup } from './use-created-editor'
+import { tabFromCaret } from './tab-from-caret'
 import './editor.css'
 
 export interface TiptapWysiwygEditorProps extends EditorSetup {
@@ -99,7 +100,7 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
         onClickCapture={activity.notePointer}
         onDropCapture={activity.notePointer}
       >
-        <EditorContent editor={editor} />
+        <EditorContent editor={editor} onKeyDown={tabFromCaret} />
         {editor && editable && focused && <TableHoverControls editor={editor} containerRef={containerRef} />}
         {editor && <NotCodifiedTooltip containerRef={containerRef} />}
       </div>
