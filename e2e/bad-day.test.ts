@@ -154,9 +154,13 @@ it('retries a failed generation and a failed save', async () => {
   const unsaved = page.getByText('This note could not be saved.')
   await unsaved.waitFor()
   services.clearFaults()
-  await press('Try again')
+  // A note that has just become editable repeats a failed save by itself, and that may come first
+  await until('the saved note', async () => {
+    if (services.log.findLast(({ method }) => method === 'PUT')?.status === 200) return true
+    await page.getByRole('button', { name: 'Try again' }).click({ timeout: 1000 })
+    return false
+  })
   await unsaved.waitFor({ state: 'detached' })
-  expect(services.log.findLast(({ method }) => method === 'PUT')).toMatchObject({ status: 200 })
   await expectNothingMissing(spoken)
 })
 
