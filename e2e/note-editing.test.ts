@@ -32,8 +32,12 @@ it('edits a generated note, and finds the edits after a reload', async () => {
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('Reactions')
 
-  await note.getByRole('heading', { name: 'Chief Complaints' }).hover()
-  await page.getByRole('button', { name: 'Drag to move' }).hover()
+  // The first hover also scrolls the note, and the handle may be gone after that
+  await until('the drag handle', async () => {
+    await note.getByRole('heading', { name: 'Chief Complaints' }).hover()
+    await page.getByRole('button', { name: 'Drag to move' }).hover({ timeout: 3000 })
+    return true
+  })
   await page.mouse.down()
   const next = (await note.locator('.scribe-section').nth(1).boundingBox())!
   await page.mouse.move(next.x, next.y + next.height, { steps: 4 })
