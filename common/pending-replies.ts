@@ -12,14 +12,6 @@ interface Pending<T> {
 export class PendingReplies<T> {
   private readonly byId = new Map<string, Pending<T>>()
 
-  get size(): number {
-    return this.byId.size
-  }
-
-  has(id: string): boolean {
-    return this.byId.has(id)
-  }
-
   /** `send` runs once the reply can be received. If it throws, the request fails with that error. A limit of 0 means none. */
   wait(id: string, options: { limitMs: number; timeoutError: () => Error; send?: () => void }): Promise<T> {
     return new Promise((resolve, reject) => {
