@@ -1,7 +1,7 @@
 import type { NamedOption } from '@/core/store'
 import { DEFAULT_TEMPLATES } from '@/core/user-config'
 
-/** What a session's notes are made of: its own templates, else the doctor's, else the one that everybody has. */
+/** The templates for a session's notes: its own, else the doctor's, else the built-in default. */
 export function effectiveOutputTemplates(
   sessionTemplates?: readonly NamedOption[],
   preferredTemplates?: readonly NamedOption[],

@@ -1,6 +1,6 @@
 import { isRecord } from '@common/is-record.ts'
 
-/** Codes of catalogues and coding systems. They travel with a section, and are never shown. */
+/** Catalogue and coding-system codes. They are kept with a section, but never shown. */
 const hiddenCodeKeys = new Set([
   'nalvo_code',
   'nalvo_id',

@@ -1,4 +1,4 @@
-/** "next_review" reads "Next Review". */
+/** "next_review" becomes "Next Review". */
 export function titleCaseKey(key: string): string {
   return key
     .split(/[_\s]+/)

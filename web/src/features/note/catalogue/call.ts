@@ -9,7 +9,7 @@ interface CatalogueCall<T> {
   url: string
   query?: Query
   init: RequestInit
-  /** Takes what is wanted from an answer of any shape. */
+  /** Extracts the result from a response body of any shape. */
   read: (body: unknown) => T
   failureText: string
   component?: 'mdb' | 'voice' | 'voice_api'

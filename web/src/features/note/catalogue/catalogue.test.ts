@@ -26,7 +26,7 @@ afterEach(() => {
 })
 
 describe('searches', () => {
-  it('sends the query and adapts the answer, skipping malformed entries', async () => {
+  it('sends the query and adapts the response, skipping malformed entries', async () => {
     answer = () => [200, { drugs: [{ id: 7, name: 'A & B', generic_name: 'Ab' }, null, { id: 8 }] }]
     expect(await searchMedicines('a & b', 'doc')).toEqual([{ id: '7', name: 'A & B', subtitle: 'Ab' }])
     expect(requests[0]!.url.search).toBe(
@@ -39,7 +39,7 @@ describe('searches', () => {
     [200, '<html>'],
     [200, { unexpected: true }],
     [503, { message: 'Down' }],
-  ])('gives no items for status %i with %j', async (...given) => {
+  ])('returns no items for status %i with %j', async (...given) => {
     answer = () => given
     expect(await searchLabResults('hb', undefined)).toEqual([])
   })
@@ -78,7 +78,7 @@ describe('drug details', () => {
     loader = new DrugDetailsLoader()
   })
 
-  it('asks for each id once, in batches of 50', async () => {
+  it('requests each id once, in batches of 50', async () => {
     answer = (_, body) => [200, Object.fromEntries(idsOf(body).map((id) => [id, { id }]))]
     for (let count = 0; count < 240; count++) loader.request(String(count % 120))
     await vi.advanceTimersByTimeAsync(150)
@@ -86,7 +86,7 @@ describe('drug details', () => {
     expect([loader.get('119'), loader.version()]).toEqual([{ id: '119' }, 3])
   })
 
-  it('asks again after a failed batch', async () => {
+  it('retries after a failed batch', async () => {
     for (const given of [
       [503, {}],
       [200, { a: { id: 'a' } }],

@@ -26,8 +26,8 @@ function matchesKey(drug: CatalogueRecord, key: string): boolean {
 }
 
 /**
- * Looks up the details of medicines by id, in batches, and by name when an id has none. Answers are kept for the life
- * of the page; failures are not, so the next request asks again.
+ * Looks up medicine details by id, in batches, and by name when an id has none. Results are cached for the
+ * life of the page; failures are not, so the next request retries.
  */
 export class DrugDetailsLoader {
   /** Null when the catalogue has nothing. */

@@ -1,4 +1,4 @@
-// The catalogue's answers as autocomplete items. A failed search gives no items.
+// Catalogue searches that return autocomplete items. A failed search returns no items.
 
 import type { ApiResult } from '@/core/request'
 import { signedInDoctorId } from './call'
@@ -31,7 +31,7 @@ export type ColumnSearch = (
   signal?: AbortSignal,
 ) => Promise<SearchResult[]>
 
-/** A search in the name of the signed-in doctor. */
+/** A search on behalf of the signed-in doctor. */
 export type TermSearch = (query: string, signal?: AbortSignal) => Promise<SearchResult[]>
 
 const dataOf = <T>(result: ApiResult<T>) => (result.ok ? result.data : undefined)

@@ -11,7 +11,7 @@ export async function readDocumentDetails(documentId: string, label: string) {
   return (answer && isAccepted(answer) && answer.data) || null
 }
 
-/** The accepted answer, or null. An exception is logged under `logPrefix`. */
+/** The response if it succeeded, or null. An exception is logged under `logPrefix`. */
 export async function send<Answer extends { status_code: number }>(
   call: () => Promise<Answer>,
   label: string,

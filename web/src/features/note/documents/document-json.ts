@@ -10,7 +10,7 @@ interface FetchedDocument {
   tiptapJson: unknown
   /** Where the markdown is. */
   presignedUrl: string | null
-  /** The nulls then say nothing about the document: it may well have content. */
+  /** The read failed, so the nulls don't mean that the document is empty. */
   failed: boolean
 }
 
@@ -30,7 +30,7 @@ export async function fetchDocument(sessionId: string, documentId: string): Prom
   )
 }
 
-/** The stored editor document with current node types. One without any content counts as none. */
+/** The stored editor document, upgraded to current node types. An empty document counts as missing. */
 export async function editorJsonOf(data: {
   tiptap_json?: unknown
   tip_tap_data?: unknown

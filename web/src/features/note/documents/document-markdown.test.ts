@@ -10,7 +10,7 @@ const response = (ok: boolean) => ({
   json: async () => ({}),
 })
 
-/** A storage that accepts writes to these addresses only. */
+/** A fake storage that accepts writes to these URLs only. */
 function storage(accepted: string[]) {
   const request = vi.fn(async (url: string, _init?: RequestInit) => response(accepted.includes(url)))
   setTransport({ request })
@@ -22,7 +22,7 @@ function storage(accepted: string[]) {
 
 afterEach(() => vi.restoreAllMocks())
 
-it('writes the text in a form that reads back the same', async () => {
+it('encodes the text so that it round-trips', async () => {
   const { save, request, askUrl } = storage(['given'])
   expect(await save('given')).toBe(true)
   expect(decodeMarkdown(request.mock.lastCall![1]!.body as string)).toBe('# Café – हिन्दी 🩺')
@@ -33,7 +33,7 @@ it.each([
   ['an expired address', 'old', ['fresh'], true, ['old', 'fresh']],
   ['no address', undefined, ['fresh'], true, ['fresh']],
   ['a storage that refuses', 'old', [], false, ['old', 'fresh']],
-])('with %s asks for a fresh one', async (_name, editUrl, accepted, saved, written) => {
+])('with %s requests a fresh one', async (_name, editUrl, accepted, saved, written) => {
   const page = storage(accepted)
   expect(await page.save(editUrl)).toBe(saved)
   expect(page.written()).toEqual(written)

@@ -9,7 +9,7 @@ import { isAccepted } from './api'
 export const encodeMarkdown = (markdown: string) => textToBase64(markdown)
 export const decodeMarkdown = (stored: string) => base64ToText(stored.trim())
 
-/** Writes a document's markdown. A write address that has expired is replaced once. */
+/** Writes a document's markdown. An expired write URL is refreshed once. */
 export async function saveDocumentMarkdown(
   sessionId: string,
   documentId: string,

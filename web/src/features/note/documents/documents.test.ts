@@ -35,7 +35,7 @@ describe('reading a note', () => {
     if ('status' in content) expect(note.record()!.content).toBe(content.status === 'empty' ? '' : null)
   })
 
-  it('gives the edits whose save failed, until a save succeeds', async () => {
+  it('returns the edits whose save failed, until a save succeeds', async () => {
     const { server, documentId } = serveNote({ json })
     const save = (text: string) =>
       documentSaveQueue({ sessionId: 's1', documentId, json: textDocument(text), markdown: text })
@@ -66,7 +66,7 @@ describe('an earlier session’s note', () => {
     })
   })
 
-  it('throws the status of a refusal', async () => {
+  it('throws the status of an error response', async () => {
     const note = serveNote()
     note.server.refuses.read = 403
     await expect(fetchRecordDocument(note.documentId)).rejects.toMatchObject({
@@ -92,7 +92,7 @@ describe('managing notes', () => {
     ])
   })
 
-  it('undoes a refused rename or delete', async () => {
+  it('rolls back a failed rename or delete', async () => {
     const { server, documentId, record } = serveNote()
     server.refuses.write = 500
     const renamed = renameNoteDocument('s1', documentId, 'Letter')
@@ -111,7 +111,7 @@ describe('managing notes', () => {
     expect(server.updates).toEqual([])
   })
 
-  it('keeps the time of publishing when a note is unpublished, also twice', async () => {
+  it('keeps the publish time when a note is unpublished, even twice', async () => {
     const note = serveNote({ record: { publish: { emr_webhook: { status: 'success', updated_at: 42 } } } })
     await unpublishNote('s1', note.documentId)
     await unpublishNote('s1', note.documentId)

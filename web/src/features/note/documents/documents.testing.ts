@@ -15,7 +15,7 @@ interface StoredNote {
 
 let documentCount = 0
 
-/** One note of a template in the session "s1", with the server that stores and generates it. */
+/** Sets up one templated note in the session "s1", with a fake server that stores and generates it. */
 export function serveNote({ json = null, markdown, record }: StoredNote = {}) {
   const documentId = `d${++documentCount}`
   const server = {
@@ -23,7 +23,7 @@ export function serveNote({ json = null, markdown, record }: StoredNote = {}) {
     /** The object behind the presigned URLs. */
     body: markdown === undefined ? undefined : encodeMarkdown(markdown),
     details: {},
-    /** The status with which each kind of request is refused, while it is set. */
+    /** While set, each kind of request fails with this status. */
     refuses: {} as { read?: number; storage?: number; write?: number },
     /** Writes wait for this. */
     gate: Promise.resolve(),

@@ -27,13 +27,13 @@ const contentFromMarkdown = (initialValue: string): NoteContent => ({
   initialValue,
 })
 
-/** What this page has written that the server does not have yet. */
+/** Local edits that have not reached the server yet. */
 export function unsavedContentOf(documentId: string): NoteContent | undefined {
   const request = unsavedRequests.get(documentId)
   return request && (request.json ? contentFromJson(request.json) : contentFromMarkdown(request.markdown))
 }
 
-/** False when this page has since written, or read, another text for the document. */
+/** False if this page has since written or read different content for the document. */
 export function isLatestContent(
   session: SessionContent | undefined,
   documentId: string,
@@ -44,8 +44,8 @@ export function isLatestContent(
 }
 
 /**
- * A document's latest content: unsaved edits, else the editor JSON, else the markdown. Never rejects. JSON that
- * `isReadable` refuses falls back to the markdown, and is never taken for an empty note.
+ * A document's latest content: unsaved edits, else the editor JSON, else the markdown. Never rejects. JSON
+ * that fails `isReadable` falls back to the markdown, and is never treated as an empty note.
  */
 export async function readNoteContent(
   sessionId: string,

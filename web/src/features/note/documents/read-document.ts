@@ -4,7 +4,7 @@ import { useAppStore, type SessionDocument } from '@/core/store'
 import { readDocumentDetails } from './api'
 import { decodeMarkdown } from './document-markdown'
 
-/** A placeholder that only flashes up disturbs more than one that stays a moment. */
+/** A placeholder that only flashes is more distracting than one that stays a moment. */
 const SHORTEST_READ_MS = 500
 
 /**
@@ -48,12 +48,14 @@ interface Stored {
 
 const FAILED: Stored = { text: null }
 
-/** Storage answers 403 to an expired URL as well as for a missing object, so only a fresh URL can tell. */
+/**
+ * Storage returns 403 for both an expired URL and a missing object, so only a fresh URL can tell them apart.
+ */
 async function readStored(sessionId: string, documentId: string, getUrl?: string | null): Promise<Stored> {
   const first = getUrl ? await read(getUrl) : FAILED
   if (first.text !== null) return first
   const freshUrl = await fetchFreshGetUrl(sessionId, documentId)
-  // Without a URL there is no object, unless the first read has just failed to get at it
+  // No URL means no object, unless the first read had a URL and failed for another reason
   if (freshUrl === '') return { text: null, missing: !getUrl || first.missing }
   return freshUrl ? read(freshUrl) : FAILED
 }

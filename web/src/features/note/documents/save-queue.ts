@@ -15,7 +15,7 @@ export interface DocumentSaveRequest {
   statusKey?: string | undefined
   json?: JSONContent | undefined
   markdown: string
-  /** What the doctor has typed meanwhile is not in this save, and still counts as unsaved after it. */
+  /** Text typed meanwhile is not part of this save, and still counts as unsaved after it. */
   preserveTyping?: boolean
 }
 
@@ -29,14 +29,17 @@ export const saveOutcomeChanged = new Listeners()
 /** Documents that are deleted, or being deleted. A late save must not bring one back. */
 export const deletedDocuments = new Set<string>()
 
-/** Runs work between a document's saves. Whatever reads a document in order to write it back does both in one call. */
+/** Runs work in the document's save queue. A read-modify-write must happen within one call. */
 export function inSaveOrder<T>(documentId: string, work: () => Promise<T>): Promise<T> {
   const queue = queues.get(documentId) ?? new SerialQueue()
   queues.set(documentId, queue)
   return queue.run(work)
 }
 
-/** Saves a note after its earlier saves have ended. True when both of its forms were written; it never rejects. */
+/**
+ * Saves a note after its earlier saves have settled. True when both JSON and markdown were written; never
+ * rejects.
+ */
 export async function documentSaveQueue(request: DocumentSaveRequest): Promise<boolean> {
   const { sessionId, documentId, statusKey = documentId, preserveTyping = false } = request
   if (!documentId || deletedDocuments.has(documentId)) return false
@@ -56,12 +59,14 @@ export async function documentSaveQueue(request: DocumentSaveRequest): Promise<b
   })
 }
 
-/** Resolves when the saves queued so far have ended, however they went. */
+/** Resolves when the saves queued so far have settled. */
 export async function awaitDocumentSaves(documentId: string): Promise<void> {
   await queues.get(documentId)?.idle()
 }
 
-/** Waits for the saves of all documents, and repeats those that failed. True when the server has everything. */
+/**
+ * Waits for the saves of all documents, and retries those that failed. True when the server has everything.
+ */
 export async function finishAllSaves(): Promise<boolean> {
   const finish = async (documentId: string) => {
     await awaitDocumentSaves(documentId)
@@ -83,13 +88,13 @@ export function discardUnsavedContent(documentId: string): void {
 
 async function save({ sessionId, documentId, json, markdown }: DocumentSaveRequest): Promise<boolean> {
   const record = sessionDocumentOf(sessionOf(sessionId), documentId)
-  // What was published is no longer what the note says, whether it was edited or generated again
+  // The published version is now out of date, whether the note was edited or regenerated
   const withdrawal = record?.publish.emr_webhook?.status === 'success' && unpublishNote(sessionId, documentId)
   const written = await Promise.all([
     !json || saveDocumentJson(sessionId, documentId, json),
     saveDocumentMarkdown(sessionId, documentId, markdown, record?.edit_url),
   ])
-  // A publish that waits for this save must not be overtaken by it
+  // Otherwise the unpublish could land after a publish that is waiting for this save
   await withdrawal
   if (written.includes(false)) return false
   recordSave(sessionId, documentId, markdown)
@@ -97,8 +102,8 @@ async function save({ sessionId, documentId, json, markdown }: DocumentSaveReque
 }
 
 /**
- * For an addition that no editor holds; call it inside `inSaveOrder`. The JSON goes last because it tells whether the
- * addition is there: after a failure, a second attempt must find it missing.
+ * For content added while no editor is open; call it inside `inSaveOrder`. The JSON is written last because
+ * it is what a retry checks: after a failure, the addition must still be missing from it.
  */
 export async function saveMarkdownThenJson(
   { sessionId, documentId, json, markdown }: DocumentSaveRequest & { json: JSONContent },

@@ -2,7 +2,7 @@ import { DOSAGE_UNITS, type DosageUnit } from './dosage-units'
 
 interface DosageFormSpec {
   heading: string
-  /** What a bare number counts. */
+  /** The unit implied by a bare number. */
   unit: DosageUnit
   defaults: readonly string[]
   /** Each label with its comma-separated aliases. */

@@ -52,7 +52,7 @@ function createDosageEngine(form: DosageForm | undefined): OptionEngine {
 
 const engines = new Map<DosageForm | 'general', OptionEngine>()
 
-/** Without a form, the engine that knows every form. */
+/** Without a form, returns the engine that covers all forms. */
 export function dosageEngineFor(form?: DosageForm): OptionEngine {
   const key = form ?? 'general'
   if (!engines.has(key)) engines.set(key, createDosageEngine(form))

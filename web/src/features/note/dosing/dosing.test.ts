@@ -55,7 +55,7 @@ describe('suggestions', () => {
     ['general', '11', '11 ml'],
     ['tablet', '11', ''],
     ['general', '600 ml', ''],
-  ])('%s offers for "%s"', (engine, text, expected) => expect(offered(engine, text)).toBe(expected))
+  ])('%s offers options for "%s"', (engine, text, expected) => expect(offered(engine, text)).toBe(expected))
 
   it('offers the defaults while nothing is typed', () => {
     expect(offered('tablet', ' ')).toBe('½ tablet, 1 tablet, 1½ tablets, 2 tablets')

@@ -23,7 +23,7 @@ export interface OptionEngineSpec {
   entries: readonly CatalogueEntry[]
   familyOrder: readonly string[]
   familyLabel: Readonly<Record<string, string>>
-  /** Turns numeric shorthand into labels. Gets the normalised query. */
+  /** Turns numeric shorthand into labels. Receives the normalised query. */
   rules?: (query: string) => RuleResult | undefined
   /** The family of a label that the rules made. */
   inferFamily?: (label: string) => string
@@ -71,7 +71,7 @@ const meaningfulSign = /[^a-z0-9\s\-./(),]/i
 const isSquashable = (text: string) =>
   slotPattern.test(text) || !(compoundNumber.test(text) || meaningfulSign.test(text))
 
-/** A text in the form in which it is compared. */
+/** A string normalised for comparison. */
 interface Form {
   text: string
   squashed: boolean

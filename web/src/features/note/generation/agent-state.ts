@@ -1,11 +1,11 @@
 import type { NoteSection } from '../sections'
 
-/** The note as the agent shares it while it writes. */
+/** The note state that the agent streams while it generates. */
 export interface AgentNoteState {
   template_id: string
-  /** The session. */
+  /** The session id. */
   txn_id: string
-  /** Empty until the service names it. */
+  /** Empty until the service assigns one. */
   document_id: string
   transcript: string
   sections: NoteSection[]

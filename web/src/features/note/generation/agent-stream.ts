@@ -1,5 +1,5 @@
 /**
- * The course of one run:
+ * The states of a run:
  *
  *     connecting → streaming → finished, and saved
  *                            → broken: finished if the service has the note after all, else error
@@ -20,7 +20,7 @@ import { setStreamContent } from './stream-content'
 
 const VERIFY_AGAIN_MS = 800
 
-/** Never fails: the outcome is in the entry's snapshot. A run that was cancelled has no further effect. */
+/** Never rejects: the outcome is in the entry's snapshot. A cancelled run has no further effect. */
 export async function runAgentStream(
   streamKey: string,
   entry: AgentRunEntry,
@@ -100,7 +100,7 @@ function fail(entry: AgentRunEntry, error: string, failure: unknown, extra: Reco
   telemetry.error(failure, { domain: 'processing', component: 'agui_streaming', extra })
 }
 
-/** The service writes on when the stream breaks. Its copy stands, so nothing is saved. */
+/** The service keeps generating when the stream breaks. Its copy wins, so nothing is saved. */
 async function markRunRecovered(entry: AgentRunEntry, copyBefore: ServerCopy): Promise<boolean> {
   const { sessionId, controller } = entry
   const documentId = runDocumentId(entry)
@@ -144,7 +144,7 @@ function replacesContent(streamKey: string, { sessionId, documentId }: RunOrder)
   return streamKey.startsWith('regen:') || Boolean(note?.content?.trim())
 }
 
-/** Waits for the doctor's last edits, which would otherwise pass for the run's work. */
+/** Waits for the doctor's last edits to save, which would otherwise be mistaken for the run's output. */
 async function readCopyBefore({ sessionId, documentId = '' }: RunOrder): Promise<ServerCopy> {
   await awaitDocumentSaves(documentId)
   return readServerCopy(sessionId, documentId)

@@ -3,7 +3,7 @@ import { RUN_FAILED } from './run-request'
 export const isTranscriptNotReadyError = (error: string) =>
   /missing document_path|not ready for session/i.test(error)
 
-/** A run's failure in words for the doctor. */
+/** A user-facing message for a failed run. */
 export function describeRunError(error: string | null): string {
   if (error && isTranscriptNotReadyError(error))
     return 'This note needs a processed transcript. Process the session from the Transcript tab, then generate the note again.'

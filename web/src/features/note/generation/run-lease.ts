@@ -1,16 +1,18 @@
-/** Keeps two windows from generating the same note at once. Without local storage every run has its lease. */
+/**
+ * Keeps two windows from generating the same note at once. Without local storage every run gets the lease.
+ */
 import { getStorage } from '@/core/platform'
 
 const HOLDS_MS = 180_000
 const RENEW_AFTER_MS = 45_000
 
 export interface RunLease {
-  /** Called at every event, so the lease of a silent stream runs out. */
+  /** Called on every event, so the lease of a stalled stream expires. */
   renewRunLease(): void
   release(): void
 }
 
-/** Null while another run holds it, unless that one is to be overruled. */
+/** Null while another run holds the lease, unless `overrule` is set. */
 export function acquireRunLease(documentId: string, runId: string, overrule: boolean): RunLease | null {
   const key = `agui-run-lease:${documentId}`
   const { local } = getStorage()

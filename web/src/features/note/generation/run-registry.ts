@@ -1,4 +1,6 @@
-/** Every generation run of the page by its stream key. Ended runs stay, since views go on showing them. */
+/**
+ * Every generation run of the page by its stream key. Finished runs are kept, since views still show them.
+ */
 import type { JSONContent } from '@tiptap/core'
 import { Listeners } from '@common/listeners.ts'
 import type { RunLease } from './run-lease'
@@ -13,10 +15,10 @@ export interface AgentRunEntry {
   snapshot: AgentRunSnapshot
   controller: AbortController
   sessionId: string
-  /** The note that was asked for. */
+  /** The note to generate. */
   documentId: string | undefined
   lease: RunLease | null
-  /** Its stream broke, but the service had the whole note: that is the one to show. */
+  /** The stream broke, but the service had the whole note: show the service's copy. */
   backendVerifiedClose: boolean
   finishedContent?: FinishedContent
   /** A document view has shown `finishedContent`; later views read the server's copy. */

@@ -1,4 +1,7 @@
-/** The note agent's wire: one request, answered by server-sent events. The host's transport can't stream them. */
+/**
+ * The note agent's protocol: one request, with server-sent events in response. The host's transport can't
+ * stream them.
+ */
 import { parseJson } from '@common/parse-json.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { currentAccessToken, getApiHost, getClientId } from '@/core/hosts'
@@ -10,11 +13,11 @@ export const RUN_FAILED = 'AG-UI run failed:'
 export interface RunOrder {
   sessionId: string
   templateId: string
-  /** The note to write; without it the service makes a new one. */
+  /** The note to generate; without it the service creates a new one. */
   documentId?: string | undefined
 }
 
-/** Leaving the loop over the events ends the request. */
+/** Breaking out of the loop over the events aborts the request. */
 export async function* agentEvents(
   order: RunOrder,
   runId: string,
@@ -64,7 +67,7 @@ function post({ sessionId, templateId, documentId }: RunOrder, runId: string, si
   })
 }
 
-/** None when the block has no data that can be read. */
+/** Empty when the block has no parsable data. */
 function eventIn(block: string): AgentEvent[] {
   const data = block.split(/[\r\n]+/).filter((line) => line.startsWith('data:'))
   const event = parseJson(data.map((line) => line.slice('data:'.length)).join('\n')) as

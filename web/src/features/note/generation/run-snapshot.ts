@@ -17,7 +17,7 @@ export interface AgentToolCall {
   status: 'streaming' | 'ended' | 'completed'
 }
 
-/** What views read of a run. It is never changed: every change makes another. */
+/** The state of a run that views read. Immutable: every change creates a new snapshot. */
 export interface AgentRunSnapshot {
   state: AgentNoteState
   messages: AgentMessage[]
@@ -88,7 +88,7 @@ export function reduceAgentEvent(run: AgentRunSnapshot, event: AgentEvent): Agen
       return { ...run, toolCalls: changed(known, event.tool_call_id, answered) }
     }
     default:
-      // Without the rest of it, which may tell of the patient.
+      // Log only the type: the rest may contain patient data.
       console.warn('[ag-ui] unhandled event', (event as { type?: unknown }).type)
       return run
   }

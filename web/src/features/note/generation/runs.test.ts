@@ -39,7 +39,7 @@ const written = (document_id: string) => [
 ]
 const FINISHED = { type: 'RUN_FINISHED' }
 
-/** Arrives in pieces that cut through lines and letters. */
+/** Arrives in chunks that split lines and multi-byte characters. */
 function stream(events: object[], { lineEnd = '\n', breaks = false } = {}): Response {
   const blocks = [': alive', 'data: {half', ...events.map((event) => `data: ${JSON.stringify(event)}`)]
   const bytes = new TextEncoder().encode(blocks.join(lineEnd + lineEnd) + (breaks ? '\n\n' : ''))
@@ -74,7 +74,7 @@ function setNotes(...notes: [id: string, status: string][]): void {
 const start = (streamKey = 'auto:d1') =>
   startAgentRun({ sessionId: 's1', templateId: 't/1', documentId: 'd1', streamKey })
 
-/** As views hear of it. */
+/** Waits for the end of the run as a view would. */
 const ended = (streamKey = 'auto:d1') =>
   new Promise<AgentRunSnapshot>((resolve) => {
     const stop = subscribeAgentRun(streamKey, () => {
@@ -110,7 +110,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it.each(['\n', '\r\n'])('writes and saves a note, with lines that end in %j', async (lineEnd) => {
+it.each(['\n', '\r\n'])('generates and saves a note, with lines that end in %j', async (lineEnd) => {
   setHostConfig({ auth_token: 'token' })
   agent.mockResolvedValue(stream([...written('d1'), FINISHED, { type: 'RUN_ERROR' }], { lineEnd }))
   const { phase, runId } = await run()
@@ -180,7 +180,7 @@ it.each([
   expect(localStorage).toHaveLength(0)
 })
 
-it.each([true, false])('lets the service’s note stand over half a stream (broken: %s)', async (breaks) => {
+it.each([true, false])('prefers the service’s note to a partial stream (broken: %s)', async (breaks) => {
   agent.mockResolvedValue(stream(written('d1'), { breaks }))
   vi.mocked(scribeService.getDocument)
     .mockResolvedValueOnce({ status_code: 200, data: {} })
@@ -197,14 +197,14 @@ it.each([
   [[401, 401], true, 'error', 1],
   [[401], false, 'error', 1],
   [[403], true, 'error', 1],
-])('after %j, with a refresh that answers %s, is %s', async (statuses, refreshed, phase, signOuts) => {
+])('after %j, with a refresh that returns %s, is %s', async (statuses, refreshed, phase, signOuts) => {
   vi.mocked(refreshUserToken).mockResolvedValue(refreshed)
   for (const status of statuses) agent.mockResolvedValueOnce(new Response('', { status }))
   expect((await run()).phase).toBe(phase)
   expect(handleAuthDead).toHaveBeenCalledTimes(signOuts)
 })
 
-it('takes nothing from a cancelled run, and can run again at once', async () => {
+it('ignores a cancelled run, and can run again at once', async () => {
   agent.mockResolvedValueOnce(stream([...written('d2'), FINISHED]))
   start()
   cancelAgentRun('auto:d1')
@@ -217,7 +217,7 @@ it.each([
   ['auto:d1', 170_000, 'error'],
   ['auto:d1', 180_000, 'finished'],
   ['regen:d1:1', 0, 'finished'],
-])('%s, %i ms after another window’s run was heard of, is %s', async (streamKey, ms, phase) => {
+])('%s, %i ms after another window last renewed its lease, is %s', async (streamKey, ms, phase) => {
   localStorage.setItem('agui-run-lease:d1', `other:${Date.now() - ms}`)
   expect((await run(streamKey)).phase).toBe(phase)
   expect(agent).toHaveBeenCalledTimes(phase === 'error' ? 0 : 1)
@@ -231,7 +231,7 @@ it('releases the lease when the page unloads', () => {
   expect(localStorage).toHaveLength(0)
 })
 
-it('writes each due note of a session once, and the failed ones on request', async () => {
+it('generates each pending note of a session once, and retries failed ones on request', async () => {
   setNotes(['done', 'success'], ['failed', 'failure'], ['d1', 'in-progress'])
   agent.mockImplementation(async () => stream([{ type: 'RUN_ERROR' }]))
   startSessionRuns('s1')
@@ -242,7 +242,7 @@ it('writes each due note of a session once, and the failed ones on request', asy
   expect(requested().slice(1)).toEqual(['t%2F1?document_id=d1', 't%2F1?document_id=failed'])
 })
 
-it('writes a note of each template for a session that has none', async () => {
+it('generates a note per template for a session that has none', async () => {
   setNotes()
   const { userLevelPreferences, setUserLevelPreferences } = useAppStore.getState()
   setUserLevelPreferences({ ...userLevelPreferences, output_format_template: [{ id: 'soap', name: 'SOAP' }] })

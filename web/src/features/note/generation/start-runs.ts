@@ -16,7 +16,7 @@ import {
 import type { RunOrder } from './run-request'
 import { IDLE_RUN_SNAPSHOT } from './run-snapshot'
 
-/** Has the agent write one note. A key has one run: to run it again, cancel it first. */
+/** Starts generating one note. Each key has one run: to run it again, cancel it first. */
 export function startAgentRun({ streamKey, ...order }: RunOrder & { streamKey: string }): void {
   const { sessionId, templateId, documentId } = order
   if (!templateId || hasAgentRun(streamKey)) return
@@ -42,7 +42,10 @@ export function startAgentRun({ streamKey, ...order }: RunOrder & { streamKey: s
   if (!isRefused) void runAgentStream(streamKey, entry, order)
 }
 
-/** Writes the notes that the service has laid out for a processed session, or else one for each of its templates. */
+/**
+ * Generates the notes that the service has created for a processed session, or else one for each of its
+ * templates.
+ */
 export function startSessionRuns(sessionId: string, { includeFailed = false } = {}): void {
   const session = sessionOf(sessionId)
   const notes = session?.documents.filter(({ document_type }) => document_type === 'custom') ?? []
@@ -58,7 +61,7 @@ export function startSessionRuns(sessionId: string, { includeFailed = false } = 
   }
 }
 
-/** Failed runs that the doctor began in a tab of their own stay as they are. */
+/** Skips failed runs that the doctor started in a separate tab. */
 export function retryFailedRuns(sessionId: string): void {
   for (const [streamKey, entry] of Array.from(aguiRunRegistry)) {
     const isAutomatic = Boolean(entry.documentId) || streamKey.endsWith(`:auto-${sessionId}`)

@@ -33,7 +33,10 @@ it.each([
   expect(state.sections).toEqual([a, b])
 })
 
-it.each(['/__proto__/planted', '/constructor/prototype/planted'])('reaches no prototype by %s', (path) => {
-  applyStatePatch(normaliseAgentState(null), [{ op: 'add', path, value: true }])
-  expect('planted' in {}).toBe(false)
-})
+it.each(['/__proto__/planted', '/constructor/prototype/planted'])(
+  'does not pollute a prototype through %s',
+  (path) => {
+    applyStatePatch(normaliseAgentState(null), [{ op: 'add', path, value: true }])
+    expect('planted' in {}).toBe(false)
+  },
+)

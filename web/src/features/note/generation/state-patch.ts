@@ -1,4 +1,4 @@
-/** JSON Patch, as leniently as the agent needs it: an operation that doesn't fit is passed over, and the rest apply. */
+/** A lenient JSON Patch: an operation that doesn't apply is skipped, and the rest still run. */
 import { normaliseAgentState, type AgentNoteState } from './agent-state'
 
 interface Operation {
@@ -16,7 +16,7 @@ interface Place {
   key: string
 }
 
-/** No tokens stand for the whole. */
+/** An empty token list refers to the whole document. */
 export function parseJsonPointer(pointer: string | undefined): string[] {
   if (!pointer?.startsWith('/')) return []
   return pointer
@@ -25,7 +25,7 @@ export function parseJsonPointer(pointer: string | undefined): string[] {
     .map((token) => token.replaceAll('~1', '/').replaceAll('~0', '~'))
 }
 
-/** The given state stays as it is. */
+/** Does not mutate `state`. */
 export function applyStatePatch(state: AgentNoteState, operations: unknown[]): AgentNoteState {
   let patched: unknown = structuredClone(state)
   for (const operation of operations as Operation[]) {
@@ -59,7 +59,7 @@ function placeOf(root: unknown, pointer: string | undefined): Place | null {
   return key !== undefined && key !== '__proto__' && isContainer(parent) ? { parent, key } : null
 }
 
-/** Own members only: a path from outside must not reach what all objects share. */
+/** Own properties only: an untrusted path must not reach a prototype. */
 function member(parent: unknown, key: string): unknown {
   if (Array.isArray(parent)) return parent[indexOf(key)]
   return isContainer(parent) && Object.hasOwn(parent, key) ? Reflect.get(parent, key) : undefined

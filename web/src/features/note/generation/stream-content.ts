@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 
-/** The last form of each generated note by its stream key, for as long as the page lives. */
+/** The latest content of each generated note by its stream key, kept for the life of the page. */
 const streamContentRegistry = new Map<
   string,
   { json: JSONContent | undefined; markdown: string | undefined }
@@ -9,7 +9,10 @@ const streamContentRegistry = new Map<
 export const streamJson = (streamKey: string) => streamContentRegistry.get(streamKey)?.json
 export const streamMarkdown = (streamKey: string) => streamContentRegistry.get(streamKey)?.markdown
 
-/** What is missing replaces nothing. An empty text does: the doctor may have emptied the note. */
+/**
+ * An undefined argument keeps the old value. An empty string replaces it: the doctor may have emptied the
+ * note.
+ */
 export function setStreamContent(streamKey: string, json?: JSONContent, markdown?: string): void {
   streamContentRegistry.set(streamKey, {
     json: json ?? streamJson(streamKey),

@@ -16,7 +16,7 @@ export function captureRenderedNote(documentId?: string): string | null {
   return surface.innerHTML
 }
 
-/** Writes only a change, since the editor observes its own markup. */
+/** Writes only if the value changed, since the editor observes its own DOM. */
 function setAttribute(element: Element, name: string, value: string): void {
   if (element.getAttribute(name) !== value) element.setAttribute(name, value)
 }

@@ -16,8 +16,8 @@ export interface PrintedNote {
 const storedLayout = () => useAppStore.getState().appConfig.print_compact ?? false
 
 /**
- * Lays a rendered note out for paper; null if it is not mounted. The note and its patient are read before the first
- * wait, so a later change of tab or session has no effect.
+ * Lays a rendered note out for paper; null if it is not mounted. The note and its patient are read before the
+ * first `await`, so a later change of tab or session has no effect.
  */
 export async function previewDocument(
   sessionId: string,
@@ -45,7 +45,7 @@ export async function printDocument(request: {
   if (note) await getPlatform().printer.printHtml(await note.buildPdfHtml())
 }
 
-/** Null if the note is not mounted or the platform makes no PDFs. A failed conversion throws. */
+/** Null if the note is not mounted or the platform can't create PDFs. A failed conversion throws. */
 export async function exportDocumentPdf(
   sessionId: string,
   documentId: string,

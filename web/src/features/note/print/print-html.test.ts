@@ -31,7 +31,7 @@ it.each([
   expect(line && new DOMParser().parseFromString(line, 'text/html').body.textContent).toBe(text)
 })
 
-it("lets nothing of a profile's letterhead into the page but plain lengths and a URL", () => {
+it("accepts only plain lengths and a URL from a profile's letterhead", () => {
   const html = buildPrintHtml('<p>Note</p>', {
     headerImage: 'https://clinic.test/a.png" onload="steal()',
     headerHeight: '1cm}</style><h1>Forged',

@@ -65,7 +65,7 @@ export function buildPage(bodyHtml: string, { letterhead, patientLine, mode, com
 </head><body class="${classes}">${content}</body></html>`
 }
 
-/** A frame without a picture keeps the space free for pre-printed paper. */
+/** A frame without an image keeps the space free for pre-printed paper. */
 function frame(side: 'header' | 'footer', image: string | undefined, height: string | undefined): string {
   if (!image && !cssLength(height)) return ''
   const picture = image

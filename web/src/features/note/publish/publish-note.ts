@@ -137,7 +137,7 @@ async function buildPdf(request: PublishRequest): Promise<Blob | null> {
 }
 
 async function upload(form: VaultUploadForm, pdf: Blob) {
-  // The query and the fields' values hold the signature.
+  // Don't log the query or the field values: they hold the signature.
   console.log('[publish] uploading pdf to s3', {
     size: pdf.size,
     type: pdf.type,

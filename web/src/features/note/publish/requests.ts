@@ -5,7 +5,7 @@ import { apiFetch } from '@/core/request'
 import { isAccepted } from '../documents/api'
 import type { NoteSection } from '../sections'
 
-/** A presigned multipart upload: its address, and the fields that must precede the file. */
+/** A presigned multipart upload: its URL, and the fields that must precede the file. */
 export interface VaultUploadForm {
   url: string
   fields: Record<string, string>
@@ -56,7 +56,7 @@ export async function requestVaultUploadForm(
   return { status_code, error, upload: data?.upload }
 }
 
-/** Without a limit, a storage that never answers would leave the note "publishing" for good. */
+/** Without a timeout, an unresponsive storage would leave the note "publishing" forever. */
 const UPLOAD_LIMIT_MS = 120_000
 
 /** Sent without credentials, so that the host doesn't add the doctor's token for the storage. */

@@ -70,7 +70,7 @@ function partsOf(block: JSONContent): string | string[] {
 
 const isInline = ({ type }: JSONContent) => type === 'text' || type === 'hardBreak'
 
-/** An ordinary table's cells by row and column. The further slots of a merged cell are null. */
+/** An ordinary table's cells by row and column. The other slots that a merged cell spans are null. */
 export function tableGrid(table: JSONContent | undefined): (JSONContent | null)[][] {
   const rows = childrenOf(table, 'tableRow')
   const grid = rows.map((): (JSONContent | null)[] => [])

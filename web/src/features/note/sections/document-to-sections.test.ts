@@ -20,7 +20,7 @@ const sectionsOf = (...content: JSONContent[]) => documentToSections({ type: 'do
 const roundTrip = (kind: string, payload: object, fields?: object) =>
   blocksToPayload(kind, convert(kind, payload, fields).blocks)
 
-describe('blocks outside a section’s own', () => {
+describe('blocks other than a section’s main block', () => {
   const medicines = sectionToBlock(section('MEDICATION_TABLE', { rows: [{ drug_name: 'Aspirin' }] }))
   const vitals = convert('VITAL_TABLE', { rows: [{ vital_name: 'Pulse', value: 72 }] }).block
 
@@ -44,7 +44,7 @@ describe('blocks outside a section’s own', () => {
     ])
   })
 
-  it('leave the prescription whole when they stand before it', () => {
+  it('leave the prescription intact when they come before it', () => {
     const [prescription, extra] = sectionsOf({
       ...medicines,
       content: [paragraph(), paragraph('With food'), ...medicines.content!, vitals],
@@ -78,7 +78,7 @@ describe('tables', () => {
     expect(payload.rows).toEqual([{ test_name: 'CRP', value: 0, lab: 'City', loinc_code: '1988-5' }])
   })
 
-  it('write a medicine’s heard name, but not its candidates or suggested values', () => {
+  it('write a medicine’s transcribed name, but not its candidates or suggested values', () => {
     const row = {
       drug_name: 'Dolo',
       raw_name: 'dollo',
@@ -165,7 +165,7 @@ describe('follow-up and admission', () => {
     [{ date: '2025-03-04T15:30:00', interval: '2 weeks', notes: '', snomed_code: 7 }, undefined],
     [{ date: '2025-03-04', interval: '', notes: 'Fasting', time: 'after lunch', clinic: 'OPD 2' }, undefined],
     [{ date: 'Day 5' }, { date: '', interval: 'Day 5', notes: '' }],
-  ])('read %j back', (payload, changed) =>
+  ])('round-trip %j', (payload, changed) =>
     expect(roundTrip('FOLLOW_UP', payload)).toEqual(changed ?? payload),
   )
 
@@ -203,8 +203,8 @@ it('keeps all paragraphs and marks of list items and key-value cells', () => {
   ).toBe('_**No**_ salt')
 })
 
-describe('notes of earlier versions', () => {
-  it('come back untouched when they have no older node', () => {
+describe('notes from earlier versions', () => {
+  it('are unchanged when they have no legacy nodes', () => {
     const document = node('doc', [sectionToBlock(section('NARRATIVE', { markdown: 'Rest' }))])
     expect(normaliseTiptapJson(document)).toBe(document)
   })

@@ -7,7 +7,10 @@ import { holdsOnlySuggestions } from './tables'
 
 type UnorderedSection = Omit<NoteSection, 'order'>
 
-/** The editor's document as sections. Whatever stands outside a section's own block becomes a narrative section. */
+/**
+ * Converts the editor's document to sections. Anything outside a section's main block becomes a narrative
+ * section.
+ */
 export function documentToSections(document: JSONContent): NoteSection[] {
   const sections: UnorderedSection[] = []
   let stray: JSONContent[] = []
@@ -25,7 +28,10 @@ export function blocksToPayload(kind: string, children: readonly JSONContent[] =
   return reader ? reader.read(kindBlockOf(kind, children)) : { markdown: blocksToMarkdown(children) }
 }
 
-/** The child that holds a section's payload, wherever it stands. None for a narrative, which is all its children. */
+/**
+ * The child that holds a section's payload, at any position. Undefined for a narrative, whose payload is all
+ * its children.
+ */
 export function kindBlockOf(kind: string, children: readonly JSONContent[] = []): JSONContent | undefined {
   return children.find(({ type = '' }) => converterOf(kind)?.reader?.nodeTypes.includes(type))
 }

@@ -1,4 +1,4 @@
-// The HTML of markdown as the editor's standard blocks, without loading the editor.
+// Converts HTML rendered from markdown to the editor's standard blocks, without loading the editor.
 
 import type { JSONContent } from '@tiptap/core'
 import { emptyParagraph, inlineBlock, textBlock } from './nodes'
@@ -24,7 +24,7 @@ export function htmlToBlocks(html: string): JSONContent[] {
   return blocksIn(new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html').body)
 }
 
-/** Text that stands between blocks becomes a paragraph. */
+/** Loose text between blocks becomes a paragraph. */
 function blocksIn(parent: Element): JSONContent[] {
   const blocks: JSONContent[] = []
   let loose: Node[] = []
@@ -109,7 +109,7 @@ function tableOf(table: Element): JSONContent[] {
   return content.length ? [{ type: 'table', content }] : []
 }
 
-/** White space as a browser shows it: runs are one blank, and none begins or ends a line. */
+/** Collapses white space as a browser does: runs become one space, and lines are trimmed. */
 function inlineContent(nodes: Node[]): JSONContent[] {
   const content: JSONContent[] = []
   const endLine = () => {
@@ -141,7 +141,7 @@ function piecesOf(node: Node, marks: Mark[]): JSONContent[] {
   })
   if (!isElement(node)) return [text(node.textContent)]
   const children = [...node.childNodes].flatMap((child) => piecesOf(child, withMarkOf(node, marks)))
-  // What the editor has no node for is kept as text
+  // Elements that the editor has no node for are kept as text
   switch (node.localName) {
     case 'br':
       return [{ type: 'hardBreak' }]
@@ -159,7 +159,7 @@ function piecesOf(node: Node, marks: Mark[]): JSONContent[] {
 function withMarkOf(element: Element, marks: Mark[]): Mark[] {
   const href = element.localName === 'a' && element.getAttribute('href')
   const type = href && safeAddress.test(href) ? 'link' : markOfTag[element.localName]
-  // Code shares its text with no other mark
+  // The code mark excludes all other marks
   if (!type || marks.some((mark) => mark.type === type || mark.type === 'code')) return marks
   if (type === 'code') return [{ type }]
   return [...marks, href ? { type, attrs: { href } } : { type }].sort(

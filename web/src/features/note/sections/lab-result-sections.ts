@@ -24,7 +24,10 @@ export interface LabResultInput {
   date?: string | undefined
   /** Earlier readings of the same test. */
   readings?: LabReading[] | undefined
-  /** A "history" result only extends the trend; a "grid" result (the default) may contest the row's value. */
+  /**
+   * A "history" result only extends the trend; a "grid" result (the default) may conflict with the row's
+   * value.
+   */
   source?: 'grid' | 'history' | undefined
 }
 
@@ -125,7 +128,7 @@ function mergeIntoRow(row: JSONContent, input: LabResultInput) {
   return { row: { ...row, attrs }, trendGrew: fresh.length > 0, conflict }
 }
 
-/** `blocks` are a document's top-level blocks. They come back as they are when all counts are 0. */
+/** `blocks` are a document's top-level blocks. They are returned unchanged when all counts are 0. */
 export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[]): LabMergeResult {
   const counts = { added: 0, trendUpdated: 0, conflicts: 0 }
   const found = findLabResultTable(blocks)

@@ -1,4 +1,4 @@
-// What follow-up and admission share: a flat payload, shown as labelled fields.
+// Shared by follow-up and admission: a flat payload, shown as labelled fields.
 
 import type { JSONContent } from '@tiptap/core'
 import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
@@ -8,14 +8,14 @@ import type { SectionPayload } from './section'
 
 export type Field = [name: string, text: string]
 
-/** The fields that a payload brings beyond its kind's own, by key. */
+/** The payload's extra fields, beyond those that its kind defines, by key. */
 export function furtherFields(payload: SectionPayload, ownKeys: readonly string[]): Field[] {
   return Object.entries(payload)
     .filter(([key, value]) => !ownKeys.includes(key) && !isHiddenCodeKey(key) && isScalar(value))
     .map(([key, value]) => [key, trimmedText(value)])
 }
 
-/** One line for each field that has a text, under its label. */
+/** One labelled line for each non-empty field. */
 export function fieldsMarkdown(fields: Field[]): string {
   return fields.flatMap(([label, text]) => (text ? `**${label}**: ${text}` : [])).join('\n')
 }

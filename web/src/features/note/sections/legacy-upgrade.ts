@@ -13,7 +13,7 @@ const renamedTypes = new Map([
   ['diagnosisAttrValue', 'lineItemAttrValue'],
 ])
 
-/** The same object when there is nothing to upgrade. */
+/** Returns the same object when there is nothing to upgrade. */
 export function normaliseTiptapJson(document: JSONContent): JSONContent {
   return mapChildren(document, (node) =>
     node.type === 'sectionBlock' ? mapChildren(node, (child) => upgrade(child, node)) : upgrade(node),

@@ -1,4 +1,4 @@
-// What diagnoses, symptoms and the medical history share: lists of names with details and a code.
+// Shared by diagnoses, symptoms and the medical history: lists of names with details and a code.
 
 import type { JSONContent } from '@tiptap/core'
 import { categoryOf, findSubLabel, recordOrEmpty, subLabelSlug, type SubLabel } from '../blocks'
@@ -13,7 +13,7 @@ export interface LineItemEntry {
   name: string
   /** The name's code in the catalogue. */
   codeId?: string
-  /** Further codes. */
+  /** Additional codes. */
   code?: Record<string, unknown> | null
   subLabelOptions?: readonly SubLabel[]
   details: Detail[]

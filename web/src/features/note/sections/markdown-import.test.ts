@@ -18,7 +18,7 @@ describe('markdown in a note', () => {
     '| A | B |\n| --- | --- |\n| 1 \\| 2 | |\n| **x** | y<br>z |',
     '<u>under</u> <mark>lit</mark> SpO<sub>2</sub>',
     '[run](javascript:alert(1))',
-  ])('becomes what the editor itself makes of it: %j', (markdown) => {
+  ])("matches the editor's own import: %j", (markdown) => {
     const loaded = (document: JSONContent): unknown => noteSchema.nodeFromJSON(document).toJSON()
     expect(loaded({ type: 'doc', content: narrative(markdown) })).toEqual(
       loaded(generateJSON(marked.parse(markdown, { async: false }), standardExtensions)),
@@ -42,7 +42,7 @@ describe('markdown in a note', () => {
     })
   })
 
-  it('keeps what is ticked, in a list of tasks and in a mixed one', () => {
+  it('keeps checked items, in a task list and in a mixed list', () => {
     const [tasks] = narrative('- [x] Blood count\n- [ ] X-ray')
     expect(tasks).toMatchObject({
       type: 'taskList',
@@ -52,7 +52,7 @@ describe('markdown in a note', () => {
     expect(texts(narrative('- [x] Blood count\n- Rest')[0]!)).toEqual([['[x] Blood count'], ['Rest']])
   })
 
-  it('falls back to the plain text, and says so, when the import fails', () => {
+  it('falls back to plain text, and reports it, when the import fails', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
     vi.spyOn(DOMParser.prototype, 'parseFromString').mockImplementation(() => {
       throw new Error('broken')

@@ -2,19 +2,19 @@ import type { JSONContent } from '@tiptap/core'
 import { Marked } from 'marked'
 import { htmlToBlocks } from './html-import'
 
-/** A "<" that opens no tag the note has a use for, as in "<none reported>": that is text, and must not vanish. */
+/** A "<" that doesn't open a supported tag, as in "<none reported>", is text and must not vanish. */
 const strayBracket =
   /<(?!\/?(p|div|span|br|hr|h[1-6]|ul|ol|li|blockquote|pre|table|thead|tbody|t[rhd]|a|b|strong|i|em|u|s|del|code|mark|sub|sup)(\s+[\w-]+=("[^"]*"|'[^']*'|\w+))*\s*\/?>)/gi
 
 const converter = new Marked({
   gfm: true,
-  // `false` leaves the text to the standard rule, `undefined` says that it is no markup
+  // `false` falls back to the standard rule; `undefined` means that the text is not markup
   tokenizer: {
-    // "[Plan]: rest" is no link's definition, which would leave no trace
+    // "[Plan]: rest" is not a link definition, which would render as nothing
     def: () => undefined,
-    // "5~10 mg, then 20~30 mg" strikes nothing out
+    // "5~10 mg, then 20~30 mg" is not strikethrough
     del: (source) => (source.startsWith('~~') ? false : undefined),
-    // "5*10^9/L and 200*10^9/L" keeps its stars
+    // "5*10^9/L and 200*10^9/L" keeps its asterisks
     emStrong: (source, _masked, before = '') =>
       /^\d\*\d/.test(before + source.slice(0, 2)) ? undefined : false,
   },
@@ -31,7 +31,7 @@ export function markdownToHtml(markdown: string, { breaks = false }: MarkdownImp
   return converter.parse(markdown, { async: false, breaks })
 }
 
-/** Nothing when the markdown cannot be read: callers fall back to the plain text. */
+/** Undefined when the markdown cannot be parsed: callers fall back to the plain text. */
 export function noteMarkdownToJson(
   markdown: string,
   options?: MarkdownImportOptions,
@@ -39,7 +39,7 @@ export function noteMarkdownToJson(
   return importHtml(() => markdownToHtml(markdown, options))
 }
 
-/** Bold, links and the like only: a value such as "> 90 %" or "+ ve" starts no quote and no list. */
+/** Inline marks only: a value such as "> 90 %" or "+ ve" does not start a quote or a list. */
 export function inlineMarkdownToJson(markdown: string): JSONContent[] | undefined {
   const lines = markdown.replace(/\n\s*\n/g, '\n')
   const blocks = importHtml(() => converter.parseInline(lines, { async: false, breaks: true }))?.content

@@ -5,7 +5,7 @@ export function emptyParagraph(): JSONContent {
   return { type: 'paragraph' }
 }
 
-/** A node that holds a text. The editor refuses a document with an empty text node in it. */
+/** A node with text content. The editor rejects a document that contains an empty text node. */
 export function textBlock(type: string, text: string, attrs?: JSONContent['attrs']): JSONContent {
   return inlineBlock(type, text ? [{ type: 'text', text }] : [], attrs)
 }

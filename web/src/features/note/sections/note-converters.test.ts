@@ -28,7 +28,7 @@ describe('a note', () => {
     expect(sectionsToMarkdown({ sections: [] })).toBe('')
   })
 
-  it('has its sections in their order, equal ones as they came and those without one last', () => {
+  it('sorts sections by order, keeping ties stable and unordered ones last', () => {
     const sections = Object.entries({ e: undefined, d: 9, b: 2, c: 2, a: 0 }).map(([name, order]) =>
       section('NARRATIVE', { markdown: name === 'b' ? '' : 'Text' }, { display_name: name, order }),
     )
@@ -60,12 +60,15 @@ describe('a note', () => {
     })
   })
 
-  it.each(['DIET_CHART', 'constructor'])('has only the title of a section of the unknown kind %s', (kind) => {
-    expect(convert(kind, { markdown: 'Rice' })).toMatchObject({
-      blocks: [{ type: 'paragraph' }],
-      markdown: '',
-    })
-  })
+  it.each(['DIET_CHART', 'constructor'])(
+    'shows only the title of a section of the unknown kind %s',
+    (kind) => {
+      expect(convert(kind, { markdown: 'Rice' })).toMatchObject({
+        blocks: [{ type: 'paragraph' }],
+        markdown: '',
+      })
+    },
+  )
 
   it('of the sample consultation loads in the editor, and reads as a note', () => {
     noteSchema.nodeFromJSON(sectionsToDocument({ sections: noteSections })).check()
@@ -78,7 +81,7 @@ describe('a note', () => {
 })
 
 describe.each(Object.entries(blockOfKind))('a malformed %s section', (kind, blockType) => {
-  it('still gives its block, in a document that the editor loads', () => {
+  it('still yields its block, in a document that the editor loads', () => {
     const junk = [undefined, null, '', ' ', 0, true, 'text', [], {}, [[]], { a: { b: [1, null] } }]
     const keys =
       'markdown items headers rows ai_suggestions procedures procedure date interval time notes recommended key label value condition category diagnosis drug_name suggestions ai_suggestion test_name'
@@ -123,7 +126,7 @@ describe('lists', () => {
     expect(markdown).toBe('- **Rest** well\n- Fluids')
   })
 
-  it('of keys and values take no value for a quote or a list, and run no lines together', () => {
+  it('of keys and values never parse a value as a quote or a list, or join lines', () => {
     const items = [
       { key: 'SpO2', value: '> 90 _on air_' },
       { key: 'Doses', value: '5\n\n10' },

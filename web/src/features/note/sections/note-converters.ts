@@ -54,7 +54,7 @@ export function orderedSections(note: Note): NoteSection[] {
 }
 
 function withDefaults(section: NoteSection): NoteSection {
-  // The editor takes a section without a kind for a narrative, and so its text is read as one
+  // The editor treats a section without a kind as a narrative, so read its text as one
   const kind = section.kind ?? 'NARRATIVE'
   return {
     ...section,

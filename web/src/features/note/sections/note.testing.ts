@@ -52,7 +52,7 @@ const parts = {
   lineItemAttrValue: 'text*',
 }
 
-/** Which node may stand in which, in a note. It knows no attributes of the clinical nodes. */
+/** A schema with the note's nesting rules only. It omits the clinical nodes' attributes. */
 export const noteSchema = getSchema([
   ...standardExtensions,
   ...Object.entries(blocks).map(([name, content]) => Node.create({ name, content, group: 'block' })),
@@ -63,7 +63,7 @@ export function section(kind: string, payload: unknown, fields: object = {}): No
   return { key: 'key', display_name: 'Title', kind, payload, order: 0, ...fields } as NoteSection
 }
 
-/** A note of one section. Throws unless the editor would load what is saved of it. */
+/** Converts a one-section note. Throws if the editor could not load the saved result. */
 export function convert(kind: string, payload: unknown, fields?: object) {
   const note = { sections: [section(kind, payload, fields)] }
   const document = JSON.parse(JSON.stringify(sectionsToDocument(note))) as JSONContent

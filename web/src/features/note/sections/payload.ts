@@ -1,4 +1,4 @@
-// Reading what a language model wrote: any value may be missing, or of another type than was asked for.
+// Parses language-model output: any value may be missing or of the wrong type.
 
 import { isRecord } from '@common/is-record.ts'
 import { titleCaseKey } from '../blocks'
@@ -11,7 +11,7 @@ export const trimmedText = (value: unknown) => cellText(value).trim()
 
 export const isBlank = (value: unknown) => !trimmedText(value)
 
-/** `nameKey` is the column that names a row: a row that is only a text goes there. */
+/** `nameKey` is the column that names a row: a row that is only a string goes there. */
 export function readTablePayload(payload: SectionPayload, nameKey?: string): TablePayload {
   const headers = listOrEmpty(payload.headers).flatMap(readHeader)
   const keys = headers.map(({ key }) => key)
@@ -32,7 +32,7 @@ function readHeader(header: unknown, index: number): TableHeader | [] {
   return { key, label: cellText(header.label ?? titleCaseKey(key)), type }
 }
 
-/** The last column takes the cells that have none. */
+/** Surplus cells go into the last column. */
 function rowOfCells(cells: unknown[], keys: string[]): TableRow {
   const last = keys.length - 1
   return Object.fromEntries(

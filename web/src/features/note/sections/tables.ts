@@ -1,4 +1,4 @@
-// What the kinds that are tables share.
+// Helpers shared by the table kinds.
 
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
@@ -18,7 +18,7 @@ import { childrenOf, unlessEmpty } from './nodes'
 import { isBlank, isScalar, listOrEmpty, readTablePayload, textOf } from './payload'
 import type { SectionPayload, TableHeader, TableRow } from './section'
 
-/** A table cannot be without rows: it gets an empty one. */
+/** A table needs at least one row, so an empty one is added if necessary. */
 export function tableNode(
   { tableName, rowName }: Pick<TableConfig, 'tableName' | 'rowName'>,
   attrs: JSONContent['attrs'],
@@ -59,8 +59,8 @@ export function idAttrsOf(config: TableConfig): string[] {
 }
 
 /**
- * The columns that the headers add, and the keys of the rows' `customFields`. A header of a code makes no column,
- * but the code travels in those fields unless the row has an attribute for it.
+ * The columns that the headers add, and the keys of the rows' `customFields`. A code header adds no column,
+ * but the code is kept in `customFields` unless the row has an attribute for it.
  */
 export function customColumnsOf(
   config: TableConfig,
@@ -119,7 +119,10 @@ export function tablePayloadMarkdown(payload: SectionPayload, builtIn: readonly 
   return pipeTable([shown.map(({ label }) => label), ...rows.map((row) => shown.map(({ key }) => row[key]))])
 }
 
-/** A table that was added to show suggestions, none of which the doctor has taken. It is not yet part of the note. */
+/**
+ * A table that was added to show suggestions, none of which the doctor has accepted. It is not yet part of
+ * the note.
+ */
 export function holdsOnlySuggestions(table: JSONContent | undefined): boolean {
   const config = table?.attrs?.suggestionsOnly === true ? configByTableName(table.type) : undefined
   return !!config && rowsOf(config, table).every((row) => isRowEmpty(config, row))
@@ -136,7 +139,9 @@ export function configuredTableMarkdown(config: TableConfig, table: JSONContent)
   ])
 }
 
-/** The first row is the header. Short rows are padded, since readers drop the cells beyond the header's. */
+/**
+ * The first row is the header. Short rows are padded, since parsers drop the cells beyond the header's width.
+ */
 export function pipeTable(rows: unknown[][]): string {
   const width = Math.max(0, ...rows.map((cells) => cells.length))
   if (!width) return ''

@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 /** How the workspace and the assistant reach a note that is open. */
 export interface EditorHandle {
   documentId: string
-  /** Ask before each use: the editor may be gone. */
+  /** Call before each use: the editor may have been destroyed. */
   getEditor(): Editor | null
   isEditable(): boolean
   save(): Promise<boolean>
@@ -11,7 +11,7 @@ export interface EditorHandle {
 
 const openEditorRegistry = new Map<string, Map<string, EditorHandle>>()
 
-/** Replaces the document's earlier handle. The function that it returns removes only this one. */
+/** Replaces the document's earlier handle. The returned function unregisters only this one. */
 export function registerOpenEditor(sessionId: string, handle: EditorHandle): () => void {
   const handles = openEditorRegistry.get(sessionId) ?? new Map<string, EditorHandle>()
   openEditorRegistry.set(sessionId, handles.set(handle.documentId, handle))

@@ -1,6 +1,6 @@
 const version = String.raw`(\d+\.\d+)`
 
-/** The first that fits wins: most browsers also name others. */
+/** The first match wins: most user-agent strings also name other browsers. */
 const browsers: { name: string; mark: RegExp; version: RegExp; not?: RegExp }[] = [
   { name: 'Firefox', mark: /Firefox/, version: RegExp(`Firefox/${version}`) },
   { name: 'Opera', mark: /Opera|OPR\//, version: RegExp(`(?:Opera|OPR)/${version}`) },

@@ -1,6 +1,6 @@
 export type Callback = (...args: never[]) => unknown
 
-/** The client's own callbacks. They may answer, and are awaited one after the other. */
+/** The client's own callbacks. They may return a value, and are awaited in sequence. */
 export class ScribeCallbackRegistry {
   private readonly handlers = new Map<string, Set<Callback>>()
 
@@ -21,7 +21,7 @@ export class ScribeCallbackRegistry {
     return Boolean(this.handlers.get(name)?.size)
   }
 
-  /** Runs every handler, and gives the first answer that is a value. */
+  /** Runs every handler, and returns the first value that any of them returned. */
   async dispatch(name: string, ...args: unknown[]): Promise<unknown> {
     let answer: unknown
     for (const handler of Array.from(this.handlers.get(name) ?? [])) {

@@ -11,11 +11,11 @@ import { voiceApi } from '@services/voice-api/index.ts'
 import { getInstance, type ScribeClient } from './index'
 import { answerAtLimit } from './time-limit.testing'
 
-/** Every call that needs no microphone, made against the running service: it works, fails, takes too long. */
+/** Runs every call that needs no microphone against the stand-in service: success, failure and timeout. */
 
 interface Setting {
   client: ScribeClient
-  /** A note of the session. */
+  /** The id of one of the session's notes. */
   document: string
 }
 
@@ -23,12 +23,12 @@ interface Call {
   name: string
   make: (setting: Setting) => Promise<unknown>
   answer: Record<string, unknown>
-  /** Part of the path. */
+  /** A substring of the request path. */
   path: string
-  /** Only where the call needs another request before its own. */
+  /** Set only when the call sends another request before its own. */
   method?: string
   failure: string
-  /** What the record of a failure holds besides. */
+  /** Extra fields expected in the error result. */
   extra?: Record<string, unknown>
   limitMs?: number
 }
@@ -315,7 +315,7 @@ const calls: Call[] = [
   },
 ]
 
-/** These go through the recording SDK, and answer with its result. */
+/** These go through the recording SDK and return its result type. */
 const protocolCalls: (Pick<Call, 'name' | 'make' | 'answer' | 'path'> & { addsStatus?: true })[] = [
   {
     name: 'createSession',
@@ -398,7 +398,7 @@ it.each(calls)('$name answers', async ({ make, answer }) => {
 })
 
 it.each(calls)(
-  '$name gives the record of its failure',
+  '$name returns an error result on failure',
   async ({ make, path, method, failure, extra = {} }) => {
     server.fail({ path, ...(method && { method }), status: 409, body: { error: { message: 'Not now.' } } })
     expect(await make(setting)).toEqual({
@@ -410,7 +410,7 @@ it.each(calls)(
   },
 )
 
-it.each(calls)('$name ends at its time limit', async ({ make, path, method, failure, limitMs = 10_000 }) => {
+it.each(calls)('$name times out', async ({ make, path, method, failure, limitMs = 10_000 }) => {
   expect(await answerAtLimit(server, { path, method, limitMs }, () => make(setting))).toMatchObject({
     error_code: 'network_error',
     status_code: 1005,
@@ -418,7 +418,7 @@ it.each(calls)('$name ends at its time limit', async ({ make, path, method, fail
   })
 })
 
-it('allows a save 10 s more for each MB of its body', async () => {
+it('extends the timeout of a save by 10 s per MB of body', async () => {
   const data = { header: 'x'.repeat(2_000_000) }
   const save = () => setting.client.sessions.updateConfig({ request_type: 'user', data })
   expect(await answerAtLimit(server, { path: '/config/', limitMs: 30_000 }, save)).toMatchObject({
@@ -426,7 +426,7 @@ it('allows a save 10 s more for each MB of its body', async () => {
   })
 })
 
-it.each(protocolCalls)('$name answers, fails and ends at its time limit', async (call) => {
+it.each(protocolCalls)('$name handles success, failure and timeout', async (call) => {
   const { make, path, answer, addsStatus } = call
   const status = (status_code: number) => addsStatus && { status_code }
   expect(await make(setting)).toMatchObject({ success: true, data: answer, ...status(200) })
@@ -449,7 +449,7 @@ it('exposes the discovery result', () => {
   expect(api.getDiscoveryConfig()).toMatchObject({ success: true, data: { maxChunkDurationSeconds: 25 } })
 })
 
-it('reads the transcript of one chunk, or the code of the failure', async () => {
+it('returns the transcript of one chunk, or an error code', async () => {
   const read = () => setting.client.getChunkTranscript(session, '1.mp3')
   expect(await read()).toEqual({ success: false, error: 'chunk_not_found' })
   sessions.get(session)!.files.set('1.mp3', new Uint8Array(1))
@@ -481,7 +481,7 @@ it.each([
   ['the wanted clinic', [print('home'), print('wanted')], 'wanted'],
   ['the default clinic', [print('wanted', 'EMAIL'), print('home')], 'home'],
   ['no clinic', [print('other')], null],
-])('takes the letterhead of %s, and a height only with its picture', async (_, templates_v2, clinic_id) => {
+])('uses the letterhead of %s, and ignores a height without an image', async (_, templates_v2, clinic_id) => {
   const body = { profile: { professional: { templates_v2, default_clinic: 'home' } } }
   server.fail({ path: '/doctorprofile/', status: 200, body })
   const { data } = await setting.client.sessions.getDoctorHeaderFooter({

@@ -12,7 +12,7 @@ import { decodeOutputValues } from './output-values'
 import { answerAtLimit } from './time-limit.testing'
 import { ScribeIpcTransport } from './transport/ipc-transport'
 
-// The waits of a poll take a hundredth of their time.
+// Polling delays run 100 times faster.
 vi.mock('@common/sleep.ts', async (load) => {
   const real = await load<typeof import('@common/sleep.ts')>()
   return { ...real, sleep: (ms: number, signal?: AbortSignal) => real.sleep(ms / 100, signal) }
@@ -46,7 +46,7 @@ afterAll(async () => {
 beforeEach(async () => {
   server.reset()
   client = getInstance(configuration())
-  // Else the discovery could be the last request in the log.
+  // Otherwise the discovery request could be the last one in the log.
   await client.quorvelClient.init()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -57,7 +57,7 @@ afterEach(async () => {
   await client.resetInstance()
 })
 
-it('starts without a token, and asks once for all requests that were refused', async () => {
+it('starts without a token, and requests one only once for all 401s', async () => {
   const askForToken = vi.fn(async () => 'fresh')
   client.registerCallback('onTokenRequired', askForToken)
   const answers = await Promise.all([client.sessions.getConfig(), client.documents.getAllTemplates()])
@@ -75,7 +75,7 @@ it('starts without a token, and asks once for all requests that were refused', a
   expect(client.quorvelClient.config.accessToken).toBe('fresh')
 })
 
-it('reports a request that is refused again, without a second refresh', async () => {
+it('reports a second 401 without refreshing again', async () => {
   server.fail({ path: '/v2/config/', status: 401 })
   const askForToken = vi.fn(() => 'fresh')
   client.registerCallback('onTokenRequired', askForToken)
@@ -87,7 +87,7 @@ it('reports a request that is refused again, without a second refresh', async ()
   expect(askForToken).toHaveBeenCalledOnce()
 })
 
-it('fails a request whose fresh token does not come', async () => {
+it('fails a request when no fresh token arrives', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   try {
     const asked = new Promise<void>((resolve) =>
@@ -106,7 +106,7 @@ it('fails a request whose fresh token does not come', async () => {
   }
 })
 
-it('keeps one client a page, and a late reset of a replaced one leaves the new one alone', async () => {
+it('keeps one client per page, and a late reset of the old one leaves the new one alone', async () => {
   expect(getInstance({ ...configuration(), access_token: 'next' })).toBe(client)
   expect(client.config.access_token).toBe('next')
   const replaced = client
@@ -145,7 +145,7 @@ it('sends a file as a form, and leaves empty fields out', async () => {
   expect(server.log.at(-1)?.body).toBe(JSON.stringify({ session_id: txn_id, type: 'markdown' }))
 })
 
-it('polls until the outputs are there, and gives up after three failures in a row', async () => {
+it('polls until the outputs are ready, and gives up after three failures in a row', async () => {
   client.updateAuthTokens({ access_token: 'token' })
   const updates: string[] = []
   const onPartialResultCb = ({ status_code, poll_status }: PollUpdate) =>
@@ -167,7 +167,7 @@ it('polls until the outputs are there, and gives up after three failures in a ro
   })
 })
 
-it('drops even a complete answer that comes after the limit', async () => {
+it('drops even a complete response that arrives after the timeout', async () => {
   client.updateAuthTokens({ access_token: 'token' })
   expect(await client.pollSessionOutput({ txn_id, max_polling_time: -1 })).toMatchObject({
     status_code: 500,
@@ -175,7 +175,7 @@ it('drops even a complete answer that comes after the limit', async () => {
   })
 })
 
-it('reads Base64 values by their type', () => {
+it('decodes Base64 values by their type', () => {
   const base64 = (text: string) => Buffer.from(text).toString('base64')
   const values = [
     { type: 'json', value: base64('{"a":1}') },
@@ -226,14 +226,14 @@ it.each([
   ['/outside', 5000, 0, 'Unable to reach internet'],
   ['config/?timezone=', 10_000, 1, 'Failed to validate timezone against system time'],
   ['/voice/ping', 10_000, 4, 'Unable to access API'],
-])('gives up the probe of %s at its time limit', async (path, limitMs, index, message) => {
+])('times out the probe of %s', async (path, limitMs, index, message) => {
   client.updateAuthTokens({ access_token: 'token' })
   vi.stubGlobal('navigator', { onLine: true, userAgent: '' })
   const run = async () => (await client.runSystemCompatibilityTest(() => {})).results[index]
   expect(await answerAtLimit(server, { path, limitMs }, run)).toMatchObject({ status: 'error', message })
 })
 
-it('goes on with the other checks when one breaks', async () => {
+it('runs the remaining checks when one throws', async () => {
   client.updateAuthTokens({ access_token: 'token' })
   vi.stubGlobal('navigator', {
     onLine: true,

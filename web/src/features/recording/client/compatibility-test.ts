@@ -44,7 +44,7 @@ interface Check {
 
 const mostClockDifferenceMs = 600_000
 
-/** Checks one after the other whether this computer can record and reach the services. */
+/** Runs, in sequence, the checks that this computer can record and reach the services. */
 export class SystemCompatibilityTest {
   private readonly transport: ScribeTransport
   private readonly hosts: ScribeHosts
@@ -214,7 +214,7 @@ const success = (message: string, data: Record<string, unknown>): Outcome => ({
   data,
 })
 
-/** Checks that did not run have not passed. */
+/** A check that did not run counts as not passed. */
 function summaryOf(results: CompatibilityTestResult[], checkCount: number): CompatibilitySummary {
   const count = (status: TestStatus) => results.filter((result) => result.status === status).length
   return {

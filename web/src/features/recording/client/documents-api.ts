@@ -35,11 +35,11 @@ interface CreateDocumentRequest {
 interface UpdateDocumentRequest extends Partial<CreateDocumentRequest> {
   session_id: string
   tiptap_json?: unknown
-  /** Text of URL query parameters. */
+  /** URL query string. */
   params?: string
 }
 
-/** What a document's calls answer with: a write URL after a create or update, a read URL after a read. */
+/** The response to a document call: a write URL after a create or update, a read URL after a read. */
 interface DocumentAnswer {
   data: {
     document_id?: string
@@ -109,7 +109,7 @@ export class ScribeDocumentsApi {
     )
   }
 
-  /** Writes a template from a sample note, an instruction, or both. */
+  /** Generates a template from a sample note, an instruction, or both. */
   aiGenerateTemplate({
     file,
     instruction = '',
@@ -194,7 +194,7 @@ export class ScribeDocumentsApi {
     )
   }
 
-  /** With the ids alone, it gives a fresh URL to write the document's markdown to. */
+  /** Called with only the ids, returns a fresh URL for writing the document's markdown. */
   updateDocument({ params, ...request }: UpdateDocumentRequest) {
     const { session_id, type, document_name, document_id, publish, tiptap_json } = request
     const body = documentBody({ session_id, type, document_name, document_id, publish, tiptap_json })
@@ -216,7 +216,7 @@ export class ScribeDocumentsApi {
     return this.call({ method: 'POST', url, body: {} }, 'Failed to publish document,')
   }
 
-  /** Has the service write one more of a session's notes. */
+  /** Asks the service to generate another note for the session. */
   convertToTemplate(request: {
     txn_id: string
     template_id: string

@@ -7,7 +7,7 @@ type Arguments<Api, Name extends keyof Api> = Api[Name] extends (...args: infer 
 type Recording<Name extends keyof ScribeRecordingFacade> = Arguments<ScribeRecordingFacade, Name>
 type Output<Name extends keyof ScribeOutputApi> = Arguments<ScribeOutputApi, Name>
 
-/** The recording and output calls that the client itself offers too. */
+/** The recording and output calls that are also exposed directly on the client. */
 export abstract class ForwardedCalls {
   abstract readonly recording: ScribeRecordingFacade
   abstract readonly output: ScribeOutputApi

@@ -33,7 +33,9 @@ export interface DoctorProfile {
 
 export const defaultHeaderFooter = () => headerFooterOf({})
 
-/** The print template of the wanted clinic, else of the doctor's default clinic, else the defaults. */
+/**
+ * The print template of the requested clinic, falling back to the doctor's default clinic, then the defaults.
+ */
 export function chooseHeaderFooter(
   { profile }: DoctorProfile,
   clinicId: string | undefined,

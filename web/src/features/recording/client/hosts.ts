@@ -1,6 +1,6 @@
 import { settings } from '@/core/settings'
 
-/** The client's own host table: a base URL for each role of the calls below it. */
+/** The base URLs of the services that the client calls. */
 export interface ScribeHosts {
   voiceV1: string
   voiceV2: string
@@ -11,7 +11,7 @@ export interface ScribeHosts {
   torlinHost: string
 }
 
-/** "PROD" selects the production hosts, anything else those of development. */
+/** "PROD" selects the production hosts, anything else the development hosts. */
 export function scribeHosts(env: string | undefined): ScribeHosts {
   const { api, doctorProfiles } = settings.hosts[env === 'PROD' ? 'PROD' : 'DEV']
   return {

@@ -1,6 +1,6 @@
 import { ScribeClient, type ScribeClientConfig } from './scribe-client'
 
-/** Gives the page's one client, made or replaced as its configuration asks. */
+/** Returns the singleton client, creating or replacing it as the configuration requires. */
 export const getInstance = (config: ScribeClientConfig): ScribeClient => ScribeClient.getInstance(config)
 
 export type { ScribeClient, ScribeClientConfig }

@@ -20,7 +20,7 @@ export interface PollUpdate {
 
 interface PollRequest {
   txn_id: string
-  /** Milliseconds; 120,000 when it is left out. */
+  /** Milliseconds. Defaults to 120,000. */
   max_polling_time?: number
   template_id?: string
   document_id?: string
@@ -38,7 +38,7 @@ interface PollAnswer {
 const pollIntervalMs = 1000
 const mostFailures = 3
 
-/** Reads what the service made of a session. */
+/** Reads a session's processing results. */
 export class ScribeOutputApi {
   private readonly transport: ScribeTransport
   private readonly base: string
@@ -82,7 +82,7 @@ export class ScribeOutputApi {
     }
   }
 
-  /** Reads the status every second until the session's outputs are there, reporting what has come so far. */
+  /** Polls the status every second until the session's outputs are ready, reporting partial results. */
   async pollSessionOutput(request: PollRequest): Promise<PollAnswer> {
     const tell = (response: unknown, status_code: number, message: string, poll_status: PollStatus) =>
       request.onPartialResultCb?.({ txn_id: request.txn_id, response, status_code, message, poll_status })

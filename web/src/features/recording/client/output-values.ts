@@ -7,7 +7,7 @@ interface OutputValue {
   value?: unknown
 }
 
-/** The status answer with its Base64 values read. Other fields stay as they came. */
+/** Decodes the Base64 values of a status response. Other fields are unchanged. */
 export function decodeStatusResponse(body: unknown): unknown {
   const data = (body as { data?: { output?: unknown; template_results?: Record<string, unknown> } } | null)
     ?.data

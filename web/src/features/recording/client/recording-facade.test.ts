@@ -13,7 +13,7 @@ import { answerAtLimit } from './time-limit.testing'
 import { ScribeTracker } from './tracker'
 import { ScribeHttpTransport } from './transport/http-transport'
 
-// Waits between retries take a hundredth of their time.
+// Retry delays run 100 times faster.
 vi.mock('@common/sleep.ts', async (load) => {
   const real = await load<typeof import('@common/sleep.ts')>()
   return { ...real, sleep: (ms: number, signal?: AbortSignal) => real.sleep(ms / 100, signal) }
@@ -70,7 +70,7 @@ afterEach(async () => {
   await server.close()
 })
 
-it('records, pauses and ends, and answers a second end like the first', async () => {
+it('records, pauses and ends, and returns the same result for a second end', async () => {
   const txn_id = newId()
   expect(await recording.startRecording()).toMatchObject({
     status_code: 1003,
@@ -116,7 +116,7 @@ it('records, pauses and ends, and answers a second end like the first', async ()
   })
 })
 
-it('ends the last recording when the next patient begins, each with its own files', async () => {
+it('ends the previous recording when the next one starts, keeping their files apart', async () => {
   const first = (await start()).txn_id!
   microphones[0]!.speak()
   microphones[0]!.speak({ pause: false })
@@ -124,13 +124,13 @@ it('ends the last recording when the next patient begins, each with its own file
   expect(microphones[0]!.isOpen).toBe(false)
   microphones[1]!.speak()
   await endOf(first).toMatchObject({ sent: 2, uploaded: 2 })
-  // The first one's end leaves the second one's state alone.
+  // Ending the first recording leaves the second one's state alone.
   expect(recording.transactionId).toBe(second)
   expect(recording.currentSession?.session_id).toBe(second)
   expect(await recording.endRecording()).toMatchObject({ total_audio_files: ['1.mp3'] })
 })
 
-it('leaves the next recording alone when the last one is ended again', async () => {
+it('leaves the next recording alone when the previous one is ended again', async () => {
   const first = (await start()).txn_id!
   const second = newId()
   microphones[0]!.speak()
@@ -143,7 +143,7 @@ it('leaves the next recording alone when the last one is ended again', async () 
   expect(await recording.endRecording(second)).toMatchObject({ status_code: 200, total_audio_files: [] })
 })
 
-it('never answers the end of a session with that of the one before, which still uploads', async () => {
+it('never returns the end result of the previous session, which is still uploading', async () => {
   const first = (await start()).txn_id!
   server.fail({ path: '/storage/', delayMs: 30_000 })
   microphones[0]!.speak()
@@ -153,7 +153,7 @@ it('never answers the end of a session with that of the one before, which still 
   await endOf(first).toMatchObject({ sent: 1, calls: 1 })
 })
 
-it('gives the microphone to the last of two starts while the recording before them uploads', async () => {
+it('lets the later of two starts win while the previous recording uploads', async () => {
   const first = (await start()).txn_id!
   microphones[0]!.speak()
   const last = newId()
@@ -166,7 +166,7 @@ it('gives the microphone to the last of two starts while the recording before th
   expect((await held(first))?.end).toMatchObject({ sent: 1, calls: 1 })
 })
 
-it('refuses a second start on the session that records, which goes on', async () => {
+it('refuses a second start on a session that is recording, and keeps recording', async () => {
   const id = (await start()).txn_id!
   expect(await recording.startRecording()).toMatchObject({
     error_code: 'start_recording_failed',
@@ -177,7 +177,7 @@ it('refuses a second start on the session that records, which goes on', async ()
   expect((await held(id))?.end).toMatchObject({ sent: 1 })
 })
 
-it('names files that were not uploaded, and sends them again for their own session', async () => {
+it('lists files that were not uploaded, and retries them for their own session', async () => {
   const id = (await start()).txn_id!
   server.fail({ path: '/storage/', status: 503 })
   microphones[0]!.speak()
@@ -211,7 +211,7 @@ it.each([
     path: '/end',
     code: 'end_recording_failed',
   },
-])('$name gives the record of its failure, also at its time limit', async ({ make, path, code }) => {
+])('$name returns an error result on failure and on timeout', async ({ make, path, code }) => {
   await sdk.init()
   server.fail({ path, times: 1, status: 409, body: { error: { message: 'Not now.' } } })
   expect(await make()).toEqual({ error_code: code, status_code: 409, message: 'Not now.' })
@@ -224,7 +224,7 @@ it.each([
   expect(microphones.filter((microphone) => microphone.isOpen)).toEqual([])
 })
 
-it('says so when a recording stays paused', async () => {
+it('reports a failed resume', async () => {
   await start()
   recording.pauseRecording()
   vi.spyOn(sdk, 'resumeRecording').mockImplementation(() => {})
@@ -232,7 +232,7 @@ it('says so when a recording stays paused', async () => {
   await recording.cancelSession()
 })
 
-it('discards another session without touching the one that records', async () => {
+it('discards another session without touching the one that is recording', async () => {
   const other = (await start()).txn_id!
   microphones[0]!.speak()
   await recording.endRecording()
@@ -245,7 +245,7 @@ it('discards another session without touching the one that records', async () =>
   expect(await recording.cancelSession()).toMatchObject({ success: false, status_code: 1003 })
 })
 
-it('starts on a session that was created before, and uploads a whole file', async () => {
+it('starts on an existing session, and uploads a whole file', async () => {
   const created = await sdk.createSession(
     { session_id: newId(), templates: [], upload_type: 'chunked', communication_protocol: 'http' },
     'v2',

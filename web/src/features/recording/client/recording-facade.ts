@@ -27,17 +27,17 @@ import {
 import type { ScribeTracker } from './tracker'
 import type { ScribeTransport } from './transport/transport'
 
-/** What is remembered of one session. A later session gets a record of its own, so late answers can't mix them up. */
+/** Per-session state. Each session gets its own object, so a late response can't affect a later session. */
 interface OwnSession {
   /** Empty when there is none. */
   txnID: string
-  /** What a recording can start on; null once the session has ended. */
+  /** The session to record into; null once it has ended. */
   storedSession: SessionRecord | null
-  /** The service has answered its end. */
+  /** The service has responded to the end request. */
   sessionEnded: boolean
-  /** The files that the service counted then. */
+  /** The files that the service listed in that response. */
   endedAudioFiles: string[]
-  /** Its end, while that is in flight. */
+  /** The end request, while it is in flight. */
   ending: Promise<EndAnswer> | null
 }
 
@@ -50,9 +50,10 @@ const ownSession = (storedSession: SessionRecord | null): OwnSession => ({
 })
 
 /**
- * The recording calls: they drive the recording SDK and remember the session between them. No call throws.
+ * The recording calls: they drive the recording SDK and track the current session. No call throws.
  *
- * A start while another recording runs ends that one in the background, with its uploads and its session's end.
+ * Starting while another recording runs ends that one in the background: its uploads finish and its session
+ * is ended.
  */
 export class ScribeRecordingFacade {
   private readonly client: ZozivoZOV
@@ -155,7 +156,7 @@ export class ScribeRecordingFacade {
     }
   }
 
-  /** A recording that stays paused is a failure: nothing of what is said would be recorded. */
+  /** Fails if the recording stays paused, since nothing would be recorded. */
   resumeRecording(): ScribeClientResponse<{ is_paused: boolean }> {
     try {
       this.client.resumeRecording()
@@ -169,12 +170,12 @@ export class ScribeRecordingFacade {
     }
   }
 
-  /** Lifts the limit of the running recording's length. */
+  /** Lifts the length limit of the running recording. */
   forceAllowMoreChunks(): void {
     this.client.forceAllowMoreChunks()
   }
 
-  /** With an id, it ends that session's recording only: the next patient's may run by now. */
+  /** With an id, ends only that session's recording: the next patient's may be running by now. */
   async endRecording(sessionId?: string): Promise<EndAnswer> {
     const { own } = this
     const nothingToEnd = mismatch('No active recording to end. Call startRecording() first.')
@@ -186,7 +187,7 @@ export class ScribeRecordingFacade {
     return { status_code: 200, message: 'Recording already ended.', total_audio_files: own.endedAudioFiles }
   }
 
-  /** Sends what a session has not uploaded; without an id, of the recording that stopped last. */
+  /** Retries a session's missing uploads. Defaults to the recording that stopped last. */
   async retryUploadRecording(sessionId?: string): Promise<RetryAnswer> {
     try {
       const result = await this.client.retryFailedUploads(sessionId)
@@ -203,7 +204,7 @@ export class ScribeRecordingFacade {
     }
   }
 
-  /** Discards a session with its audio; without an id, the current one. */
+  /** Discards a session and its audio. Defaults to the current session. */
   async cancelSession(sessionId?: string, options?: Parameters<ZozivoZOV['cancelSession']>[1]) {
     const id = sessionId || this.own.txnID
     if (!id) return noSessionId()
@@ -282,13 +283,15 @@ export class ScribeRecordingFacade {
   }
 
   /**
-   * Before a start, which overtakes one that is in flight. The last patient's recording ends by itself; its failures
-   * reach the SDK's event handlers. The session's own live recording goes on, and the SDK refuses the second start.
+   * Call before a start; supersedes any start in flight. The previous patient's recording ends in the
+   * background, and its failures go to the SDK's event handlers. If this same session is already recording,
+   * it continues and the SDK refuses the second start.
    */
   private makeWay(nextId?: string): object {
     const isRecording = this.client.isRecording()
     if (!isRecording || this.client.getCurrentSession()?.session_id !== nextId) {
-      // In this order: the SDK leaves a recording that is stopping alone, and any other without its end.
+      // Order matters: the SDK leaves a stopping recording alone, but abandons any other without ending its
+      // session.
       if (isRecording) void this.endRecording()
       this.client.clearRecordingState()
     }

@@ -17,7 +17,7 @@ export interface InitTransactionRequest {
   version?: string
   encounter_id?: string
   additional_data?: Record<string, unknown>
-  /** Of the session protocol. */
+  /** The session protocol version. */
   api_version?: string
 }
 

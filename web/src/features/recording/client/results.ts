@@ -19,14 +19,14 @@ export const ScribeClientErrorCode = {
 } as const
 export type ScribeClientErrorCode = (typeof ScribeClientErrorCode)[keyof typeof ScribeClientErrorCode]
 
-/** HTTP statuses, and the client's own above them. */
+/** HTTP status codes, plus the client's own codes from 1001 up. */
 export const SCRIBE_STATUS_CODES = {
   SUCCESS: 200,
   UNAUTHORIZED: 401,
   FORBIDDEN: 403,
   /** Audio was not uploaded. */
   AUDIO_ERROR: 1001,
-  /** The call does not fit the session's state. */
+  /** The call is not valid in the session's current state. */
   TXN_ERROR: 1003,
   /** An internal or network failure. */
   INTERNAL_SERVER_ERROR: 1005,
@@ -39,8 +39,8 @@ export type ScribeClientFailure = {
 }
 
 /**
- * What every call returns instead of throwing: the answer's own fields and the status. It is a failure when
- * `error_code` is there, or the status is 400 or more.
+ * What every call returns instead of throwing: the response fields and the status. It is a failure when
+ * `error_code` is set or the status is 400 or more.
  */
 export type ScribeClientResponse<Fields = Record<string, unknown>> = Partial<Fields> & {
   status_code: number
@@ -55,7 +55,7 @@ const STATUS_ERROR_DETAILS: Record<number, { error_code: ScribeClientErrorCode; 
   408: { error_code: 'network_error', detail: 'Request timed out.' },
 }
 
-/** The record of a failed request. The prefix says what failed, and ends in a comma. */
+/** The error result for a failed request. The prefix says what failed, and ends in a comma. */
 export function toErrorResponse(error: unknown, prefix: string): ScribeClientFailure {
   const failure = (error_code: ScribeClientErrorCode, status_code: number, detail: string) => ({
     error_code,
@@ -83,7 +83,7 @@ export function textOf(error: unknown): string {
   return error instanceof Error ? `Error: ${error.message}` : String(error)
 }
 
-/** The record of an unexpected failure inside the client. */
+/** The error result for an unexpected failure inside the client. */
 export function unexpectedFailure(
   error: unknown,
   text: string,
@@ -96,7 +96,7 @@ export function unexpectedFailure(
   }
 }
 
-/** The record of a failure that the recording SDK answered with. */
+/** The error result for a failure returned by the recording SDK. */
 export function fromScribeError(
   error: ScribeError,
   code: ScribeClientErrorCode,
@@ -119,7 +119,7 @@ export function statusOfResult(result: ScribeResult<unknown>): number {
   return result.error.httpStatus ?? SCRIBE_STATUS_CODES.INTERNAL_SERVER_ERROR
 }
 
-/** Sends a request and answers with its body's fields and status, or with the failure's record. */
+/** Sends a request and returns the body's fields with the status, or an error result. */
 export async function callApi<Fields = Record<string, unknown>>(
   transport: ScribeTransport,
   request: TransportRequest,

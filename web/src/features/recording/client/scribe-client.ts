@@ -16,7 +16,7 @@ import type { ScribeTransport } from './transport/transport'
 import type { PatientStartRequest, WidgetConfig, WidgetManager } from './widget'
 
 export interface ScribeClientConfig {
-  /** "PROD" selects the production hosts, anything else those of development. */
+  /** "PROD" selects the production hosts, anything else the development hosts. */
   env?: string | undefined
   access_token?: string | undefined
   clientId?: string | undefined
@@ -26,7 +26,7 @@ export interface ScribeClientConfig {
   ipcBridge?: MessageBridge | undefined
   enableTracking?: boolean | undefined
   quorvelConfig: {
-    /** Of the session protocol. */
+    /** Base URL of the session protocol. */
     baseUrl: string
     useWorker?: boolean | 'auto' | undefined
     debug?: boolean | undefined
@@ -47,7 +47,7 @@ const tokenWaitMs = 10_000
 
 let instance: ScribeClient | null = null
 
-/** The page's one client of the voice API and the recording SDK. Get it with `getInstance`. */
+/** The singleton client for the voice API and the recording SDK. Get it with `getInstance`. */
 export class ScribeClient extends ForwardedCalls {
   readonly config: ScribeClientConfig
   readonly hosts: ScribeHosts
@@ -64,7 +64,7 @@ export class ScribeClient extends ForwardedCalls {
   widgetManager: WidgetManager | null = null
   private widgetLoad: Promise<void> | null = null
 
-  /** Gives the page's client. Another environment or client id replaces it; a new token is handed to it. */
+  /** Returns the singleton. A different environment or client id replaces it; a new token only updates it. */
   static getInstance(config: ScribeClientConfig): ScribeClient {
     if (instance) {
       const changes = changesOf(instance.config, config)
@@ -107,7 +107,7 @@ export class ScribeClient extends ForwardedCalls {
     this.quorvelClient.setAccessToken(access_token)
   }
 
-  /** "onTokenRequired" handlers answer with a fresh token; all others get the recording SDK's events. */
+  /** "onTokenRequired" handlers return a fresh token; all others receive the recording SDK's events. */
   registerCallback<Name extends keyof ClientCallbacks>(name: Name, handler: ClientCallbacks[Name]): void {
     this.callbackRegistry.register(name, handler)
     if (name !== 'onTokenRequired') this.quorvelClient.registerCallback(name, handler as () => void)
@@ -142,7 +142,7 @@ export class ScribeClient extends ForwardedCalls {
 
   private async loadWidget(config: WidgetConfig): Promise<void> {
     const widget = await import('./widget')
-    // A reset meanwhile has cleared it.
+    // Null if the client was reset while the widget loaded.
     if (this.widgetLoad) this.widgetManager = new widget.WidgetManager(this, config)
   }
 
@@ -198,7 +198,7 @@ export class ScribeClient extends ForwardedCalls {
   }
 }
 
-/** The changes that need a new client, in words; empty when there are none. */
+/** Describes the configuration changes that require a new client; empty when there are none. */
 function changesOf(current: ScribeClientConfig, wanted: ScribeClientConfig): string {
   return (['env', 'clientId'] as const)
     .filter((key) => wanted[key] && wanted[key] !== current[key])

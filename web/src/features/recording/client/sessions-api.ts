@@ -19,7 +19,7 @@ interface UpdateConfigRequest {
   request_type: 'user' | (string & {})
   /** Only the fields that change. */
   data: Record<string, unknown>
-  /** Text of URL query parameters, without "?". */
+  /** URL query string, without "?". */
   query_params?: string
 }
 
@@ -124,7 +124,7 @@ export class ScribeSessionsApi {
     )
   }
 
-  /** The letterhead for prints. Its reader always gets one, also after a failure. */
+  /** The letterhead for printing. Always returns one, even after a failure. */
   async getDoctorHeaderFooter(request: { doctor_oid: string; clinic_id?: string | undefined }) {
     const answer = await callApi<DoctorProfile & { data: DoctorHeaderFooter }>(
       this.transport,

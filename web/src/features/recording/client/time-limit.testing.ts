@@ -1,7 +1,7 @@
 import { expect, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 
-/** Lets the service stall a request, checks that the call waits until its limit, and gives what it answers then. */
+/** Stalls a request, checks that the call waits for its full timeout, and returns the call's result. */
 export async function answerAtLimit(
   server: ServicesServer,
   { path, method, limitMs }: { path: string; method?: string | undefined; limitMs: number },

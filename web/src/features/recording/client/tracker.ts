@@ -1,4 +1,4 @@
-/** Writes what the recording calls do to the console, when it is switched on. */
+/** Logs the recording calls to the console when enabled. */
 export class ScribeTracker {
   private readonly enabled: boolean
   private transactionId = ''

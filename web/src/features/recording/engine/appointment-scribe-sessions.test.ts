@@ -12,7 +12,7 @@ import {
   unlinkSessionFromAppointment,
 } from './appointment-scribe-sessions'
 
-// The packages give Node builds of their own; a page runs these.
+// Use the browser builds, as the page does, instead of the packages' Node builds.
 const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
 vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
 vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
@@ -26,12 +26,12 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await terminate(await getFirestoreDb())
-  // Its stream says goodbye in the background.
+  // Its stream closes in the background.
   await vi.waitFor(() => expect(services.log.some(({ path }) => path.includes('TYPE=terminate'))).toBe(true))
   await services.close()
 })
 
-it("keeps an appointment's sessions, each doctor's for themselves", async () => {
+it("stores an appointment's sessions separately for each doctor", async () => {
   const others = [{ txn_id: 'x', created_at: 1 }]
   const links = [{ txn_id: 'old', created_at: 5, completed: 'yes' }, { created_at: 9 }, 'nothing']
   database.put('appointments/a1', {

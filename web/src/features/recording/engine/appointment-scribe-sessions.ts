@@ -1,4 +1,4 @@
-/** The links from a clinic's appointment to the sessions that were recorded for it, kept in the appointment. */
+/** Links from an appointment to the sessions recorded for it. They are stored on the appointment. */
 import { getFirestoreDb } from '@/core/realtime'
 import { sessionOf, useAppStore } from '@/core/store'
 
@@ -38,7 +38,7 @@ function partOf(value: unknown, ...path: string[]): unknown {
   )
 }
 
-/** The appointment that a session belongs to, by its own record or by its entry in the history. */
+/** The appointment that a session belongs to, from the session's record or its history entry. */
 export function getAppointmentIdForSession(
   sessionId: string,
   session?: { additional_data?: unknown } | null,

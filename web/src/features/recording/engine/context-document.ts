@@ -3,12 +3,12 @@ import { withAuthRetry } from '@/core/request'
 import { newSessionDocument, sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { scribeService } from './scribe-service'
 
-/** The one document of a session that holds the background of its notes. */
+/** The session's Context document, which holds background information for its notes. */
 export function findContextDocument(sessionId: string): SessionDocument | undefined {
   return sessionOf(sessionId)?.context.find((document) => document.document_type === 'context')
 }
 
-/** Gives its id, creating it when the session has none; null when that fails. */
+/** Returns the Context document's id, creating the document if needed; null on failure. */
 export async function ensureContextDocument(sessionId: string): Promise<string | null> {
   if (!sessionId) return null
   return findContextDocument(sessionId)?.document_id ?? createContextDocument(sessionId)
@@ -22,7 +22,7 @@ const createContextDocument = singleFlightByKey(async (sessionId: string): Promi
   )
   const document_id = answer.data?.document_id
   if (answer.status_code >= 400 || !document_id) return null
-  // The session's details may have brought it meanwhile.
+  // Loading the session's details may have added it meanwhile.
   if (findContextDocument(sessionId)?.document_id === document_id) return document_id
   useAppStore.getState().addSessionV2Document(
     sessionId,

@@ -37,16 +37,16 @@ type CreatedSession = Extract<
 let pending: Promise<string | null> | null = null
 
 /**
- * Creates the session that the next recording goes into, and gives its id; null when that fails, with the reason in
- * the store. Concurrent callers share one creation, except that a patient from the queue always gets a
- * session of their own.
+ * Creates the session for the next recording and returns its id; null on failure, with the error in the
+ * store. Concurrent callers share one request, except that a patient from the queue always gets their own
+ * session.
  */
 export async function createSession(request: NewSession = {}): Promise<string | null> {
   const { pendingQueueHandoff, setPendingQueueHandoff } = useAppStore.getState()
   if (pending) {
     if (!pendingQueueHandoff) return pending
     await pending
-    // A patient who was chosen after this one has a call of their own, and their appointment is not this one's.
+    // A patient selected after this one gets a separate call; don't take their appointment.
     const waiting = useAppStore.getState().pendingQueueHandoff
     if (waiting && waiting !== pendingQueueHandoff) return null
     return createSession({ ...request, force: true })
@@ -65,14 +65,17 @@ export async function createSession(request: NewSession = {}): Promise<string | 
 
 export const isBeingCreated = (sessionId: string) => pending !== null && !sessionOf(sessionId)?.created_at
 
-/** The id of a session once the server has it: a doctor may start before that. Null when it can't be created. */
+/**
+ * Resolves to the session's id once the server has created it, since a doctor may press start earlier. Null
+ * on failure.
+ */
 export async function whenCreated(sessionId: string): Promise<string | null> {
   return isBeingCreated(sessionId) ? pending : sessionId
 }
 
 async function create(request: NewSession): Promise<string | null> {
   endOtherRecordings()
-  // Names the session until the server answers, and is offered to it as the session's id.
+  // Identifies the session until the server responds, and is proposed to the server as the id.
   const localId = randomSessionId()
   const startedAt = Date.now()
   const store = useAppStore.getState()
@@ -160,13 +163,16 @@ function showFailure(localId: string, error: SessionError): void {
   if (isStillWanted(localId)) useAppStore.getState().setRecordingSessionId(localId)
 }
 
-/** The doctor may have gone on to another patient meanwhile, or have cleared the recording session to get a new one. */
+/**
+ * The doctor may have moved on to another patient meanwhile, or cleared the recording session to get a new
+ * one.
+ */
 function isStillWanted(localId: string): boolean {
   const current = recordingSessionId()
   return current === localId || (!current && !useAppStore.getState().pendingQueueHandoff)
 }
 
-/** The server's session takes the place of the local one. */
+/** Replaces the local placeholder session with the server's. */
 function takeOver(
   localId: string,
   created: CreatedSession,

@@ -23,7 +23,7 @@ export function discardSession(sessionId: string | undefined, onDone: () => void
 
 let discarding = false
 
-/** Drops a session here and at the service. A recording of another session goes on untouched. */
+/** Discards a session locally and on the server. Another session's recording is not affected. */
 export function discardSessionById(sessionId: string, onDone: () => void, source?: string): void {
   discarding = true
   try {
@@ -56,7 +56,7 @@ export function stopProcessing(sessionId: string, onDone: () => void): void {
   onDone()
 }
 
-/** Makes the page ready for a new session, unless it records or finishes another one. */
+/** Resets the page for a new session, unless another session is recording or finishing. */
 function leaveSession(sessionId: string): void {
   const store = useAppStore.getState()
   const current = recordingSessionId()

@@ -12,7 +12,7 @@ import { scribeService } from './scribe-service'
 import { endSessionMixing } from './session-mixing'
 import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 
-/** What is reported of a recording that ends. */
+/** Telemetry properties of a recording that is ending. */
 interface Facts {
   session_id: string
   startedAt: number
@@ -24,8 +24,8 @@ interface Facts {
 const ending = new Set<string>()
 
 /**
- * Ends the recording, and settles when its session is processed or has failed; the outcome is in the store. The next
- * patient's recording can begin, and end, meanwhile.
+ * Ends the recording, and settles when its session is processed or has failed; the outcome is in the store.
+ * The next patient's recording can start and end meanwhile.
  */
 export async function endRecording(session_id = recordingSessionId()): Promise<void> {
   const session = sessionOf(session_id)
@@ -63,7 +63,7 @@ export async function endRecording(session_id = recordingSessionId()): Promise<v
   }
 }
 
-/** Call before a new recording: one that kept running in another session could no longer be stopped. */
+/** Call before a new recording: one left running in another session could no longer be stopped. */
 export function endOtherRecordings(sessionId?: string): void {
   for (const [id, session] of Object.entries(useAppStore.getState().sessionV2ContentById))
     if (id !== sessionId && isRecordingEndable(session)) void endRecording(id)
@@ -87,7 +87,7 @@ async function sendAndEnd({ session_id }: Facts): Promise<boolean> {
     type: AnalyticsEventType.END_RECORDING,
     properties: { session_id, status_code, error_code },
   })
-  // The recorder has stopped before, for instance in a first try with an expired token.
+  // The recorder has already stopped, for example in a first attempt with an expired token.
   if (error_code === 'txn_status_mismatch') return finishRecording(session_id)
   if (error_code === 'audio_upload_failed') {
     failSession(session_id, {
@@ -163,7 +163,7 @@ function reportSummary({ session_id, recording_duration_ms, total_chunks, upload
   if (recording_duration_ms > LONG_RECORDING_MS) log('long_session_ended', { heap_used_mb, total_chunks })
 }
 
-/** 0 where the browser does not say. */
+/** 0 if the browser does not report it. */
 function usedHeapMb(): number {
   const { memory } = performance as Performance & { memory?: { usedJSHeapSize: number } }
   return Math.round((memory?.usedJSHeapSize ?? 0) / 2 ** 20)

@@ -7,10 +7,11 @@ import { scribeService } from './scribe-service'
 type CountFiles = () => Promise<number | null>
 
 /**
- * Sends what a stopped recording has not uploaded, from memory or from the copies on this computer, and ends its
- * session. False when that fails, with the reason in the store, or when the session was discarded meanwhile.
+ * Uploads a stopped recording's missing files, from memory or from the local copies, and ends its session.
+ * Returns false on failure (the error is in the store), or if the session was discarded meanwhile.
  *
- * `countFiles` is for a session whose audio files this page did not count. Null means that it could not find out.
+ * Pass `countFiles` for a session whose audio files this page did not count. It returns null if the count is
+ * unknown.
  */
 export function finishRecording(sessionId: string, countFiles?: CountFiles): Promise<boolean> {
   return whenNotRecorded(sessionId, () =>
@@ -38,7 +39,7 @@ async function sendMissingAudio(sessionId: string): Promise<boolean> {
 }
 
 async function endSession(sessionId: string, countFiles?: CountFiles): Promise<boolean> {
-  // The recorder knows better when it has found earlier audio; it then corrects the counts.
+  // The recorder corrects this count if it has found earlier audio.
   const count = countFiles ? await countFiles() : (sessionOf(sessionId)?.uploaded_chunks.length ?? 0)
   if (count === null) {
     failSession(sessionId, { code: 'end_session_failed', message: 'Failed to end session.' })

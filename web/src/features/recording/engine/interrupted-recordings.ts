@@ -19,7 +19,7 @@ export function resumeInterruptedRecordings(): void {
   searchHistory()
 }
 
-/** The program often starts before the network is up, so a search that failed is repeated when it is back. */
+/** The app often starts before the network is up, so a failed search is retried when it comes online. */
 function searchHistory(): void {
   void resumeFromHistory()
     .catch((error: unknown) => console.error('Unfinished recordings could not be looked for:', error))
@@ -33,7 +33,7 @@ const RECENT_SESSIONS = 30
 
 let areAllFound = false
 
-/** False until the service has told which earlier recordings are unfinished, so also after an offline start. */
+/** False until the service has listed the unfinished recordings, so it stays false after an offline start. */
 export const areInterruptedRecordingsKnown = () => areAllFound
 
 /** After a restart the store is empty, so only the service knows which sessions are unfinished. */
@@ -61,8 +61,8 @@ const hasCopies = (sessionId: string) =>
     .catch(() => false)
 
 /**
- * Continues a session where an earlier page left it: its last audio is sent from the copies on this computer, it is
- * ended, and its notes are waited for. Without copies it was not recorded here, and may still be elsewhere.
+ * Resumes a session after a reload: uploads the remaining audio from the local copies, ends the session and
+ * waits for its notes. Without local copies it was not recorded here, and may still be recording elsewhere.
  */
 export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: string): Promise<void> => {
   const session = sessionOf(sessionId)

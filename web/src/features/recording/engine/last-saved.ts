@@ -8,7 +8,7 @@ export function setLastSavedAt(documentId: string, epochSeconds: number): void {
   try {
     getStorage().session.set(keyOf(documentId), String(epochSeconds))
   } catch {
-    // The document itself is saved; only its time is unknown after a reload.
+    // The document itself is saved; only the timestamp is lost on reload.
   }
 }
 

@@ -1,15 +1,15 @@
 import type { SessionContent, SessionDocument } from '@/core/store'
 
 const LISTS = ['context', 'transcript', 'documents'] as const
-/** What the doctor can change beside the documents. */
+/** The fields that the doctor can change, apart from the documents. */
 const EDITED = ['patient_details', 'session_config', 'session_context', 'conversation_id'] as const
 
 const idsOf = (documents: SessionDocument[] = []) =>
   new Set(documents.map((document) => document.document_id))
 
 /**
- * What was changed here while a session's details were in flight is newer than they are: documents that were made or
- * deleted, another patient, other settings. `asked` is the session as it was when its details were asked for.
+ * Local changes made while a session's details were loading win over the response: created or deleted
+ * documents, the patient, the settings. `asked` is the session as it was when the request was sent.
  */
 export function withLaterChanges<Loaded extends Pick<SessionContent, (typeof LISTS)[number]>>(
   loaded: Loaded,

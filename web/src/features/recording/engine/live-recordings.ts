@@ -1,14 +1,14 @@
 import { followRecordings } from './recording-events'
 
-/** The recordings of this page, each from its start until the end of its session is answered. */
+/** This page's recordings, each from its start until the end-session request completes. */
 const live = new Map<string, () => void>()
 
 const lockOf = (sessionId: string) => `nalvoscribe-recording:${sessionId}`
 
-// Pages outside a secure context have none.
+// Web Locks exist only in a secure context.
 const locks = () => navigator.locks as LockManager | undefined
 
-/** Keeps the session's record in step with its recording, and other windows from finishing it. */
+/** Keeps the stored session in sync with its recording, and stops other windows from finishing it. */
 export function holdRecording(sessionId: string): void {
   releaseRecording(sessionId)
   const stopFollowing = followRecordings()

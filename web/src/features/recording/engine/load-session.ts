@@ -4,7 +4,10 @@ import { resumeInterruptedRecording } from './interrupted-recordings'
 import { hasPendingCancel } from './pending-cancels'
 import { isRecentlyLoaded, loadSessionDetails } from './session-loader'
 
-/** Brings an existing session into the store. False when the service has none, so that another must be shown. */
+/**
+ * Loads an existing session into the store. False when the service doesn't have it, so the caller must show
+ * another.
+ */
 export async function loadSession(sessionId: string): Promise<boolean> {
   if (hasPendingCancel(sessionId)) return false
   const exists = isRecentlyLoaded(sessionId) || (await load(sessionId))

@@ -5,8 +5,8 @@ const has = async (sessionId: string, fileName: string) =>
   (await getBlobStore().list(sessionId)).includes(fileName)
 
 /**
- * The copies of recorded audio on this computer, encrypted by the host. The store of a page without a host can't
- * give back a single file, so there a put fails and the recording keeps its file in memory.
+ * Local copies of recorded audio, encrypted by the host. Without a host, single files can't be read back, so
+ * `put` fails and the recording keeps its file in memory.
  */
 export const localAudioStore: AudioStore = {
   async put(sessionId, fileName, file) {

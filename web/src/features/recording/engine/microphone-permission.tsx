@@ -11,7 +11,7 @@ interface Options {
   onPermissionChange?: ((granted: boolean) => void) | undefined
 }
 
-/** Asks for the microphone before a recording starts. A refusal is shown in the screen's warning. */
+/** Requests microphone access before a recording starts. A denial is shown as a warning on the screen. */
 export function useMicrophonePermission({ screen_name, onPermissionChange }: Options) {
   const checkMicrophonePermission = useCallback(
     () => checkMicrophone(screen_name, onPermissionChange),

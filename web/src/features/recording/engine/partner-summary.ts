@@ -1,4 +1,4 @@
-/** Brings what the partner's agent knows of a patient into the session's Context document. */
+/** Copies the partner agent's patient summary into the session's Context document. */
 import { apiFetch } from '@/core/request'
 import { settings } from '@/core/settings'
 import { useAppStore } from '@/core/store'
@@ -6,7 +6,7 @@ import { useAppStore } from '@/core/store'
 const PARTNER_SOURCE = 'rodadaruzur'
 const HEADING = '## Patient information — for reference only, not used in output generation'
 
-/** Resolves to true when the session's context has the markdown. */
+/** Resolves to true once the markdown is in the session's context. */
 type ContextWriter = (sessionId: string, markdown: string) => Promise<boolean>
 
 let prependToContext: ContextWriter
@@ -19,7 +19,7 @@ export function provideContextWriter(writer: ContextWriter): void {
 /** Whether the partner's agent booked the appointment. */
 export const isPartnerAgentSource = (source?: string | null) => source?.toLowerCase() === PARTNER_SOURCE
 
-/** Writes the partner's summary above whatever the doctor has there already. True when the context has it. */
+/** Writes the partner's summary above the existing context. True once the context contains it. */
 export async function seedPartnerContext(sessionId: string, conversationId: string): Promise<boolean> {
   const showLoading = (context_summary_loading: boolean) =>
     useAppStore.getState().setSessionV2Ui(sessionId, { context_summary_loading })

@@ -28,6 +28,6 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
   const answer = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
   if (answer.status_code < 400) return
   console.error(`${action}Recording failed:`, answer.message)
-  // A doctor who reads "recording" must be able to rely on it.
+  // Never show "recording" while the recorder is still paused.
   if (action === 'resume' && answer.is_paused) changeSession(session_id, { phase: 'paused' })
 }

@@ -1,6 +1,6 @@
 /**
- * Discarded sessions that the service still has as open, for instance because there was no connection. Their audio is
- * still on this computer, and must not be taken for that of an interrupted recording and be sent after all.
+ * Discarded sessions that are still open on the service, for example because the app was offline. Their audio
+ * is still on this computer, and must not be mistaken for an interrupted recording and uploaded.
  */
 import { getStorage } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
@@ -23,7 +23,7 @@ function setPending(sessionId: string, isPending: boolean): void {
 
 export const hasPendingCancel = (sessionId: string) => readPending().includes(sessionId)
 
-/** Never fails: what does not arrive is left to `repeatPendingCancels`. */
+/** Never throws: a failed cancel is retried by `repeatPendingCancels`. */
 export async function cancelAtService(sessionId: string): Promise<void> {
   setPending(sessionId, true)
   try {

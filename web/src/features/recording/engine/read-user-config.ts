@@ -3,7 +3,7 @@ import { useAppStore } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
 import { getSDK } from './sdk-provider'
 
-/** Asks the service for the user's configuration, and keeps who the doctor is. Null when it refuses. */
+/** Fetches the user's configuration and stores the doctor's identity. Null on an error response. */
 export async function readUserConfig(): Promise<UserConfig | null> {
   const answer = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get nalvoscribe config')
   if (answer.status_code >= 400) return null

@@ -13,12 +13,12 @@ const SILENCE_WARNINGS = 30
 const SILENCE_MS = 300_000
 
 let followers = 0
-/** Of the current recording; speech, a resume and a pause for silence each reset it. */
+/** Silence in the current recording. Reset by speech, by a resume and by the automatic pause. */
 let silence = { warnings: 0, since: 0 }
 
 /**
- * Writes the recorder's events to the store. Every recording holds a subscription from its start until its end
- * is answered, whatever page is shown; followers share one subscription, so nothing is counted twice.
+ * Writes the recorder's events to the store. Every recording stays subscribed from its start until its end
+ * completes, whichever page is shown. Callers share one subscription, so nothing is counted twice.
  */
 export function followRecordings(): () => void {
   const sdk = getSDK()
@@ -37,7 +37,9 @@ export function followRecordings(): () => void {
   }
 }
 
-/** The last recording may still upload while the next one runs, so an event counts for its own session. */
+/**
+ * The previous recording may still be uploading while the next one runs, so use the event's own session id.
+ */
 const sessionIdOf = (event: { sessionId?: string }) => event.sessionId ?? recordingSessionId()
 
 function onAudioEvent(event: AudioEvent): void {

@@ -69,7 +69,7 @@ it('takes a consultation from its creation to its results', async () => {
   sdk.endRecording.mockReturnValue(answer.promise)
   const ending = endRecording()
   expect(sessionOf(id)?.phase).toBe('processing')
-  // The last file comes while the recording ends, and the first one is told again.
+  // The last chunk arrives while the recording ends, and the first one is reported twice.
   chunk(id, '1.mp3')
   chunk(id, '2.mp3')
   sdk.upload(id, { type: 'progress', data: { successCount: 2, totalCount: 2 } })
@@ -95,7 +95,7 @@ describe('createSession', () => {
     expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
   })
 
-  it('gives a patient from the queue a session of their own, although one is just being created', async () => {
+  it('creates a separate session for a queue patient while another is being created', async () => {
     const early = createSession()
     store().setPendingQueueHandoff(handoff('Meera'))
     store().clearStore()
@@ -157,7 +157,7 @@ describe('createSession', () => {
     )
   })
 
-  it('keeps the reason of a failure', async () => {
+  it('stores the error when creation fails', async () => {
     const error = { code: 'bad_request', message: 'No such template' }
     sdk.sessions.createSession.mockResolvedValue({ success: false, error } as never)
     expect(await createSession()).toBeNull()
@@ -167,7 +167,7 @@ describe('createSession', () => {
     })
   })
 
-  it('shows a failure also to a page that asked while it was being created', async () => {
+  it('reports a failure to a caller that joined while the session was being created', async () => {
     sdk.sessions.createSession.mockRejectedValue(new Error('Offline'))
     void createSession()
     store().clearRecordingSessionId()
@@ -176,7 +176,7 @@ describe('createSession', () => {
   })
 })
 
-it('starts as soon as the session is there, when the doctor was quicker', async () => {
+it('waits for the session when the doctor starts before it is created', async () => {
   const created = createSession()
   await startRecording(recordingSessionId())
   expect(sdk.startRecordingForExistingSession.mock.lastCall?.[0]).toMatchObject({
@@ -188,7 +188,7 @@ it('starts as soon as the session is there, when the doctor was quicker', async 
 it.each([
   ['NotFoundError', 'No microphone was found. Connect one and try again.'],
   ['AnotherError', 'Why'],
-])('leaves a session as it was when its recording can not start (%s)', async (name, message) => {
+])('leaves a session unchanged when its recording cannot start (%s)', async (name, message) => {
   vi.spyOn(audioCapture, 'start').mockRejectedValue(new DOMException('', name))
   sdk.startRecordingForExistingSession.mockResolvedValue({ status_code: 1005, message: 'Why' })
   const id = await createSession()
@@ -199,7 +199,7 @@ it.each([
   expect(sdk.isFollowed()).toBe(false)
 })
 
-describe('With the last patient still uploading', () => {
+describe('with the previous patient still uploading', () => {
   it('records and ends the next one', async () => {
     const first = await record()
     const answer = later<object>()
@@ -235,14 +235,14 @@ describe('With the last patient still uploading', () => {
   })
 })
 
-it('a new session ends the recording that nobody could reach any more', async () => {
+it('ends a recording that a new session would leave unreachable', async () => {
   const first = await record()
   await record()
   expect(sdk.endRecording).toHaveBeenCalledOnce()
   await vi.waitFor(() => expect(sessionOf(first)?.phase).toBe('output'))
 })
 
-it('ends a recording that waits at its limit when the next patient comes, each with their own appointment', async () => {
+it('ends a recording paused at its length limit when the next patient starts, keeping their appointments apart', async () => {
   const first = await record()
   const error = { code: 'chunk_limit_reached', message: '' }
   store().setSessionV2Content(first, { phase: 'error', error, additional_data: { a_id: 'a1' } })
@@ -254,7 +254,7 @@ it('ends a recording that waits at its limit when the next patient comes, each w
   expect(store().queueRecordingAppointmentId).toBe('a2')
 })
 
-it('does not complete an appointment that was never recorded with the next walk-in patient', async () => {
+it('does not let a walk-in recording complete an appointment that was never recorded', async () => {
   store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
   store().setQueueRecordingAppointmentId('a1')
   await createSession()
@@ -263,7 +263,7 @@ it('does not complete an appointment that was never recorded with the next walk-
   expect(store().completedQueueAppointments).toEqual([])
 })
 
-it('ends a visit with its recording, and leaves the next patient their appointment', async () => {
+it("ends a visit and its recording without clearing the next patient's appointment", async () => {
   const id = await record()
   store().setQueueRecordingAppointmentId('a1')
   const ended = renderHook(useEndVisit).result.current.endVisit('a1')
@@ -287,7 +287,7 @@ it("releases the queue's appointment when its recording does not start", async (
   expect(store().queueRecordingAppointmentId).toBeNull()
 })
 
-it('refuses a second start, and goes on recording', async () => {
+it('refuses a second start, and keeps recording', async () => {
   const id = await record()
   await startRecording(id)
   expect(sdk.startRecordingForExistingSession).toHaveBeenCalledOnce()
@@ -314,17 +314,17 @@ it('keeps a recording whose upload failed, and finishes it later', async () => {
   expect(sdk.sessions.endSession.mock.calls).toEqual([[{ audio_files_sent: 1, audio_files_uploaded: 1 }, id]])
 })
 
-describe('After a reload', () => {
+describe('after a reload', () => {
   const cutShort = { phase: 'idle', user_status: 'recording_started' } as const
   const details = (user_status: string) => ({ status_code: 200, data: { user_status, status: 'processed' } })
 
   it.each([
     ['recording_started', ['s1'], 'output'],
-    // The word of its start was lost on the way.
+    // The "recording_started" patch never reached the service.
     ['init', ['s1'], 'output'],
     ['commit', [], 'output'],
     ['cancelled', [], undefined],
-  ])('a session that the service has as %s is finished as needed', async (userStatus, sent, phase) => {
+  ])('finishes, if needed, a session with the status %s', async (userStatus, sent, phase) => {
     store().setSessionV2Content('s1', cutShort)
     store().setSessionV2Content('other', { phase: 'idle', user_status: 'init' })
     hasCopies.mockImplementation(async (id) => id === 's1')
@@ -337,7 +337,7 @@ describe('After a reload', () => {
     expect(recordingSessionId()).toBe(phase ? 's1' : '')
   })
 
-  it('a session that the service still works on is waited for', async () => {
+  it('waits for a session that is still processing', async () => {
     store().setSessionV2Content('s1', { phase: 'output', user_status: 'commit' })
     const status = later<object>()
     sdk.getSessionStatus.mockReturnValue(status.promise)
@@ -349,7 +349,7 @@ describe('After a reload', () => {
   })
 
   it.each(['recording_started', 'init'])(
-    'a recording that only the service has, as %s, is finished',
+    'finishes a recording with the status %s that only the service knows of',
     async (status) => {
       const past = [status, 'commit'].map((user_status, i) => ({ txn_id: `s${i}`, user_status }))
       sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: 200, data: past })
@@ -360,7 +360,7 @@ describe('After a reload', () => {
     },
   )
 
-  it('after a start without a network, they are looked for when it is back', async () => {
+  it('looks for interrupted recordings when the network returns after an offline start', async () => {
     sdk.sessions.getSessionHistory.mockResolvedValueOnce({ status_code: 1005 })
     sdk.sessions.getSessionHistory.mockResolvedValue({
       status_code: 200,
@@ -375,7 +375,7 @@ describe('After a reload', () => {
     expect(sdk.retryUploadRecording.mock.calls).toEqual([['unsent']])
   })
 
-  it('a session that was discarded without a connection is cancelled again, and never sent', async () => {
+  it('retries the cancel of a session discarded offline, and never uploads it', async () => {
     const id = await record()
     const offline = { success: false, status_code: 1005 }
     sdk.cancelSession.mockResolvedValueOnce(offline).mockResolvedValueOnce(offline)
@@ -395,7 +395,7 @@ describe('After a reload', () => {
     expect(sdk.cancelSession.mock.calls).toEqual([[id], [id], [id]])
   })
 
-  it('a recording of another computer is left alone', async () => {
+  it("leaves another computer's recording alone", async () => {
     hasCopies.mockResolvedValue(false)
     store().setSessionV2Content('s1', cutShort)
     resumeInterruptedRecordings()
@@ -405,7 +405,7 @@ describe('After a reload', () => {
   })
 })
 
-it('pauses after five minutes in which nobody spoke', async () => {
+it('pauses after five minutes of silence', async () => {
   const id = await record()
   const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
   for (let warning = 1; warning < 30; warning++) silence()
@@ -419,7 +419,7 @@ it('pauses after five minutes in which nobody spoke', async () => {
   expect(sdk.pauseRecording).toHaveBeenCalledOnce()
 })
 
-it('counts the silence anew after a manual pause', async () => {
+it('resets the silence count after a manual pause', async () => {
   const id = await record()
   const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
   silence()
@@ -432,7 +432,7 @@ it('counts the silence anew after a manual pause', async () => {
   expect(store().warningMessage).toBe("Your voice isn't audible. Please speak a little louder.")
 })
 
-it('refuses to end or pause what is not there', async () => {
+it('refuses to end or pause when nothing is recording', async () => {
   pauseRecording()
   await endRecording()
   store().setSessionV2Content('s1', { phase: 'error', error: { code: 'upload_failed', message: '' } })

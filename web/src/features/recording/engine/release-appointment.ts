@@ -2,8 +2,8 @@ import { isRecordingEndable, sessionOf, useAppStore } from '@/core/store'
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 
 /**
- * Forgets the queue's appointment when its session did not begin to record. It would block the queue's record
- * buttons, and be completed by the next patient's recording.
+ * Clears the queue's appointment if its session never started recording. Otherwise it would block the queue's
+ * record buttons, and be completed by the next patient's recording.
  */
 export function releaseUnrecordedAppointment(sessionId: string): void {
   const { queueRecordingAppointmentId, setQueueRecordingAppointmentId } = useAppStore.getState()

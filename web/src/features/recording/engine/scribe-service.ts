@@ -7,7 +7,7 @@ type Sessions<Name extends keyof ScribeClient['sessions']> = Call<ScribeClient['
 type Documents<Name extends keyof ScribeClient['documents']> = Call<ScribeClient['documents'], Name>
 type Client<Name extends keyof ScribeClient> = Call<ScribeClient, Name>
 
-/** The application's calls to the voice service, by name. Each answers with the client's own result record. */
+/** The application's calls to the voice service. Each returns the client's result object. */
 export const scribeService = {
   createSession: async (...args: Sessions<'createSession'>) => getSDK().sessions.createSession(...args),
   getSessionDetails: async (session_id: string, presigned = true, version?: string) =>
@@ -24,7 +24,7 @@ export const scribeService = {
     getSDK().startRecordingForExistingSession(...args),
   pauseRecording: () => getSDK().pauseRecording(),
   resumeRecording: () => getSDK().resumeRecording(),
-  /** Uploads what is left, so an expired session must not sign the doctor out meanwhile. */
+  /** Uploads the remaining audio, so an expired login must not sign the doctor out meanwhile. */
   endRecording: (...args: Client<'endRecording'>) =>
     keepSignedInDuring(async () => getSDK().endRecording(...args)),
   cancelSession: async (...args: Client<'cancelSession'>) => getSDK().cancelSession(...args),

@@ -5,7 +5,7 @@ import { recordingSessionId, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import type { CallbackPayloads } from '../sdk'
 
-/** A fresh token for the client, from the refresh that the whole page shares. Empty when there is none. */
+/** Gets a fresh token for the client through the page's shared refresh. Empty on failure. */
 export async function answerTokenRequest(): Promise<string> {
   const session_id = recordingSessionId()
   const host = getHost()
@@ -29,7 +29,7 @@ export function handleRecordingError({ error, sessionId }: CallbackPayloads['onE
     tags: { error_code: error.code || 'unknown' },
     extra: { network_online: navigator.onLine, ...(recording ? { session_id: recording } : {}) },
   })
-  // The last recording may still report while the next one runs.
+  // The previous recording may still report errors while the next one runs.
   if (!recording || (sessionId && sessionId !== recording)) return
   const properties = { session_id: recording }
   if (error.code === 'chunk_limit_reached') {

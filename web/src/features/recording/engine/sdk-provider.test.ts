@@ -4,7 +4,7 @@ import type { ScribeClientConfig } from '../client'
 
 type Handler = (payload?: unknown) => unknown
 
-/** The engine with a client that only notes what it is told. */
+/** Loads the engine with a fake client that only records its calls. */
 async function openPage() {
   vi.resetModules()
   const handlers: Record<string, Handler> = {}
@@ -50,7 +50,7 @@ async function openPage() {
   }
 }
 
-// The first load of all modules can take longer than a test may.
+// The first import of all modules can exceed the test timeout.
 beforeAll(openPage, 30_000)
 beforeEach(() => sessionStorage.clear())
 afterEach(() => {
@@ -60,7 +60,7 @@ afterEach(() => {
 })
 
 describe('getSDK', () => {
-  it('makes one client, and gives it each token that the page gets', async () => {
+  it('creates one client, and passes it every new token', async () => {
     const page = await openPage()
     page.configureSDK()
     const client = page.getSDK()
@@ -73,7 +73,7 @@ describe('getSDK', () => {
     expect(page.clients[0]!.tokens).toEqual(['from the host', 'fresh'])
   })
 
-  it('answers an empty token when the refresh fails, and reports it', async () => {
+  it('returns an empty token when the refresh fails, and reports it', async () => {
     const page = await openPage()
     page.getSDK()
     page.refreshConnectToken.mockRejectedValue(new Error('The host is gone'))
@@ -83,8 +83,8 @@ describe('getSDK', () => {
   })
 })
 
-describe('an error of the recording', () => {
-  it('at the chunk limit asks the doctor, and leaves other sessions alone', async () => {
+describe('recording errors', () => {
+  it('prompts the doctor at the chunk limit, and leaves other sessions alone', async () => {
     const page = await openPage()
     page.getSDK()
     page.fail('chunk_limit_reached')
@@ -101,7 +101,7 @@ describe('an error of the recording', () => {
     expect(page.errors).toHaveBeenCalledTimes(3)
   })
 
-  it('in one chunk is told while the recording goes on', async () => {
+  it('reports an error in one chunk and keeps recording', async () => {
     const page = await openPage()
     page.getSDK()
     page.state().setSessionV2Content('now', { phase: 'recording' })

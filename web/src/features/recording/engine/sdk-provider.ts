@@ -13,7 +13,7 @@ interface SDKConfig {
   flavour: string
   mode: 'http' | 'ipc'
   clientId?: string
-  /** The base URL is that of the session protocol. */
+  /** `baseUrl` is the session protocol's. */
   quorvelConfig: { baseUrl: string; useWorker: boolean }
   access_token?: string
   /** Carries the requests in mode "ipc". */
@@ -32,7 +32,7 @@ let config = DEFAULT_SDK_CONFIG
 let client: ScribeClient | null = null
 let sharedWorkerUrl: string | undefined
 
-/** Called once, when the application's shell loads. The client follows in the background. */
+/** Called once, when the application's shell loads. The client is created in the background. */
 export function configureSDK(next: SDKConfig = DEFAULT_SDK_CONFIG): void {
   client = null
   config = next
@@ -59,7 +59,7 @@ async function loadWorker(): Promise<string | undefined> {
   }
 }
 
-/** The page's one client of the voice API and the recording SDK. */
+/** The singleton client for the voice API and the recording SDK. */
 export function getSDK(): ScribeClient {
   client ??= createClient()
   const token = currentAccessToken()

@@ -4,14 +4,14 @@ import type { CallbackPayloads } from '../sdk'
 type Handler = (event: unknown) => void
 type EventOf<Name extends 'onAudioEvent' | 'onUploadEvent'> = Pick<CallbackPayloads[Name], 'type' | 'data'>
 
-/** A promise with its outcome in the test's hand. */
+/** A promise that the test resolves or rejects. */
 export function later<T>() {
   let settle: (value: T) => void = () => {}
   const promise = new Promise<T>((resolve) => (settle = resolve))
   return { promise, settle }
 }
 
-/** A client of the voice service whose calls succeed at once, until a test says otherwise. */
+/** A fake voice client whose calls succeed immediately unless a test overrides them. */
 export function standInSdk() {
   const handlers = new Map<string, Set<Handler>>()
   const ok = { status_code: 200, message: '' }

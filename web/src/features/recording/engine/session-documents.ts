@@ -11,7 +11,7 @@ export interface ServerDocument {
   errors?: ServerProblem[] | null
   warnings?: ServerProblem[] | null
   publish?: PublishState | null
-  /** Reads the content. */
+  /** The URL for reading the content. */
   presigned_url?: string | null
   lang?: string | null
   vault_document_type?: string | null

@@ -56,7 +56,7 @@ it('sorts documents into context, transcripts and notes, the newest note first',
 })
 
 describe('loadSessionDetails', () => {
-  it('brings the whole session into the store', async () => {
+  it('loads the whole session into the store', async () => {
     useAppStore.getState().setAppConfig({
       ...useAppStore.getState().appConfig,
       supported_languages: [{ id: 'hi', name: 'Hindi' }],
@@ -85,7 +85,7 @@ describe('loadSessionDetails', () => {
     expect(session()?.documents[0]?.last_saved_at).toBeUndefined()
   })
 
-  it('keeps the text and the publishing state that only the page has', async () => {
+  it('keeps local-only content and publishing state', async () => {
     const publish = { emr_webhook: { status: 'published' } }
     const [, old] = splitSessionDocuments(details.documents).documents
     known({ documents: [{ ...old!, content: 'Typed', publish, publish_document_type: 'p' }] })
@@ -102,7 +102,7 @@ describe('loadSessionDetails', () => {
     ['error', 'upload_failed', undefined, 'output'],
     ['processing', null, 'output', 'output'],
   ] as const)(
-    'finds the session %s (%s), is asked for %s, and leaves it %s',
+    'with the session %s (%s) and the requested phase %s, ends up %s',
     async (phase, code, asked, after) => {
       known({ phase, error: code && { code, message: '' }, session_duration: 9 })
       answerWith(details)
@@ -132,7 +132,7 @@ describe('loadSessionDetails', () => {
     })
   })
 
-  it('changes nothing without an answer', async () => {
+  it('changes nothing when the request fails', async () => {
     known({ phase: 'output', user_status: 'commit' })
     const before = session()
     answerWith(undefined, 500)

@@ -9,11 +9,11 @@ import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { splitSessionDocuments, type ServerDocument } from './session-documents'
 
-/** What the service answers about a session. */
+/** The service's session details response. */
 interface SessionDetails {
   documents?: ServerDocument[]
   user_status?: string
-  /** "processed" once the notes are there. */
+  /** "processed" once the notes are ready. */
   status?: string
   created_at?: string | number
   expires_at?: string | number
@@ -32,7 +32,7 @@ interface SessionDetails {
 const RECENT_MS = 5000
 const loadedAt = new Map<string, number>()
 
-/** Whether the session's details were loaded just now, so that they need not be asked again. */
+/** Whether the session's details were just loaded and need not be fetched again. */
 export const isRecentlyLoaded = (sessionId: string) =>
   Date.now() - (loadedAt.get(sessionId) ?? -Infinity) < RECENT_MS
 
@@ -41,7 +41,7 @@ export async function loadSessionDetails(sessionId: string, phase?: SessionPhase
   return (await readSessionDetails(sessionId, phase))?.status ?? null
 }
 
-/** The same, but returns the details, so that a missing status differs from a failed read. */
+/** Like `loadSessionDetails`, but returns the details, so a missing status can be told from a failed read. */
 export async function readSessionDetails(
   sessionId: string,
   phase?: SessionPhase,
@@ -63,7 +63,7 @@ export async function readSessionDetails(
   return details
 }
 
-/** A late answer must not take a running recording for a finished one. */
+/** A late response must not mark a running recording as finished. */
 function phaseAfterLoad(details: SessionDetails, known: SessionContent): SessionPhase {
   if (isSessionBusy(known)) return known.phase
   return details.user_status === 'init' ? 'idle' : 'output'
@@ -131,7 +131,7 @@ function keepWhatIsKnown(session: SessionContent) {
   }
 }
 
-/** The doctor's newest session; null when there is none, or it can't be asked. */
+/** The doctor's newest session; null when there is none or the request fails. */
 export async function getLatestSessionId(): Promise<string | null> {
   try {
     const { status_code, data } = await withAuthRetry(

@@ -16,7 +16,7 @@ const noDetails = { status_code: 500, message: '' }
 const due = vi.fn()
 notesDue.add(due)
 
-/** Waits for a session that is being processed, and says how that ended, and after how many seconds. */
+/** Polls a session that is being processed, and returns the outcome and the seconds it took. */
 async function poll() {
   const startedAt = Date.now()
   const outcome = pollUntilProcessed('s1', 'output').then((word) => [word, (Date.now() - startedAt) / 1000])
@@ -32,7 +32,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-it('asks again until the session is processed, more rarely while the calls fail', async () => {
+it('polls until the session is processed, backing off while the calls fail', async () => {
   sdk.getSessionStatus
     .mockResolvedValueOnce(status(202))
     .mockRejectedValueOnce(new Error('offline'))

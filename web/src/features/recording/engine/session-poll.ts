@@ -21,12 +21,12 @@ export const PROCESSING_FAILED = {
 /** Emits when a session has been processed and loaded, so that its notes can be generated. */
 export const notesDue = new Listeners<[sessionId: string]>()
 
-/** The waits that run, the newest last. */
+/** The active polls, newest last. */
 let waits: { sessionId: string; abort: AbortController }[] = []
 
 /**
- * Waits until a session is processed, and loads it into the store in the given phase; "output" also has its notes
- * made. "success" always means that the session is loaded.
+ * Waits until a session is processed, and loads it into the store in the given phase; "output" also triggers
+ * note generation. "success" always means that the session is loaded.
  */
 export async function pollUntilProcessed(
   sessionId: string,
@@ -60,7 +60,7 @@ export async function pollUntilProcessed(
   }
 }
 
-/** Ends the wait for one session; without an id, the wait that began last. */
+/** Aborts one session's poll. Defaults to the most recent poll. */
 export function abortSessionPoll(sessionId?: string): void {
   waits.findLast((wait) => sessionId === undefined || wait.sessionId === sessionId)?.abort.abort()
 }
@@ -79,7 +79,7 @@ export function startBackgroundPoll(sessionId: string): void {
   )
 }
 
-/** Null when no status came in time, or the wait was ended. */
+/** Null on timeout or abort. */
 async function waitForStatus(
   sessionId: string,
   signal: AbortSignal,

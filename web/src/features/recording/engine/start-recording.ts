@@ -17,7 +17,7 @@ import { endSessionMixing, startSessionMixing } from './session-mixing'
 const START_FAILED = 'Failed to start recording. Please try again.'
 
 interface Start {
-  /** The doctor has gone on to another session since it was asked for. */
+  /** True if the doctor has switched to another session since this start was requested. */
   isOvertaken: () => boolean
   done: Promise<void>
 }
@@ -25,15 +25,15 @@ interface Start {
 let startInFlight: Start | null = null
 
 /**
- * Records into a session that the server has. Its outcome is in the store. The last recording may still upload: the
- * recorder keeps the two apart, and waits by itself until the microphone is free.
+ * Starts recording into a session that exists on the server; the outcome is in the store. The previous
+ * recording may still be uploading: the recorder keeps the two apart, and waits until the microphone is free.
  */
 export async function startRecording(sessionId: string): Promise<void> {
   telemetry.log({ name: 'start_recording_requested', properties: { session_id: sessionId || 'none' } })
   // This start satisfies any pending auto-start; a later page must not start recording by itself.
   useAppStore.getState().setAutoStartRecording(false)
   const ownIds = new Set([recordingSessionId(), sessionId])
-  // The start of a session that the doctor has left gives way to this one.
+  // A start for a session that the doctor has left is superseded: wait for it to finish.
   while (startInFlight?.isOvertaken()) await startInFlight.done
   const session = sessionOf(sessionId)
   const isRunning = startInFlight !== null || isSessionBusy(session)
@@ -86,7 +86,7 @@ async function record(sessionId: string, isOvertaken: () => boolean): Promise<vo
     return
   }
   if (isOvertaken()) {
-    // What is said from now on is another patient's. It ends as if it had begun a moment sooner.
+    // The doctor has moved on to another patient: mark this recording as started, then end it normally.
     markAsRecording(sessionId)
     void endRecording(sessionId)
     return
@@ -139,12 +139,12 @@ function giveUp(sessionId: string, message: string | undefined): void {
     message: message || START_FAILED,
     type: 'error',
     screen: 'recording',
-    // The doctor may already look at the patient again, and believe that it records.
+    // The doctor may already be looking at the patient, believing that it is recording.
     autoCloseMs: 10_000,
   })
 }
 
-/** The service gives epoch seconds or a date; a session without either was created just now. */
+/** The service sends epoch seconds or a date string. With neither, assume the session was just created. */
 function toEpochSeconds(createdAt: string): number {
   if (createdAt && !Number.isNaN(Number(createdAt))) return Number(createdAt)
   return Math.floor((createdAt ? Date.parse(createdAt) : Date.now()) / 1000)

@@ -8,10 +8,7 @@ import { loadSession } from './load-session'
 import { pauseRecording, resumeRecording } from './pause-recording'
 import { startRecording } from './start-recording'
 
-/**
- * Drives a recording session through its life. The functions never throw; what
- * comes of them is in the store.
- */
+/** The actions of a recording session. They never throw; their outcomes are in the store. */
 export function useRecordingSession() {
   const navigate = useNavigate()
   const [starts, setStarts] = useState(0)

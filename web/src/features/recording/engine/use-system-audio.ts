@@ -3,7 +3,9 @@ import type { PermissionState as HostPermission } from '@bridge/contract.ts'
 import { useCapabilities, usePlatform } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 
-/** Whether recordings also hear the computer's own sound: the saved preference, this session's choice, and what blocks it. */
+/**
+ * Whether recordings include system audio: the saved preference, this session's choice, and what blocks it.
+ */
 export function useSystemAudio() {
   const { audioCapture, desktopSettings } = usePlatform()
   const isSupported = useCapabilities().has('desktop-settings')

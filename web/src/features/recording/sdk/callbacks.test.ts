@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { CallbackRegistry, eventsOfSession, sendEvent } from './callbacks'
 
-it('calls each handler once, in order, whatever the others do', () => {
+it('calls each handler once, in order, even if another throws', () => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   const registry = new CallbackRegistry()
   const failing = vi.fn(() => {

@@ -1,14 +1,14 @@
-/** What the recording manager, the recorders and the storage offer each other. */
+/** The interfaces between the recording manager, the recorders and the storage. */
 import type { EventSink } from './callbacks'
 import type { SessionRecord, UploadTarget } from './protocol/records'
 import type { ProtocolTransport } from './protocol/transport'
 
 /**
- * Keeps recorded files beside the upload, so that none is lost when the network or the page goes away.
- * The application gives its encrypted local copies, a test page a plain map.
+ * Keeps a local copy of recorded files, so that none is lost when the network drops or the page closes. The
+ * application supplies its encrypted store, the test page a simple one.
  */
 export interface AudioStore {
-  /** Settles once the file is safe. The same name again replaces the file. */
+  /** Settles once the file is stored. Overwrites a file of the same name. */
   put(sessionId: string, fileName: string, file: Blob): Promise<void>
   list(sessionId: string): Promise<string[]>
   get(sessionId: string, fileName: string): Promise<Blob | null>
@@ -26,7 +26,7 @@ export interface WorkerConfig {
   workerScriptUrl?: string | undefined
 }
 
-/** What a recorder is built with. Its events reach the page marked with its session. */
+/** A recorder's dependencies. Its events are tagged with its session id. */
 export interface RecorderParts {
   events: EventSink
   transport: ProtocolTransport
@@ -35,24 +35,25 @@ export interface RecorderParts {
 
 export interface RecorderConfig {
   accessToken?: string | undefined
-  /** The session's upload_url. Recorders take the record form only. */
+  /** The session's upload_url. Recorders accept only a presigned form, not a plain URL. */
   upload: UploadTarget
   storageProvider: string
   uploadHeaders: UploadHeaders
   sessionId: string
   /**
-   * How many files the session has from an earlier recording, such as one that a reload cut short. The names of
-   * this recording go on after them: 4 makes the first one 5.mp3. The recorder's own counts leave them out.
+   * How many files the session has from an earlier recording, such as one cut short by a reload. This
+   * recording's numbering continues after them: with 4, the first file is 5.mp3. The recorder's own counts
+   * exclude them.
    */
   earlierFiles: number
-  /** Asks for a fresh upload target; null when the session names none. */
+  /** Fetches a fresh upload target; null when the session has none. */
   refreshUploadUrl: () => Promise<UploadTarget | null>
   /**
    * Stores a file for this session. Call it as soon as the file is encoded; never rejects. False means that the
    * file could not be stored: then the only copy is the one in memory, until it is uploaded.
    */
   keepFile: (fileName: string, file: Blob) => Promise<boolean>
-  /** Aborts when the session is discarded: uploads in flight end, and no further one starts. */
+  /** Aborts when the session is discarded: uploads in flight are cancelled, and no new ones start. */
   signal: AbortSignal
 }
 
@@ -64,7 +65,7 @@ export interface FailedFile {
 
 /** One recorder serves one recording. */
 export interface Recorder {
-  /** Throws on a configuration that it can't use. */
+  /** Throws on an unusable configuration. */
   initialize(session: SessionRecord, config: RecorderConfig): void
   /** Rejects when the microphone or the detector can't start. */
   start(deviceId?: string | null): Promise<void>
@@ -73,7 +74,7 @@ export interface Recorder {
   isPaused(): boolean
   /** Releases the microphone first, then encodes and uploads what is left. */
   stop(): Promise<{ failedUploads: string[]; totalFiles: number }>
-  /** Every failed file in order, also those that hold no audio. Never an empty blob. */
+  /** Every failed file in order, including those without a blob. A blob is never empty. */
   getFailedBlobData(): FailedFile[]
   /** Releases everything; what was not uploaded is dropped from memory. */
   reset(): void

@@ -53,7 +53,7 @@ const statuses = {
   SERVICE_UNAVAILABLE: 503,
 } as const
 
-/** Goes both ways: `HttpStatus.GONE` is 410, `HttpStatus[410]` is "GONE". */
+/** Maps both ways: `HttpStatus.GONE` is 410, `HttpStatus[410]` is "GONE". */
 export const HttpStatus = {
   ...statuses,
   ...Object.fromEntries(Object.entries(statuses).map(([name, status]) => [status, name])),
@@ -61,7 +61,7 @@ export const HttpStatus = {
 
 export type ErrorDetails = Record<string, unknown>
 
-/** The one kind of error that the SDK answers with. */
+/** The base class of every error that the SDK returns. */
 export class ScribeError extends Error {
   override name = 'ScribeError'
   /** Normally a ScribeErrorCode; a server may send others. */
@@ -136,7 +136,7 @@ export class RateLimitError extends ScribeError {
   }
 }
 
-/** A request did not go out, or its answer did not come back. */
+/** The request could not be sent, or no response arrived. */
 export class TransportError extends ScribeError {
   override name = 'TransportError'
   constructor(message: string, details?: ErrorDetails) {

@@ -26,7 +26,7 @@ interface Parts {
 export class KnownSessions {
   private readonly parts: Parts
   private readonly sessions = new Map<string, SessionFiles>()
-  /** They take no more audio. */
+  /** Sessions that accept no more audio. */
   private readonly closed = new Map<string, 'ended' | 'discarded'>()
 
   constructor(parts: Parts) {
@@ -62,7 +62,7 @@ export class KnownSessions {
     return this.closed.get(sessionId) ?? (this.sessions.get(sessionId)?.isEnded ? 'ended' : undefined)
   }
 
-  /** Before an end call goes out: the service may act on it although its answer never comes. */
+  /** Call before sending the end request: the service may act on it even if the response is lost. */
   close(sessionId: string): void {
     if (!this.closed.has(sessionId)) this.closed.set(sessionId, 'ended')
   }

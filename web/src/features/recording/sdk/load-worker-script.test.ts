@@ -17,7 +17,7 @@ afterEach(async () => {
   await server.close()
 })
 
-it('loads a script of the application, and says why it could not', async () => {
+it("loads the application's own script, and says why a load failed", async () => {
   vi.stubGlobal('location', new URL(server.url))
   expect(await (await fetch(await loadWorkerScript(`${server.url}/worker.js`))).text()).toBe(script)
   await expect(loadWorkerScript(`${server.url}/gone.js`)).rejects.toThrow(
@@ -25,7 +25,7 @@ it('loads a script of the application, and says why it could not', async () => {
   )
 })
 
-it('takes a script from elsewhere only when it matches its digest', async () => {
+it('accepts an external script only when it matches its digest', async () => {
   vi.stubGlobal('location', new URL('https://pages.invalid'))
   const url = `${server.url}/worker.js`
   await expect(loadWorkerScript(url)).rejects.toThrow('has no digest')

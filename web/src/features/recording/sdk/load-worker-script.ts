@@ -2,8 +2,8 @@
 const workerScriptPath = '/scribe-sdk-worker.js'
 
 /**
- * Answers an address that a shared worker can be made from. The worker is given audio and tokens, so a script from
- * elsewhere needs the digest of its fixed version, such as "sha384-…".
+ * Returns a URL to create the shared worker from. The worker receives audio and tokens, so an external script
+ * needs the integrity hash of a pinned version, such as "sha384-…".
  */
 export async function loadWorkerScript(url = workerScriptPath, integrity = ''): Promise<string> {
   const isOwn = new URL(url, location.href).origin === location.origin

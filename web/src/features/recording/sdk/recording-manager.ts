@@ -24,7 +24,7 @@ export interface RecordingOptions {
   sessionId?: string | undefined
   /** The microphone. */
   deviceId?: string | undefined
-  /** Of the protocol. */
+  /** The protocol version. */
   version?: string | undefined
 }
 export type ExistingSessionOptions = Pick<RecordingOptions, 'uploadType' | 'deviceId' | 'version'>
@@ -39,24 +39,24 @@ interface RecordingManagerParts {
   config: { debug: boolean; flavour: string | undefined; workerConfig: WorkerConfig }
 }
 
-/** A start in flight, until it succeeds, fails or is overtaken. */
+/** A start in flight, until it succeeds, fails or is superseded. */
 interface Start {
   sessionId: string | undefined
-  /** Once it exists. */
+  /** Null until the session exists. */
   session: SessionRecord | null
 }
 
-/** The status names a fresh upload target from this version on. */
+/** From this version on, the status response includes a fresh upload target. */
 const statusVersion = 'v2'
 
 /**
- * Lets one recording run at a time, while earlier ones may still stop and upload. What a session has not uploaded
- * stays known here until it is uploaded, or the session is ended or discarded.
+ * Runs one recording at a time, while earlier ones may still be stopping and uploading. A session's missing
+ * files are tracked here until they are uploaded, or the session is ended or discarded.
  */
 export class RecordingManager {
   private readonly parts: RecordingManagerParts
   private readonly sessions: KnownSessions
-  /** The oldest first; each until its session is ended or discarded. */
+  /** Oldest first. Each stays until its session is ended or discarded. */
   private recordings: Recording[] = []
   /** The recording that pause, resume and stop act on. */
   private current: Recording | null = null
@@ -81,7 +81,7 @@ export class RecordingManager {
     return this.starting?.session ?? this.active?.session ?? null
   }
 
-  /** Of the start in flight; empty while its new session has no id yet. */
+  /** The session id of the start in flight; empty while its new session has no id yet. */
   get startingSessionId(): string | undefined {
     return this.starting ? (this.starting.sessionId ?? '') : undefined
   }
@@ -91,7 +91,10 @@ export class RecordingManager {
     return (files?.failedNames.length ?? 0) > 0
   }
 
-  /** `findBase` answers where the session requests go. It is part of the start, which can be overtaken meanwhile. */
+  /**
+   * `findBase` resolves the sessions' base URL. It runs as part of the start, which can be superseded
+   * meanwhile.
+   */
   start(
     findBase: () => Promise<string>,
     options: RecordingOptions,
@@ -123,7 +126,7 @@ export class RecordingManager {
     const { session_id: sessionId, upload_url: upload } = session
     return this.claimStart({ sessionId, session }, async (start) => {
       const baseUrl = await findBase()
-      // The names of the new files go on after those of an earlier recording of this session.
+      // New files are numbered after those of an earlier recording of this session.
       await this.stopped(sessionId)
       this.checkStillWanted(start)
       this.checkOpen(sessionId)
@@ -162,7 +165,7 @@ export class RecordingManager {
     }
   }
 
-  /** Without an id, that of the last recording that was stopped. `baseUrl` serves sessions of an earlier page. */
+  /** Defaults to the last stopped recording. `baseUrl` is needed for sessions from before a reload. */
   async retryFailedUploads(baseUrl: string, sessionId?: string): Promise<Answer<RetryResult>> {
     const id = sessionId ?? (this.lastStopped ?? this.current)?.sessionId
     const nothing = { data: { retried: 0, succeeded: 0, stillFailed: [] } }
@@ -176,8 +179,8 @@ export class RecordingManager {
   }
 
   /**
-   * Makes way for the next recording without waiting and without ending the session. The audio so far is still
-   * uploaded, and what can't be uploaded stays known for a retry.
+   * Stops for the next recording without waiting and without ending the session. The audio so far is still
+   * uploaded, and failed files are kept for a retry.
    */
   forceStop(): void {
     this.starting = null
@@ -185,7 +188,7 @@ export class RecordingManager {
     this.current = this.active = null
   }
 
-  /** Drops a session and its audio. Recordings of other sessions go on. */
+  /** Drops a session and its audio. Recordings of other sessions continue. */
   discardSession(sessionId: string | undefined): void {
     if (this.starting && (!sessionId || this.starting.sessionId === sessionId)) this.starting = null
     if (!sessionId) return
@@ -194,7 +197,7 @@ export class RecordingManager {
     this.drop(sessionId)
   }
 
-  /** Lets the session's uploads in flight end. Answers how many files it has, if all of them are uploaded. */
+  /** Waits for the session's uploads in flight. Returns its file count if all files are uploaded. */
   async prepareExternalEndSession(sessionId: string): Promise<number | null> {
     if (this.isRecorded(sessionId))
       throw new ScribeError('The session is still being recorded. End the recording first.')
@@ -204,13 +207,13 @@ export class RecordingManager {
     return files?.failedNames.length === 0 ? files.count || null : null
   }
 
-  /** The session was ended by a call of its own. */
+  /** Call after the session was ended by a separate end-session call. */
   finalizeAfterExternalEndSession(sessionId: string): void {
     this.sessions.end(sessionId)
     this.drop(sessionId)
   }
 
-  /** Waits for recordings that still upload, and then forgets everything. */
+  /** Waits for recordings that are still uploading, then clears all state. */
   async reset(): Promise<void> {
     this.starting = null
     await Promise.allSettled([this.stop(), ...this.recordings.map((recording) => recording.stop())])
@@ -228,7 +231,7 @@ export class RecordingManager {
     return this.recordings.findLast((recording) => recording.isStopping)
   }
 
-  /** From the beginning of its start until its stop is asked for. */
+  /** True from the moment its start begins until its stop is requested. */
   private isRecorded(sessionId: string): boolean {
     if (this.starting?.sessionId === sessionId) return true
     return this.current?.sessionId === sessionId && !this.current.isStopping
@@ -247,7 +250,7 @@ export class RecordingManager {
     await Promise.allSettled(this.recordingsOf(sessionId).map((recording) => recording.stop()))
   }
 
-  /** One that still runs stays, so that its microphone can be stopped. */
+  /** A recording that is still running is kept, so that its microphone can be stopped. */
   private drop(sessionId: string): void {
     const isDone = (recording: Recording) => recording.sessionId === sessionId && !recording.isRunning
     this.recordings = this.recordings.filter((recording) => !isDone(recording))

@@ -1,8 +1,8 @@
 // @vitest-environment node
 /**
- * Consultations with everything that can happen to them, in orders that nobody would think of. Whatever the order,
- * the service must end up with all that was said. SEED=17 runs one order alone, SEED=1-500 many; which
- * requests overtake each other differs from run to run, so an order that failed may need some runs to fail again.
+ * Randomised consultations: every possible event, in random order. Whatever the order, the service must end
+ * up with all the audio. SEED=17 runs one order, SEED=1-500 a range. Request timing varies between runs, so a
+ * failure may take several runs to reproduce.
  */
 import { randomBytes } from 'node:crypto'
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
@@ -14,7 +14,7 @@ import type { SessionRecord } from './protocol/records'
 import { testRecorders, type TestMicrophone } from './test-recorder'
 import { ZozivoZOV } from './zozivo-zov'
 
-// Waits take a four-hundredth of their time.
+// Delays run 400 times faster.
 vi.mock('@common/sleep.ts', async (load) => {
   const real = await load<typeof import('@common/sleep.ts')>()
   return { ...real, sleep: (ms: number, signal?: AbortSignal) => real.sleep(ms / 400, signal) }
@@ -26,7 +26,7 @@ interface Consultation {
   session: SessionRecord
   /** The sounds of each file. */
   files: number[][]
-  /** Said since the last cut. */
+  /** Spoken since the last cut. */
   open: number[]
   isCancelled: boolean
 }
@@ -57,7 +57,7 @@ async function play(seed: number): Promise<void> {
     const own = {}
     page = own
     microphones = []
-    /** In a page that was left nothing goes on. */
+    /** Nothing runs in a page that has been closed. */
     const whileOpen =
       <Args extends unknown[], T>(work: (...args: Args) => Promise<T>) =>
       (...args: Args) =>
@@ -94,7 +94,7 @@ async function play(seed: number): Promise<void> {
     cut()
     live = null
   }
-  /** Goes on at once or when the work is done. */
+  /** Randomly either waits for the work or continues at once. */
   const maybeWait = async (work: Promise<unknown>) => {
     underWay.push(work)
     if (random() < 0.6) await work
@@ -164,7 +164,7 @@ async function play(seed: number): Promise<void> {
       live = null
       underWay.length = 0
       sdk = openPage()
-      // What the old page has sent still arrives.
+      // Requests that the old page already sent still arrive.
       await Promise.allSettled(sent.splice(0))
     },
     losesUploads: () => fail('/storage/', [...lost, { status: 403 }]),
@@ -202,7 +202,7 @@ const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const frameOf = (sound: number) =>
   Float32Array.from({ length: 1024 }, (_, i) => Math.sin(i / (5 + (sound % 89))) / (2 + (sound % 13)))
 
-/** The same numbers for the same seed. */
+/** A seeded random number generator. */
 function randomNumbers(seed: number): () => number {
   let state = seed
   return () => {

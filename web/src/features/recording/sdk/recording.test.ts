@@ -8,7 +8,7 @@ import type { AudioStore } from './contracts'
 import { ZozivoZOV } from './zozivo-zov'
 import { testRecorders, type TestMicrophone } from './test-recorder'
 
-// Waits between retries take a hundredth of their time.
+// Retry delays run 100 times faster.
 vi.mock('@common/sleep.ts', async (load) => {
   const real = await load<typeof import('@common/sleep.ts')>()
   return { ...real, sleep: (ms: number, signal?: AbortSignal) => real.sleep(ms / 100, signal) }
@@ -46,7 +46,7 @@ const patiently = { interval: 5, timeout: 20_000 }
 const uploadsDone = (id: string, count: number) =>
   expect.poll(() => sessions.get(id)!.files.size, patiently).toBe(count)
 const requestsTo = (path: string) => server.log.filter((entry) => entry.path.includes(path)).length
-/** The next requests get no answer until the function that this gives is called. */
+/** Stalls the next requests until the returned function is called. */
 const stall = (path: string, times: number) => {
   let release = () => {}
   server.fail({ path, times, heldUntil: new Promise<void>((resolve) => (release = resolve)) })
@@ -72,7 +72,7 @@ afterEach(async () => {
   await server.close()
 })
 
-it('ends a session with equal counts through failed uploads, an expired form and an expired token', async () => {
+it('ends a session with matching counts despite failed uploads, an expired form and an expired token', async () => {
   const { id, microphone } = await begin()
   const askedForTokens = vi.fn(({ resolve }: { resolve: (token: string) => void }) => resolve('second'))
   sdk.registerCallback('onTokenRequired', askedForTokens)
@@ -95,7 +95,7 @@ it('ends a session with equal counts through failed uploads, an expired form and
   expect(microphone.isOpen).toBe(false)
 })
 
-it('ends both sessions right when the next patient starts during the last one’s uploads', async () => {
+it('ends both sessions correctly when the next patient starts during the previous one’s uploads', async () => {
   const first = await begin()
   const release = stall('/storage/', 2)
   first.microphone.speak()
@@ -120,7 +120,7 @@ it('keeps what could not be uploaded across the next recording', async () => {
   const first = await begin()
   first.microphone.speak()
   await uploadsDone(first.id, 1)
-  // Two rounds of three sends, the pass at the stop, and one that the doctor asks for.
+  // Two rounds of three attempts, the retry on stop, and one manual retry.
   server.fail({ path: '/storage/', times: 8, drop: true })
   first.microphone.speak()
   const missing = { failedUploads: ['2.mp3'], sessionEnded: false }
@@ -141,7 +141,7 @@ it('keeps what could not be uploaded across the next recording', async () => {
   expect(await sdk.endRecording()).toMatchObject({ data: { totalFiles: 1, sessionEnded: true } })
 })
 
-/** A page that goes away while two of its three files are not uploaded. */
+/** Reloads the page while two of its three files are not uploaded. */
 const reloadWithMissingFiles = async () => {
   const { id, session, microphone } = await begin()
   microphone.speak()
@@ -155,7 +155,7 @@ const reloadWithMissingFiles = async () => {
   return { id, session }
 }
 
-it('goes on with a session that a reload cut short', async () => {
+it('continues a session that a reload cut short', async () => {
   const { id, session: old } = await reloadWithMissingFiles()
   await sdk.init()
   const status = await sdk.getSessionStatus(id, { version: 'v2' })
@@ -170,7 +170,7 @@ it('goes on with a session that a reload cut short', async () => {
   expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3', '3.mp3', '4.mp3', '5.mp3'], end: [5, 5, 1] })
 })
 
-it('goes on with a session that another computer recorded', async () => {
+it('continues a session that another computer recorded', async () => {
   const { id, session, microphone } = await begin()
   microphone.speak()
   await uploadsDone(id, 1)
@@ -199,7 +199,7 @@ it('records nothing into a session that has just ended', async () => {
 const takesNoMore = { error: { message: expect.stringContaining('takes no more audio') as string } }
 const oneFile = { audio_files_sent: 1, audio_files_uploaded: 1 }
 
-it('records nothing into a session whose end got no answer, neither after a reload', async () => {
+it('records nothing into a session whose end request got no response, even after a reload', async () => {
   const { id, session, microphone } = await begin()
   microphone.speak()
   server.fail({ path: '/end', times: 1, drop: true, afterWork: true })
@@ -244,7 +244,7 @@ it('overwrites no file when a session continues after a reset', async () => {
   expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3'], end: [2, 2, 1] })
 })
 
-it('does not take the last patient’s session for the one to cancel', async () => {
+it('does not cancel the previous patient’s session by mistake', async () => {
   const first = await stopWithMissingFile()
   expect(sdk.getCurrentSession()?.session_id).toBe(first.id)
   sdk.clearRecordingState()
@@ -257,7 +257,7 @@ it('does not take the last patient’s session for the one to cancel', async () 
   expect(await sdk.retryFailedUploads(first.id)).toMatchObject({ data: { succeeded: 1 } })
 })
 
-it('uploads after a reload the one file of a whole recording', async () => {
+it('uploads a single-file recording after a reload', async () => {
   const body = { templates: [], session_id: newId(), upload_type: 'single', communication_protocol: 'http' }
   await sdk.init()
   await sdk.createSession(body, 'v2')
@@ -267,7 +267,7 @@ it('uploads after a reload the one file of a whole recording', async () => {
   expect(held(body.session_id).files).toEqual(['1.webm'])
 })
 
-it('cancels a start, and not the last patient’s uploads', async () => {
+it('cancels a start without cancelling the previous patient’s uploads', async () => {
   const first = await begin()
   server.fail({ path: '/storage/', times: 2, drop: true })
   first.microphone.speak()
@@ -279,7 +279,7 @@ it('cancels a start, and not the last patient’s uploads', async () => {
   expect(held(first.id)).toEqual({ files: ['1.mp3'], end: [1, 1, 1] })
 })
 
-it('uploads after a reload what is missing, and only that', async () => {
+it('uploads only the missing files after a reload', async () => {
   const { id } = await reloadWithMissingFiles()
   await sdk.init()
   expect(await sdk.retryFailedUploads(id)).toMatchObject({ data: { retried: 2, succeeded: 2 } })
@@ -289,7 +289,7 @@ it('uploads after a reload what is missing, and only that', async () => {
   expect(sessions.get(id)!.received).toHaveLength(3)
 })
 
-it('does not call a retry a success when a file is nowhere to be found', async () => {
+it('fails a retry when a missing file cannot be found', async () => {
   const { id } = await reloadWithMissingFiles()
   store.files.delete(`${id}/2.mp3`)
   expect(await sdk.retryFailedUploads(id)).toMatchObject({ error: { failedFiles: ['2.mp3'] } })
@@ -336,7 +336,7 @@ it('reports a start that fails, and can start again', async () => {
   expect(errors).toEqual(['session_creation_failed'])
 })
 
-it('gives up a start that was overtaken, and its microphone with it', async () => {
+it('abandons a superseded start and releases its microphone', async () => {
   const errors = vi.fn()
   sdk.registerCallback('onError', errors)
   await sdk.init()
@@ -349,7 +349,7 @@ it('gives up a start that was overtaken, and its microphone with it', async () =
   expect(microphones).toEqual([next.microphone])
 })
 
-it('uploads a recording that was made elsewhere, as a form or to an address', async () => {
+it('uploads an existing audio file, to a presigned form or a URL', async () => {
   await sdk.init()
   const create = async () => {
     const body = { templates: [], upload_type: 'single', communication_protocol: 'http' }

@@ -27,7 +27,7 @@ interface RecordingParts extends RecorderParts {
   log: (...line: unknown[]) => void
 }
 
-/** Says how a failed start is reported. */
+/** Carries the details for reporting a failed start. */
 export class StartFailure extends Error {
   readonly type: ErrorEventType
   readonly code: ScribeErrorCode
@@ -39,8 +39,8 @@ export class StartFailure extends Error {
 }
 
 /**
- * One recording from its microphone to the end of its session. It shares no state with another: while it still
- * stops and uploads, the next patient's recording may already run.
+ * One recording, from opening the microphone to ending its session. Recordings share no state: the next
+ * patient's may already run while this one is still stopping and uploading.
  *
  *     new → recording ⇄ paused → stopping → stopped
  */
@@ -121,13 +121,15 @@ export class Recording {
     if (this.recorder && isChunked(this.recorder)) this.recorder.updateAuthToken(token)
   }
 
-  /** Every caller gets the one stop. */
+  /** Concurrent callers share one stop. */
   stop(): Promise<Answer<StopResult>> {
     this.stopping ??= this.finish()
     return this.stopping
   }
 
-  /** Gives way to another recording: what was recorded is still uploaded or kept, but the session stays open. */
+  /**
+   * Stops in favour of another recording: the audio is still uploaded or kept, but the session stays open.
+   */
   leave(): void {
     if (this.stopping) return
     this.announceForcedEnd()
@@ -135,7 +137,7 @@ export class Recording {
     this.stopping.catch((error: unknown) => console.error('[ZozivoZOV] Error in forceStop:', error))
   }
 
-  /** Drops the audio that is not uploaded, and ends uploads in flight. The session is not ended. */
+  /** Drops the audio that is not uploaded, and aborts uploads in flight. The session is not ended. */
   discard(): void {
     this.files.discard()
     if (this._isRecording && !this.stopping) this.announceForcedEnd()

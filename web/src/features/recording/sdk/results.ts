@@ -6,7 +6,7 @@ export type ScribeResult<T = undefined> =
   | { success: true; data: T; httpStatus?: number | undefined }
   | { success: false; error: ScribeError }
 
-/** What the SDK's parts answer with: the data and the status of the exchange that gave it, if there was one. */
+/** An internal result: the data, and the HTTP status if a request was made. */
 export interface Answer<T> {
   data: T
   httpStatus?: number | undefined

@@ -11,7 +11,7 @@ import { terminalStatuses, type RetryResult } from './types'
 interface SessionFilesParts {
   sessionId: string
   upload: UploadTarget | null
-  /** Nothing was recorded into it yet, neither by an earlier page nor on another computer. */
+  /** Nothing has been recorded into it yet, either before a reload or on another computer. */
   isNew: boolean
   events: EventSink
   transport: ProtocolTransport
@@ -23,24 +23,26 @@ interface SessionFilesParts {
 /** Recordings always go to object storage, whatever else a service offers. */
 export const recordingStorage = 'aws'
 
-/** After this long without a success, a pass leaves the other files for the next one: a doctor waits for it. */
+/**
+ * After this long without a success, a retry pass gives up on the remaining files, since a doctor is waiting.
+ */
 const patienceMs = 60_000
 
 const statusesAfterEnd: readonly string[] = ['processing', ...terminalStatuses]
 
 /**
- * What one session has recorded: how many files there are, and which of them are not uploaded yet. It outlives the
- * recorder, the next patient's recording and, by the store, the page.
+ * A session's recorded files: how many there are, and which are not uploaded yet. This outlives the recorder,
+ * the next patient's recording and, through the audio store, a reload.
  */
 export class SessionFiles {
   /** Files of all recordings of this session. */
   count = 0
-  /** As the service said when it was asked what the session holds. */
+  /** As reported by the service during `recover`. */
   isEnded = false
   private readonly parts: SessionFilesParts
   private upload: UploadTarget | null
   private failed: FailedFile[] = []
-  /** Whether the count and the failed files are those of the whole session. */
+  /** Whether the count and the failed files cover the whole session. */
   private isKnown: boolean
   private readonly discarded = new AbortController()
 
@@ -58,7 +60,7 @@ export class SessionFiles {
     return this.failed.map((file) => file.fileName)
   }
 
-  /** Ends the uploads in flight and forgets what was not uploaded. */
+  /** Aborts the uploads in flight and drops the files that were not uploaded. */
   discard(): void {
     this.discarded.abort(new UploadError('The session was discarded.', []))
     this.failed = []
@@ -73,8 +75,8 @@ export class SessionFiles {
   }
 
   /**
-   * Learns what was recorded into the session before, by an earlier page or elsewhere. The files run from 1.mp3
-   * without a gap, so each one up to the highest is known by its name; those that the service lacks are missing.
+   * Finds the files recorded into the session before a reload or on another computer. Files are numbered from
+   * 1.mp3 without gaps, so any number up to the highest that the service lacks is a missing file.
    */
   recover = singleFlight(async (): Promise<void> => {
     if (this.isKnown) return
@@ -110,7 +112,7 @@ export class SessionFiles {
     return (status['upload_url'] as UploadTarget | undefined) || null
   }
 
-  /** Sends every missing file once more. Calls at the same time share one pass, so that no file goes out twice. */
+  /** Retries every missing file. Concurrent calls share one pass, so that no file is sent twice. */
   retry = singleFlight(async (): Promise<RetryResult> => {
     if (this.failed.length === 0) return { retried: 0, succeeded: 0, stillFailed: [] }
     const { events, log } = this.parts
@@ -156,7 +158,7 @@ export class SessionFiles {
     if (!this.upload) throw new UploadError('The session names no place to upload to.', [fileName])
     await uploadChunkFile(transport, {
       fileName,
-      // The store may hand back bare bytes.
+      // The store may return a blob without a MIME type.
       blob: file.type ? file : new Blob([file], { type: typeOf(fileName) }),
       upload: this.upload,
       storageProvider: recordingStorage,
@@ -172,7 +174,7 @@ export class SessionFiles {
   }
 }
 
-/** The service may name a file with its folder. */
+/** The service may prefix the file name with its folder. */
 const numberOf = (path: string) => Number(/(?:^|\/)(\d+)\.(?:mp3|webm|mp4|ogg)$/.exec(path)?.[1] ?? 0)
 
 const typeOf = (fileName: string) => `audio/${fileName.split('.').at(-1)!.replace('mp3', 'mpeg')}`

@@ -33,7 +33,7 @@ it.each([
   expect(backend(upload, fileName, type)).toMatchObject({ url, headers: { 'Content-Type': contentType } })
 })
 
-it('refuses a target or a provider that it does not know', () => {
+it('rejects an unknown target or provider', () => {
   const text = { fileName: '1.mp3', blob: new Blob(), upload: 'http://s' }
   expect(() => new AwsStorageProvider().prepareUpload(text)).toThrow('Invalid AWS upload payload')
   expect(() => backend(' ', '1.mp3')).toThrow('expected an upload_url string, got string')

@@ -1,4 +1,4 @@
-/** A microphone for tests: `speak` gives a chunk's audio and the pause that cuts it. */
+/** A fake microphone: `speak` emits a chunk's audio and the pause that cuts it. */
 import { ChunkedRecorder } from './audio/chunked-recorder'
 import type { VadClient } from './audio/vad-client'
 import type { RecorderFactories } from './contracts'
@@ -10,7 +10,7 @@ export class TestMicrophone {
   private onClip: () => void = () => {}
   isOpen = false
 
-  /** Without a pause the audio waits for the next one, or the stop. */
+  /** Without a pause, the audio stays buffered until the next pause or the stop. */
   speak({ pause = true, frame = tone } = {}): void {
     if (!this.isOpen) throw new Error('The microphone is closed')
     this.onFrame(frame)

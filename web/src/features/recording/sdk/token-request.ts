@@ -3,7 +3,7 @@ import type { EventSink } from './callbacks'
 
 const patienceMs = 10_000
 
-/** Asks the page for a fresh access token. The first answer counts; none in time means no token. */
+/** Asks the page for a fresh access token. The first reply wins; a timeout means no token. */
 export async function requestToken(
   events: EventSink,
   setToken: (token: string) => void,

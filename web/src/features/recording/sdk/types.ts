@@ -19,7 +19,7 @@ export type SessionEventType = keyof SessionEvents | 'status_update' | 'partial_
 export type ErrorEventType = 'vad_error' | 'worker_error' | 'transport_error' | 'validation_error'
 export type DiscardReason = 'cleared' | 'cancelled' | 'reset'
 
-/** What a stop answers with. */
+/** The result of stopping a recording. */
 export interface StopResult {
   /** Names of the files that are still not uploaded. */
   failedUploads: string[]
@@ -59,7 +59,7 @@ export interface StateEvents {
   started: undefined
   paused: undefined
   resumed: undefined
-  /** After a forced stop only the first two fields are there. */
+  /** After a forced stop only `failedUploads` and `totalFiles` are set. */
   ended: Pick<StopResult, 'failedUploads' | 'totalFiles'> & Partial<StopResult>
 }
 
@@ -74,8 +74,8 @@ interface EventBase {
   /** ISO-8601, in UTC. */
   timestamp: string
   /**
-   * The session that the event belongs to. The last recording may still upload while the next one runs, so a
-   * handler that keeps audio or counts must go by this and not by the session that is on the screen.
+   * The session that the event belongs to. The previous recording may still be uploading while the next one
+   * runs, so a handler that keeps audio or counts must use this, not the session on screen.
    */
   sessionId?: string
 }
@@ -89,7 +89,7 @@ export interface ErrorEvent extends EventBase {
   error: { code: string; message: string }
 }
 
-/** What the handlers of each callback are given. */
+/** The argument of each callback's handlers. */
 export type CallbackPayloads = {
   [Name in keyof EventsByCallback]: EventOf<EventsByCallback[Name]>
 } & {

@@ -29,7 +29,7 @@ import type { CallbackName, CallbackPayloads, RetryResult, StopResult, Transport
 import { uploadAudioFile, type UploadedFile } from './upload-audio-file'
 
 interface ZozivoZOVConfig {
-  /** Of the session protocol; its discovery document may send the session requests elsewhere. */
+  /** Base URL of the session protocol. Its discovery document may redirect the session requests. */
   baseUrl: string
   accessToken?: string | undefined
   mode?: TransportMode | undefined
@@ -37,16 +37,19 @@ interface ZozivoZOVConfig {
   ipcTransport?: IpcBridge | undefined
   /** Whether chunks may be encoded in a shared worker. */
   useWorker?: boolean | 'auto' | undefined
-  /** As loadWorkerScript answered it. */
+  /** The URL returned by `loadWorkerScript`. */
   workerScriptUrl?: string | undefined
   debug?: boolean | undefined
   autoDiscovery?: boolean | undefined
   flavour?: string | undefined
-  /** Where recorded files are kept until they are uploaded. Without it, a reload loses those that are not. */
+  /** Stores recorded files until they are uploaded. Without it, a reload loses any that are still pending. */
   audioStore?: AudioStore | undefined
 }
 
-/** Records consultations and speaks the session protocol. Asynchronous calls answer with a result and never throw. */
+/**
+ * Records consultations and implements the session protocol. Asynchronous calls return a result and never
+ * throw.
+ */
 export class ZozivoZOV {
   readonly config: ZozivoZOVConfig
   readonly callbackRegistry = new CallbackRegistry()
@@ -108,7 +111,7 @@ export class ZozivoZOV {
     return wrapResult(() => this.recordingManager.stop())
   }
 
-  /** Without an id, that of the last recording that was stopped. */
+  /** Defaults to the last stopped recording. */
   retryFailedUploads(sessionId?: string): Promise<ScribeResult<RetryResult>> {
     return wrapResult(async () => this.recordingManager.retryFailedUploads(await this.findBase(), sessionId))
   }
@@ -187,12 +190,13 @@ export class ZozivoZOV {
     return this.callSessions((base) => this.sessionManager.processTemplate(base, templateId, sessionId))
   }
 
-  /** The audio here is dropped, whatever the service answers. A recording of another session goes on. */
+  /** Local audio is dropped whatever the service responds. Another session's recording continues. */
   cancelSession(
     sessionId?: string,
     options?: { keepAlive?: boolean },
   ): Promise<ScribeResult<PatchSessionResponse>> {
-    // During a start that is the session meant, and not the last patient's, which may still upload.
+    // During a start, default to the starting session, not the previous patient's, which may still be
+    // uploading.
     const id = sessionId ?? this.recordingManager.startingSessionId ?? this.getCurrentSession()?.session_id
     this.recordingManager.discardSession(id)
     if (this.sessionManager.getCurrentSession()?.session_id === id) this.sessionManager.clearCurrentSession()
@@ -236,7 +240,10 @@ export class ZozivoZOV {
     this.recordingManager.updateAuthToken(token)
   }
 
-  /** Makes way for the next recording. One that still runs is left; its audio is still uploaded or kept. */
+  /**
+   * Prepares for the next recording. One that is still running is stopped; its audio is still uploaded or
+   * kept.
+   */
   clearRecordingState(): void {
     this.recordingManager.forceStop()
     this.sessionManager.clearCurrentSession()
@@ -251,7 +258,9 @@ export class ZozivoZOV {
     this.isInitialized = false
   }
 
-  /** Calls at the start of a page wait for the discovery in flight; others go out at once, also while it closes. */
+  /**
+   * At page load, calls wait for the discovery in flight. Later ones are sent at once, even during unload.
+   */
   private callSessions<T>(call: (base: string) => Promise<Answer<T>>): Promise<ScribeResult<T>> {
     return wrapResult(async () => {
       if (this.init.running()) await this.init()

@@ -33,7 +33,7 @@ const GRADES = [
   },
 ]
 
-/** The service rates from 0 to 1, as a number or its text. */
+/** The rating is from 0 to 1, as a number or a numeric string. */
 export function gradeOf(quality: string | number | undefined) {
   if (!quality) return undefined
   const score = 10 * Number(quality)

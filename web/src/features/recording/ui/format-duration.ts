@@ -1,4 +1,4 @@
-/** "05:07", and "01:02:05" from an hour on. */
+/** "05:07", or "01:02:05" from one hour up. */
 export function formatDuration(seconds: number): string {
   const whole = Math.round(seconds)
   const parts = [Math.floor(whole / 60) % 60, whole % 60]

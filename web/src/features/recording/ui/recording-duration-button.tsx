@@ -6,7 +6,7 @@ import { Button, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/
 import { formatDuration } from './format-duration'
 import { hasLocalAudio, useLocalAudio } from './use-local-audio'
 
-/** How long the session was recorded, with the recording itself while this computer keeps it. */
+/** The session's recorded duration, as a download button while a local copy of the audio exists. */
 export function RecordingDurationButton({ sessionID }: { sessionID: string }) {
   const liveDuration = useSession(sessionID, (session) => session?.session_duration ?? 0)
   const storedDuration = useSession(sessionID, (session) =>
@@ -45,7 +45,7 @@ export function RecordingDurationButton({ sessionID }: { sessionID: string }) {
   )
 }
 
-/** The length is read from the audio itself when this page did not see the recording. */
+/** The duration is read from the audio itself when the recording was not made in this page. */
 function useStoredRecording(sessionId: string, liveDuration: number) {
   const [stored, setStored] = useState({ sessionId: '', hasAudio: false, measured: 0 })
   const isLive = liveDuration > 0
@@ -70,7 +70,7 @@ function useStoredRecording(sessionId: string, liveDuration: number) {
   return stored.sessionId === sessionId ? stored : { hasAudio: false, measured: 0 }
 }
 
-/** In whole seconds; 0 when it can't be told. */
+/** In whole seconds; 0 when unknown. */
 function lengthOf(audio: Blob): Promise<number> {
   const url = URL.createObjectURL(audio)
   const player = new Audio()

@@ -20,7 +20,7 @@ it.each([
   [65.4, '01:05'],
   [59.6, '01:00'],
   [3725, '01:02:05'],
-])('writes %s s as %s', (seconds, text) => expect(formatDuration(seconds)).toBe(text))
+])('formats %s s as %s', (seconds, text) => expect(formatDuration(seconds)).toBe(text))
 
 it.each([
   ['0.8', 'Good'],

@@ -1,4 +1,4 @@
-/** A microphone between two waves of sound, in the colour of the text around it. */
+/** A microphone between two sound waves, in the current text colour. */
 export function StartRecordingIcon({ width = 29, height = 22 }: { width?: number; height?: number }) {
   return (
     <svg

@@ -1,7 +1,7 @@
 import { Button, DropdownMenuSeparator, Switch } from '@/core/ui'
 import { useSystemAudio } from '../engine'
 
-/** Whether the next recording also hears the computer's own sound, in a line. */
+/** A one-line status of whether the next recording includes system audio. */
 export function SystemAudioStatus() {
   const { isSupported, isMicBlocked, isBlocked, sessionEnabled } = useSystemAudio()
   if (!isSupported) return null

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from 'react'
 import { getBlobStore, saveBlob } from '@/core/platform'
 
-/** Whether this computer keeps the session's recording, and its download. */
+/** Whether a local copy of the session's recording exists, and a way to download it. */
 export function useLocalAudio(sessionId: string, enabled = true) {
-  /** The id that was found to have audio, so that a stale answer does not count for another session. */
+  /** The id that was found to have audio, so that a stale result does not apply to another session. */
   const [found, setFound] = useState('')
   const [isDownloading, setIsDownloading] = useState(false)
 

@@ -3,8 +3,8 @@ import { usePlatform, type AudioInput } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 
 /**
- * The microphones to choose from, kept current. They have no names until the microphone is allowed; then `readable`
- * is false. One of them is always selected: a chosen microphone that is unplugged gives way to the first.
+ * The live list of microphones. Until access is granted they have no names, and `readable` is false. One is
+ * always selected: if the chosen one is unplugged, the first takes over.
  */
 export function useMicrophones() {
   const { audioCapture } = usePlatform()
@@ -34,7 +34,7 @@ export function useMicrophones() {
     return () => stops.forEach((stop) => stop())
   }, [audioCapture, update])
 
-  /** Once the microphone is allowed. Some systems tell the names only after one was open. */
+  /** Call once access is granted. Some systems expose the names only after a microphone has been opened. */
   const reveal = useCallback(async () => {
     try {
       audioCapture.stop(await audioCapture.start())

@@ -19,7 +19,7 @@ const BAR_PX = 2.5
 const GAP_PX = 2
 const IDLE_PX = 2
 
-/** Levels come fifteen times a second, so the bars are changed in place, without drawing the component again. */
+/** Levels arrive 15 times a second, so the bars are updated in place, without re-rendering. */
 export function WaveformBars({
   subscribe,
   maxBars = 35,

@@ -4,15 +4,15 @@ const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
 const month = `(${SHORT_MONTHS.join('|')})[a-z]*\\.?`
 /**
- * A day, a month and a year that can be told apart. Left to itself the browser makes a date of nearly anything:
- * "Day 5" is 1 May 2001 to it, and 05/03/2027 is in May.
+ * Matches only an unambiguous day, month and year. `new Date` accepts almost anything: it reads "Day 5" as 1
+ * May 2001, and 05/03/2027 as a day in May.
  */
 const wholeDate = new RegExp(
   `^\\d{4}[-/]\\d\\d?[-/]\\d|\\b\\d\\d?[ -]${month},?[ -](\\d\\d){1,2}\\b(?!:| ?[ap]m)|\\b${month} \\d\\d?,? \\d{4}\\b`,
   'i',
 )
 
-/** A date without a time is that day where the doctor is, not in Greenwich. */
+/** A date without a time is read in local time, not UTC. */
 export function parseIsoDate(text: string): Date | undefined {
   const trimmed = text.trim()
   const day = /^(\d{4})-(\d\d)-(\d\d)$/.exec(trimmed)
@@ -37,7 +37,7 @@ export function formatTime12h(date: Date): string {
   return `${hours % 12 || 12}:${twoDigits(date.getMinutes())} ${hours < 12 ? 'AM' : 'PM'}`
 }
 
-/** By the calendar, since a day is not always 24 hours long. */
+/** Adds calendar days, since a day is not always 24 hours long. */
 export function addDays(date: Date, days: number): Date {
   const result = startOfDay(date)
   result.setDate(result.getDate() + days)
@@ -58,7 +58,7 @@ export function toIsoDateTime(date: Date, hours: number, minutes: number): strin
   return `${toIsoDate(date)}T${twoDigits(hours)}:${twoDigits(minutes)}:00`
 }
 
-/** The ISO text of `date`, at the time of day of the ISO text that it replaces. */
+/** `date` as an ISO string, keeping the time of day of `previousIso`. */
 export function withTimeOf(previousIso: string, date: Date): string {
   const previous = hasTimePart(previousIso) ? parseIsoDate(previousIso) : undefined
   return previous ? toIsoDateTime(date, previous.getHours(), previous.getMinutes()) : toIsoDate(date)

@@ -15,7 +15,7 @@ const dateForms = [
   new RegExp(`^${monthWord}\\s+${day}${optionalYear}$`),
 ]
 
-/** Numbers are read day first: 5/3/24 is in March. A day that does not exist is no date. */
+/** Numbers are read day first: 5/3/24 is in March. Undefined for a day that does not exist. */
 export function parseTypedDate(text: string, today = new Date()): Date | undefined {
   const typed = text
     .trim()
@@ -39,7 +39,7 @@ export function isoFromTypedDate(previousIso: string, text: string): string {
   return date ? withTimeOf(previousIso, date) : ''
 }
 
-/** A bare "4" is no time: it needs minutes, or am or pm. */
+/** A bare "4" is not a time: it needs minutes, or am or pm. */
 function parseTypedTime(text: string): [hours: number, minutes: number] | undefined {
   const [, hourText, minuteText, half] = /^(\d\d?)(?::([0-5]\d))?\s*(?:([ap])\.?m?\.?)?$/i.exec(text) ?? []
   if (!minuteText && !half) return undefined

@@ -228,7 +228,7 @@ const lineItemCategoryRegistry = new Map(
   ]),
 )
 
-/** A key that nobody registered still gets a category, labelled with the key's words. */
+/** An unregistered key still gets a category, with a label derived from the key. */
 export function categoryOf(key: string): LineItemCategory {
   const registered = lineItemCategoryRegistry.get(key)
   if (registered) return registered

@@ -7,7 +7,7 @@ import {
 } from '../../catalogue'
 import { subLabelSlug, type SubLabel } from './sub-labels'
 
-/** The catalogue's property groups of coded entries, as sub-labels. None when the call fails. */
+/** The catalogue's property groups for coded entries, as sub-labels. Empty when the call fails. */
 export async function loadPropertyGroups(codes: { symptoms?: string[]; diagnoses?: string[] }) {
   const result = await fetchProperties({ ...codes, docid: signedInDoctorId() })
   if (!result.ok) return []

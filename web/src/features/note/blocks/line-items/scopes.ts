@@ -4,7 +4,7 @@ export interface LineItemScope {
   displayName: string
   /** In display order. */
   categories: readonly string[]
-  /** What an empty section starts with. Without them it starts with all. */
+  /** The categories that an empty section starts with. Defaults to all. */
   defaultCategories?: readonly string[]
   titlePattern: RegExp
 }
@@ -33,7 +33,7 @@ export const medicalHistoryScope: LineItemScope = {
   titlePattern: /history/i,
 }
 
-// The narrower one first: the medical history takes allergies too
+// The narrower scope first: the medical history also accepts allergies
 const scopes = [allergiesScope, medicalHistoryScope]
 
 export function scopeOf(key: string): LineItemScope | undefined {
@@ -59,7 +59,7 @@ const categoryRules = [
   [/other/, 'other_medical_history'],
 ] as const
 
-/** The category key for whatever a history row calls its category. */
+/** Maps a history row's category text to a category key. */
 export function medicalHistoryCategoryOf(text: string): string {
   const key = text
     .trim()

@@ -131,7 +131,8 @@ export const medicationTableConfig: TableConfig = {
       options: GENERAL_DOSAGE_DEFAULTS,
       optionsFn: (typed, key) => dosageEngineFor(rowDosageForm(key)).suggest(typed),
       normalizeValue: (text, key) => dosageEngineFor(rowDosageForm(key)).normalize(text),
-      // The name as delivered, so that the form stays the same while the doctor edits the medicine's text
+      // Uses the original name, so that the dosage form stays the same while the doctor edits the medicine's
+      // text
       optionsKeyAttrs: ['medication_id', 'original_drug_name'],
       optionsSource: dosageOptionSource,
       defaultWidthPx: 120,

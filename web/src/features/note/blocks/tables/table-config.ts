@@ -1,7 +1,7 @@
 import type { ColumnSearch } from '../../catalogue'
 import type { OptionGroup, OptionSource } from '../../dosing'
 
-/** Everything that sets one clinical table apart from the others. Shared, never changed. */
+/** The configuration of one kind of clinical table. Shared, so never mutate it. */
 export interface TableConfig {
   tableName: string
   rowName: string
@@ -40,7 +40,7 @@ export interface TableColumn {
   kind: ColumnKind
   /** The doctor cannot hide it. */
   required?: boolean
-  /** The doctor is never offered to show it. */
+  /** Never offered in the list of columns that can be shown. */
   alwaysHidden?: boolean
   /** Not shown, whatever a stored table says. */
   forceHidden?: boolean
@@ -93,7 +93,7 @@ export interface PickerContext {
 
 export interface PickerSpec {
   search: (query: string, context: PickerContext, signal: AbortSignal) => PickerResult | Promise<PickerResult>
-  /** Of the popup, in pixels. */
+  /** The popup's width, in pixels. */
   width: number
   idAttr?: string
   icon?: 'doctor' | 'place'
@@ -109,7 +109,7 @@ export interface PillsSpec {
   optionSubtitleKey: string
   targetColumnKey: string
   selectedIdAttr: string
-  /** Holds the target's value as it was delivered, to go back to when the pill is deselected. */
+  /** Holds the target's original value, which is restored when the pill is deselected. */
   originalValueAttr: string
   matchTypeAttr?: string
   heading?: string

@@ -47,7 +47,7 @@ it.each([
   expect(isRowEmpty(config, row)).toBe(empty),
 )
 
-it('takes only usable suggestions', () => {
+it('accepts only usable suggestions', () => {
   const source = {
     drug_name: 'A',
     dosage: ' 1 tablet ',

@@ -1,4 +1,7 @@
-/** Reading the rendered note, and building its printed form. Text only ever goes in as text nodes. */
+/**
+ * Helpers for reading the rendered note and building its printed form. Text is only ever inserted as text
+ * nodes.
+ */
 
 /** One item of a printed line, such as "Pulse" and "72 bpm". */
 export interface Entry {
@@ -33,7 +36,7 @@ export function flattenText(element: Element | null | undefined): string {
 
 export const textAt = (root: Element, selector: string) => flattenText(root.querySelector(selector))
 
-/** What a field inside the element holds, as the capture copied it into attributes. */
+/** The value of a field inside the element, which the capture copied into attributes. */
 export const fieldValue = (element: Element | undefined) =>
   normalise(
     element?.querySelector('input')?.getAttribute('value') ??
@@ -72,7 +75,7 @@ export function plainTable({ headers, rows }: Grid): Element {
 
 /** A clinical block in both of its printed forms. */
 export interface PrintedBlock {
-  /** Takes the place of the editor's view. */
+  /** Replaces the editor's view. */
   element: Element
   /** For the compact layout's single line. Null keeps the element there too. */
   entries: Entry[] | null
@@ -80,7 +83,7 @@ export interface PrintedBlock {
 
 export interface BlockPrinter {
   selector: string
-  /** The block is folded into a line only in sections of this kind; in any section if there is none. */
+  /** The block is folded into a line only in sections of this kind; in any section if unset. */
   kind?: string
   print(view: Element): PrintedBlock
 }

@@ -137,7 +137,7 @@ describe('the compact layout', () => {
     ['LAB_RESULTS', table('lab-result-table', 'lab-result-row', ['Renamed'], ['Hb']), 'table'],
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
-  ])('keeps under a title line what a line cannot show: %s (%#)', (kind, content, kept) => {
+  ])('keeps content that does not fit one line under a title line: %s (%#)', (kind, content, kept) => {
     const { lines, body } = print(section(kind, 'Title', content), true)
     expect(lines).toEqual(['Title'])
     expect(body.querySelector(kept)).not.toBeNull()

@@ -20,7 +20,10 @@ const EDITING_AIDS = [
   'svg',
 ].join()
 
-/** Icons are about half of the markup, so they go before parsing. Typed text is escaped and can't match. */
+/**
+ * Icons are about half of the markup, so they are stripped before parsing. Typed text is escaped and can't
+ * match.
+ */
 const ICONS = /<svg xmlns="http.*?<\/svg>/gs
 
 /**
@@ -110,7 +113,7 @@ const CELL_PADDING_LETTERS = 4
 const MAX_COLUMN_LETTERS = 20
 
 /**
- * Shares the width by what the columns hold, so that a name or a dose is not broken mid-word. An automatic layout
+ * Sizes the columns by their content, so that a name or a dose is not broken mid-word. An automatic layout
  * would do that too, but can run off the page.
  */
 function sizeColumns(table: Element): void {

@@ -19,7 +19,9 @@ import {
   tableNode,
 } from '../tables'
 
-/** The table of a kind that its configuration describes fully: lab results, investigations, procedures, findings. */
+/**
+ * Builds a table that its configuration describes fully: lab results, investigations, procedures, findings.
+ */
 export function buildConfiguredTable(
   config: TableConfig,
   sectionKey: string,

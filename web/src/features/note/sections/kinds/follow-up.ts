@@ -19,7 +19,7 @@ export const followUpFieldLabel = titleCaseKey
 
 const ownKeys = ['date', 'interval', 'notes', 'time']
 
-/** Without a date that can be read, the interval stands in the date's place. */
+/** Without a parsable date, the interval is shown in its place. */
 function shownFollowUp(payload: SectionPayload) {
   const text = trimmedText(payload.date)
   const date = parseIsoDate(text)

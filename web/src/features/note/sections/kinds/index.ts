@@ -34,11 +34,11 @@ import { buildSymptomList, isSymptomList, readSymptomList } from './symptoms'
 import { buildVitalTable, readVitalTable } from './vitals'
 
 interface KindConverter {
-  /** Where a payload goes that came as a bare text or list. */
+  /** The key that a bare string or array payload is put under. */
   mainKey: 'markdown' | 'notes' | 'items' | 'rows'
   blocks(payload: SectionPayload, section: NoteSection): JSONContent[]
   markdown(payload: SectionPayload, section: NoteSection): string
-  /** The way back. A narrative has none: all its blocks are its markdown. */
+  /** Converts the block back to a payload. A narrative has no reader: all its blocks become its markdown. */
   reader?: KindReader
 }
 
@@ -127,7 +127,7 @@ const converters: Record<SectionKind, KindConverter> = {
   },
 }
 
-/** Nothing for a kind that this version does not know. */
+/** Undefined for a kind that this version does not know. */
 export function converterOf(kind: unknown): KindConverter | undefined {
   return typeof kind === 'string' && Object.hasOwn(converters, kind)
     ? converters[kind as SectionKind]

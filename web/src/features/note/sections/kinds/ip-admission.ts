@@ -18,7 +18,7 @@ function yesNoLabel(value: unknown): string {
   return value ? 'Yes' : 'No'
 }
 
-/** Advice that came in words is shown in those words. */
+/** Advice that came as free text is shown verbatim. */
 function adviceOf({ recommended }: SectionPayload): string {
   const text = trimmedText(recommended)
   return /^(true|false)$/i.test(text) ? yesNoLabel(text.toLowerCase() === 'true') : text
@@ -41,7 +41,7 @@ function fieldsOf(payload: SectionPayload): Field[] {
 
 export function buildIpAdmissionBlock(payload: SectionPayload): JSONContent {
   const field = ([keyName, text]: Field) => textBlock('ipAdmissionField', text, { keyName })
-  // The empty one at the end is where the doctor types the next
+  // The trailing empty chip is where the doctor types the next procedure
   const procedures = [...proceduresOf(payload), { name: '', procedureId: '', meta: {} }]
   return {
     type: 'ipAdmission',

@@ -10,7 +10,7 @@ interface KeyValue {
   value: string
 }
 
-/** An item that is no pair of key and value becomes a value without a key. */
+/** An item that is not a key-value pair becomes a value without a key. */
 function itemsOf(payload: SectionPayload): KeyValue[] {
   return listOrEmpty(payload.items).map((item) =>
     isRecord(item) && ('key' in item || 'value' in item)

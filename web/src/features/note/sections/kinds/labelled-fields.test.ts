@@ -36,7 +36,7 @@ describe('a follow-up', () => {
     },
   )
 
-  it('shows further fields after the notes, and keeps codes out of sight', () => {
+  it('shows extra fields after the notes, and hides codes', () => {
     const { block, rows, markdown } = convert('FOLLOW_UP', {
       visit_number: 2,
       place: '',

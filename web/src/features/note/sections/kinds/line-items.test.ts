@@ -78,7 +78,7 @@ describe('a medical history', () => {
     expect(converted.rows).toEqual(lists.map((categoryKey) => ({ categoryKey, headers: [] })))
   })
 
-  it('labels and spells details as the category does, and makes one line of a free entry', () => {
+  it("uses the category's labels and spelling, and puts a free-text entry on one line", () => {
     const { block, markdown } = convert('PATIENT_MEDICAL_HISTORY', {
       headers: headers('condition', 'status', 'trigger'),
       rows: [

@@ -18,7 +18,7 @@ export function buildBulletList(payload: SectionPayload): JSONContent {
   return { type: 'bulletList', content }
 }
 
-/** The item's paragraph, and whatever follows it in the item, such as a list of its own. */
+/** The item's paragraph, and whatever follows it in the item, such as a nested list. */
 function itemToBlocks(item: string): JSONContent[] {
   const blocks = /[*_~[`]/.test(item) ? noteMarkdownToJson(item)?.content : undefined
   return blocks?.[0]?.type === 'paragraph' ? blocks : [textBlock('paragraph', item)]

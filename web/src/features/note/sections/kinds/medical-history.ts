@@ -40,7 +40,7 @@ function readHistory(payload: SectionPayload): TablePayload {
 
 const categoryKeyOf = (row: TableRow) => medicalHistoryCategoryOf(cleanCellText(row.category))
 
-/** The rows decide whether a section is one of allergies. Without rows its title does. */
+/** Whether a section is an allergies section is decided by its rows, or by its title if it has none. */
 export function medicalHistoryScopeOf({
   key,
   display_name,
@@ -53,7 +53,7 @@ export function medicalHistoryScopeOf({
   )
 }
 
-/** Every category of the scope, in its order, also those without entries. */
+/** Every category of the scope, in order, including those without entries. */
 function historyGroupsByCategory(payload: SectionPayload, scope: string) {
   const { headers, rows } = readHistory(payload)
   return (scopeOf(scope)?.categories ?? []).map(categoryOf).map((category) => ({
@@ -75,7 +75,7 @@ function historyEntry(row: TableRow, category: LineItemCategory, headers: TableH
   }
 }
 
-/** A value that the category offers is spelled as the category spells it. */
+/** A value that matches one of the category's options takes that option's spelling. */
 function historyAttributes(
   row: TableRow,
   { subLabels, codeKey = '' }: LineItemCategory,

@@ -75,7 +75,7 @@ function rowAttrs(row: TableRow, fieldKeys: string[]): TableRow {
   }
 }
 
-/** The name as it was heard is always written, and the catalogue's candidates never. */
+/** Always writes the transcribed name, and never the catalogue's candidates. */
 export function readMedicationTable(table: JSONContent): TablePayload {
   const { customColumns, hiddenColumns, columnOrder } = interpretStoredColumns(config, table.attrs)
   const builtIn = config.columns.filter(({ kind }) => kind !== 'pills')

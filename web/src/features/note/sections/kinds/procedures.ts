@@ -10,7 +10,7 @@ export function buildProcedureTable(sectionKey: string, payload: SectionPayload)
   return buildConfiguredTable(procedureTableConfig, sectionKey, { ...payload, rows })
 }
 
-/** The agent often says when under a key of its own, such as "surgery_date". */
+/** The agent often puts the timing under a key of its own, such as "surgery_date". */
 function withTiming(row: TableRow): TableRow {
   if (!isBlank(row.timing)) return row
   const dateKey = Object.keys(row).find((key) => /(^|_)date$/i.test(key) && !isBlank(row[key]))

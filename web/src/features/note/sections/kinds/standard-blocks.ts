@@ -1,4 +1,4 @@
-// The way back for the kinds whose block is ordinary rich text.
+// Converts blocks back to payloads, for the kinds whose block is ordinary rich text.
 
 import type { JSONContent } from '@tiptap/core'
 import { blocksToMarkdown, inlineToMarkdown, tableGrid } from '../block-markdown'
@@ -32,7 +32,7 @@ export function tableToPayload(table: JSONContent | undefined): TablePayload {
     const cell = headerRow?.[index]
     const key = textOf(cell?.attrs?.colKey)
     headers.push({
-      // A copied column brings its original's key along
+      // A copied column has the same key as its original
       key: key && !headers.some((header) => header.key === key) ? key : `col_${index}`,
       label: blocksToMarkdown(cell?.content),
       type: textOf(cell?.attrs?.cellType ?? 'markdown') as TableHeader['type'],

@@ -15,7 +15,7 @@ export function buildSymptomList(payload: SectionPayload): JSONContent {
 /** "**Cough** (Since: 5 days; Severity: Mild)", or "**Cough** — Since: 5 days | Severity: Mild" */
 const symptomForm = /^\*\*(.+?)\*\*(?:\s*\((.*)\)|\s+—\s+(.*))?$/s
 
-/** An item in any other form is all name. */
+/** An item in any other format is taken whole as the name. */
 function readSymptom(text: string): LineItemEntry {
   const [, name, inParentheses, afterDash] = symptomForm.exec(text) ?? []
   const parts = inParentheses?.split('; ') ?? afterDash?.split(' | ') ?? []

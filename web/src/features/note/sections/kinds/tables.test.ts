@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import { convert, headers } from '../note.testing'
 
 describe('a configured table', () => {
-  it('keeps values, ids and added columns, but not the units on offer', () => {
+  it('keeps values, ids and added columns, but not the unit options', () => {
     const { block, rows } = convert('LAB_RESULTS', {
       headers: headers('test_name', 'lab', 'method', 'nalvoId', 'loinc_code'),
       rows: [
@@ -42,7 +42,7 @@ describe('a configured table', () => {
   it.each([
     [' ', { hiddenColumns: ['repeat_on'] }],
     ['In a week', {}],
-  ])('of investigations keeps suggestions, and shows "Repeat On" only if filled: %j', (repeat_on, attrs) => {
+  ])('keeps suggested investigations, and shows "Repeat On" only if filled: %j', (repeat_on, attrs) => {
     const ai_suggestions = [{ investigation: 'CRP' }]
     const { block, rows } = convert('LAB_INVESTIGATIONS', {
       rows: [
@@ -72,7 +72,7 @@ describe('a configured table', () => {
     [{ timing: 'Today', date: '2019' }, 'Today'],
     [{ timing: ' ', update: 'no', date: '', Surgery_DATE: ' 2019 ', end_date: '2020' }, '2019'],
     [{}, ''],
-  ])('of procedures takes the timing of %j', (row, timing) => {
+  ])("reads a procedure's timing from %j", (row, timing) => {
     expect(convert('PROCEDURES', { rows: [row] }).rows).toEqual([{ procedure_name: '', timing, note: '' }])
   })
 })
@@ -98,7 +98,7 @@ describe('a medication table', () => {
     expect(block.attrs).toMatchObject({ hiddenColumns, columnOrder })
   })
 
-  it('holds texts, and remembers the name that was generated', () => {
+  it('stores strings, and remembers the generated name', () => {
     const { block, rows } = convert('MEDICATION_TABLE', {
       headers: headers('drug_name', 'brand', 'medication_id'),
       rows: [
@@ -143,7 +143,7 @@ describe('a referral table', () => {
     expect(convert('REFERRAL', { headers, rows }).block.attrs).toMatchObject({ hiddenColumns })
   })
 
-  it('keeps the doctors on offer beside the name', () => {
+  it('keeps the candidate doctors alongside the name', () => {
     const row = { referred_to: 'ENT', raw_name: 'e n t', suggestions: [{ doctor_id: 'd1' }], place_id: 'p1' }
     const { block, rows } = convert('REFERRAL', {
       headers: some,

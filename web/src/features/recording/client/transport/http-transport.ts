@@ -7,7 +7,7 @@ import {
   type TransportResponse,
 } from './transport'
 
-/** Sends requests with the page's own HTTP, cookies included. */
+/** Sends requests with the page's `fetch`, cookies included. */
 export class ScribeHttpTransport extends RefreshingTransport {
   protected async exchange(request: TransportRequest): Promise<TransportResponse> {
     const limit = new AbortController()

@@ -8,7 +8,7 @@ import {
   type TransportResponse,
 } from './transport'
 
-/** Carries messages to whoever sends the requests, and its answers back. */
+/** A message channel to the process that sends the requests. */
 export interface MessageBridge {
   send(message: unknown): void
   onResponse(listener: (message: never) => void): void
@@ -20,7 +20,7 @@ interface ReplyMessage {
   payload?: Partial<TransportResponse>
 }
 
-/** Sends requests as messages over a bridge, and matches its replies to them by their ids. */
+/** Sends requests as messages over a bridge, and matches replies to requests by id. */
 export class ScribeIpcTransport extends RefreshingTransport {
   private readonly bridge: MessageBridge
   private readonly pending = new PendingReplies<TransportResponse>()

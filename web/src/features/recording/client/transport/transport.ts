@@ -6,7 +6,7 @@ export interface TransportRequest {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   url: string
   headers?: Record<string, string>
-  /** A record is sent as JSON; a file, blob or form as it is. */
+  /** A plain object is sent as JSON; a file, blob or form is sent as is. */
   body?: unknown
   /** Milliseconds. */
   timeout?: number
@@ -22,13 +22,13 @@ export interface TransportOptions {
   access_token?: string | undefined
   clientId?: string | undefined
   flavour?: string | undefined
-  /** Gives a fresh token after a refused request. */
+  /** Returns a fresh token after a 401. */
   onUnauthorized?: (() => Promise<string | undefined>) | undefined
-  /** Milliseconds; 10,000 when it is left out. */
+  /** Milliseconds. Defaults to 10,000. */
   defaultTimeout?: number | undefined
 }
 
-/** An answer that is no success, or a lost bridge. Not the recording SDK's error of the same name. */
+/** An error response, or a lost bridge. Distinct from the recording SDK's error of the same name. */
 export class TransportError extends Error {
   override name = 'TransportError'
   readonly status: number
@@ -46,7 +46,7 @@ export interface ScribeTransport {
   setAuthToken(token: string | undefined): void
 }
 
-/** What both transports share: the headers, and one refresh and one repeat after a 401. */
+/** Shared by both transports: the headers, and one token refresh and retry after a 401. */
 export abstract class RefreshingTransport implements ScribeTransport {
   private readonly defaultTimeout: number
   private readonly options: TransportOptions
@@ -77,7 +77,7 @@ export abstract class RefreshingTransport implements ScribeTransport {
       statusOf: ({ status }) => status,
       refresh: async () => {
         if (!this.refresh) return false
-        // Another request may have brought a fresh token meanwhile.
+        // Another request may have refreshed the token meanwhile.
         if (this.token === token) this.token = await this.refresh()
         return true
       },
@@ -115,7 +115,7 @@ export abstract class RefreshingTransport implements ScribeTransport {
   }
 }
 
-/** The first text that an error body gives for its reason. */
+/** The first message found in an error body, or the fallback. */
 export function extractErrorMessage(body: unknown, fallback: string): string {
   if (typeof body === 'string' && body.trim()) return body
   const { error, message, msg } = (body ?? {}) as {

@@ -29,7 +29,7 @@ export function icon(name: keyof typeof shapes): HTMLElement {
   return holder
 }
 
-/** With an icon, the label is read out and shown as a tooltip. */
+/** With an icon, the label becomes the accessible name and the tooltip. */
 export function button(label: string, content: Child, kind: string, onClick: () => void): HTMLButtonElement {
   const named: Record<string, string> =
     typeof content === 'string' ? {} : { 'aria-label': label, title: label }

@@ -1,6 +1,6 @@
 /**
- * Lets the container be moved by its handle, inside the window. Buttons, and parts marked with `data-no-drag`, keep
- * their own presses. Returns the clean-up function.
+ * Makes the container draggable by its handle, within the window. Buttons and elements marked `data-no-drag`
+ * don't start a drag. Returns the clean-up function.
  */
 export function makeDraggable(container: HTMLElement, handle: HTMLElement): () => void {
   const removal = new AbortController()
@@ -29,7 +29,9 @@ export function makeDraggable(container: HTMLElement, handle: HTMLElement): () =
   return () => removal.abort()
 }
 
-/** After a move the container hangs by its top left corner, so a larger view could reach out of the window. */
+/**
+ * After a drag the container is anchored at its top left corner, so a larger view could overflow the window.
+ */
 export function keepInWindow(container: HTMLElement): void {
   if (!('moved' in container.dataset)) return
   const { left, top } = container.getBoundingClientRect()

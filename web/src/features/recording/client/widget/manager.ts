@@ -171,7 +171,7 @@ export class WidgetManager {
     this.isStarting = false
   }
 
-  /** After a failed pause or resume the recording still runs; without the widget nobody could end it. */
+  /** After a failed pause or resume the recording is still live; without the widget nobody could end it. */
   private endLeftRecording(): void {
     const { quorvelClient } = this.client
     const session = quorvelClient.isRecording() && quorvelClient.getCurrentSession()?.session_id
@@ -191,7 +191,7 @@ export class WidgetManager {
     this.tell('onError', { error_code, message })
   }
 
-  /** A callback that fails is the page's fault, and must not interrupt the recording. */
+  /** An exception in the page's callback must not interrupt the recording. */
   private tell<Name extends keyof WidgetCallbacks>(
     name: Name,
     event: Parameters<NonNullable<WidgetCallbacks[Name]>>[0],

@@ -15,7 +15,7 @@ interface RendererOptions {
 
 const tagName = 'nalvo-scribe-widget'
 
-/** Draws the widget above the page, closed off from its styles. */
+/** Renders the widget on top of the page, isolated from the page's styles. */
 export class WidgetRenderer {
   private readonly options: RendererOptions
   private readonly host: HTMLElement
@@ -71,7 +71,7 @@ export class WidgetRenderer {
     if (takeFocus) this.container.querySelector('button')?.focus()
   }
 
-  /** Empties the view, and says whether the keyboard was in it. */
+  /** Empties the view, and returns whether it had the keyboard focus. */
   private clear(): boolean {
     const hadFocus = this.root.activeElement !== null
     this.pill?.waveform?.stop()

@@ -30,7 +30,7 @@ export async function parseSessionData(status: GetSessionStatusResponse): Promis
 async function toSafeHtml(data: unknown): Promise<string> {
   const [{ marked }, { default: purify }] = await Promise.all([import('marked'), import('dompurify')])
   const markdown = typeof data === 'string' ? data : JSON.stringify(data, null, 2)
-  // Pictures are left out as well: fetching one would tell its host that the note was read.
+  // Images are removed too: fetching one would tell its host that the note was read.
   return purify.sanitize(await marked.parse(markdown), {
     USE_PROFILES: { html: true },
     FORBID_TAGS: ['style', 'form', 'img', 'picture', 'video', 'audio', 'source'],

@@ -39,7 +39,7 @@ export class WidgetStateMachine {
     this.listeners.delete(listener)
   }
 
-  /** Tells no listener. */
+  /** Does not notify listeners. */
   reset(): void {
     this.state = 'collapsed'
   }

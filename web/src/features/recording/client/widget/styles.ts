@@ -1,4 +1,4 @@
-/** The widget's own look. The page's styles don't reach it, and it does not reach the page. */
+/** The widget's styles, isolated from the page's by the shadow root. */
 export const widgetStyles = `
 :host { all: initial; }
 * { box-sizing: border-box; }

@@ -9,9 +9,9 @@ export interface WidgetPosition {
 
 export interface WidgetConfig {
   enabled: boolean
-  /** 9999 when it is left out. */
+  /** Defaults to 9999. */
   zIndex?: number
-  /** Pixels from the window's edges; 20 from the bottom and the right when it is left out. */
+  /** Pixels from the window's edges. Defaults to 20 from the bottom and the right. */
   position?: WidgetPosition
   orientation?: 'horizontal' | 'vertical'
   callbacks?: WidgetCallbacks

@@ -57,7 +57,7 @@ export function pillView(
   return { element: view, waveform, time }
 }
 
-/** What a session gave: the transcript, the notes, or both behind tabs. Null when there is neither. */
+/** A session's results: the transcript, the notes, or both in tabs. Null when there is neither. */
 export function resultsView({ transcript, notesHtml }: SessionResults): HTMLElement | null {
   const bodies: [name: string, body: HTMLElement][] = []
   if (transcript) bodies.push(['Transcript', bodyView('transcript')])
@@ -72,7 +72,7 @@ export function resultsView({ transcript, notesHtml }: SessionResults): HTMLElem
   return element('div', { class: 'panel' }, bar, ...tabs, ...bodies.map(([, body]) => body))
 }
 
-/** It can be scrolled and selected, so a press on it moves nothing. */
+/** The body is scrollable and selectable, so it doesn't start a drag. */
 const bodyView = (kind: string) =>
   element('div', { class: `body ${kind}`, tabindex: '0', 'data-no-drag': '' })
 

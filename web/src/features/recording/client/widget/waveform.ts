@@ -1,7 +1,7 @@
 const svg = 'http://www.w3.org/2000/svg'
 const height = 28
 
-/** A moving picture that says "recording". It does not follow the audio's level. */
+/** A decorative "recording" animation. It does not follow the audio level. */
 export class Waveform {
   readonly element: SVGSVGElement
   private readonly bars: SVGRectElement[]

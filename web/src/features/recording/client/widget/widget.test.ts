@@ -28,7 +28,7 @@ const start = (txn_id = 'a') => widget.startForPatient({ txn_id, patient_details
 
 beforeEach(() => {
   vi.useFakeTimers()
-  // The widget's shadow root is closed to everyone else.
+  // The widget's shadow root is closed, so capture it as it is attached.
   const attach = vi.spyOn(Element.prototype, 'attachShadow')
   recordsFor = null
   client = {
@@ -128,7 +128,7 @@ it.each([
     () => client.getSessionStatus,
     { success: true, data: { ...status, status: 'failed', error: { code: 'x', message: 'M' } } },
   ],
-])('says so after %s', async (_, call, result) => {
+])('shows an error after %s', async (_, call, result) => {
   call().mockResolvedValueOnce(result)
   await start()
   press('Stop recording')
@@ -139,7 +139,7 @@ it.each([
   expect(events.at(-1)).toEqual(['onRecordingStart', { txn_id: 'b' }])
 })
 
-it('ends a recording that it could not resume, when it is closed', async () => {
+it('on close, ends a recording that it could not resume', async () => {
   await start()
   press('Pause recording')
   client.resumeRecording.mockReturnValueOnce({ status_code: 1005, error_code: 'internal_server_error' })

@@ -1,4 +1,4 @@
-/** The samples of the chunk that is being gathered, in one array that grows in steps and is used again. */
+/** The samples of the current chunk, in one array that grows in steps and is reused. */
 export class BufferManager {
   private readonly samplingRate: number
   private readonly incrementalAllocationSize: number
@@ -12,7 +12,7 @@ export class BufferManager {
     this.buffer = new Float32Array(this.incrementalAllocationSize)
   }
 
-  /** Answers how many samples there are now. */
+  /** Returns the new sample count. */
   append(frame: Float32Array): number {
     try {
       this.makeRoom(this.currentSampleLength + frame.length)
@@ -41,7 +41,7 @@ export class BufferManager {
     return this.currentSampleLength / this.samplingRate
   }
 
-  /** Where the gathered samples lie in the recording, which has `totalRawSamples` with them. */
+  /** The buffered samples' position in the recording. `totalRawSamples` includes them. */
   calculateChunkTimestamps(totalRawSamples: number): { start: string; end: string } {
     const end = totalRawSamples / this.samplingRate
     const start = Math.max(0, end - this.getDurationInSeconds())
@@ -53,7 +53,7 @@ export class BufferManager {
     this.currentFrameLength = 0
   }
 
-  /** Gives the grown array back, too. */
+  /** Also frees the grown array. */
   resetInstance(): void {
     this.buffer = new Float32Array(this.incrementalAllocationSize)
     this.resetBufferState()
@@ -68,7 +68,7 @@ export class BufferManager {
   }
 }
 
-/** 65.5 is "01:05.500000", an hour and more "62:05.250000". */
+/** 65.5 is "01:05.500000". There is no hours field: "62:05.250000". */
 function formatTime(seconds: number): string {
   // Rounded first: 59.9999999 would otherwise come out as "00:60.000000".
   const microseconds = Math.round(seconds * 1e6)

@@ -1,22 +1,22 @@
 export interface ChunkRecord {
-  /** "1.mp3" and so on, in the order of cutting. */
+  /** "1.mp3", "2.mp3" and so on, in recording order. */
   fileName: string
-  /** Where the chunk lies in the recorded audio; paused time does not count. */
+  /** The chunk's position in the recorded audio; paused time does not count. */
   timestamp: { st: string; et: string }
   status: 'pending' | 'success' | 'failure'
-  /** The samples, until an encoded file is there. */
+  /** The raw samples, kept until the chunk is encoded. */
   audioFrames?: Float32Array<ArrayBuffer> | undefined
   /** The encoded file, until it is uploaded, or safe in the store. */
   fileBlob?: Blob | undefined
-  /** The answer to the upload, or why it failed. */
+  /** The upload response, or the reason it failed. */
   response?: unknown
 }
 
 const notConfirmed = 'Upload did not complete (timed out or worker unresponsive)'
 
 /**
- * The chunks of one recording and what became of them. A chunk's audio is always somewhere: as samples until it is
- * encoded, then as a file until that is uploaded or stored.
+ * The chunks of one recording and their upload state. A chunk's audio is never dropped: it is held as samples
+ * until it is encoded, then as a file until that is uploaded or stored.
  */
 export class ChunkFileManager {
   private chunks: ChunkRecord[] = []
@@ -45,7 +45,7 @@ export class ChunkFileManager {
     return { totalInsertedSamples: this.totalInsertedSamples, totalInsertedFrames: this.totalInsertedFrames }
   }
 
-  /** The names go on after those that the session has already. */
+  /** Continues the file numbering after the session's existing files. */
   continueAfter(earlierFiles: number): void {
     this.earlierFiles = earlierFiles
   }
@@ -54,17 +54,17 @@ export class ChunkFileManager {
     return `${this.getFileCount() + 1}.mp3`
   }
 
-  /** With the files of the session's earlier recordings. */
+  /** Includes the files of the session's earlier recordings. */
   getFileCount(): number {
     return this.earlierFiles + this.chunks.length
   }
 
-  /** Answers the chunk's index. */
+  /** Returns the chunk's index. */
   addChunk(chunk: ChunkRecord): number {
     return this.chunks.push(chunk) - 1
   }
 
-  /** Takes the place of the chunk's samples. */
+  /** Replaces the chunk's samples with the encoded file. */
   storeEncodedBlob(index: number, file: Blob): void {
     const chunk = this.chunks[index]
     if (!chunk?.audioFrames) return
@@ -72,7 +72,7 @@ export class ChunkFileManager {
     chunk.audioFrames = undefined
   }
 
-  /** The store holds the file: memory need not. */
+  /** Frees the in-memory copy once the store has the file. */
   releaseStoredBlob(index: number): void {
     const chunk = this.chunks[index]
     if (chunk) chunk.fileBlob = undefined
@@ -86,7 +86,7 @@ export class ChunkFileManager {
     this.successfulUploads.add(fileName)
   }
 
-  /** Keeps the chunk's audio, in whichever form it is there. */
+  /** Keeps the chunk's audio, whether samples or an encoded file. */
   markFailure(index: number, reason: string): void {
     const chunk = this.chunks[index]
     if (!chunk) return

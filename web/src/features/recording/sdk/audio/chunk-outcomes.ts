@@ -2,7 +2,7 @@ import { sendEvent, type EventSink } from '../callbacks'
 import type { RecorderConfig } from '../contracts'
 import type { ChunkFileManager } from './chunk-file-manager'
 
-/** Notes what became of each chunk, and tells the page; nothing more once the session is discarded. */
+/** Records each chunk's outcome and emits its events. Does nothing once the session is discarded. */
 export class ChunkOutcomes {
   private readonly events: EventSink
   private readonly fileManager: ChunkFileManager
@@ -36,7 +36,7 @@ export class ChunkOutcomes {
     return blob
   }
 
-  /** The chunk keeps its samples, which are encoded at the stop. */
+  /** The chunk keeps its samples, which are encoded when the recording stops. */
   notEncoded(index: number, fileName: string): void {
     const error = 'MP3 encoding failed'
     this.fileManager.markFailure(index, error)

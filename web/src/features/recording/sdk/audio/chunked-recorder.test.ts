@@ -43,7 +43,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** A recorder whose frames and cuts the test decides. */
+/** A recorder whose frames and cuts are driven by the test. */
 async function record(config: Partial<RecorderConfig> = {}, workerScriptUrl?: string) {
   let hear: (frame: Float32Array) => void = () => {}
   let cut: () => void = () => {}
@@ -97,7 +97,7 @@ const encodeAtOnce = async (from: number, to: number) => {
   return encoder.finish()
 }
 
-it('uploads each chunk as it is cut, and the rest at the stop', async () => {
+it('uploads each chunk as it is cut, and the rest on stop', async () => {
   const ready: CallbackPayloads['onAudioEvent'][] = []
   events.register('onAudioEvent', (event) => ready.push(event))
   const { recorder, say, cut } = await record()
@@ -114,7 +114,7 @@ it('uploads each chunk as it is cut, and the rest at the stop', async () => {
   expect(happened.at(-1)).toBe('progress {"successCount":2,"totalCount":2}')
 })
 
-it('makes a chunk’s file after the task that cut it', async () => {
+it('creates a chunk’s file in a later task than the cut', async () => {
   const { recorder, say, cut } = await record()
   say(1)
   cut()
@@ -124,14 +124,14 @@ it('makes a chunk’s file after the task that cut it', async () => {
   expect(keepFile).toHaveBeenCalledOnce()
 })
 
-it('goes on with the names of a session that was recorded before', async () => {
+it('continues the file numbering of a session that was recorded before', async () => {
   const { recorder, say } = await record({ earlierFiles: 4 })
   say(1)
   expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 1 })
   expect(sentNames()).toEqual(['5.mp3'])
 })
 
-it('sends chunks whose form has expired with one fresh form, which the next ones use', async () => {
+it('refreshes an expired upload form once, and reuses it for later chunks', async () => {
   refreshUploadUrl.mockImplementation(async () => {
     await vi.waitFor(() => expect(uploads).toHaveLength(3))
     return form('fresh')
@@ -166,7 +166,7 @@ it('keeps what was not uploaded, in memory only while the store has no copy', as
   expect(happened).toContain('failed {"fileName":"2.mp3","error":"offline"}')
 })
 
-it('keeps the samples of a chunk that could not be encoded, and encodes them at the stop', async () => {
+it('keeps the samples of a chunk that could not be encoded, and encodes them on stop', async () => {
   const { recorder, say, cut } = await record()
   say(10)
   vi.spyOn(Mp3Encoder.prototype, 'finish').mockImplementationOnce(() => {
@@ -179,7 +179,7 @@ it('keeps the samples of a chunk that could not be encoded, and encodes them at 
   expect(await bytesOf(recorder.getFailedBlobData()[0]?.blob)).toEqual(await encodeAtOnce(0, 10))
 })
 
-it('refuses the 501st chunk, says so once, and goes on when the limit is lifted', async () => {
+it('refuses the 501st chunk, reports it once, and continues when the limit is lifted', async () => {
   const { recorder, say, cut } = await record({ earlierFiles: 498 })
   for (let i = 0; i < 4; i++) {
     say(1)
@@ -193,7 +193,7 @@ it('refuses the 501st chunk, says so once, and goes on when the limit is lifted'
   expect(await bytesOf(uploads.at(-1)?.uploadBlob)).toEqual(await encodeAtOnce(4, 5))
 })
 
-it('reports no limit at the stop when nothing is left to refuse', async () => {
+it('does not report the limit on stop when no audio is left over', async () => {
   const { recorder, say, cut } = await record({ earlierFiles: 499 })
   say(1)
   cut()
@@ -201,7 +201,7 @@ it('reports no limit at the stop when nothing is left to refuse', async () => {
   expect(happened).not.toContain('chunk_limit_reached')
 })
 
-it('cuts no chunk too long to be encoded, whatever the service allows', () => {
+it('never cuts a chunk too long to encode, whatever the service allows', () => {
   const vadClient = new VadClient(
     { prefChunkLength: 10, despChunkLength: 20, maxChunkLength: 25, samplingRate: 16_000 },
     events,
@@ -221,7 +221,7 @@ it('cuts no chunk too long to be encoded, whatever the service allows', () => {
   expect((frames * 1024) / 16_000).toBe(26.944)
 })
 
-it('reports nothing more of a recording that was discarded', async () => {
+it('emits no more events for a discarded recording', async () => {
   answer = ({ signal }) =>
     new Promise((_, reject) => signal?.addEventListener('abort', () => reject(new Error())))
   const { recorder, say, cut } = await record()
@@ -265,7 +265,7 @@ it('refuses a plain URL as its upload target', async () => {
   )
 })
 
-it('encodes on the page what the worker never answered for', async () => {
+it('encodes on the page the chunks that the worker never responded to', async () => {
   const posted: { type: string; fileName?: string }[] = []
   let toPage: (event: { data: unknown }) => void = () => {}
   class FakeSharedWorker extends EventTarget {
@@ -299,7 +299,7 @@ it('encodes on the page what the worker never answered for', async () => {
   expect(await bytesOf(recorder.getFailedBlobData()[0]?.blob)).toEqual(await encodeAtOnce(4, 8))
 })
 
-it('goes on without a worker whose script does not run', async () => {
+it('falls back to the page when the worker script does not run', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const made: EventTarget[] = []
   class FakeSharedWorker extends EventTarget {

@@ -12,7 +12,7 @@ import { WorkerManager } from './worker-manager'
 const samplingRate = 16_000
 const maxChunks = 500
 
-/** Uploads a recording in chunks while it goes on. */
+/** Uploads a recording in chunks while it is in progress. */
 export class ChunkedRecorder implements ChunkRecorder {
   private readonly parts: RecorderParts
   private readonly vadClient: VadClient

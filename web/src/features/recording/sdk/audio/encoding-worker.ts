@@ -1,4 +1,4 @@
-// The shared worker "scribe-sdk-worker": each page's recording has a port of its own, and encodes and uploads there.
+// The shared worker "scribe-sdk-worker". It encodes and uploads for each recording over a separate port.
 import { messageOf } from '@common/error-text.ts'
 import { sleep } from '@common/sleep.ts'
 import { singleFlight } from '@common/single-flight.ts'
@@ -28,7 +28,7 @@ function serve(port: MessagePort): void {
   let transport: ProtocolHttpTransport | null = null
   let freshTarget: UploadTarget | null = null
 
-  /** The page may have no answer, and then says nothing. */
+  /** The page does not reply when it has nothing to send, so time out to null. */
   const orNull = <T>(answer: Promise<T>) => Promise.race([answer, sleep(answerLimitMs).then(() => null)])
 
   const askForToken = () => {

@@ -22,7 +22,7 @@ class FrameCapture extends AudioWorkletProcessor {
         this.state = 'capturing'
         return
       }
-      // The last frame goes out although it is not full: every word up to here was to be recorded.
+      // Send the last frame even if it is not full, so that no audio is lost.
       if (this.filled > 0) this.send(this.frame.slice(0, this.filled))
       this.state = data === 'end' ? 'ended' : 'paused'
       this.port.postMessage('done' satisfies CaptureMessage)

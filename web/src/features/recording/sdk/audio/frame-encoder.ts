@@ -1,6 +1,6 @@
 import type { Mp3Encoder } from './mp3-encoder'
 
-/** Encodes a chunk while it is gathered, and makes up for what went wrong there from the chunk's samples. */
+/** Encodes a chunk frame by frame. If that fails, re-encodes it from the chunk's samples. */
 export class FrameEncoder {
   private encoder: Mp3Encoder | null = null
 
@@ -17,12 +17,12 @@ export class FrameEncoder {
     }
   }
 
-  /** Forgets the frames since the last file. */
+  /** Drops the frames added since the last file. */
   drop(): void {
     this.encoder?.restart()
   }
 
-  /** The file of these samples, which are the frames since the last one; null when it can't be made now. */
+  /** Returns the MP3 for `samples`, the frames added since the last file; null if it can't be encoded now. */
   finish(samples: Float32Array): Uint8Array<ArrayBuffer> | null {
     try {
       if (this.encoder && this.encoder.sampleCount !== samples.length) {
@@ -37,7 +37,7 @@ export class FrameEncoder {
     }
   }
 
-  /** An encoder that failed may be broken inside. */
+  /** An encoder that failed may be in a corrupt state. */
   private replace(failure: unknown): void {
     console.error('[ZozivoZOV] MP3 encoding failed:', failure)
     this.encoder = null

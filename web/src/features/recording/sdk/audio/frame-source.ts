@@ -9,10 +9,10 @@ export type CaptureMessage = { frame: Float32Array } | 'done'
 /** Frames in order and without a gap, all of one size except the last before a pause or the end. */
 export interface FrameSource {
   start(): void
-  /** Settles when every frame from before the call was handed over. */
+  /** Settles when every frame captured before the call has been delivered. */
   pause(): Promise<void>
   end(): Promise<void>
-  /** Takes the sound from another stream from now on. */
+  /** Switches to another input stream. */
   connect(stream: MediaStream): void
 }
 
@@ -23,12 +23,12 @@ export type OpenFrameSource = (options: {
   onFrame: (frame: Float32Array) => void
 }) => Promise<FrameSource>
 
-/** The browser converts the stream to the wanted rate, and to one channel. */
+/** The browser resamples the stream to the requested rate, and to mono. */
 export const captureFrames: OpenFrameSource = async ({ stream, samplingRate, frameSize, onFrame }) => {
   const context = new AudioContext({ sampleRate: samplingRate })
   try {
     await context.audioWorklet.addModule(captureUrl)
-    // A context that was never allowed to run would record nothing, and say nothing.
+    // A context that is never allowed to run would silently record nothing.
     await withTimeLimit(5000, () => context.resume())
   } catch (error) {
     await context.close()

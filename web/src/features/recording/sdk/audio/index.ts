@@ -8,7 +8,10 @@ export const recorderFactories: RecorderFactories = {
   single: (parts) => new SingleRecorder(parts),
 }
 
-/** Loads ahead what a recording needs, so that it begins at once. A failure shows at the start of the recording. */
+/**
+ * Preloads what a recording needs, so that it starts immediately. A failure surfaces when the recording
+ * starts.
+ */
 export function prepareRecorders(): void {
   loadSpeechModel().catch(() => {})
 }

@@ -1,4 +1,4 @@
-/** Opens the named microphone, or the default one when there is none of that name any more. */
+/** Opens the given microphone, or the default one if that device is gone. */
 export async function openMicrophone(deviceId?: string | null): Promise<MediaStream> {
   if (!deviceId) return navigator.mediaDevices.getUserMedia({ audio: true })
   try {

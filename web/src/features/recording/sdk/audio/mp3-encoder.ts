@@ -4,8 +4,8 @@ const format = { channels: 1, sampleRate: 16_000, bitrate: 128 } as const
 const bytesPerSecond = (format.bitrate * 1000) / 8
 
 /**
- * Encodes one chunk after the other, each while its frames arrive: the file has the same bytes as if it were encoded
- * at the end, without keeping the page busy then.
+ * Encodes chunks incrementally, as their frames arrive. The output is identical to encoding a whole chunk at
+ * once, without blocking the page at the cut.
  */
 export class Mp3Encoder {
   private readonly encoder: WasmMediaEncoder<'audio/mpeg'>
@@ -23,20 +23,20 @@ export class Mp3Encoder {
     this.encoder = encoder
   }
 
-  /** How many samples the file that is being made has. */
+  /** The number of samples in the current file. */
   get sampleCount(): number {
     return this.samples
   }
 
   add(samples: Float32Array): void {
-    // Takes some milliseconds: left to the next file's first frame, it does not add to the work of the cut.
+    // Takes a few milliseconds, so it is deferred to the next file's first frame to keep the cut fast.
     if (!this.isConfigured) this.encoder.configure(format)
     this.isConfigured = true
     this.write(this.encoder.encode([this.toSixteenBits(samples)]))
     this.samples += samples.length
   }
 
-  /** The whole file; the next samples begin another one. */
+  /** Returns the finished file; the next samples start a new one. */
   finish(): Uint8Array<ArrayBuffer> {
     this.write(this.encoder.finalize())
     const file = this.file.slice(0, this.fileLength)
@@ -51,7 +51,7 @@ export class Mp3Encoder {
     this.samples = 0
   }
 
-  /** The steps of signed 16-bit audio, in the encoder's own scale. */
+  /** Quantises to signed 16-bit steps, in the encoder's float scale. */
   private toSixteenBits(samples: Float32Array): Float32Array {
     if (this.scaled.length < samples.length) this.scaled = new Float32Array(samples.length)
     const scaled = this.scaled
@@ -63,7 +63,7 @@ export class Mp3Encoder {
     return scaled.subarray(0, samples.length)
   }
 
-  /** Copies, since the encoder's answers are views of memory that it uses again. */
+  /** Copies the bytes, since the encoder returns views of a buffer that it reuses. */
   private write(piece: Uint8Array): void {
     const length = this.fileLength + piece.length
     if (length > this.file.length) {

@@ -92,7 +92,7 @@ it('keeps a file that could not be uploaded', async () => {
   expect(await recorder.getFailedBlobData()[0]?.blob?.text()).toBe('sound')
 })
 
-it('saves what was recorded when the stop fails, and fails itself only without any sound', async () => {
+it('saves what was recorded when the stop fails, and throws only if there is no audio', async () => {
   FakeMediaRecorder.stopFails = true
   expect(await (await record()).stop()).toEqual({ failedUploads: [], totalFiles: 1 })
   FakeMediaRecorder.recorded = ''

@@ -6,7 +6,7 @@ import { lookupStorageProvider, uploadChunkFile } from '../storage'
 import { closeMicrophone, openMicrophone } from './microphone'
 import { requireUploadConfig } from './upload-config'
 
-/** Records everything into one file, which is uploaded at the stop. */
+/** Records everything into one file, which is uploaded on stop. */
 export class SingleRecorder implements Recorder {
   private readonly parts: RecorderParts
   private config!: RecorderConfig
@@ -15,7 +15,7 @@ export class SingleRecorder implements Recorder {
   private audioChunks: Blob[] = []
   private failedUploadData: FailedFile | null = null
   private _isPaused = false
-  /** Raised by a reset, which overtakes a start that still waits for the microphone. */
+  /** Incremented by a reset, to cancel a start that is still waiting for the microphone. */
   private turn = 0
 
   constructor(parts: RecorderParts) {
@@ -94,7 +94,7 @@ export class SingleRecorder implements Recorder {
     try {
       if (this.mediaRecorder && this.mediaRecorder.state !== 'inactive') this.mediaRecorder.stop()
     } catch {
-      // It is dropped all the same.
+      // The recorder is being discarded anyway.
     }
     this.releaseMicrophone()
     this.mediaRecorder = null

@@ -20,7 +20,7 @@ export interface SpeechDetector {
   start(): void
   /** Settles when all sound from before the call has been processed. */
   pause(): Promise<void>
-  /** The same, permanently. */
+  /** Like `pause`, but permanent. */
   release(): Promise<void>
   connect(stream: MediaStream): void
 }
@@ -67,7 +67,7 @@ export async function detectSpeech(
   }
 }
 
-/** A model that fails must not cost any sound: its frames count as speech, so that only their length cuts them. */
+/** A failing model must not lose audio: its frames count as speech, so chunks are cut by length alone. */
 function guarded(model: SpeechModel, frameSize: number): SpeechModel {
   let reported = false
   return async (frame) => {
@@ -84,7 +84,7 @@ function guarded(model: SpeechModel, frameSize: number): SpeechModel {
   }
 }
 
-/** Tells when somebody begins to speak, and when nobody has spoken for 1.4 s. */
+/** Signals when speech starts, and when nobody has spoken for 1.4 s. */
 function speechTurns(
   frameSeconds: number,
   { onSpeechStart, onSpeechEnd }: Pick<DetectorOptions, 'onSpeechStart' | 'onSpeechEnd'>,

@@ -6,7 +6,7 @@ import { VadClient, type ChunkingConfig } from './vad-client'
 const lengths = { prefChunkLength: 10, despChunkLength: 20, maxChunkLength: 25, samplingRate: 16_000 }
 const frame = new Float32Array(1024)
 
-describe('where a recording is cut', () => {
+describe('chunk boundaries', () => {
   const framesUntilCuts = (
     speech: (frame: number) => boolean,
     cuts: number,
@@ -27,7 +27,7 @@ describe('where a recording is cut', () => {
     ['not in a silence that began before, until 10 s are counted', quiet(140, 40), [158]],
     ['not in 7 quiet frames between 10 and 20 s', quiet(200, 7), [392]],
     ['in 2 quiet frames after 20 s', quiet(320, 2), [322]],
-    // A run of 2 leaves 2 frames to the next chunk's count, one of 8 leaves 5.
+    // A silence of 2 frames carries 2 over to the next chunk's count; one of 8 carries 5.
     ['the next cut counts part of a short silence', quiet(320, 2), [322, 322 + 390]],
     ['the next cut counts part of a long silence', quiet(160, 8), [168, 168 + 387]],
   ])('%s', (_, speech, expected, config?: ChunkingConfig) => {
@@ -75,7 +75,7 @@ describe('with a microphone', () => {
     vi.unstubAllGlobals()
   })
 
-  it('takes the default microphone when the chosen one is gone, but not when it is denied', async () => {
+  it('falls back to the default microphone when the chosen one is gone, but not when access is denied', async () => {
     const failure = (name: string) => Object.assign(new Error(name), { name })
     getUserMedia.mockRejectedValueOnce(failure('OverconstrainedError'))
     await client.created().init('usb')
@@ -87,7 +87,7 @@ describe('with a microphone', () => {
     expect(denied.isVadLoading()).toBe(false)
   })
 
-  it('closes a microphone that opens after the recording was given up', async () => {
+  it('closes a microphone that opens after the recording was abandoned', async () => {
     const vad = client.created()
     const starting = vad.init()
     vad.reset()
@@ -95,7 +95,7 @@ describe('with a microphone', () => {
     expect(closed).toEqual(['true'])
   })
 
-  it('acts on frames while it records, and on those from before a pause or the end', async () => {
+  it('handles frames while recording, including those captured just before a pause or the end', async () => {
     const vad = client.created()
     const frames = vi.fn<(frame: Float32Array) => void>()
     vad.setOnRawFrame(frames)
@@ -133,7 +133,7 @@ describe('with a microphone', () => {
     expect(warnings).toEqual([10_000, 10_000, 10_000])
   })
 
-  it('goes on with the default microphone when its own is unplugged', async () => {
+  it('switches to the default microphone when the chosen one is unplugged', async () => {
     const vad = client.created()
     await vad.init('usb')
     vad.start()

@@ -13,10 +13,10 @@ export interface ChunkingConfig {
   prefChunkLength: number
   /** ... beyond this a short one is enough, ... */
   despChunkLength: number
-  /** ... and at this length it is cut whatever is heard. */
+  /** ... and at this length it is cut even during speech. */
   maxChunkLength: number
   samplingRate: number
-  /** Samples; 1024 when left out. */
+  /** Samples. Defaults to 1024. */
   frameSize?: number | undefined
   shortSilenceThreshold?: number | undefined
   longSilenceThreshold?: number | undefined
@@ -28,7 +28,10 @@ type ChunkLengths = Partial<
 
 const silenceWarningMs = 10_000
 
-/** Listens to the microphone and says where the recording is cut: in a pause of speech, if there is one in time. */
+/**
+ * Listens to the microphone and decides where to cut the recording: in a pause in speech, if one comes in
+ * time.
+ */
 export class VadClient {
   private readonly events: EventSink
   private readonly createDetector: CreateDetector
@@ -40,7 +43,7 @@ export class VadClient {
   private readonly shortThreshold: number
   private readonly longThreshold: number
 
-  /** 1 for speech and 0 for none, of each frame that counts towards the chunk. */
+  /** 1 for speech and 0 for silence, for each frame that counts towards the chunk. */
   private vadPast: (0 | 1)[] = []
   private lastClipIndex = 0
   /** In frames. */
@@ -51,7 +54,7 @@ export class VadClient {
   private isRecording = false
   private micStream: MediaStream | null = null
   private micVad: SpeechDetector | null = null
-  /** Incremented by every command, so that a late answer to an earlier one can be ignored. */
+  /** Incremented by every command, so that the late result of an earlier one can be ignored. */
   private turn = 0
 
   private onRawFrame: (frame: Float32Array) => void = () => {}
@@ -133,7 +136,7 @@ export class VadClient {
     }
   }
 
-  /** What was said before the call still counts, although some of it is yet to be processed. */
+  /** Audio captured before the call is still processed. */
   pause(): void {
     const turn = ++this.turn
     const paused = this.micVad?.pause() ?? Promise.resolve()
@@ -144,7 +147,7 @@ export class VadClient {
       })
   }
 
-  /** Settles when everything that was said until now has been handled. The counting state stays. */
+  /** Settles when all audio captured so far has been processed. The counters are kept. */
   async destroy(): Promise<void> {
     const turn = ++this.turn
     const { micVad, micStream } = this
@@ -212,7 +215,7 @@ export class VadClient {
     }
   }
 
-  /** A microphone that is unplugged while it records gives way to the default one. */
+  /** Falls back to the default microphone if this one is unplugged during the recording. */
   private useStream(stream: MediaStream): void {
     this.micStream = stream
     stream.getAudioTracks()[0]?.addEventListener('ended', () => {

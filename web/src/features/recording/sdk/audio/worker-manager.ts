@@ -22,8 +22,8 @@ const longestEncodedSeconds = 27
 const workerWaitMs = 30_000
 
 /**
- * Encodes the chunks of one recording and uploads them while it goes on: on the page, or in a shared worker where
- * that is wanted and to be had.
+ * Encodes and uploads the chunks of a running recording: on the page, or in a shared worker if that is
+ * enabled and available.
  */
 export class WorkerManager {
   private readonly parts: RecorderParts
@@ -51,7 +51,7 @@ export class WorkerManager {
     this.outcomes = new ChunkOutcomes(this.parts.events, this.fileManager, config)
   }
 
-  /** To be awaited before the first frame. */
+  /** Await this before the first frame. */
   async prepare(): Promise<void> {
     if (!this.port) await this.encoder.load()
   }
@@ -95,7 +95,7 @@ export class WorkerManager {
     })
   }
 
-  /** What is still there as samples becomes a file now; it is not uploaded here. */
+  /** Encodes the chunks that are still raw samples. Does not upload them. */
   async encodeLeftovers(): Promise<void> {
     const encoder = new FrameEncoder()
     for (const [index, { audioFrames, fileName }] of this.fileManager.getChunks().entries()) {
@@ -143,7 +143,10 @@ export class WorkerManager {
     }
   }
 
-  /** The worker's script does not run: the page does the work. What the worker was given is encoded at the stop. */
+  /**
+   * The worker's script failed, so the page takes over. Chunks already sent to the worker are encoded on
+   * stop.
+   */
   private leaveWorker(): void {
     if (!this.port) return
     console.warn('[ZozivoZOV] The encoding worker failed, going on without it')

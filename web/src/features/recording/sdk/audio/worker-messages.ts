@@ -1,4 +1,4 @@
-/** What the page and the encoding worker say to each other. */
+/** The messages between the page and the encoding worker. */
 import type { UploadHeaders } from '../contracts'
 import type { UploadTarget } from '../protocol/records'
 
@@ -14,7 +14,7 @@ export type MessageToWorker =
   /** Answered by "all_uploads_complete" once nothing is outstanding. */
   | { type: 'wait_for_all_uploads' }
   | { type: 'update_auth_token'; token: string }
-  /** The answer to "upload_url_required"; null when no fresh target could be had. */
+  /** The reply to "upload_url_required"; null when no fresh target is available. */
   | { type: 'update_upload_url'; upload: UploadTarget | null }
   | { type: 'terminate' }
 

@@ -15,20 +15,20 @@ import {
 import type { ProtocolRequest, ProtocolResponse, ProtocolTransport, TransportOptions } from './transport'
 import { withRetry } from './with-retry'
 
-/** One answer, as it came. */
+/** One raw response. */
 export interface Exchange {
   status: number
-  /** What the failure is called when its body doesn't say. */
+  /** The error message to use when the body has none. */
   reason: string
   headers: Record<string, string>
   succeeded: boolean
-  /** Of a success; throws when it can't be read. */
+  /** The body of a success response; throws when it can't be parsed. */
   data: () => unknown
-  /** Of a failure; null when it can't be read. */
+  /** The body of an error response; null when it can't be parsed. */
   problem: () => unknown
 }
 
-/** What both transports share: identity headers, the one token refresh, retries of uploads, and errors. */
+/** Shared by both transports: identity headers, a single token refresh, upload retries and error mapping. */
 export abstract class BaseTransport implements ProtocolTransport {
   protected readonly options: TransportOptions
   /** Prefixes of the retry log lines and of unexpected errors' messages. */
@@ -82,7 +82,7 @@ export abstract class BaseTransport implements ProtocolTransport {
     const answer = await repeatAfterRefresh({
       send: () => this.exchange(request, this.headersOf(request)),
       statusOf: (answer) => (accepted(answer) ? undefined : answer.status),
-      // Another request may have brought a fresh token meanwhile.
+      // Another request may have refreshed the token meanwhile.
       refresh: async () => this.token !== tokenBefore || !!(await this.refreshToken()),
     })
     if (!accepted(answer)) throw errorOf(answer, request.url)

@@ -24,7 +24,7 @@ export interface DiscoveryConfig {
 
 const freshForMs = 3_600_000
 
-/** Reads where the sessions live and what the service supports, and keeps it for an hour. */
+/** Fetches the sessions' base URL and the service's capabilities, and caches them for an hour. */
 export class DiscoveryManager {
   private readonly transport: ProtocolTransport
   private readonly validator: RequestValidator

@@ -30,7 +30,7 @@ afterEach(() => {
   fetch.mockReset()
 })
 
-it('sends identity to the service, and none to storage', async () => {
+it('sends identity headers to the service, but not to storage', async () => {
   answers(200, 204)
   await make().request(read)
   expect(sent()).toMatchObject({
@@ -75,7 +75,7 @@ it('times out a stalled attempt, and aborts all when the upload is cancelled', a
   expect(fetch).toHaveBeenCalledTimes(2)
 })
 
-it('refreshes the token once for all requests, and repeats each once', async () => {
+it('refreshes the token once for all requests, and retries each once', async () => {
   const transport = make(async () => {
     await Promise.resolve()
     transport.setAuthToken('new')
@@ -92,7 +92,7 @@ it('refreshes the token once for all requests, and repeats each once', async () 
   expect(fetch).toHaveBeenCalledTimes(5)
 })
 
-it('takes the reason of a failure from its body', async () => {
+it('takes the error message from the response body', async () => {
   const answer = (status: number, body: unknown, headers = {}) =>
     fetch.mockImplementationOnce(async () => Response.json(body, { status, headers }))
   answer(422, { error: { code: 'audio_too_short', message: 'Too short', details: { seconds: 1 } } })

@@ -47,7 +47,10 @@ export class ProtocolHttpTransport extends BaseTransport {
   }
 }
 
-/** A stalled attempt must end, so that the next one can save the file. Slower than 20 kB/s never keeps up. */
+/**
+ * A stalled attempt must time out so that a retry can run. A link slower than 20 kB/s could never keep up
+ * anyway.
+ */
 function timeLimitOf(request: ProtocolRequest): number {
   return 30_000 + (request.uploadBlob?.size ?? 0) / 20
 }

@@ -38,7 +38,7 @@ it('matches replies to requests, and sends files as Base64', async () => {
   expect(await upload).toMatchObject({ status: 204 })
 })
 
-it('ends requests that get no answer', async () => {
+it('times out requests that get no reply', async () => {
   const late = transport.request({ method: 'GET', url: '/a' }).catch((error: Error) => error.message)
   await vi.advanceTimersByTimeAsync(15_000)
   expect(await late).toBe('IPC request timed out after 15s')

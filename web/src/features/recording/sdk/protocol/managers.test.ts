@@ -24,7 +24,7 @@ afterEach(() => {
   request.mockReset()
 })
 
-it('reads the discovery document once an hour, and keeps the last good one', async () => {
+it('caches the discovery document for an hour, and keeps the last good one', async () => {
   const document = {
     protocol: 'p',
     protocol_version: '1',

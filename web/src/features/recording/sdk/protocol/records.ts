@@ -1,6 +1,6 @@
 /**
- * The records of the session protocol: one schema each, and the type that follows from it. A record is checked for
- * these fields only; others are allowed and reach the caller.
+ * The session protocol's schemas and their inferred types. Only the listed fields are validated; others are
+ * passed through to the caller.
  */
 import * as z from 'zod/mini'
 
@@ -85,7 +85,7 @@ export const createSessionRequest = z.looseObject({
   session_id: optional(text),
 })
 
-/** Where a session's files go: a presigned form, or the URL below which they are posted. */
+/** Where a session's files go: a presigned form, or the base URL that they are posted to. */
 const uploadTarget = z.union([filled('upload_url is required'), anything])
 
 export const sessionRecord = z.looseObject({

@@ -16,7 +16,7 @@ import type {
 import type { ProtocolRequest, ProtocolTransport } from './transport'
 import type { RequestValidator } from './validator'
 
-/** The session requests of the protocol. `base` is where discovery says that the sessions live. */
+/** The protocol's session requests. `base` is the sessions' base URL from discovery. */
 export class SessionManager {
   private readonly transport: ProtocolTransport
   private readonly validator: RequestValidator
@@ -39,7 +39,7 @@ export class SessionManager {
     this.current = null
   }
 
-  /** True once for each session that was created here: its first recording need not ask what it holds. */
+  /** True once for each session created here: its first recording need not check for existing files. */
   takeUnused(sessionId: string): boolean {
     return this.unused.delete(sessionId)
   }
@@ -141,7 +141,7 @@ export class SessionManager {
     })
   }
 
-  /** Reads the status again and again, until the session has ended one way or another. */
+  /** Polls the status until the session reaches a final state. */
   pollForCompletion(
     base: string,
     id?: string,

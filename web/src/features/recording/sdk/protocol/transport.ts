@@ -14,9 +14,9 @@ export interface ProtocolRequest {
   uploadFormFields?: Record<string, string> | undefined
   uploadFileFieldName?: string | undefined
   uploadFileName?: string
-  /** False on an upload sends it without identity headers and cookies. */
+  /** False sends an upload without identity headers and cookies. */
   attachAuth?: boolean
-  /** Of an upload; 2 when left out. Nothing else is sent again, except once after a refreshed token. */
+  /** For uploads; defaults to 2. Other requests are retried only once, after a token refresh. */
   maxRetries?: number | undefined
   /** An abort ends the request, its retries and the waits between them. */
   signal?: AbortSignal | undefined
@@ -41,6 +41,6 @@ export interface TransportOptions {
   accessToken?: string | undefined
   flavour?: string | undefined
   debug?: boolean | undefined
-  /** Yields a fresh token after it has been set on the transport, or nothing. */
+  /** Resolves to a fresh token, already set on the transport, or to null. */
   onUnauthorized?: (() => Promise<string | null>) | undefined
 }

@@ -49,6 +49,6 @@ it.each([
   ],
   [() => validator.validateCreateSessionResponse({ ...session, more: 1 }), null],
   [() => validator.validatePatchSessionRequest({}), null],
-])('names every field at fault (%#)', (check, message) => {
+])('lists every invalid field (%#)', (check, message) => {
   expect(messageOf(check)).toBe(message)
 })

@@ -27,7 +27,7 @@ const check = (context: string, schema: z.ZodMiniType) => (value: unknown) => {
     throw new ValidationError(`${context}:\n${describeProblems(problems)}`, { schemaIssues: problems })
 }
 
-/** Each returns nothing, or throws a ValidationError that names every field at fault. */
+/** Each method throws a ValidationError that lists every invalid field. */
 export class RequestValidator {
   validateDiscoveryResponse = check('Invalid discovery response', records.discoveryDocument)
   validateCreateSessionRequest = check('Invalid CreateSessionRequest', records.createSessionRequest)

@@ -3,12 +3,12 @@ import { retry } from '@common/retry.ts'
 export interface RetryOptions {
   maxRetries?: number | undefined
   delayMs?: number
-  /** Is given the number of the coming retry and the last failure; false ends the retries. */
+  /** Receives the number of the next retry and the last error. Return false to stop retrying. */
   onRetry?: (retryNumber: number, failure: Error) => boolean | void
   signal?: AbortSignal | undefined
 }
 
-/** Repeats an upload, unless its failure says that the same request would be refused again. */
+/** Retries an upload, unless the error shows that the same request would be refused again. */
 export function withRetry<T>(operation: () => Promise<T>, options: RetryOptions = {}): Promise<T> {
   const { maxRetries = 2, delayMs = 2000, onRetry, signal } = options
   const run = async () => {

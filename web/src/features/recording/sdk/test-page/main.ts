@@ -29,7 +29,7 @@ const sdk = new ZozivoZOV({
 })
 prepareRecorders()
 
-/** What tests read. */
+/** State exposed to the tests. */
 const page = {
   sdk,
   start,

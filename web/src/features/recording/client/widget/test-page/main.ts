@@ -39,7 +39,7 @@ const client = getInstance({
 })
 // The client starts without a token, as in the application.
 client.registerCallback('onTokenRequired', () => 'token')
-// The waveform moves also without any audio.
+// The waveform animates even without audio.
 client.registerCallback('onAudioEvent', (event) => {
   if (event.type === 'user_speech') show(event.type)(event.data)
 })
