@@ -2,13 +2,13 @@
 import { contextBridge, ipcRenderer } from 'electron'
 import { pageKeyHeader, readBridgeArguments } from './arguments.ts'
 import { createBridgeObjects } from './objects.ts'
-import { injectRequestHeaders } from './request-headers.ts'
+import { injectAppVersionHeader } from './request-headers.ts'
 
 const settings = readBridgeArguments(process.argv)
 const objects = createBridgeObjects(ipcRenderer, settings)
 for (const [name, members] of Object.entries(objects)) contextBridge.exposeInMainWorld(name, members)
 window.addEventListener('online', () => ipcRenderer.send('connectivity:renderer-online'))
-injectRequestHeaders({
+injectAppVersionHeader({
   version: objects.systemApi.appVersion,
   domain: settings.makerDomain,
   pageKey: [pageKeyHeader, settings.pageKey],

@@ -72,7 +72,7 @@ export function setRequestHeaders(
 }
 
 /** Runs `setRequestHeaders` in the page's own context, as soon as the document can hold a script. */
-export function injectRequestHeaders(settings: RequestHeaderSettings): void {
+export function injectAppVersionHeader(settings: RequestHeaderSettings): void {
   if (!settings.version || !settings.domain) return
   const source = `(${setRequestHeaders.toString()})(window, ${JSON.stringify(settings)})`
   const inject = () => {

@@ -51,7 +51,7 @@ function KnownNote(props: DocumentNoteViewProps & { record: SessionDocument }) {
     return isLatestContent(sessionOf(sessionId), documentId, content?.markdown) ? content?.json : undefined
   })
   const loader = useDocumentLoader(sessionId, documentId, seed)
-  const { setContent, reload } = loader
+  const { setDocumentContent, reload } = loader
   const isEmpty = loader.state.status === 'empty'
   const { streamKey, endRun } = useDocumentRun({ ...props, loader })
   useReloadRequest(sessionId, documentId, reload)
@@ -62,8 +62,8 @@ function KnownNote(props: DocumentNoteViewProps & { record: SessionDocument }) {
     if (!finished) return
     markSeedConsumed(documentId)
     autoGenerationStarted.add(documentId)
-    if (isEmpty) setContent(finished.json)
-  }, [finished, isEmpty, documentId, setContent])
+    if (isEmpty) setDocumentContent(finished.json)
+  }, [finished, isEmpty, documentId, setDocumentContent])
 
   const runError = useRunValue(() =>
     documentHasErroredRun(documentId) ? (runErrorForDocument(documentId) ?? '') : undefined,

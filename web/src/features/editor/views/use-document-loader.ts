@@ -68,6 +68,6 @@ export function useDocumentLoader(
     [],
   )
   const reload = useCallback(() => show(LOADING), [show])
-  const setContent = useCallback((json: JSONContent) => show(contentFromJson(json)), [show])
-  return { state, version, reload, setContent }
+  const setDocumentContent = useCallback((json: JSONContent) => show(contentFromJson(json)), [show])
+  return { state, version, reload, setDocumentContent }
 }

@@ -89,7 +89,7 @@ export function useDocumentRun({
     setShown(isWritten ? { key: streamKey, isOver: true } : null)
     autoGenerationStarted.add(documentId)
     clearRegenerating(sessionId, documentId)
-    if (isWritten) loader.setContent(json)
+    if (isWritten) loader.setDocumentContent(json)
     // The editor that was open before the run has gone, and what it loaded may be older than the doctor's edits
     else if (wasClosedFromServer(streamKey) || loader.state.status !== 'empty') loader.reload()
 

@@ -32,7 +32,7 @@ interface CreateDocumentRequest {
   publish?: unknown
 }
 
-interface UpdateDocumentRequest extends Partial<CreateDocumentRequest> {
+interface DocumentUpdate extends Partial<CreateDocumentRequest> {
   session_id: string
   tiptap_json?: unknown
   /** URL query string. */
@@ -195,7 +195,7 @@ export class ScribeDocumentsApi {
   }
 
   /** Called with only the ids, returns a fresh URL for writing the document's markdown. */
-  updateDocument({ params, ...request }: UpdateDocumentRequest) {
+  updateDocument({ params, ...request }: DocumentUpdate) {
     const { session_id, type, document_name, document_id, publish, tiptap_json } = request
     const body = documentBody({ session_id, type, document_name, document_id, publish, tiptap_json })
     return this.call<DocumentAnswer>(
@@ -244,7 +244,7 @@ function formOf(file: File, instruction: string): FormData {
   return form
 }
 
-function documentBody(fields: UpdateDocumentRequest): Record<string, unknown> {
+function documentBody(fields: DocumentUpdate): Record<string, unknown> {
   const { document_name, publish, ...rest } = fields
   return { ...rest, ...filled({ document_name }), ...(publish !== false && { publish }) }
 }

@@ -13,7 +13,7 @@ import {
 } from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
-import { failSession } from './fail-session'
+import { setSessionError } from './session-error'
 import { endOtherRecordings } from './end-recording'
 import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
 import { releaseUnrecordedAppointment } from './release-appointment'
@@ -158,7 +158,7 @@ function reportRefusal(session_id: string, api_code: string | undefined, duratio
 }
 
 function showFailure(localId: string, error: SessionError): void {
-  failSession(localId, error)
+  setSessionError(localId, error)
   releaseUnrecordedAppointment(localId)
   if (isStillWanted(localId)) useAppStore.getState().setRecordingSessionId(localId)
 }

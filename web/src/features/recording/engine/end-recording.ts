@@ -4,7 +4,7 @@ import { changeSession, recordingSessionId, sessionOf, useAppStore, type Session
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { completeAppointmentOf, getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
-import { failSession } from './fail-session'
+import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { releaseRecording } from './live-recordings'
 import { isRecordingEndable } from './recording-phase'
@@ -90,7 +90,7 @@ async function sendAndEnd({ session_id }: Facts): Promise<boolean> {
   // The recorder has already stopped, for example in a first attempt with an expired token.
   if (error_code === 'txn_status_mismatch') return finishRecording(session_id)
   if (error_code === 'audio_upload_failed') {
-    failSession(session_id, {
+    setSessionError(session_id, {
       code: 'upload_failed',
       message: 'Some audio chunks failed to upload.',
       ...(failed_files && { failed_files }),
@@ -98,7 +98,7 @@ async function sendAndEnd({ session_id }: Facts): Promise<boolean> {
     return false
   }
   if (error_code || status_code >= 400) {
-    failSession(session_id, {
+    setSessionError(session_id, {
       code: error_code ?? 'end_recording_failed',
       message: message || 'Failed to end recording.',
     })
@@ -143,7 +143,7 @@ async function waitForNotes(facts: Facts, appointmentId: string | null): Promise
     component: 'polling',
     extra: { session_id, duration_ms, network_online },
   })
-  failSession(session_id, PROCESSING_FAILED)
+  setSessionError(session_id, PROCESSING_FAILED)
 }
 
 const LONG_RECORDING_MS = 1_800_000
@@ -182,5 +182,5 @@ function reportFailure({ session_id, total_chunks, recording_duration_ms, upload
     extra: facts,
   })
   console.error('endRecording failed:', error)
-  failSession(session_id, { code: 'internal_server_error', message })
+  setSessionError(session_id, { code: 'internal_server_error', message })
 }

@@ -1,6 +1,6 @@
 import { sessionOf } from '@/core/store'
 import { keepSignedInDuring, withAuthRetry } from '@/core/request'
-import { failSession } from './fail-session'
+import { setSessionError } from './session-error'
 import { whenNotRecorded } from './live-recordings'
 import { scribeService } from './scribe-service'
 
@@ -15,11 +15,13 @@ type CountFiles = () => Promise<number | null>
  */
 export function finishRecording(sessionId: string, countFiles?: CountFiles): Promise<boolean> {
   return whenNotRecorded(sessionId, () =>
-    keepSignedInDuring(async () => (await sendMissingAudio(sessionId)) && endSession(sessionId, countFiles)),
+    keepSignedInDuring(
+      async () => (await retryFailedChunkUploads(sessionId)) && endSession(sessionId, countFiles),
+    ),
   )
 }
 
-async function sendMissingAudio(sessionId: string): Promise<boolean> {
+async function retryFailedChunkUploads(sessionId: string): Promise<boolean> {
   const answer = await withAuthRetry(
     () => scribeService.retryUploadRecording(sessionId),
     'retry upload recording',
@@ -28,11 +30,11 @@ async function sendMissingAudio(sessionId: string): Promise<boolean> {
   const { error_code, status_code, message, failed_files } = answer
   if (failed_files?.length) {
     const stillFailed = 'Some audio chunks still failed to upload.'
-    failSession(sessionId, { code: 'upload_failed', message: stillFailed, failed_files })
+    setSessionError(sessionId, { code: 'upload_failed', message: stillFailed, failed_files })
     return false
   }
   if (error_code || status_code >= 400) {
-    failSession(sessionId, { code: error_code ?? 'retry_failed', message: message || 'Retry failed.' })
+    setSessionError(sessionId, { code: error_code ?? 'retry_failed', message: message || 'Retry failed.' })
     return false
   }
   return true
@@ -42,7 +44,7 @@ async function endSession(sessionId: string, countFiles?: CountFiles): Promise<b
   // The recorder corrects this count if it has found earlier audio.
   const count = countFiles ? await countFiles() : (sessionOf(sessionId)?.uploaded_chunks.length ?? 0)
   if (count === null) {
-    failSession(sessionId, { code: 'end_session_failed', message: 'Failed to end session.' })
+    setSessionError(sessionId, { code: 'end_session_failed', message: 'Failed to end session.' })
     return false
   }
   const counts = { audio_files_sent: count, audio_files_uploaded: count }
@@ -50,6 +52,9 @@ async function endSession(sessionId: string, countFiles?: CountFiles): Promise<b
   if (!sessionOf(sessionId)) return false
   if (answer.success) return true
   const { code, message } = answer.error
-  failSession(sessionId, { code: code || 'end_session_failed', message: message || 'Failed to end session.' })
+  setSessionError(sessionId, {
+    code: code || 'end_session_failed',
+    message: message || 'Failed to end session.',
+  })
   return false
 }

@@ -19,7 +19,7 @@ export {
   type ScribeSessionLink,
 } from './appointment-scribe-sessions'
 export { audioLevel } from './audio-level'
-export { failSession } from './fail-session'
+export { setSessionError } from './session-error'
 export { ensureContextDocument, findContextDocument } from './context-document'
 export { createSession, isBeingCreated, whenCreated } from './create-session'
 export { discardSessionById } from './discard-session'

@@ -3,7 +3,7 @@ import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { completeAppointmentOf } from './appointment-scribe-sessions'
-import { failSession } from './fail-session'
+import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
@@ -74,7 +74,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
   changeSession(sessionId, { phase: 'processing', error: null })
   if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return
   const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
-  if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
+  if (outcome === 'failed') setSessionError(sessionId, PROCESSING_FAILED)
   else completeAppointmentOf(sessionId)
 })
 
@@ -85,7 +85,7 @@ const isWithoutResults = ({ phase, user_status, transcript, documents }: Session
 async function endIfNeeded(sessionId: string): Promise<boolean> {
   const details = await whenNotRecorded(sessionId, () => readSessionDetails(sessionId).catch(() => null))
   if (!details) {
-    failSession(sessionId, { code: 'upload_failed', message: 'Some audio chunks failed to upload.' })
+    setSessionError(sessionId, { code: 'upload_failed', message: 'Some audio chunks failed to upload.' })
     return false
   }
   if (details.user_status === 'cancelled') {

@@ -5,7 +5,7 @@ import { sleep } from '@common/sleep.ts'
 import type { SessionPhase } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { telemetry } from '@/core/telemetry'
-import { failSession } from './fail-session'
+import { setSessionError } from './session-error'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
 
@@ -67,7 +67,7 @@ export function abortSessionPoll(sessionId?: string): void {
 
 /** Waits for a recording that was uploaded as a whole file; the outcome is in the store. */
 export function startBackgroundPoll(sessionId: string): void {
-  const fail = () => failSession(sessionId, PROCESSING_FAILED)
+  const fail = () => setSessionError(sessionId, PROCESSING_FAILED)
   pollUntilProcessed(sessionId, 'output', { transcriptFirst: true }).then(
     (outcome) => {
       if (outcome === 'failed') fail()

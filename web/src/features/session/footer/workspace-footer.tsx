@@ -124,7 +124,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
         <ReviewPublishDialog
           sessionId={sessionId}
           review={publishing.review}
-          onPublish={publishing.publishReviewedNote}
+          onPublish={publishing.publishActiveNote}
           onClose={publishing.closeReview}
         />
       )}

@@ -38,7 +38,7 @@ async function publish(meanwhile = () => {}) {
     useReviewPublish('s1', { notes: new Map([['n1', view]]), context: { current: null } }),
   )
   act(() => result.current.openReviewPublish({ tabId: 'n1', documentId: 'n1', noteType: 'Note' }))
-  await act(() => result.current.publishReviewedNote(result.current.review!, null, 'prescription'))
+  await act(() => result.current.publishActiveNote(result.current.review!, null, 'prescription'))
   return sessionOf('s1')?.ui.save_status_by_doc['n1']
 }
 

@@ -58,7 +58,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     })
   }
 
-  async function publishReviewedNote(
+  async function publishActiveNote(
     reviewed: Review,
     printed: PrintedNote | null,
     documentType: string,
@@ -96,7 +96,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
   return {
     review,
     openReviewPublish,
-    publishReviewedNote,
+    publishActiveNote,
     closeReview: () => setReview(null),
     getPublishStatus: (documentId: string) => statuses.get(documentId) ?? 'idle',
   }

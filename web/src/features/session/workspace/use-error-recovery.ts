@@ -13,7 +13,7 @@ import { retryFailedRuns } from '@/features/note'
 import {
   completeAppointmentOf,
   endRecording,
-  failSession,
+  setSessionError,
   finishRecording,
   isRecordedHere,
   isRecordingEndable,
@@ -76,7 +76,7 @@ async function tryAgain(session_id: string): Promise<void> {
   } catch (failure) {
     if (!sessionOf(session_id)) return
     telemetry.error(failure, { domain: 'recording', component: 'retry_upload', extra: facts })
-    failSession(session_id, {
+    setSessionError(session_id, {
       code: 'internal_server_error',
       message: 'Failed to retry. Please try again.',
       ...(error?.failed_files && { failed_files: error.failed_files }),
@@ -111,7 +111,7 @@ async function recommit(session_id: string): Promise<void> {
   } catch (failure) {
     const extra = { session_id, network_online: navigator.onLine }
     telemetry.error(failure, { domain: 'processing', component: 'transcript_recommit', extra })
-    failSession(session_id, { code: 'internal_server_error', message: PROCESSING_FAILED.message })
+    setSessionError(session_id, { code: 'internal_server_error', message: PROCESSING_FAILED.message })
   } finally {
     setTranscriptLangLoading(session_id, 'raw', false)
     running.delete(session_id)
@@ -131,7 +131,7 @@ async function endSessionWithChunkCounts(sessionId: string): Promise<boolean> {
 
 async function pollSessionToOutput(sessionId: string): Promise<boolean> {
   const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
-  if (outcome === 'failed') failSession(sessionId, PROCESSING_FAILED)
+  if (outcome === 'failed') setSessionError(sessionId, PROCESSING_FAILED)
   else completeAppointmentOf(sessionId)
   return outcome === 'success'
 }

@@ -13,13 +13,13 @@ export function buildBulletList(payload: SectionPayload): JSONContent {
   const items = listItems(payload)
   const content = (items.length ? items : ['']).map((item) => ({
     type: 'listItem',
-    content: itemToBlocks(item),
+    content: itemToParagraph(item),
   }))
   return { type: 'bulletList', content }
 }
 
 /** The item's paragraph, and whatever follows it in the item, such as a nested list. */
-function itemToBlocks(item: string): JSONContent[] {
+function itemToParagraph(item: string): JSONContent[] {
   const blocks = /[*_~[`]/.test(item) ? noteMarkdownToJson(item)?.content : undefined
   return blocks?.[0]?.type === 'paragraph' ? blocks : [textBlock('paragraph', item)]
 }

@@ -1,6 +1,6 @@
 import type { DescribeResponse, SmartReport } from '../types'
 import { storeChanged, type ChangedSince } from './changes'
-import { putTags, removeContent } from './record-table'
+import { upsertTags, removeContent } from './record-table'
 import {
   inTransaction,
   nowInSeconds,
@@ -56,7 +56,7 @@ export const contentTable = {
       const row = await transaction.objectStore('records').get(id)
       if (changed('content', id)) return false
       const keepsEdit = Boolean(row?.isEdited) || changed('record', id)
-      if (!keepsEdit) await putTags(transaction, id, answer.tags)
+      if (!keepsEdit) await upsertTags(transaction, id, answer.tags)
       if (hasFhir && !isOnlyCopy(row)) await removeContent(transaction, id)
       if (!hasFhir && answer.smart_report) {
         const { verified, unverified } = answer.smart_report

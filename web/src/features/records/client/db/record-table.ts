@@ -140,7 +140,11 @@ const thumbnailFields = (thumbnailBlob: Blob, isLocalThumbnail: boolean) => ({
   thumbnailId: crypto.randomUUID(),
 })
 
-export async function putTags(transaction: WriteTransaction, documentID: string, tags?: readonly string[]) {
+export async function upsertTags(
+  transaction: WriteTransaction,
+  documentID: string,
+  tags?: readonly string[],
+) {
   if (tags?.length) await transaction.objectStore('tags').put({ documentID, tags: [...new Set(tags)] })
 }
 
@@ -166,7 +170,7 @@ function applyWrite(transaction: WriteTransaction, { row, tags, files, isContent
   if (isContentStale) noteChange('content', documentID)
   return Promise.all([
     transaction.objectStore('records').put(row),
-    putTags(transaction, documentID, tags),
+    upsertTags(transaction, documentID, tags),
     isContentStale ? removeContent(transaction, documentID) : null,
     files?.length ? transaction.objectStore('record_meta').put({ documentID, files }) : null,
   ])

@@ -2,7 +2,7 @@ import { createContext, use, type ReactNode } from 'react'
 import type { CopiedVitalRow } from './types'
 
 /** In window coordinates. */
-export interface AnchorPoint {
+export interface CopyAnchor {
   x: number
   y: number
 }
@@ -16,7 +16,7 @@ export interface RecordCopyState {
   total: number
   allSelected: boolean
   toggleAll: () => void
-  copy: (anchor?: AnchorPoint) => Promise<boolean>
+  copy: (anchor?: CopyAnchor) => Promise<boolean>
 }
 
 export interface ScribeDocumentRequest {
@@ -28,12 +28,12 @@ export interface ScribeDocumentRequest {
 
 /** How a panel reaches the records view, and through it the screen around it. `Section` is the view's own type. */
 export interface SmartRecordsActions<Section = never> {
-  onCopyToNote: (text: string, anchor?: AnchorPoint, rows?: CopiedVitalRow[]) => CopyResult
+  onCopyToNote: (text: string, anchor?: CopyAnchor, rows?: CopiedVitalRow[]) => CopyResult
   hasCopyToNote: boolean
   hideOpenInNewTab: boolean
   /** Takes the place of `onCopyToNote` for vitals and HTML records. */
   onCopyVitalsToNote?: (text: string) => CopyResult
-  onCopyPrescriptionSections?: (sections: Section[], anchor?: AnchorPoint) => CopyResult
+  onCopyPrescriptionSections?: (sections: Section[], anchor?: CopyAnchor) => CopyResult
   selectRecord: (recordId: string, isSmart?: boolean) => void
   openSmartRecord: (recordId: string, caseId?: string) => void
   openHistory: (recordId: string, vitalId: string, returnTo: string, caseId?: string) => void

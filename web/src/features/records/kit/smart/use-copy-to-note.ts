@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { useSmartRecordsActions, type AnchorPoint } from './actions'
+import { useSmartRecordsActions, type CopyAnchor } from './actions'
 import type { CopiedVitalRow } from './types'
 
 /** Under the middle of a button: where the host opens its note picker. */
-export function anchorBelow(button: Element): AnchorPoint {
+export function anchorBelow(button: Element): CopyAnchor {
   const { left, width, bottom } = button.getBoundingClientRect()
   return { x: left + width / 2, y: bottom }
 }
@@ -13,7 +13,7 @@ export function useCopyToNote() {
   const { onCopyToNote, onCopyVitalsToNote, hasCopyToNote } = useSmartRecordsActions()
   const [isCopying, setCopying] = useState(false)
 
-  async function copy(text: string, anchor: AnchorPoint, rows?: CopiedVitalRow[]): Promise<boolean> {
+  async function copy(text: string, anchor: CopyAnchor, rows?: CopiedVitalRow[]): Promise<boolean> {
     setCopying(true)
     try {
       if (!onCopyVitalsToNote) return (await onCopyToNote(text, anchor, rows)) !== false

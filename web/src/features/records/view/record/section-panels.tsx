@@ -6,7 +6,7 @@ import {
   EmptyStateArt,
   PanelState,
   toggled,
-  type AnchorPoint,
+  type CopyAnchor,
   type RecordCopyState,
   type ScribeDocumentRequest,
 } from '../../kit'
@@ -37,7 +37,7 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
   const total = sections.length
   const allSelected = selected.size === total
 
-  async function copy(anchor?: AnchorPoint): Promise<boolean> {
+  async function copy(anchor?: CopyAnchor): Promise<boolean> {
     const chosen = sections.filter(({ key }) => selected.size === 0 || selected.has(key))
     const isCopied = (await onCopySections?.(chosen, anchor)) !== false
     if (isCopied) setSelected(NONE)

@@ -7,7 +7,7 @@ import {
   hasValue,
   singleReadingsText,
   useCopyToNote,
-  type AnchorPoint,
+  type CopyAnchor,
   type SmartTableRow,
 } from '../../kit'
 import type { VitalTrends } from './vital-trends'
@@ -39,16 +39,16 @@ export function CopyReadingsButtons({ rows, trends, onCopied }: CopyReadingsButt
   const isMounted = useIsMounted()
   const [running, setRunning] = useState<Mode | null>(null)
 
-  async function copyAll(anchor: AnchorPoint): Promise<boolean> {
+  async function copyAll(anchor: CopyAnchor): Promise<boolean> {
     const complete = await trends.complete(rows)
     return (
       isMounted() && copy(allReadingsText(complete), anchor, gridRowsToCopiedVitalsWithReadings(complete))
     )
   }
-  const copyLatest = (anchor: AnchorPoint) =>
+  const copyLatest = (anchor: CopyAnchor) =>
     copy(singleReadingsText(rows), anchor, gridRowsToCopiedVitals(rows))
 
-  async function run(mode: Mode, anchor: AnchorPoint): Promise<void> {
+  async function run(mode: Mode, anchor: CopyAnchor): Promise<void> {
     setRunning(mode)
     try {
       if (await (mode === 'all' ? copyAll : copyLatest)(anchor)) onCopied()

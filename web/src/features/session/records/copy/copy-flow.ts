@@ -5,7 +5,7 @@ import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { documentHasActiveRun } from '@/features/note'
 import { sectionToBlock } from '@/features/note/sections'
-import type { AnchorPoint, CopiedVitalRow } from '@/features/records/kit'
+import type { CopyAnchor, CopiedVitalRow } from '@/features/records/kit'
 import type { PrescriptionSection } from '@/features/records/view'
 import { textCopy, type Copy } from '../merge/merge-copy'
 import { toCopiedSection, toLabResultInput } from './prepare-copy'
@@ -15,7 +15,7 @@ export interface PendingCopy {
   copy: Copy
   /** The notes on offer. */
   notes: SessionDocument[]
-  anchor: AnchorPoint | undefined
+  anchor: CopyAnchor | undefined
   settle: (isCopied: boolean) => void
 }
 
@@ -39,7 +39,7 @@ export function createCopyFlow(sessionId: string) {
     if (!state.getState().isInFlight) finish(false)
   }
 
-  async function request(copy: Copy, anchor: AnchorPoint | undefined): Promise<boolean> {
+  async function request(copy: Copy, anchor: CopyAnchor | undefined): Promise<boolean> {
     if (state.getState().pending) {
       close()
       return false
@@ -54,7 +54,7 @@ export function createCopyFlow(sessionId: string) {
     event: string,
     details: object,
     sectionBlocks: JSONContent[],
-    anchor?: AnchorPoint,
+    anchor?: CopyAnchor,
   ) {
     const log = (name: string, more: object) =>
       telemetry.log({ name, properties: { session_id: sessionId, ...more } })
@@ -81,7 +81,7 @@ export function createCopyFlow(sessionId: string) {
 
     onCopyToNote: async (
       text: string,
-      anchor?: AnchorPoint,
+      anchor?: CopyAnchor,
       rows: CopiedVitalRow[] = [],
     ): Promise<boolean> => {
       if (!text.trim()) return false
@@ -91,7 +91,7 @@ export function createCopyFlow(sessionId: string) {
       )
     },
 
-    onCopyPublishedSections: (sections: JSONContent[], documentId: string, anchor?: AnchorPoint) =>
+    onCopyPublishedSections: (sections: JSONContent[], documentId: string, anchor?: CopyAnchor) =>
       requestSections(
         'copy_scribe_sections',
         { section_count: sections.length, source_doc_id: documentId },
@@ -99,7 +99,7 @@ export function createCopyFlow(sessionId: string) {
         anchor,
       ),
 
-    onCopyPrescriptionSections: (sections: PrescriptionSection[], anchor?: AnchorPoint) =>
+    onCopyPrescriptionSections: (sections: PrescriptionSection[], anchor?: CopyAnchor) =>
       requestSections(
         'copy_prescription_sections',
         { section_keys: sections.map(({ key }) => key) },

@@ -18,13 +18,13 @@ import {
   DropdownMenuTrigger,
   Spinner,
 } from '@/core/ui'
-import type { AnchorPoint } from '@/features/records/kit'
+import type { CopyAnchor } from '@/features/records/kit'
 import type { CopyPosition } from '../merge/merge-copy'
 
 interface CopyTargetMenuProps {
   notes: SessionDocument[]
   /** Under the button that started the copy. Without it, the menu opens in the window's lower right corner. */
-  anchor: AnchorPoint | undefined
+  anchor: CopyAnchor | undefined
   askPosition: boolean
   onPick: (note: SessionDocument, position: CopyPosition) => Promise<void>
   onCreateNote: () => Promise<void>

@@ -1,4 +1,4 @@
 import { changeSession, type SessionError } from '@/core/store'
 
-export const failSession = (sessionId: string, error: SessionError) =>
+export const setSessionError = (sessionId: string, error: SessionError) =>
   changeSession(sessionId, { phase: 'error', error })
