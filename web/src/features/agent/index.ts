@@ -1,4 +1,4 @@
-/** The client of the agent platform. Start with `TirsaSDK`. */
+/** The agent platform client. Start with `TirsaSDK`. */
 export { TirsaSDK } from './tirsa-sdk'
 export type { TirsaSDKConfig } from './session/config'
 

@@ -6,7 +6,7 @@ import { startServices } from '@services/server.ts'
 import type { AgentEventMap, ClientErrorRecord, TirsaSDKConfig } from './index'
 import { TirsaSDK } from './tirsa-sdk'
 
-/** Waits for a condition, however busy the machine is. */
+/** Waits for a condition, with a timeout long enough for a busy machine. */
 export const eventually = (check: () => unknown) => vi.waitFor(check, { timeout: 15_000, interval: 10 })
 
 /** A fresh agent platform for this test, which the client's settings point at. */
@@ -26,7 +26,7 @@ export async function startAgentPlatform() {
   return { agent, server, requests }
 }
 
-/** A client in Node, with as much of a page around it as it listens to. */
+/** A client in Node, with stubs for the browser globals that it listens to. */
 export async function createTestClient(config: Partial<TirsaSDKConfig> = {}) {
   const platform = await startAgentPlatform()
   const navigator = { onLine: true }

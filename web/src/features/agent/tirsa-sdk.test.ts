@@ -15,7 +15,7 @@ const describeUpload: ReplyScript = (turn) =>
   turn.say(`${turn.question.text}: ${turn.question.files.map(({ bytes }) => Buffer.from(bytes)).join()}`)
 
 describe.each(['socket', 'http_stream'] as const)('a chat over %s', (connectionType) => {
-  it('runs a tool and answers keep-alives in the middle of a reply', async () => {
+  it('runs a tool and replies to keep-alives in the middle of a reply', async () => {
     const { sdk, agent, errors, nextReply } = await createTestClient({
       connectionType,
       clientTools: [echoTool],
@@ -55,7 +55,7 @@ describe.each(['socket', 'http_stream'] as const)('a chat over %s', (connectionT
     })
   })
 
-  it('goes on with files and tools after its token has expired', async () => {
+  it('still handles files and tools after its token has expired', async () => {
     const client = await createTestClient({ connectionType, clientTools: [echoTool] })
     const { sdk, agent, errors } = client
     await client.connect()
@@ -116,7 +116,7 @@ describe('attachments', () => {
     expect(agent.received.filter(({ data }) => data?.['urls'])).toEqual([])
   })
 
-  it('confirms the files that arrived, and reports an upload of which nothing arrived', async () => {
+  it('confirms the files that were uploaded, and reports an upload in which all failed', async () => {
     const { sdk, agent, server, errors, connect, nextReply } = await createTestClient()
     await connect()
     server.fail({ path: '/storage/', after: 1, status: 403 })
@@ -170,7 +170,7 @@ it('declares its tools when the session is created, and again only when they cha
   expect(declared.map(({ tools }) => tools)).toEqual([undefined, [], undefined])
 })
 
-it('raises an event for each kind of envelope, and survives the ones that it cannot read', async () => {
+it('emits an event for each kind of envelope, and survives malformed ones', async () => {
   const { sdk, agent, errors, connect, nextReply } = await createTestClient()
   await connect()
   const seen: unknown[] = []

@@ -89,7 +89,7 @@ export class TirsaSDK {
     return this.session.start()
   }
 
-  /** Releases everything, the application's listeners too. The client can be started again. */
+  /** Releases everything, including the application's listeners. The client can be started again. */
   endSession(): void {
     console.info('[agent] Ending session and cleaning up resources')
     this.clientToolRuntime.abortAll()
@@ -200,7 +200,7 @@ export class TirsaSDK {
     this.clientToolRegistry.register(tools)
   }
 
-  /** Voice mode, which talks in a session of its own. */
+  /** Voice mode, which uses a separate session. */
   get voice(): VoiceAgent {
     const resources = this.resourceManager
     return (this._voice ??= new VoiceAgent(

@@ -30,7 +30,10 @@ export async function saveConversationId(sessionId: string, conversation_id: str
   }
 }
 
-/** For a session whose patient was removed or replaced: what the agent knows of them must not steer the next one's note. */
+/**
+ * For a session whose patient was removed or replaced: what the agent knows about them must not influence the
+ * next patient's note.
+ */
 export function dropAskAiChat(sessionId: string): void {
   askAiMediaCardStore.getState().clear(sessionId)
   if (sessionOf(sessionId)?.conversation_id) void saveConversationId(sessionId, DROPPED_CONVERSATION)

@@ -7,7 +7,7 @@ export interface MediaCard {
   banner_text?: string
   tags_text?: string
   action?: 'download'
-  /** With `action`, the link of a generated file; without, an https picture on a known host. */
+  /** With `action`, the link of a generated file; without, an https image on a known host. */
   link?: string
 }
 

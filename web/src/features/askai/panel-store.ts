@@ -17,7 +17,7 @@ export const askAiPanelStore = create<PanelState>((set) => ({
 
 export const PANEL_WIDTH_PX = 416
 const MENU_GAP_PX = 16
-/** Below this window width the panel covers the page instead of standing beside it. */
+/** Below this window width the panel covers the page instead of sitting beside it. */
 const SIDE_BY_SIDE_MIN_PX = 768
 
 /** The width at the window's right edge that floating menus keep clear of. */

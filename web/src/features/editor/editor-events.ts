@@ -1,6 +1,6 @@
 import { telemetry } from '@/core/telemetry'
 
-/** Logs usage events under a prefix, with the id of the session in the page's address. */
+/** Logs usage events under a prefix, with the id of the session in the page's URL. */
 export const usageLogger = (prefix: string) => (action: string, properties?: Record<string, unknown>) =>
   telemetry.log({
     name: `${prefix}_${action}`,

@@ -1,15 +1,15 @@
 export interface CaptionFacts {
   patientName?: string
   doctorName?: string
-  /** Epoch seconds, also as a string, or a date text. */
+  /** Epoch seconds, as a number or a string, or a date string. */
   sessionCreatedAt?: string | number
 }
 
 function toDate(value: string | number): Date | null {
   if (Number(value) > 0) return new Date(Number(value) * 1000)
-  // Without a year, the platform's parser would make a date of "Day 5".
+  // Require a year, or `new Date` would accept "Day 5".
   if (typeof value === 'number' || !/\b\d{4}\b/.test(value)) return null
-  // It takes a plain day for midnight in UTC, which is the day before in the Americas.
+  // `new Date` reads a date-only string as midnight UTC, which is the day before in the Americas.
   return new Date(/^\d{4}-\d\d-\d\d$/.test(value) ? `${value}T00:00` : value)
 }
 

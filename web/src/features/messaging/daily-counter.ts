@@ -6,7 +6,7 @@ import { getStorage, type WhatsAppAdapter } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 
 export const WHATSAPP_DAILY_LIMIT = 20
-/** From this count on, a share first shows the limit. */
+/** From this count on, sharing first shows a warning about the limit. */
 export const WHATSAPP_DAILY_WARNING = 10
 
 const counted = new Listeners()
@@ -29,7 +29,7 @@ export function getWhatsAppDailyCount(): number {
   }
 }
 
-/** Sends under way count too, or several at once could all take the last place. */
+/** Sends in flight count too, or several at once could all take the last slot. */
 export const isWhatsAppDailyLimitReached = () =>
   getWhatsAppDailyCount() + sendsInFlight >= WHATSAPP_DAILY_LIMIT
 

@@ -16,7 +16,7 @@ it.each([
   expect(withCountryCode({ mobile, ccd })).toBe(number)
 })
 
-it('leaves out of the caption what is not known', () => {
+it('omits unknown details from the caption', () => {
   expect(buildPrescriptionCaption({}).split('\n')).toEqual(['Hi,', '', expect.stringMatching(/^Your \*Pres/)])
 })
 
@@ -24,7 +24,7 @@ it.each([
   [String(new Date(2026, 2, 5, 12).getTime() / 1000), '05 Mar 2026'],
   ['2026-03-05', '05 Mar 2026'],
   ['Day 5', 'Day 5'],
-])('writes the visit date %s as %s', (value, text) => {
+])('formats the visit date %s as %s', (value, text) => {
   expect(formatVisitDate(value)).toBe(text)
 })
 

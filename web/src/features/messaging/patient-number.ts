@@ -1,6 +1,6 @@
 /**
- * A patient's stored number with its country in front, where that is known. The host reads ten bare digits as an
- * Indian number, so a foreign one without its country could reach a stranger.
+ * A patient's stored number, prefixed with its country code if known. The host reads ten bare digits as an
+ * Indian number, so a foreign one without its code could reach a stranger.
  */
 export function withCountryCode({ mobile = '', ccd }: { mobile?: string; ccd?: string }): string {
   const digits = mobile.replace(/\D/g, '')

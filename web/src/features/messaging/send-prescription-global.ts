@@ -7,7 +7,7 @@ declare global {
   }
 }
 
-/** Offers the sending of an appointment's prescription to code outside the application. */
+/** Exposes a global function that lets code outside the application send an appointment's prescription. */
 export function SendPrescriptionGlobal() {
   useEffect(offerSendPrescription, [])
   return null

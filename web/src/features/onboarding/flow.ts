@@ -15,7 +15,7 @@ export interface OnboardingData {
 
 export type ActionHandler = () => void | Promise<void>
 
-/** What a screen wants of the frame around it. */
+/** What a screen configures in the surrounding frame. */
 export interface OnboardingScreenConfig {
   primaryAction: { label: string; subLabel?: string; disabled?: boolean; onClick: ActionHandler }
   skipAction?: { label: string; onClick: ActionHandler }

@@ -13,7 +13,7 @@ import {
 
 const NO_DATA: OnboardingData = { specialities: [], languages: [] }
 
-/** Holds the flow's state, and draws the logo, the step dots and the buttons around the current screen. */
+/** Holds the flow's state, and renders the logo, the step dots and the buttons around the current screen. */
 export function OnboardingV2Frame({ children }: { children: ReactNode }) {
   const [screen, goTo] = useState<OnboardingScreen>('welcome')
   const [data, replaceData] = useState(NO_DATA)

@@ -7,7 +7,10 @@ import { useAppStore } from '@/core/store'
 import { useScribeConfig } from '@/core/user-config'
 import { saveUserConfig } from './save-user-config'
 
-/** Made once per page load: the gate can be remounted, and by then its own write would read as "seen before". */
+/**
+ * Decided once per page load: the gate can be remounted, and by then its own write would read as "seen
+ * before".
+ */
 let decision: 'show' | 'leave' | null = null
 const decided = new Listeners()
 const subscribe = (listener: () => void) => decided.add(listener)

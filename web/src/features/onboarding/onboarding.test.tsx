@@ -30,7 +30,7 @@ async function openApp() {
 const press = async (name: string) => userEvent.click(await screen.findByRole('button', { name }))
 const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms))
 
-it('offers a retry for an unreadable configuration, and decides once although it is remounted', async () => {
+it('offers a retry for an unreadable configuration, and decides only once across remounts', async () => {
   const app = await openApp()
   app.server.fail({ path: '/config/', status: 500 })
   const first = app.show()
@@ -79,7 +79,7 @@ it('saves the preferences in the order chosen, a custom speciality once and with
   )
 })
 
-it('turns the checks one by one, fails a silent one at the limit, and retries only that', async () => {
+it('completes the checks one by one, times out a silent one, and retries only that one', async () => {
   const { getSDK } = await import('@/features/recording/engine')
   const { useSystemChecks } = await import('./setup-check/use-system-checks')
   let report = (_type: string, _status?: string) => {}
@@ -102,7 +102,7 @@ it('turns the checks one by one, fails a silent one at the limit, and retries on
   expect(result.current).toMatchObject({ allChecksDone: true, hasFailures: false })
 })
 
-it('wraps the carousel around, ignoring a press during the jump, and keeps turning', async () => {
+it('wraps the carousel around, ignoring a press during the jump, and keeps rotating', async () => {
   vi.useFakeTimers()
   const { container } = render(<TestimonialCarousel items={['a', 'b']} renderItem={(item) => item} />)
   const shown = () => container.querySelector('[aria-hidden=false]')?.textContent

@@ -7,7 +7,7 @@ interface SaveUserConfigOptions {
   /** The part of the user's configuration to write. */
   data: Record<string, unknown>
   request_type?: string
-  /** Names the write in the console. */
+  /** Labels the write in console messages. */
   description?: string
   showErrorToast?: boolean
   query_params?: string

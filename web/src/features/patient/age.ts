@@ -11,7 +11,7 @@ export function parseLocalDate(value: string | number | Date | null | undefined)
       const date = new Date(year, month - 1, day)
       return date.getMonth() === month - 1 ? date : null
     }
-    // The platform's parser would make a date of "Day 5".
+    // Require a year, or `new Date` would accept "Day 5".
     if (!/\d{4}/.test(value)) return null
   }
   const date = new Date(value)

@@ -22,7 +22,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllGlobals())
 
-it('repeats a call once with the refreshed token', async () => {
+it('retries a call once with the refreshed token', async () => {
   vi.mocked(refreshUserToken).mockImplementation(async () => (setHostConfig({ auth_token: 'new' }), true))
   fetch.mockImplementation(async () => Response.json({}, { status: 401 }))
   await expect(getPatient()).rejects.toMatchObject({ statusCode: 401 })
@@ -42,7 +42,7 @@ it.each([
   expect(handleAuthDead).toHaveBeenCalledTimes(calls)
 })
 
-it('loads a patient once for all who ask, even when the first has unmounted', async () => {
+it('loads a patient once for all callers, even when the first has unmounted', async () => {
   fetch.mockResolvedValue(Response.json({ fn: 'Ravi', ln: 'Sample', gen: 'M', username: 'SC1' }))
   const first = renderHook(() => usePatientByOid('1'))
   const second = renderHook(() => usePatientByOid('1'))

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ageFromDob, dobFromAge, formatVisitLabel, patientInitials, toSessionPatient } from '.'
 
 beforeEach(() => {
-  // West of Greenwich, where a date read as UTC falls on the day before.
+  // West of UTC, where a date read as UTC falls on the day before.
   vi.stubEnv('TZ', 'America/Los_Angeles')
   vi.useFakeTimers({ now: new Date(2028, 1, 29, 10) })
 })

@@ -36,7 +36,7 @@ async function readPatient(oid: string, label: string): Promise<PatientRecord> {
 const reportFailure = (error: unknown, action: string) =>
   telemetry.error(error, { domain: 'api', component: 'morvane', extra: { action } })
 
-/** The patient as the directory has them now. Null when that can't be read. */
+/** The patient's current record in the directory. Null when it can't be read. */
 export async function fetchPatientProfile(oid: string): Promise<PatientProfile | null> {
   try {
     const record = await readPatient(oid, 'get patient profile')
@@ -66,14 +66,14 @@ const loadIntoStore = singleFlightByKey(async (oid: string) => {
   try {
     const record = await readPatient(oid, 'get patient by oid')
     const { patientsByOid, setPatientByOid } = useAppStore.getState()
-    // What was stored meanwhile comes from an edit, and is newer.
+    // A copy that was stored meanwhile comes from an edit, and is newer.
     if (!patientsByOid[oid]) setPatientByOid(oid, fromDirectoryRecord(record))
   } catch (error) {
     reportFailure(error, 'get_patient_by_oid')
   }
 })
 
-/** The store's copy of a patient, loaded once for everyone who asks. Null until then, and after a failure. */
+/** The store's copy of a patient, loaded once for all callers. Null until then, and after a failure. */
 export function usePatientByOid(oid: string | null | undefined, mayLoad = true): SessionPatient | null {
   const patient = useAppStore((state) => (oid && state.patientsByOid[oid]) || null)
   const workspaceId = useAppStore((state) => state.workspaceID)

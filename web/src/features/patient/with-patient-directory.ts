@@ -4,8 +4,9 @@ import { handleAuthDead, refreshUserToken } from '@/core/request'
 import type { PatientDirectorySDK } from './directory/sdk'
 
 /**
- * Runs a call against the patient directory in the doctor's name. A 401 refreshes the token and repeats the call
- * once. A refused doctor is signed out, though never during a recording. The label names the call in the console.
+ * Runs a call against the patient directory as the signed-in doctor. A 401 refreshes the token and retries
+ * once. If that is rejected too, the doctor is signed out, though never during a recording. The label
+ * identifies the call in the console.
  */
 export async function withPatientDirectory<T>(
   workspaceId: string,

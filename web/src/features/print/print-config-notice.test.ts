@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { broadcastPrintConfigUpdated, onPrintConfigUpdated, withCacheBuster } from '.'
 
-it('tells every listener, and has the letterhead images loaded again', async () => {
+it('notifies every listener, and forces the letterhead images to reload', async () => {
   const now = vi.spyOn(Date, 'now').mockReturnValue(5)
   const [heard, removed] = [vi.fn(), vi.fn()]
   const stop = onPrintConfigUpdated(heard)

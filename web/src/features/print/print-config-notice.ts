@@ -14,7 +14,7 @@ export function broadcastPrintConfigUpdated(): void {
   poster.postMessage(NOTICE)
 }
 
-/** Hears notices of this window, too. Returns the removal. */
+/** Also fires for notices from this window. Returns the unsubscribe function. */
 export function onPrintConfigUpdated(callback: () => void): () => void {
   if (!hasChannels()) return () => {}
   const channel = new BroadcastChannel(CHANNEL)

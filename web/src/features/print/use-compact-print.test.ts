@@ -4,7 +4,7 @@ import { connectStandIns } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
 import { useCompactPrint } from '.'
 
-it('rolls back only its own key when the write is refused', async () => {
+it('rolls back only its own key when the write fails', async () => {
   const server = await connectStandIns()
   server.fail({ method: 'PUT', path: '/config/', status: 500 })
   const { result } = renderHook(useCompactPrint)

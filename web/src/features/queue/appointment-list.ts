@@ -22,7 +22,10 @@ interface AppointmentDocument {
   data: () => Record<string, unknown>
 }
 
-/** Merges the snapshots of several live queries into one sorted list, keeping unchanged appointments identical. */
+/**
+ * Merges the snapshots of several live queries into one sorted list, preserving the identity of unchanged
+ * appointments.
+ */
 export class AppointmentList {
   private readonly filter: AppointmentFilter
   private readonly idsByQuery: string[][] = []

@@ -11,7 +11,7 @@ export function addDays(day: number, count: number): number {
 
 const today = () => startOfDay(Date.now())
 
-/** Timers stand still while the computer sleeps, so one timer set for midnight would be late after a wake. */
+/** Timers pause while the computer sleeps, so one timer set for midnight would be late after a wake. */
 const CHECK_EVERY_MS = 10_000
 
 function followClock(onChange: () => void): () => void {

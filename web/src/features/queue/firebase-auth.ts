@@ -40,13 +40,13 @@ async function signIn(): Promise<void> {
   await attemptSignIn()
 }
 
-/** Signs in with a fresh token, for a database that refuses the current one. */
+/** Signs in with a fresh token, for when the database rejects the current one. */
 function forceReAuth(): Promise<void> {
   failureText = 'Failed to re-authenticate with Firebase'
   return attemptSignIn()
 }
 
-/** Starts the count of attempts again, because something has changed that may help. */
+/** Resets the attempt count, because something has changed that may help. */
 export async function retrySignIn(): Promise<void> {
   // An attempt that began before the change may still fail.
   if (attemptSignIn.running()) await attemptSignIn()

@@ -53,7 +53,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('takes an empty list only from the server, and keeps its query across renders', async () => {
+it('accepts an empty list only from the server, and keeps its query across renders', async () => {
   const { result, rerender } = await openQueue()
   const { next } = await listener(0)
   next(emptySnapshot(true))
@@ -78,7 +78,7 @@ it('signs in again whenever the network comes back', async () => {
   await listener(0)
 })
 
-it('answers a refusal with one new sign-in, and shows the second', async () => {
+it('signs in again once after a permission error, and shows a second one', async () => {
   const { result } = await openQueue()
   const refusal = new Error('Missing or insufficient permissions.')
   ;(await listener(0)).fail(refusal)
@@ -98,7 +98,7 @@ it('moves on to the next day after a sleep over midnight', async () => {
   expect((await listener(1)).filters).toContainEqual(['full_date', '>=', new Date(2026, 2, 6)])
 })
 
-it('asks again for patients whose lookup failed, but not for those who do not exist', async () => {
+it('retries patients whose lookup failed, but not those who do not exist', async () => {
   const { usePatientsBulk } = await import('.')
   fetchPatientsBulk.mockRejectedValueOnce(new Error('down')).mockResolvedValue([{ oid: 'a' }])
   const { result } = renderHook(() => usePatientsBulk(['a', 'b', '']))

@@ -6,7 +6,7 @@ export interface QueueDefinition {
   name: string
   statuses: string[]
   sortOrders: SortOrder[]
-  /** The clinic wants the scribe to show this queue at first. */
+  /** The clinic wants the scribe to show this queue by default. */
   scribeEnable: boolean
 }
 

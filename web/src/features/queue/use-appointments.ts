@@ -11,11 +11,11 @@ import { useWorkspaceId } from './workspace-config'
 interface AppointmentOptions {
   /** Wins over `doctorOidOverride`, even when empty. */
   doctorOids?: string[] | undefined
-  /** One doctor; the signed-in doctor without it. */
+  /** One doctor. Defaults to the signed-in doctor. */
   doctorOidOverride?: string | null | undefined
   statuses: string[]
   sortOrders?: SortOrder[] | undefined
-  /** Today without it. */
+  /** Defaults to today. */
   date?: Date | number | undefined
 }
 
@@ -39,7 +39,7 @@ export function useAppointments(options: AppointmentOptions) {
 
   const [result, setResult] = useState({ key: '', appointments: NONE, error: null as string | null })
   const [attempt, setAttempt] = useState(0)
-  // Once until a list arrives: a refusal that outlasts a new sign-in must not loop.
+  // At most once until a list arrives: a permission error that outlasts a new sign-in must not loop.
   const mayReAuth = useRef(true)
 
   const subscription = JSON.stringify({ filter, attempt })

@@ -4,7 +4,10 @@ import { useWhenOnline } from './use-when-online'
 
 export type PatientSummary = PatientInfo
 
-/** "failed" is asked again; "not-found" is the directory's own answer. An oid without an entry is still pending. */
+/**
+ * "failed" is retried; "not-found" is the directory's final response. An oid without an entry is still
+ * pending.
+ */
 type PatientLookup = PatientSummary | 'not-found' | 'failed'
 
 export const summaryOf = (lookup: PatientLookup | undefined) =>

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 
-/** The program starts at login, often before the network is up: what failed then is tried again here. */
+/** The app starts at login, often before the network is up: whatever failed then is retried here. */
 export function useWhenOnline(retry: () => void): void {
   const onOnline = useEffectEvent(retry)
   useEffect(() => {

@@ -12,7 +12,7 @@ const UNREACHABLE = "Can't reach the queue. Check your connection."
 
 const doctorsPerQuery = (statuses: number) => Math.max(1, Math.floor(MAX_IN_VALUES / Math.max(1, statuses)))
 
-/** Which filters the database applies. What it leaves out is filtered in the page. */
+/** Which filters the database applies. The rest are applied on the client. */
 export function planAppointmentQuery(statuses: number, doctors: number) {
   if (statuses <= MAX_IN_VALUES && doctors <= doctorsPerQuery(statuses) * MAX_QUERIES)
     return 'status-and-doctor'
@@ -32,7 +32,7 @@ const PERMISSION_ERROR =
 export const isPermissionError = (error: unknown) =>
   PERMISSION_ERROR.test(`${(error as { code?: string }).code} ${messageOf(error)}`)
 
-/** Follows one day's appointments until the returned function is called. */
+/** Subscribes to one day's appointments until the returned function is called. */
 export function watchAppointments(filter: AppointmentFilter, watcher: AppointmentWatcher): () => void {
   const stops: (() => void)[] = []
   let isStopped = false
@@ -86,7 +86,7 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
       )
       const stopQuery = onSnapshot(
         live,
-        // Else the server's confirmation of an empty list would never arrive.
+        // Otherwise the server's confirmation of an empty list would never arrive.
         { includeMetadataChanges: true },
         (snapshot) => {
           const changed = snapshot.docChanges().flatMap(({ type, doc }) => (type === 'removed' ? [] : doc))
@@ -95,7 +95,7 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
             snapshot.docs.map(({ id }) => id),
             changed,
           )
-          // Offline, the client answers from its cache, and an empty cache says nothing about the queue.
+          // Offline, the client reads from its cache, and an empty cache says nothing about the queue.
           states[index] = snapshot.empty && snapshot.metadata.fromCache ? 'unreachable' : 'delivered'
           mergeTimer ??= setTimeout(merge)
         },

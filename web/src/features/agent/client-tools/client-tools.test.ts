@@ -84,7 +84,7 @@ it('measures a result in bytes', async () => {
   expect(tooLarge!.sent).toMatchObject([failed({ code: 'result_too_large' })])
 })
 
-it('drops a repeated call until 200 newer ones have come, and ignores malformed ones', async () => {
+it('ignores a duplicate call within the last 200, and malformed calls', async () => {
   const { sent, call } = setUp()
   expect(await call(0, { arguments: [] })).toBe(false)
   for (let id = 0; id < 200; id++) await call(id)

@@ -37,7 +37,7 @@ export function toErrorResult(error: unknown, fallbackCode: string): CallToolRes
   )
 }
 
-/** The result, or an error result in its place when it is too large or cannot be written as JSON. */
+/** The result, or an error result instead when it is too large or not serialisable as JSON. */
 export function enforceSize(result: CallToolResult, maxBytes: number): CallToolResult {
   try {
     if (new TextEncoder().encode(JSON.stringify(result)).length <= maxBytes) return result

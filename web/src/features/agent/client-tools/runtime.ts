@@ -84,7 +84,7 @@ export class ClientToolRuntime {
     for (const call of this.inflight.values()) this.abort(call, 'session_ended')
   }
 
-  /** What the next outgoing message says about the tools. */
+  /** The tool declarations to attach to the next outgoing message. */
   declarationsForSend(): ClientToolsPayload | undefined {
     const { registry } = this.options
     if (registry.size() === 0 && !this.everDeclared) return undefined
@@ -143,7 +143,7 @@ export class ClientToolRuntime {
   }
 
   private async run(call: InflightToolCall, tool: ClientToolDefinition, args: unknown): Promise<void> {
-    // A tool never runs inside the handling of the message that called it
+    // Never run a tool synchronously inside the message handler
     await Promise.resolve()
     if (call.finished) return
     const { requestId, messageId } = call.identity
@@ -168,7 +168,7 @@ export class ClientToolRuntime {
     call.controller.abort()
   }
 
-  /** The first outcome counts: what a tool returns after an abort is dropped. */
+  /** The first outcome wins: what a tool returns after an abort is dropped. */
   private finish(call: InflightToolCall, result: ToolOutcome, { reply = true } = {}): void {
     if (call.finished) return
     const { requestId } = call.identity

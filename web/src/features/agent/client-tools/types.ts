@@ -12,7 +12,7 @@ export const CLIENT_TOOL_ERROR_CODES = {
 
 export type RequestId = string | number
 
-/** What the agent is told about a tool. */
+/** The description of a tool that is sent to the agent. */
 export interface ClientToolDeclaration {
   name: string
   description: string
@@ -45,7 +45,7 @@ export interface ClientToolContext {
   requestId: RequestId
   /** The agent's message that carried the call. */
   messageId?: string
-  /** Fires at the time limit, when the agent cancels the call, and when the session ends. */
+  /** Aborts on timeout, when the agent cancels the call, and when the session ends. */
   signal: AbortSignal
   progress: (update: ProgressUpdate) => void
 }

@@ -1,7 +1,7 @@
 import { isRecord } from '@common/is-record.ts'
 import { TirsaError, TirsaErrorCode } from './tirsa-error'
 
-/** The `type` in the `error` of an APIError that arose on this side. */
+/** The `error.type` of an APIError raised on the client. */
 export const ErrorType = {
   NETWORK_ERROR: 'NETWORK_ERROR',
   TIMEOUT_ERROR: 'TIMEOUT_ERROR',
@@ -21,7 +21,7 @@ function makeMessage(status: number | undefined, error: unknown, message: string
 export class APIError extends TirsaError {
   override name = 'APIError'
   readonly status?: number
-  /** The `error` of the response body, or {type, originalError} for a failure on this side. */
+  /** The `error` of the response body, or {type, originalError} for a client-side failure. */
   readonly error?: Record<string, unknown> | Error
   readonly headers?: Headers
 

@@ -39,7 +39,7 @@ export const ErrorUtils = {
   },
 }
 
-/** The HTTP status behind a failure, also after it was wrapped. */
+/** The HTTP status behind a failure, even if the error was wrapped. */
 export function statusOf(error: unknown): number | undefined {
   const status = error instanceof TirsaError ? error.context?.['status'] : undefined
   return typeof status === 'number' ? status : undefined

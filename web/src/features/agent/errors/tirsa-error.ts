@@ -26,7 +26,7 @@ export type RecoveryReason = keyof typeof TIRSA_RECOVERY_REASON
 
 interface TirsaErrorOptions {
   cause?: unknown
-  /** Facts about the failure; `stage` names the operation that failed. */
+  /** Details of the failure; `stage` names the operation that failed. */
   context?: Record<string, unknown>
   /** What a developer should check. */
   hint?: string

@@ -10,7 +10,7 @@ import {
 import type { AudioChunk } from '../voice/audio-manager'
 import { MAX_FILES_PER_MESSAGE, type Filemanager } from './file-manager'
 
-/** One message of the user. Files win over text, and text over audio. */
+/** A user message. Files take precedence over text, and text over audio. */
 export interface OutgoingMessage {
   message?: string
   files?: File[]
@@ -31,10 +31,13 @@ export interface ChatSendRequest extends OutgoingMessage {
 
 const chat = (ct: SocketContentType, data: object) => createEnvelope(SOCKET_EVENTS.CHAT, data, ct)
 
-/** With files this is their announcement, and the file manager holds them and the text back. */
+/**
+ * With files, the envelope only announces them; the file manager holds the files and the text until the
+ * upload.
+ */
 export function buildChatEnvelope(request: ChatSendRequest, fileManager: () => Filemanager): AgentEnvelope {
   const { message, files = [], urls = [], audio, client_tools } = request
-  // JSON leaves out what is undefined
+  // Undefined is omitted from the JSON
   const tool_declined = request.tool_declined || undefined
   const tool_id = request.tool_id || undefined
   const tool_result = Object.keys(request.tool_result ?? {}).length > 0 ? request.tool_result : undefined

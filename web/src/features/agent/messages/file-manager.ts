@@ -9,7 +9,7 @@ const ACCEPTED_TYPES = new Set(['application/pdf', 'image/jpeg', 'image/png', 'i
 
 const validateFile = (file: File) => ACCEPTED_TYPES.has(file.type) && file.size < MAX_FILE_SIZE
 
-/** The target's URL is its own authorisation: the storage gets neither cookies nor a token. */
+/** The URL is presigned, so send neither cookies nor a token. */
 function buildUploadRequest({ fields }: PresignedUploadTarget, file: File): RequestInit {
   if (!fields) {
     const headers = { 'Content-Type': file.type, 'x-ms-blob-type': 'BlockBlob' }
@@ -21,12 +21,12 @@ function buildUploadRequest({ fields }: PresignedUploadTarget, file: File): Requ
   return { method: 'POST', body, credentials: 'omit' }
 }
 
-/** Holds a message's files and its text from the announcement until the platform names the upload targets. */
+/** Holds a message's files and text from the announcement until the platform returns the upload targets. */
 export class Filemanager {
   private pendingFiles: File[] = []
   private pendingMessage = ''
 
-  /** Replaces what is pending. Files of a wrong type or size are dropped, as long as one is left. */
+  /** Replaces the pending files. Files of the wrong type or size are dropped, as long as one is left. */
   setFilesForUpload(files: File[], message = ''): void {
     this.clearPendingFilesState()
     this.pendingFiles = files.filter(validateFile)
@@ -51,8 +51,8 @@ export class Filemanager {
   }
 
   /**
-   * Gives the ids of the targets that received a file, with the text that belongs to them. Files and text are taken
-   * together, since another message can become pending during the upload.
+   * Returns the ids of the targets that received a file, with the text that belongs to them. Files and text
+   * are taken together, since another message can become pending during the upload.
    */
   async uploadFilesToPresignedUrl(
     targets: PresignedUploadTarget[],

@@ -1,4 +1,4 @@
-/** Which event each inbound envelope raises. */
+/** Maps each inbound envelope to the event that it emits. */
 import {
   SOCKET_CONTENT_TYPES as CONTENT,
   type AgentEnvelope,

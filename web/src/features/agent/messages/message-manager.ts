@@ -166,7 +166,7 @@ export class MessageManager {
     return this.audioManager?.getStream() ?? null
   }
 
-  /** Forgets everything of the session that ended. */
+  /** Clears all state of the session that ended. */
   cleanupMessageServerState(): void {
     this.audioManager?.destroy()
     this.outgoingBuffer = this.connection = this.fileManager = this.audioManager = null

@@ -30,7 +30,7 @@ export type SocketContentType = (typeof SOCKET_CONTENT_TYPES)[keyof typeof SOCKE
 export interface AgentEnvelope {
   ev: string
   ct?: string
-  /** Inbound, the id that groups the parts of one reply. Outbound, the time; so it is not unique. */
+  /** Inbound: the id that groups the parts of one reply. Outbound: a timestamp, so not unique. */
   _id: string
   ts: number
   data?: Record<string, unknown>

@@ -2,7 +2,7 @@ import type { ClientToolEvent } from '../client-tools/types'
 import type { DisconnectionDetails } from '../transport/disconnection'
 import type { AgentEnvelope, ToolCallPayload } from './envelope'
 
-/** What the client raises to the application. */
+/** The events that the client emits to the application. */
 export const TIRSA_REALTIME_EVENTS = {
   CONNECTED: 'connected',
   DISCONNECTED: 'disconnected',

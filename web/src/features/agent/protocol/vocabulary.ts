@@ -1,4 +1,4 @@
-/** Words that the agent platform and the application share. */
+/** Constants shared by the agent platform and the application. */
 
 export const TIRSA_CHANNELS = { WIDGET: 'widget', WEB: 'web', SIDE_PANEL: 'side_panel' } as const
 export type TirsaChannel = (typeof TIRSA_CHANNELS)[keyof typeof TIRSA_CHANNELS]

@@ -11,7 +11,7 @@ export interface HttpClientOptions {
   headers?: Record<string, string>
   /** Milliseconds per attempt. */
   timeout?: number
-  /** Repeats after the first attempt; 0 gives the default of 3. */
+  /** Retries after the first attempt; 0 means the default of 3. */
   maxRetries?: number
   /** The whole value of the "Authorization" header. */
   authorization?: string
@@ -26,7 +26,7 @@ export interface RequestOptions {
   skipAuthRefresh?: boolean
 }
 
-/** Gives the new token, or nothing when the refresh failed. */
+/** Returns the new token, or undefined when the refresh failed. */
 export type UnauthorizedHandler = () => Promise<string | undefined>
 
 const DEFAULT_TIMEOUT_MS = 30_000
@@ -37,7 +37,7 @@ const FIRST_RETRY_DELAY_MS = 100
 const isWorthRetrying = (error: unknown) =>
   error instanceof TypeError || error instanceof TimeLimitError || error instanceof SyntaxError
 
-/** JSON requests with a time-out per attempt, retries for transport failures, and one repeat after a 401. */
+/** JSON requests with a timeout per attempt, retries for transport failures, and one retry after a 401. */
 export class HttpClient {
   private readonly baseUrl: string
   private readonly timeout: number

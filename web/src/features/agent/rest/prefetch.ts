@@ -55,11 +55,11 @@ export function prefetchTokenExchange(
     const http = new HttpClient({ baseUrl, headers: platformHeaders({ channel }), authorization })
     return new Auth(http).exchange({ agent_id: agentId, auth_token: authToken, refresh_token: refreshToken })
   }
-  // A refusal stays cached: asking again would only be refused again
+  // A rejected token stays cached: a retry would only be rejected again
   return exchanges.getOrLoad(buildPrefetchKey(baseUrl, agentId, authToken), exchange, ErrorUtils.isAuthError)
 }
 
-/** Resolves with nothing when the platform has no configuration for the agent. */
+/** Resolves to undefined when the platform has no configuration for the agent. */
 export function prefetchAgentConfig(options: PrefetchOptions): Promise<AgentConfig | undefined> {
   const baseUrl = baseUrlOf(options)
   return configs.getOrLoad(buildAgentConfigKey(baseUrl, options.agentId), () =>

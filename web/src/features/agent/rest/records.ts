@@ -2,7 +2,7 @@
 import type { ToolCallPayload } from '../protocol/envelope'
 import type { UserFeedback } from '../protocol/vocabulary'
 
-/** The agent's opening words: a plain string, or a text with suggested first questions. */
+/** The agent's greeting: a plain string, or text with suggested first questions. */
 export type AgentGreeting =
   | string
   | { text?: string; suggestions?: { value?: string; label?: string; response?: string }[] }

@@ -34,7 +34,7 @@ function sessionRequest(userId: string | undefined, context: Record<string, unkn
   }
 }
 
-/** The one way to the platform's REST endpoints, with the credentials that they need. */
+/** The single entry point to the platform's REST endpoints. Adds the credentials that they need. */
 export class ResourceManager {
   private readonly config: ResourceConfig
   private readonly http: HttpClient

@@ -24,7 +24,10 @@ abstract class BaseResource {
   }
 }
 
-/** A tool acts (it sends a code, or books a slot), and a lost response does not mean that it didn't run. */
+/**
+ * A tool has side effects (it sends a code, or books a slot), and a lost response does not mean that it
+ * didn't run.
+ */
 const AT_MOST_ONCE = { retries: 0 }
 
 export class Session extends BaseResource {

@@ -29,7 +29,7 @@ describe('the HTTP client', () => {
     expect(server.log).toHaveLength(attempts)
   })
 
-  it('gives up at its time limit', async () => {
+  it('times out', async () => {
     const { server } = await startAgentPlatform()
     server.fail({ path: '/x', heldUntil: new Promise(() => {}) })
     const client = new HttpClient({ baseUrl: server.url, timeout: 20 })
@@ -67,7 +67,7 @@ describe('credentials', () => {
   it.each([
     ['clearAll', 'user'],
     ['clearTokens', 'guest'],
-  ] as const)('after %s the next exchange gives a %s', async (clear, level) => {
+  ] as const)('after %s the next exchange returns a %s', async (clear, level) => {
     await startAgentPlatform()
     const resources = manager({ authToken: 'partner' })
     await resources.ensureCredentials()
@@ -77,7 +77,7 @@ describe('credentials', () => {
 })
 
 describe('a prefetch', () => {
-  it('that was refused fails the client without a second request', async () => {
+  it('that was rejected fails the client without a second request', async () => {
     const { server } = await startAgentPlatform()
     server.fail({ path: 'token-exchange', status: 403, times: 1 })
     await expect(prefetchTokenExchange({ agentId: 'assistant' })).rejects.toMatchObject({ status: 403 })
@@ -89,7 +89,7 @@ describe('a prefetch', () => {
     expect(server.log).toHaveLength(1)
   })
 
-  it('is asked again after a failure, and shared until the client takes it', async () => {
+  it('is retried after a failure, and shared until the client consumes it', async () => {
     const { server } = await startAgentPlatform()
     server.fail({ path: 'agent-config', status: 500, times: 1 })
     await expect(prefetchAgentConfig({ agentId: 'assistant' })).rejects.toThrow('HTTP 500')

@@ -93,7 +93,7 @@ export class TokenManager {
     return this.sharedRefresh()
   }
 
-  /** The new session token, or nothing when the refresh failed. */
+  /** The new session token, or undefined when the refresh failed. */
   refreshBearer(): Promise<string | undefined> {
     return this.refresh().then(
       (response) => response.sess_token,
@@ -156,7 +156,7 @@ export class TokenManager {
 
   private resetExchangeState(): void {
     this.sessToken = this.refreshToken = this.expiresAt = this.lastResponse = undefined
-    // Requests under way run on, but nobody joins them any more
+    // Requests in flight continue, but new callers no longer share them
     this.sharedExchange = singleFlight(() => this.runExchange())
     this.sharedRefresh = singleFlight(() => this.runRefresh())
     this.http.clearAuthorization()

@@ -50,8 +50,8 @@ export class LiveSession {
   }
 
   /**
-   * Call this before waiting, and its result after every wait: it turns true once the session has ended. Work that
-   * went on regardless would open a socket that nobody owns, and that socket would run the page's tools.
+   * Call this before an `await`, and its result after each one: it returns true once the session has ended.
+   * Work that continued regardless would open an orphaned socket, which would run the page's tools.
    */
   watchForEnd(): () => boolean {
     const { generation } = this
@@ -158,7 +158,7 @@ export class LiveSession {
     onTransport(connection)
   }
 
-  /** Runs on a timer, so a failure to send the buffered message has no caller to go to. */
+  /** Runs on a timer, so there is no caller to throw to if sending the buffered message fails. */
   private confirmStream(): void {
     try {
       this.parts.messages.handleConnectionEstablished()

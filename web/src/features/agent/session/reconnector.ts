@@ -7,16 +7,16 @@ const MAX_DELAY_MS = 16_000
 interface Reconnectable {
   hasSession: () => boolean
   isConnected: () => boolean
-  /** Starts the current session again. Reports its own failure, and resolves with whether it worked. */
+  /** Restarts the current session. Reports its own failure, and resolves to whether it worked. */
   restart: () => Promise<boolean>
   giveUp: (details: DisconnectionDetails) => void
 }
 
 export const isOffline = () => !(globalThis.navigator?.onLine ?? true)
 
-/** Decides when a dropped session is tried again: after a backoff, when the network returns, or on wake. */
+/** Decides when to reconnect a dropped session: after a backoff, when the network returns, or on wake. */
 export class Reconnector {
-  /** Counts every transport. Only a wake, the network's return and the session's end reset it. */
+  /** Counts every transport. Reset only on wake, when the network returns, and when the session ends. */
   private connectionAttempts = 0
   private reconnectTimer?: ReturnType<typeof setTimeout>
   private readonly target: Reconnectable
@@ -44,7 +44,7 @@ export class Reconnector {
     clearTimeout(this.reconnectTimer)
   }
 
-  /** The transport is confirmed, so nothing that was waiting for a chance may replace it. */
+  /** The transport is confirmed, so cancel every pending reconnect. */
   standDown(): void {
     this.cancelTimer()
     window.removeEventListener('online', this.boundOnlineHandler)
@@ -80,7 +80,7 @@ export class Reconnector {
     if (!this.target.hasSession()) return
     this.cancelTimer()
     this.connectionAttempts = 0
-    // Stays registered until a transport is confirmed, so that a failed try gets another chance
+    // Stays registered until a transport is confirmed, so that a failed attempt is retried
     this.registerNetworkReconnect()
     void this.target.restart().then((worked) => {
       if (!worked) console.error('[agent] Reconnect after network restore failed')

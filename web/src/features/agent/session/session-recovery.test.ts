@@ -5,7 +5,7 @@ import type { TirsaSDKConfig } from '../index'
 import { createTestClient, eventually, gate } from '../platform.testing'
 import { Reconnector } from './reconnector'
 
-/** A connected client whose timers stand still until the test lets the pending backoff run out. */
+/** A connected client with frozen timers, so that the test decides when the pending backoff elapses. */
 async function connectedClient(config: Partial<TirsaSDKConfig> = {}) {
   const client = await createTestClient(config)
   const session = await client.connect()
@@ -29,8 +29,8 @@ async function connectedClient(config: Partial<TirsaSDKConfig> = {}) {
 const signedIn = { authToken: 'access' }
 const wake = () => document.dispatchEvent(new Event('visibilitychange'))
 
-describe('a dropped line', () => {
-  it('is reconnected, and what was written meanwhile is sent', async () => {
+describe('a dropped connection', () => {
+  it('is reconnected, and the buffered message is sent', async () => {
     const { agent, errors, roundTrip, untilScheduled, passBackoff } = await connectedClient()
     agent.sockets.cut()
     await untilScheduled()
@@ -49,7 +49,7 @@ describe('a dropped line', () => {
     expect(errors).toMatchObject([{ code: 'CONNECTION_ERROR', context: { stage: 'streamChat' } }])
   })
 
-  it('is given up after four longer and longer waits, and tried again on wake', async () => {
+  it('is abandoned after four increasing backoffs, and retried on wake', async () => {
     const { agent, errors, backoffs, next, passBackoff, roundTrip } = await connectedClient()
     agent.sockets.refusals = [1013, 1011, 1011, 1011]
     const gaveUp = next('disconnected')
@@ -87,7 +87,7 @@ describe('a dropped line', () => {
   })
 })
 
-it('starts the session again when there is something to send after a normal close', async () => {
+it('restarts the session when there is something to send after a normal close', async () => {
   const { sdk, agent, session, roundTrip } = await connectedClient()
   agent.sockets.close(1000)
   await eventually(() => expect([sdk.isConnected(), agent.sockets.openCount]).toEqual([false, 0]))
@@ -99,7 +99,7 @@ it('starts the session again when there is something to send after a normal clos
 })
 
 describe('an expired token', () => {
-  it('is refreshed at once, and a refused fresh token only after a pause', async () => {
+  it('is refreshed at once, but only after a delay if the fresh one is rejected too', async () => {
     const { agent, requests, untilScheduled, passBackoff, next } = await connectedClient()
     agent.sockets.refusals = [4401]
     agent.sockets.close(4401)
@@ -166,7 +166,7 @@ describe.each([
   })
 })
 
-it('pauses when a session that it has just read is refused again', async () => {
+it('backs off when a session that it has just read is rejected again', async () => {
   const { agent, untilScheduled } = await connectedClient(signedIn)
   agent.sockets.refusals = [4404, 4404]
   agent.sockets.close(4404)
@@ -174,7 +174,7 @@ it('pauses when a session that it has just read is refused again', async () => {
   expect(agent.sockets.opened).toBe(2)
 })
 
-it('does not hold "session_not_owned" against the next session', async () => {
+it('does not carry "session_not_owned" over to the next session', async () => {
   const { agent, errors, connect, next } = await connectedClient()
   agent.sockets.push({ ev: 'err', data: { code: 'session_not_owned' } })
   expect(await next('error')).toMatchObject({ data: { code: 'session_not_owned' } })
@@ -187,7 +187,7 @@ it.each([
   ['a start', '/vantri/session', null],
   ['a token refresh', 'type=refresh', 4401],
   ['a session recovery', '/vantri/session/', 4404],
-])('opens no socket for %s that is overtaken by endSession', async (_, path, closeCode) => {
+])('opens no socket for %s that is interrupted by endSession', async (_, path, closeCode) => {
   const { sdk, agent, server, errors, requests } = await connectedClient(signedIn)
   const response = gate()
   const before = requests(path).length

@@ -58,7 +58,7 @@ export class SessionRecovery {
     })
   }
 
-  /** Takes over a new transport. Late news of the ones before it changes nothing. */
+  /** Watches a new transport. Late events from earlier transports are ignored. */
   watch(connection: BaseConnection): void {
     const ifCurrent =
       <Args extends unknown[]>(handler: (...args: Args) => void) =>
@@ -79,7 +79,7 @@ export class SessionRecovery {
     connection.on(RESERVED.SESSION_NOT_OWNED, () => this.handleRecovery(OUTCOME.SESSION_NOT_OWNED))
   }
 
-  /** The application starts a session itself, which gives every recovery a fresh chance. */
+  /** The application is starting a session itself, which resets the recovery state. */
   onStartRequested(): void {
     this.unconfirmed.clear()
   }
@@ -94,7 +94,7 @@ export class SessionRecovery {
     if (isOffline() && this.session.isAlive()) this.reconnector.registerNetworkReconnect()
   }
 
-  /** A REST call was answered with 401. The socket holds the same stale token, so it is renewed too. */
+  /** A REST call got a 401. The socket holds the same stale token, so it is renewed too. */
   async onRestUnauthorized(): Promise<string | undefined> {
     const { session, parts } = this
     const token = await parts.resources.refreshBearer()
@@ -118,7 +118,8 @@ export class SessionRecovery {
   }
 
   private onDisconnect(details: DisconnectionDetails): void {
-    // This side forgets a transport before closing it, so a normal close that arrives here is the platform's
+    // The client detaches a transport before closing it, so a normal close that arrives here came from the
+    // platform
     const isNormalClose = details.reason === DisconnectionReason.CLIENT_CLOSED
     if (!isNormalClose) console.warn('[agent] Disconnected from server', details, this.reconnector.attempts)
     const outcome = outcomeForCloseCode(details.code)

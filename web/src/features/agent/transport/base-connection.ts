@@ -17,7 +17,7 @@ export interface ConnectionConfig {
   auth: {
     sessionId: string
     getToken: () => string
-    /** Refreshes the credentials; gives the new session token, or nothing when that failed. */
+    /** Refreshes the credentials. Returns the new session token, or undefined on failure. */
     onUnauthorized?: () => Promise<string | undefined>
   }
   agentId: string
@@ -91,7 +91,7 @@ export abstract class BaseConnection {
     this.mirror?.emit(name, ...args)
   }
 
-  /** Raises every event on this emitter too, after the transport's own listeners. */
+  /** Emits every event on this emitter too, after the transport's own listeners. */
   mirrorEventsTo(emitter: EventEmitter<AgentEventMap>): void {
     this.mirror = emitter
   }

@@ -7,7 +7,7 @@ export const ConnectionType = { SOCKET: 'socket', HTTP_STREAM: 'http_stream' } a
 export type ConnectionType = (typeof ConnectionType)[keyof typeof ConnectionType]
 
 export const ConnectionFactory = {
-  /** The transport starts connecting at once: register its handlers before waiting for anything. */
+  /** The transport starts connecting at once: register its handlers before any `await`. */
   createConnection(type: ConnectionType, config: ConnectionConfig): BaseConnection {
     if (type === ConnectionType.SOCKET) return new WebSocketConnection(config)
     if (type === ConnectionType.HTTP_STREAM) return new SSEConnection(config)

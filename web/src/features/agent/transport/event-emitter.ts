@@ -15,7 +15,7 @@ export class EventEmitter<Events extends ArgumentsByEvent<Events>> {
   }
 
   emit<Name extends keyof Events>(name: Name, ...args: Events[Name]): void {
-    // A copy: a listener that registers itself anew would otherwise be called forever
+    // Iterate over a copy: a listener that re-registers itself would otherwise be called forever
     const listeners = Array.from(this.listeners.get(name) ?? []) as ((...args: Events[Name]) => void)[]
     for (const listener of listeners) listener(...args)
   }

@@ -4,8 +4,8 @@ const OPEN_BRACE = 0x7b
 const CLOSE_BRACE = 0x7d
 
 /**
- * Cuts a stream of text into its top-level JSON objects by matching braces. Whatever stands between them, such as
- * "data:" prefixes, is dropped. The scanner's state is kept between reads, so each character is looked at once.
+ * Splits a text stream into its top-level JSON objects by matching braces. Anything between them, such as
+ * "data:" prefixes, is dropped. The scanner's state is kept between reads, so each character is scanned once.
  */
 export class JsonObjectSplitter {
   private unfinished = ''

@@ -14,7 +14,7 @@ const config = {
   auth: { sessionId: 's', getToken: () => 't' },
 }
 
-it('splits a stream into its objects wherever the reads end', () => {
+it('splits a stream into its objects at any chunk boundary', () => {
   const objects = ['{"a":{"b":[{}]}}', '{"text":"} \\" \\\\"}', '{}']
   const body = `: "comment }\ndata: ${objects[0]}\n\nevent: x\ndata: ${objects[1]}${objects[2]} {"cut off`
   for (let size = 1; size <= body.length; size++) {
@@ -35,7 +35,7 @@ it('reports text that is not JSON without quoting it, and delivers the rest', as
   expect(onError.mock.calls).toMatchObject([[{ message: 'Failed to parse incoming SSE object' }]])
 })
 
-it('delivers nothing more of a reply once the next message has been sent', async () => {
+it('stops delivering a reply once the next message has been sent', async () => {
   const bodies = ['{"ev":"first"}{"ev":"stale"}', '{"ev":"second"}']
   vi.stubGlobal('fetch', async () => new Response(bodies.shift()))
   const connection = new SSEConnection(config)

@@ -86,7 +86,7 @@ function toBase64(blob: Blob): Promise<string> {
       reject(new RecordingError(message, { context: { stage: 'blob_to_base64' } }))
     const reader = new FileReader()
     reader.addEventListener('load', () => {
-      // The type can hold commas of its own, in its list of codecs
+      // The MIME type can contain commas itself, in its list of codecs
       const base64 =
         typeof reader.result === 'string' && reader.result.slice(reader.result.lastIndexOf(',') + 1)
       if (base64) resolve(base64)
@@ -106,7 +106,7 @@ export class AudioManager {
     this.config = { ...DEFAULTS, ...config }
   }
 
-  /** Stopped or cancelled while the microphone is still opening, it resolves without recording. */
+  /** If it is stopped or cancelled while the microphone is still opening, it resolves without recording. */
   async start(
     onAudioData: Recording['onAudioData'],
     onAudioError?: Recording['onAudioError'],

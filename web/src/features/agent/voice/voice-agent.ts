@@ -25,7 +25,7 @@ export interface VoiceCredentials {
 
 type VoiceEndpoints = Pick<ResourceManager, 'getVoiceIceServers' | 'sendVoiceOffer'>
 
-/** What one `connect` has opened. Aborting it ends its negotiation and detaches its listeners. */
+/** The resources of one `connect` call. Aborting it ends its negotiation and detaches its listeners. */
 interface Call {
   ended: AbortController
   microphone?: MediaStream

@@ -1,6 +1,6 @@
 const FFT_SIZE = 256
 
-/** Tells on every display frame whether a stream is louder than a threshold (0 to 255). */
+/** Reports on every animation frame whether a stream is louder than a threshold (0 to 255). */
 export class VoiceAudioAnalyser {
   private context: AudioContext | null = null
   private frame = 0

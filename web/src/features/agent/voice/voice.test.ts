@@ -61,7 +61,7 @@ describe('a voice message', () => {
     expect(track.stop).toHaveBeenCalled()
   })
 
-  it('is dropped by a cancel, and delivered by itself after 15 minutes', async () => {
+  it('is dropped on cancel, and delivered automatically after 15 minutes', async () => {
     slowMicrophone().open()
     vi.useFakeTimers({ now: 5000 })
     const recorder = new AudioManager()
@@ -123,7 +123,7 @@ describe('voice mode', () => {
     expect(track.stop).toHaveBeenCalled()
   })
 
-  it('follows whose turn it is', () => {
+  it('tracks whose turn it is', () => {
     vi.useFakeTimers()
     const start = vi.spyOn(VoiceAudioAnalyser.prototype, 'start').mockImplementation(() => {})
     const states: VoiceAgentState[] = ['listening']

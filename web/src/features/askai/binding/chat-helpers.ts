@@ -9,7 +9,7 @@ export function friendlyErrorMessage(error: unknown): string {
   return typeof serverText === 'string' && serverText ? serverText : error['message']
 }
 
-/** The local time of day, or an empty string for what is not a time. */
+/** The local time of day, or an empty string for an invalid time. */
 export function formatMessageTime(value: Date | number | string | null | undefined): string {
   if (value === null || value === undefined) return ''
   const date = new Date(typeof value === 'string' ? Number(value) || value : value)
@@ -18,7 +18,7 @@ export function formatMessageTime(value: Date | number | string | null | undefin
     : date.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
 }
 
-/** A message made on this side, now. */
+/** A message created locally, stamped with the current time. */
 export const localMessage = (role: ChatRole, content: string, more?: Partial<ChatMessage>): ChatMessage => ({
   id: String(Date.now()),
   role,
@@ -34,7 +34,7 @@ export const answerKeyOf = (messageId: string, toolId: string) => `${toolKeyOf(m
 export const isCardComponent = (component?: string) =>
   component === TIRSA_COMPONENTS.DOCTOR_CARD || component === TIRSA_COMPONENTS.CARD
 
-/** The platform's greeting in one shape, or null when it says nothing. */
+/** Normalises the platform's greeting; null when it is empty. */
 export function toInitialMessage(greeting: AgentGreeting | null | undefined): InitialMessage | null {
   const { text, suggestions } = typeof greeting === 'string' ? { text: greeting } : (greeting ?? {})
   const starters = (suggestions ?? [])

@@ -17,7 +17,7 @@ export const stallingAfter =
     return turn.stall()
   }
 
-/** A stand-in platform, and a page in Node from which chats with it can be opened. */
+/** A stand-in platform, and a fake page in Node from which chats with it can be opened. */
 export async function setUpChats() {
   const platform = await startAgentPlatform()
   const navigator = { onLine: true }

@@ -47,7 +47,7 @@ function onTokenExchange(ctx: AssistantContext, response: TokenExchangeResponse)
   notify(ctx, 'onTokenExchange', response)
 }
 
-/** Resolves with whether the request worked. */
+/** Resolves to whether the request succeeded. */
 async function logged(failureText: string, request: () => Promise<void>): Promise<boolean> {
   try {
     await request()

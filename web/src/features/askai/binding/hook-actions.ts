@@ -3,7 +3,7 @@ import type { AssistantController, ControllerActions } from './controller'
 import type { AssistantStore } from './store/assistant-store'
 import type { ChatMessage } from './store/types'
 
-/** The name in the hook, and the controller's action behind it. */
+/** Maps each name in the hook to the controller's action. */
 const ASSISTANT_ACTION_TABLE = {
   sendMessage: 'sendMessage',
   sendSuggestion: 'sendSuggestion',
@@ -25,7 +25,7 @@ const ASSISTANT_ACTION_TABLE = {
 type Table = typeof ASSISTANT_ACTION_TABLE
 export type HookActions = ReturnType<typeof createHookActions>
 
-/** Actions that keep their identity while controllers come and go. */
+/** Actions whose identity stays stable when the controller is replaced. */
 export function createHookActions(store: AssistantStore, getController: () => AssistantController | null) {
   const forward =
     (name: string, action: keyof ControllerActions) =>

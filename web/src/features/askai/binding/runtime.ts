@@ -1,4 +1,4 @@
-/** What every operation of the binding works on, and the helpers that they share. */
+/** The context that every operation of the binding works on, and their shared helpers. */
 import { isRecord } from '@common/is-record.ts'
 import type {
   AgentSessionRecord,
@@ -36,7 +36,7 @@ export interface StartOptions {
   sessionId?: string
 }
 
-/** A question whose reply has not reached its end. */
+/** A question whose reply has not finished. */
 interface OpenQuestion {
   request: OutgoingMessage
   hasReplyBegun: boolean
@@ -60,7 +60,7 @@ export interface AssistantRuntime {
   connectStartedAt: number | null
   /** A session was started and not ended: the agent client reconnects it by itself. */
   hasLiveSession: boolean
-  /** A refused chat was replaced automatically, and the new one has not connected yet. */
+  /** A rejected chat was replaced automatically, and the new one has not connected yet. */
   isReplacingRefusedChat: boolean
   isMicrophoneOpening: boolean
   /** A dictation is running, or has stopped and its clip is still being encoded. */
@@ -78,7 +78,7 @@ export interface AssistantContext {
   /** The provider's latest callbacks. Call them through `notify`. */
   callbacks: () => AssistantCallbacks
   getTools: () => readonly ClientToolDefinition[]
-  /** Operations that the modules below them call, which importing would make circular. */
+  /** Operations that lower-level modules call. Importing them directly would create a cycle. */
   actions: {
     retry: () => Promise<void>
     replaceRefusedChat: () => void
@@ -183,7 +183,9 @@ export function stopWaiting(ctx: AssistantContext): void {
 
 type Remedy = { canRetry: boolean } | { needsNewSession: true }
 
-/** Shows a failure in the chat, which frees the composer. A reply that goes on after all clears it again. */
+/**
+ * Shows a failure in the chat, which unblocks the composer. It is cleared if the reply continues after all.
+ */
 export function reportAssistantError(
   ctx: AssistantContext,
   error: AssistantErrorInfo,
@@ -194,7 +196,7 @@ export function reportAssistantError(
   notify(ctx, 'onError', error)
 }
 
-/** The chat cannot go on; only a new one helps. */
+/** The chat cannot continue; the user must start a new one. */
 export function closeChat(ctx: AssistantContext): void {
   stopWaiting(ctx)
   ctx.store.setState({ error: null, connectionStatus: 'not_connected', needsNewSession: true })

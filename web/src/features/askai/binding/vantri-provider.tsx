@@ -24,7 +24,9 @@ function createBinding(options: AssistantStoreOptions) {
 
 export const BindingContext = createContext<ReturnType<typeof createBinding> | null>(null)
 
-/** One chat with an agent, for `useVantri`. Only a new `agentId`, `environment` or `authToken` starts it anew. */
+/**
+ * One chat with an agent, for `useVantri`. Only a new `agentId`, `environment` or `authToken` restarts it.
+ */
 export function VantriProvider(props: VantriProviderProps) {
   const [sessionId] = useState(props.sessionId)
   return <AgentBinding key={props.agentId} {...props} sessionId={sessionId} />

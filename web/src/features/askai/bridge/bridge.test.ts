@@ -22,7 +22,7 @@ const store = useAppStore.getState
 const document = (document_id: string, more?: Partial<SessionDocument>) =>
   ({ document_id, document_name: '', status: 'success', content: null, lang: '', ...more }) as SessionDocument
 
-it('is ready once the session and its documents have loaded, and keeps a save that overtook a read', async () => {
+it('is ready once the session and its documents have loaded, and keeps a save made during a read', async () => {
   const read = gate()
   vi.mocked(fetchDocumentMarkdown).mockImplementation(async (_, id) => {
     await read.opened

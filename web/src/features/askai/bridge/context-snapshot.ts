@@ -11,7 +11,7 @@ export interface ReadableNote {
   access: 'read' | 'write'
 }
 
-/** What a new chat starts with. It travels to the agent platform as it is, hence the snake case. */
+/** What a new chat starts with. It is sent to the agent platform as is, hence the snake case. */
 export interface AskAiContextSnapshot {
   session_id: string
   patient: ReturnType<typeof patientSummary>

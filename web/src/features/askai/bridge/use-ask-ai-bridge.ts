@@ -30,7 +30,7 @@ export interface AskAiBridge {
 
 export function useAskAiBridge(sessionId: string): AskAiBridge {
   const isOpen = useStore(askAiPanelStore, (state) => state.isOpen)
-  // Until its details are in, a session's conversation is unknown, and a new chat would replace it
+  // Until its details have loaded, a session's conversation is unknown, and a new chat would replace it
   const isKnown = useSession(sessionId, (session) => session !== undefined && !session.ui.loading)
   const isReady = useDocumentsLoaded(sessionId, isOpen) && isKnown
   const activeNote = useSession(sessionId, useShallow(activeNoteOf))

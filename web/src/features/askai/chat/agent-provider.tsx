@@ -20,7 +20,7 @@ interface AskAiAgentProviderProps {
   children: ReactNode
 }
 
-/** Whether the host has answered for its tokens, with which it signs this page's requests. */
+/** Whether the host has reported on its tokens, which it adds to this page's requests. */
 function useHostTokenGate(): boolean {
   const authTokens = useAuthTokens()
   const [hasAnswered, setHasAnswered] = useState(false)

@@ -9,7 +9,7 @@ function save(sessionId: string, characters: number) {
 }
 const kept = (...ids: string[]) => ids.filter((id) => sessionStorage.getItem(`chat:${id}`) !== null)
 
-it('drops the chats written longest ago to stay under a million characters', () => {
+it('evicts the least recently written chats to stay under a million characters', () => {
   for (const id of ['a', 'b', 'a', 'c']) save(id, 400_000)
   expect(kept('a', 'b', 'c')).toEqual(['a', 'c'])
   save('c', 1_000_001)

@@ -3,7 +3,7 @@ import { AskAiComposer } from './chrome/composer'
 import { AskAiThinkingStatus } from './chrome/thinking-status'
 import { AskAiThread } from './chrome/thread'
 
-/** Stands in for the chat until the session's documents have loaded. */
+/** A placeholder for the chat until the session's documents have loaded. */
 export function AskAiPreparingPanel({ sessionId, canDictate }: { sessionId: string; canDictate: boolean }) {
   const blocked = (event: string) => () => logAskAiEvent(event, sessionId, { reason: 'preparing' })
   return (

@@ -46,7 +46,7 @@ it('starts no chat until the shortcut opens it, and leaves a claimed shortcut al
   expect(document.activeElement).toBe(composer())
 })
 
-it('shows a starter by its label, keeps the draft while busy, and is free again after Stop', async () => {
+it('shows a starter by its label, keeps the draft while busy, and is unblocked after Stop', async () => {
   const { agent } = await renderPanel()
   agent.replyWith(stallingAfter('Reading'), saying('Done.'))
   await userEvent.click(await button('Make a PDF'))
@@ -62,7 +62,7 @@ it('shows a starter by its label, keeps the draft while busy, and is free again 
   await screen.findByText('Done.')
 })
 
-it('replaces a closed chat by a new one, which does not make the next session’s chat a new one too', async () => {
+it('replaces a closed chat with a new one, without forcing a new chat in the next session', async () => {
   const { agent, showSession } = await renderPanel()
   agent.replyWith(saying('About one.'))
   await ask('Hello')
@@ -106,7 +106,7 @@ it('keeps a card under the reply that made it, and says when its file is gone', 
   expect(document.querySelector('img')).toBeNull()
 })
 
-it('loads a card’s picture only from a host that the settings name', async () => {
+it('loads a card’s image only from a host listed in the settings', async () => {
   const { agent } = await renderPanel()
   vi.spyOn(settings, 'agentPictureHosts', 'get').mockReturnValue('a.test, qr.test')
   const domain = settings.makerDomain

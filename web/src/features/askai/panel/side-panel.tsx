@@ -38,7 +38,7 @@ function Panel({ sessionId }: { sessionId: string }) {
         <AskAiPanelHeader isOnline={isOnline} shortcutLabel={askAiShortcutLabel()} onCollapse={collapse} />
       }
     >
-      {/* A fault in the chat must not take the note, or a running recording's screen, with it */}
+      {/* An error in the chat must not crash the note, or a running recording's screen */}
       <ErrorBoundary key={sessionId} fallback={failed}>
         <SessionChat sessionId={sessionId} isOpen={isOpen} />
       </ErrorBoundary>
@@ -46,7 +46,7 @@ function Panel({ sessionId }: { sessionId: string }) {
   )
 }
 
-/** The chat starts when the panel is open and the session is ready. From then on it stays. */
+/** The chat starts when the panel is open and the session is ready. From then on it stays mounted. */
 function SessionChat({ sessionId, isOpen }: { sessionId: string; isOpen: boolean }) {
   const bridge = useAskAiBridge(sessionId)
   const config = useAgentPanelConfig(sessionId)

@@ -13,7 +13,7 @@ export function AskAiTabBarButton({ sessionId }: { sessionId: string }) {
     logAskAiEvent('open_requested', sessionId, { source: 'tab_toggle' })
     open()
   }
-  // Read as the panel closes: it turns inert, which would leave a keyboard user's focus nowhere
+  // Read as the panel closes: it becomes inert, so a keyboard user would lose the focus
   const takesFocus = document.activeElement?.matches('[data-slot=ask-ai-panel] :focus-visible')
   return (
     <AskAiLauncher

@@ -10,7 +10,7 @@ export interface AgentPanelConfig {
   allowsFiles: boolean
 }
 
-/** Until the agent's configuration arrives, and for good when it cannot be read. */
+/** Used until the agent's configuration arrives, and permanently if it cannot be read. */
 const DEFAULTS: AgentPanelConfig = { allowsAudio: true, allowsFiles: false }
 
 export function useAgentPanelConfig(sessionId: string): AgentPanelConfig {

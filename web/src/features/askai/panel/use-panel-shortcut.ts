@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { logAskAiEvent } from '@/core/telemetry'
 import { askAiPanelStore } from '../panel-store'
 
-/** Ctrl+I or ⌘I toggles the panel. The note editor takes the same keys for italics, and has first claim. */
+/** Ctrl+I or ⌘I toggles the panel. The note editor uses the same keys for italics, and takes priority. */
 export function usePanelShortcut(sessionId: string): void {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {

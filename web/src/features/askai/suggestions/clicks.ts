@@ -1,4 +1,5 @@
-// What a press on Accept or Dismiss does, wherever the button is: log, act, report a refusal, move the focus on.
+// Handles Accept and Dismiss, wherever the button is: logs, applies, reports a refusal, and moves the focus
+// on.
 
 import type { Editor } from '@tiptap/core'
 import {

@@ -8,10 +8,12 @@ import type { AskAiSuggestion } from './types'
 
 const loadCard = () => import('./card/suggestion-card')
 
-/** It brings a markdown renderer along, which a note without suggestions does not need. */
+/** It imports a markdown renderer, which a note without suggestions does not need. */
 const AskAiSuggestionCard = onDemand(async () => (await loadCard()).AskAiSuggestionCard)
 
-/** Await it before adding suggestions, so that their cards are drawn by the time the note scrolls to them. */
+/**
+ * Await it before adding suggestions, so that their cards are rendered by the time the note scrolls to them.
+ */
 export async function preloadSuggestionCards(): Promise<void> {
   AskAiSuggestionCard.preload()
   await loadCard()
@@ -43,7 +45,7 @@ function destroyCard(element: HTMLElement): void {
   queueMicrotask(() => root?.unmount())
 }
 
-/** Holds a note's pending suggestions, and draws a card for each that is not shown in a table. */
+/** Holds a note's pending suggestions, and renders a card for each that is not shown in a table. */
 export const askAiSuggestions = Extension.create({
   name: 'askAiSuggestions',
   addProseMirrorPlugins() {

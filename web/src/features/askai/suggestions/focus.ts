@@ -32,7 +32,7 @@ function isTyping(): boolean {
   return field instanceof HTMLElement && (field.isContentEditable || field.matches('input, textarea'))
 }
 
-/** Waits two frames, by when React has drawn the card or strip. */
+/** Waits two frames, by which time React has rendered the card or strip. */
 function reveal(editor: Editor, id: string, focus: boolean): void {
   requestAnimationFrame(() =>
     requestAnimationFrame(() => {
@@ -66,7 +66,7 @@ function scrollToCentre(element: Element): void {
     },
     options,
   )
-  // No scroll ends if none was needed
+  // No scrollend event fires if no scroll was needed
   setTimeout(stop, LONGEST_SCROLL_MS)
   scroll()
 }

@@ -4,7 +4,7 @@ import { cellText, cellTextOf } from '@/features/note/blocks'
 import { isEmptyRange, rangesOverlap } from './note-edits'
 import type { AskAiSuggestion, GuardTarget, Range, SuggestionGuard } from './types'
 
-/** Every guard is checked on every key, and nearly all nodes outlive a key. */
+/** Every guard is checked on every keystroke, and nearly all nodes are unchanged by one. */
 const serialised = new WeakMap<Node, string>()
 
 function serialise(node: Node): string {
@@ -21,7 +21,7 @@ export function guardFingerprint(doc: Node, { from, to, mode, keys = [] }: Guard
   const node = doc.nodeAt(from)
   if (!node) return undefined
   const { type, attrs } = node
-  // A row that was made for an ordinary table no longer lines up once a column has come or gone
+  // A row that was made for an ordinary table no longer lines up once a column has been added or removed
   if (mode === 'node') return `node:${type.name}${type.name === 'table' ? node.firstChild?.childCount : ''}`
   if (mode === 'title')
     return type.name === 'sectionBlock' ? `title:${cellText(attrs.displayName)}` : undefined
@@ -43,7 +43,7 @@ const tracksPlaceOnly = ({ mode }: GuardTarget) => mode === 'node' || mode === '
 export const guardsOverlap = (a: GuardTarget, b: GuardTarget) =>
   !tracksPlaceOnly(a) && !tracksPlaceOnly(b) && rangesOverlap(a, b)
 
-/** Carries a suggestion through a change of the document. Undefined when the change has touched its target. */
+/** Maps a suggestion through a document change. Undefined when the change has touched its target. */
 export function remapSuggestion(
   suggestion: AskAiSuggestion,
   mapping: Mappable,

@@ -4,7 +4,7 @@ import { Decoration, DecorationSet, type DecorationAttrs } from '@tiptap/pm/view
 import { remapSuggestion } from './guards'
 import type { AskAiSuggestion, SuggestionKind, TableSuggestionKind } from './types'
 
-/** Travels as transaction meta under the plugin's key. Added suggestions refer to the transaction's result. */
+/** Sent as transaction meta under the plugin's key. Added suggestions refer to the transaction's result. */
 export type SuggestionAction =
   | { type: 'add'; items: readonly AskAiSuggestion[]; superseded: readonly string[] }
   | { type: 'remove'; ids: readonly string[] }
@@ -12,7 +12,7 @@ export type SuggestionAction =
 interface AskAiSuggestionsState {
   /** In order of arrival. */
   items: readonly AskAiSuggestion[]
-  /** What the last transaction made invalid. */
+  /** The suggestions that the last transaction invalidated. */
   withdrawn: readonly AskAiSuggestion[]
   decorations: DecorationSet
 }

@@ -1,4 +1,4 @@
-// What the clinical tables read of the pending suggestions. The handlers act on what is pending at the click.
+// The clinical tables' access to the pending suggestions. The handlers act on what is pending at click time.
 
 import type { Editor } from '@tiptap/core'
 import { useMemo, useSyncExternalStore } from 'react'
@@ -26,8 +26,9 @@ export interface CellSuggestionHandlers {
 }
 
 /**
- * A note can have hundreds of rows, so one listener per editor watches for them all. It wakes the views when a table's
- * suggestion comes, goes or loses a column, but not when typing merely shifts its position.
+ * A note can have hundreds of rows, so one listener per editor watches for them all. It notifies the views
+ * when a table's suggestion is added, is removed or loses a column, but not when typing merely shifts its
+ * position.
  */
 function watchTableSuggestions(editor: Editor) {
   const changed = new Listeners()

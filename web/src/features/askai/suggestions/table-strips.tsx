@@ -22,7 +22,7 @@ const chip =
 interface SuggestedValuesStripProps {
   columns: readonly OrderedColumn[]
   pending: Readonly<Record<string, string>>
-  /** Names the strip of a suggested row, so that the focus can move to it. */
+  /** Identifies the strip of a suggested row, so that the focus can move to it. */
   suggestionId?: string
   heading?: string
   acceptAllLabel?: string

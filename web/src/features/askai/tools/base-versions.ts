@@ -22,7 +22,7 @@ const ORDER_UNPROVEN =
 const SECTIONS_CHANGED =
   'These sections changed since you read them. Here they are now; redo the edit on them.'
 
-/** Compiles and plans an edit, provided that what it touches is still as the agent has read it. */
+/** Compiles and plans an edit, provided that what it touches is unchanged since the agent read it. */
 export function checkBaseVersions(
   context: PlanContext & { documentId: string },
   input: EditNoteInput,
@@ -40,7 +40,7 @@ export function checkBaseVersions(
     ops = compilePatchOps(input.ops, sections)
     plan = planNoteEdits(context, ops)
   } catch (error) {
-    // An operation that no longer fits is best answered with the note as it is now
+    // If an operation no longer applies, the most useful reply is the note as it is now
     const given = [...givenSectionVersions(input, sections, ops)]
     const holds = ([key, version]: [string, unknown]) =>
       sections.some((section) => section.key === key && section.version === version)
@@ -57,7 +57,7 @@ export function checkBaseVersions(
   return { ops, plan }
 }
 
-/** The request's tests for a string, by their place among the operations. */
+/** The request's `test` operations with a string value, by operation index. */
 const stringTests = ({ ops }: EditNoteInput) =>
   listOrEmpty(ops)
     .map(recordOrEmpty)

@@ -97,7 +97,7 @@ describe('text', () => {
 describe('tables', () => {
   const drugs = (note: ReturnType<typeof openNote>) => note.attrs('medicationRow').map((row) => row.drug_name)
 
-  it('makes one suggestion of the changes to a row, with normalised values', async () => {
+  it('merges the changes to a row into one suggestion, with normalised values', async () => {
     const note = openNote(sample('prescription'))
     const result = await note.edit(
       inPayload('replace', 'rows/0/frequency', { value: 'bd' }),
@@ -151,14 +151,14 @@ describe('tables', () => {
     expect(drugs(note)).toEqual(['A', 'B', 'C'])
   })
 
-  it('counts rows as they were read', async () => {
+  it('indexes rows as they were read', async () => {
     const note = openNote(sample('prescription'))
     await note.edit(addRow({ drug_name: 'New' }, '0'), inPayload('remove', 'rows/1'))
     note.accept()
     expect(drugs(note)).toEqual(['New', 'Paracetamol 650 mg'])
   })
 
-  it("offers the removal of a table's only row as that of its section", async () => {
+  it("offers to remove the section when its table's only row is removed", async () => {
     const note = openNote(sample('procedures'))
     expect(summariesOf(await note.edit(inPayload('remove', 'rows/0')))).toEqual([
       'Remove section "Past Procedures"',

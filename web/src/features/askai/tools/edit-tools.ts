@@ -36,7 +36,7 @@ interface RemoveSectionInput {
   base_version: string
 }
 
-/** Nothing waits after this, so that all positions refer to one state of the document. */
+/** No `await` may follow this, so that all positions refer to one state of the document. */
 async function openTarget(sessionId: string, documentId: string, { signal, requestId }: ClientToolContext) {
   await preloadSuggestionCards()
   const target = await resolveTargetNote(sessionId, documentId, signal)

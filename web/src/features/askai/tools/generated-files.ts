@@ -9,7 +9,9 @@ interface GeneratedFile {
 const MAX_FILES = 10
 const generatedFileStore = new Map<string, GeneratedFile>()
 
-/** Returns the link by which the agent refers to the file. The oldest file makes room. */
+/**
+ * Returns the link by which the agent refers to the file. The oldest file is evicted when the store is full.
+ */
 export function storeFile(file: GeneratedFile): string {
   const link = `scribe-file://${crypto.randomUUID().slice(0, 8)}/${file.name}`
   generatedFileStore.set(link, file)

@@ -79,7 +79,7 @@ function isRunStarted(streamKey: string): boolean {
   return hasAgentRun(streamKey) && (phase !== 'connecting' || !!state.document_id)
 }
 
-/** Also ends at the time limit and on abort. */
+/** Also ends on timeout and on abort. */
 function waitForRunStart(streamKey: string, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (signal.aborted || isRunStarted(streamKey)) return resolve()

@@ -6,7 +6,7 @@ export async function getPatientContext(sessionId: string) {
   const markdown = await readContextMarkdown(sessionId)
   return {
     patient: patientSummary(sessionOf(sessionId)?.patient_details),
-    // The agent checks medicines against these notes, and must not take unread ones for "no allergies"
+    // The agent checks medicines against these notes, and must not mistake a failed read for "no allergies"
     context_note: {
       document_id: 'context',
       markdown: markdown ?? '',

@@ -1,5 +1,5 @@
 import type { SessionPatient } from '@/core/store'
 
-/** The patient as the assistant is told about them. */
+/** The patient details that are given to the assistant. */
 export const patientSummary = (patient: SessionPatient | null | undefined) =>
   patient ? { name: patient.username, age: patient.age, sex: patient.biologicalSex } : null

@@ -107,7 +107,7 @@ it('reads closed notes, the context and the transcript from the store', async ()
   await expect(read({ document_id: 'records' })).rejects.toMatchObject({ code: 'no_active_document' })
 })
 
-it('tells a context that could not be read from an empty one', async () => {
+it('distinguishes an unreadable context from an empty one', async () => {
   openNote()
   expect(await getPatientContext(SESSION)).toEqual({
     patient: null,

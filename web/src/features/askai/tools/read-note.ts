@@ -39,7 +39,7 @@ interface NoteName {
 }
 
 interface NoteContent {
-  /** Of the whole note, also when only some sections are listed. */
+  /** The version of the whole note, even when only some sections are listed. */
   version: string
   mounted: boolean
   sections: AgentSection[]
@@ -128,7 +128,7 @@ export function readMountedNote(editor: Editor, sectionKeys: readonly string[] =
   }
 }
 
-/** Else the agent would address the first section that it was given as /sections/0. */
+/** Otherwise the agent would address the first section that it was given as /sections/0. */
 function indexNotice(listed: AgentSection[], all: AgentSection[]): string {
   const paths = listed.map((section) => `"${section.key}" is /sections/${all.indexOf(section)}`)
   return `Paths in edit_note count every section of the note: ${paths.join(', ')}.`

@@ -88,7 +88,7 @@ describe('versions', () => {
     expect((await edit({ ops, base_versions: { a: 'old' } })).suggestions).toHaveLength(1)
   })
 
-  it('answers with the sections that changed', async () => {
+  it('replies with the sections that changed', async () => {
     const { test, read } = changedNote()
     const ops = [test(0), test(1), replaceWords('one', 'two'), replaceWords('one', 'two', 1)]
     await expect(edit({ ops })).rejects.toMatchObject(stale(/^These sections changed/, 'b'))
@@ -100,13 +100,13 @@ describe('versions', () => {
     )
   })
 
-  it('explains an operation that no longer fits by the change', async () => {
+  it("blames the doctor's change for an operation that no longer applies", async () => {
     const { test } = changedNote()
     const ops = [test(1), replaceWords('one more', 'none', 1)]
     await expect(edit({ ops })).rejects.toMatchObject(stale(/^The note changed/, 'a', 'b'))
   })
 
-  it('follows an earlier move with the index of a version test', async () => {
+  it("resolves a version test's index after an earlier move", async () => {
     const { note, test } = changedNote()
     const ops = [move, test(1, 0), replaceWords('one', 'two', 1)]
     expect((await edit({ ops, base_version: noteVersion(note.sections()) })).suggestions).toHaveLength(2)

@@ -15,7 +15,7 @@ const rename = (index: number, value: string) => ({
 const prescription = (...rows: object[]) => section('Rx', 'MEDICATION_TABLE', { rows })
 
 describe('while the doctor types', () => {
-  it('follows typing elsewhere, and is withdrawn by typing in its own paragraph', async () => {
+  it('survives typing elsewhere, and is withdrawn by typing in its own paragraph', async () => {
     const log = vi.spyOn(telemetry, 'log')
     onTestFinished(() => log.mockRestore())
     const note = openNote(narrative('a', 'first\n\nsecond\n\nthird'))
@@ -52,7 +52,7 @@ describe('while the doctor types', () => {
 })
 
 describe('accepting', () => {
-  it('is one undo step, marks the section and saves; adding and dismissing are neither', async () => {
+  it('is one undo step, marks the section and saves; adding and dismissing do none of that', async () => {
     const note = openNote(narrative('a', 'one'), narrative('b', 'two'), narrative('c', 'three'))
     const texts = () => note.editor.state.doc.textContent
     note.typeBefore('one', '<')

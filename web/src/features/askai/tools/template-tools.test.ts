@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { clinicalNotesId } from '@services/sample/templates.ts'
 import type { SessionContent, SessionDocument } from '@/core/store'
-// Compiled here, since on a busy machine that would use up the first test's time
+// Preloaded, since on a busy machine the import would use up the first test's timeout
 import './new-note-tools'
 
 const SESSION = 'session'

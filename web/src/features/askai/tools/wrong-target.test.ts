@@ -31,7 +31,7 @@ function changeMedicine(note: Note, patch: object) {
 }
 
 describe('section indexes', () => {
-  it('are stale once the doctor has moved a section, although no version has changed', async () => {
+  it('are stale once the doctor has moved a section, even though no version has changed', async () => {
     const note = openNote(narrative('a', 'None'), narrative('b', 'None'))
     const { sections } = await readNote(SESSION, {}, toolCall())
     const base_versions = Object.fromEntries(sections.map(({ key, version }) => [key, version]))
@@ -48,7 +48,7 @@ describe('section indexes', () => {
     expect((await edit()).suggestions).toMatchObject([{ section_key: 'b' }])
   })
 
-  it('are told to an agent that reads only some sections', async () => {
+  it('are reported to an agent that reads only some sections', async () => {
     openNote(narrative('a', 'one'), narrative('b', 'two'))
     const { notice } = await readNote(SESSION, { section_keys: ['b'] }, toolCall())
     expect(notice).toContain('"b" is /sections/1')
@@ -153,7 +153,7 @@ it('renames the label of a pair, not the same words in another value', async () 
   expect(note.payload()).toEqual({ items: [{ key: 'Pressure', value: '120/80' }, items[1]] })
 })
 
-it('keeps the code of a diagnosis that only changes its place', async () => {
+it('keeps the code of a diagnosis that only moves', async () => {
   const rows = ['Asthma', 'Gout'].map((diagnosis) => ({ diagnosis, diagnosis_id: `id-${diagnosis}` }))
   const note = openNote(section('Dx', 'DIAGNOSIS', { rows }))
   await note.edit(inPayload('remove', 'rows/0'), inPayload('add', 'rows/-', { value: { diagnosis: 'Flu' } }))

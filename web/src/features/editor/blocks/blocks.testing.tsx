@@ -12,7 +12,7 @@ import { moveCaretToNodeEnd } from '../editing/transactions'
 import { slashCommand } from '../insert/slash-command'
 import { buildNoteEditorExtensions } from '../schema/note-extensions'
 
-/** Answers from the stand-in catalogue. `before` may delay an answer. */
+/** Serves the stand-in catalogue. `before` may delay a response. */
 export function serveCatalogue(before: (url: URL) => Promise<void> | void = () => {}): void {
   const { routes = [] } = medicalDatabase()
   setTransport({

@@ -5,7 +5,7 @@ import { runCommand, type ExecCommand } from './commands'
 const START_UP_MS = 50
 const RECENT_POINTER_MS = 100
 
-/** Menus and lists that belong to an editor but are drawn on the page's body. */
+/** Menus and lists that belong to an editor but are rendered in the document body. */
 const POPUPS = '[data-editor-popup], [data-option-list]'
 
 interface ActivityListener {
@@ -14,7 +14,7 @@ interface ActivityListener {
   onFocusChange(focused: boolean): void
 }
 
-/** Tells the doctor's edits from the program's, and notices when the doctor leaves the editor. */
+/** Distinguishes the doctor's edits from programmatic ones, and detects when the doctor leaves the editor. */
 export class EditorActivity {
   private editor: Editor | null = null
   private container: HTMLElement | null = null
@@ -45,7 +45,7 @@ export class EditorActivity {
       wrapper.addEventListener(type, this.endStartUp, options)
     container.addEventListener('focusout', () => this.isBlurSuppressed || this.checkLeaving(), options)
     container.addEventListener('mousedown', this.focusEndFromBelow, options)
-    // A press on something that takes no focus, or past an open menu, leaves the editor too
+    // A press on a non-focusable element, or outside an open menu, also leaves the editor
     const onPress = ({ target }: Event) => {
       const isOutside = target instanceof Element && !wrapper.contains(target) && !target.closest(POPUPS)
       if (isOutside && this.isFocused) this.blur()
@@ -109,7 +109,7 @@ export class EditorActivity {
     if (activeElement instanceof HTMLElement && this.container?.contains(activeElement)) activeElement.blur()
   }
 
-  /** The blank page under a short note is a place to write too. */
+  /** Clicking the blank space under a short note also starts typing. */
   private focusEndFromBelow = (event: MouseEvent): void => {
     const { editor, container } = this
     if (
@@ -147,7 +147,7 @@ export class EditorActivity {
     const hasFocus = this.isFocused || this.holdsFocus()
     const isByDoctor =
       hasFocus || this.isRunningCommand || performance.now() - this.lastPointerAt < RECENT_POINTER_MS
-    // Plugins tidy the document after a mere click, which is no edit
+    // Plugins tidy the document after a mere click, which is not an edit
     if (transaction.getMeta(userEdit) !== true && !(transaction.docChanged && isByDoctor)) return
     this.listener?.onChange()
     // No blur will follow an edit that was made without the focus
@@ -156,7 +156,7 @@ export class EditorActivity {
 
   private holdsFocus = () => this.container?.contains(document.activeElement) ?? false
 
-  /** Waits a turn, so that focus moving between the editor and its own fields does not count as leaving. */
+  /** Waits a tick, so that focus moving between the editor and its own fields does not count as leaving. */
   private checkLeaving(): void {
     clearTimeout(this.leaveCheck)
     this.leaveCheck = setTimeout(() => {

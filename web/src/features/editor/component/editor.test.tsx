@@ -9,7 +9,7 @@ import { clickInto, leave, openEditor, typeAtEnd } from '../editor.testing'
 const narrative = sectionOf('NARRATIVE', { markdown: 'Rest' })
 
 describe('change reports', () => {
-  it('come for typing, and not for a click', async () => {
+  it('fire for typing, but not for a click', async () => {
     const { editor, onChange, onBlur } = await openEditor([narrative, sectionOf('IP_ADMISSION', {})])
     await clickInto(editor)
     await act(async () => void editor.commands.setTextSelection(editor.state.doc.content.size - 10))
@@ -32,7 +32,7 @@ describe('change reports', () => {
     expect(onChange).toHaveBeenCalledTimes(count)
   })
 
-  it('come for a toolbar command while the editor has no focus', async () => {
+  it('fire for a toolbar command while the editor has no focus', async () => {
     const { onChange } = await openEditor([narrative])
     fireEvent.click(screen.getByRole('button', { name: 'Bullet List' }))
     expect(onChange).toHaveBeenCalledOnce()
@@ -90,7 +90,7 @@ describe('JSON that the schema cannot read', () => {
 })
 
 describe('the clipboard', () => {
-  it('takes copied words without their section’s title', async () => {
+  it('copies words without their section’s title', async () => {
     const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown: 'If SpO2 <92% admit' })])
     expect(editor.view.serializeForClipboard(editor.state.doc.slice(5, 14, true)).text).toBe('SpO2 <92%')
   })
@@ -100,7 +100,7 @@ describe('the clipboard', () => {
     ['Hb <lower limit>\nnext ', 'Hb <lower limit>\nnextRest'],
     ['500 mg * 3 * 7 days ', '500 mg * 3 * 7 days Rest'],
     ['<p>10<sup>9</sup></p>', '10^9Rest'],
-  ])('pastes %j without losing a sign', async (text, result) => {
+  ])('pastes %j without losing a symbol', async (text, result) => {
     const { editor } = await openEditor([narrative])
     const clipboardData = new DataTransfer()
     clipboardData.setData(text.startsWith('<') ? 'text/html' : 'text/plain', text)
@@ -129,7 +129,7 @@ it.each([
   ['500 mg * 3 ', '*', '500 mg * 3 *'],
   ['_ mg for ', '_', '_ mg for _'],
   ['take *with food', '*', 'take with food'],
-])('types after %j the sign %j, which only ends italics next to a word', async (text, sign, result) => {
+])('after %j, types %j, which closes italics only next to a word', async (text, sign, result) => {
   const { editor } = await openEditor([{ type: 'paragraph', content: [{ type: 'text', text }] }])
   const { view } = editor
   const end = text.length + 1

@@ -22,10 +22,10 @@ export interface TiptapWysiwygEditorProps extends EditorSetup {
   onFocusChange?: (focused: boolean, exec: ExecCommand) => void
   onEditorReady?: (editor: Editor) => void
   showToolbar?: boolean
-  /** Drawn between the toolbar and the text. */
+  /** Rendered between the toolbar and the text. */
   toolbarActions?: ReactNode
   favouriteNote?: FavouriteNoteStarProps
-  /** For the box around the text, which brings its own margins. */
+  /** For the box around the text, which has its own margins. */
   className?: string
   ref?: Ref<NoteEditorHandle>
 }

@@ -19,7 +19,7 @@ export interface EditorSetup {
 
 const unreadableEditors = new WeakSet<Editor>()
 
-/** Creates the editor once, from the first render's setup. There is none for content that can't be read. */
+/** Creates the editor once, from the first render's setup. No editor is created for unreadable content. */
 export function useCreatedEditor(
   setup: EditorSetup,
   exec: ExecCommand,
@@ -45,7 +45,8 @@ function editorOptions(
     ],
     editorProps: {
       attributes: { class: 'scribe-editor', role: 'textbox', 'aria-label': 'Note', 'aria-multiline': 'true' },
-      // Keeps the caret clear of the sticky toolbar and of what floats over the note's foot
+      // Keeps the caret clear of the sticky toolbar and of the controls that float over the bottom of the
+      // note
       scrollThreshold: { top: 56, bottom: 72, left: 0, right: 0 },
       scrollMargin: { top: 64, bottom: 80, left: 5, right: 5 },
     },

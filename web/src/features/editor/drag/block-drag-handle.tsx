@@ -9,7 +9,7 @@ import { findDragTarget, handlePosition, type DragTarget } from './drag-target'
 
 const DRAG_THRESHOLD = 4
 
-/** The grip beside the section or heading under the pointer, by which it is dragged to another place. */
+/** The drag handle beside the section or heading under the pointer. */
 export function BlockDragHandle({ editor, onMoved }: { editor: Editor; onMoved: () => void }) {
   const ref = useRef<HTMLButtonElement>(null)
   const latestOnMoved = useLatest(onMoved)
@@ -56,7 +56,7 @@ function connectHandle(editor: Editor, handle: HTMLElement, onMoved: () => void)
     try {
       handle.setPointerCapture(press.pointerId)
     } catch {
-      // The window's listeners follow the pointer without a capture too
+      // The window's listeners track the pointer even without pointer capture
     }
     const following = new AbortController()
     const follow = (
@@ -116,7 +116,7 @@ function connectHandle(editor: Editor, handle: HTMLElement, onMoved: () => void)
   handle.addEventListener('pointerdown', onPress, options)
   window.addEventListener('scroll', hide, { ...options, capture: true })
 
-  // Measures in the frame, where the layout is due anyway, and not after each key
+  // Measures in the frame, where the layout is due anyway, and not after each keystroke
   let frame = 0
   const onUpdate = () => {
     cancelAnimationFrame(frame)

@@ -17,7 +17,7 @@ interface Point {
 /** Pixels per frame at a depth into the band. */
 const autoScrollSpeed = (depth: number) => Math.ceil(MAX_SCROLL_STEP * Math.min(1, depth / SCROLL_BAND) ** 2)
 
-/** One drag, from the moment the pointer has left its press until the drop or the cancel. */
+/** One drag, from the first pointer movement after the press until the drop or the cancel. */
 export class BlockDrag {
   private readonly editor: Editor
   private readonly doc: Node
@@ -31,7 +31,7 @@ export class BlockDrag {
   private frame = 0
   private isOver = false
 
-  /** Undefined when the target's element no longer stands for a node. */
+  /** Undefined when the target's element no longer maps to a node. */
   static start(editor: Editor, target: DragTarget, pointer: Point): BlockDrag | undefined {
     const { block } = target
     const parent = block.parentNode

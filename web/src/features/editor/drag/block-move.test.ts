@@ -4,7 +4,7 @@ import { blocksToMarkdown, sectionToBlock } from '@/features/note/sections'
 import { noteSchema } from '..'
 import { draggedRange, dropSlots, moveBlocks } from './block-move'
 
-/** Drags the first block of the first of two narrative sections to a slot, and gives their markdown. */
+/** Drags the first block of the first of two narrative sections to a slot, and returns their markdown. */
 function drag(markdown: string, slotIndex: number): string[] {
   const content = [markdown, 'Other'].map((text) =>
     sectionToBlock({ key: text, display_name: '', kind: 'NARRATIVE', order: 0, payload: { markdown: text } }),

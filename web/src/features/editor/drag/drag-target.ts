@@ -9,7 +9,7 @@ export interface DragTarget {
   /** A block directly under the document, or a heading inside a narrative section. */
   species: 'doc-child' | 'section-child'
   block: HTMLElement
-  /** What the handle stands beside. */
+  /** The element that the handle is positioned beside. */
   anchor: HTMLElement
 }
 

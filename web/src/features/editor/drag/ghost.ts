@@ -85,7 +85,7 @@ export class Ghost {
 }
 
 function copyBlocks(root: HTMLElement, blocks: HTMLElement[]) {
-  // Clones take along what was typed into their fields
+  // Clones keep what was typed into their fields
   const [first, ...others] = blocks.map((block) => block.cloneNode(true) as HTMLElement)
   const frame = document.createElement('div')
   frame.className = root.className

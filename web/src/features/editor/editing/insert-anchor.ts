@@ -12,7 +12,10 @@ declare module '@tiptap/core' {
   }
 }
 
-/** Remembers the last press. One inside a table cell moves no selection, yet that is where the doctor works. */
+/**
+ * Remembers the last press. One inside a table cell doesn't move the selection, yet that is where the doctor
+ * is working.
+ */
 export const insertAnchor = Extension.create<object, InsertAnchor>({
   name: 'insertAnchor',
   addStorage: () => ({ target: null, selectionStale: false }),

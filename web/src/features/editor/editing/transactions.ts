@@ -5,7 +5,7 @@ import type { NodeAttrs } from '@/features/note/blocks'
 
 export { userEdit } from '@/features/note/blocks'
 
-/** A section cannot be empty, so its only child takes it along. */
+/** A section cannot be empty, so deleting its only child deletes the section. */
 export function deleteNodeOrSection(tr: Transaction, position: number): void {
   const node = tr.doc.nodeAt(position)
   if (!node) return

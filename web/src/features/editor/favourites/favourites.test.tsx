@@ -53,7 +53,7 @@ it('does not add a note whose save failed', async () => {
   expect([page.sentIds(), screen.getByLabelText<HTMLInputElement>('Note name').value]).toEqual([[], 'SOAP'])
 })
 
-it('writes only a list that is known, one change at a time, and undoes only the one that failed', async () => {
+it('writes the list only once it is loaded, one change at a time, and rolls back only the failed change', async () => {
   const { server, favourites, sentIds } = await openStars()
   server.fail({ method: 'GET', path: '/config/', status: 500 })
   expect([await favourites().saveNote('a', 'A'), sentIds()]).toEqual([false, []])

@@ -15,7 +15,7 @@ describe('the slash menu', () => {
     ['b/l', []],
     ['5 ml/h', []],
     ['/lab res', []],
-  ])('offers for "%s"', async (text, titles) => {
+  ])('lists the items for "%s"', async (text, titles) => {
     const note = await openNote()
     await note.placeCaret('paragraph')
     await note.keys(text)
@@ -53,7 +53,7 @@ describe('inserting a section', () => {
     },
   )
 
-  it("puts it after the section with the caret, and the caret in the section's first field", async () => {
+  it('puts it after the section with the caret, and moves the caret to its first field', async () => {
     const note = await openNote(sectionOf('FOLLOW_UP', {}), sectionOf('VITAL_TABLE', {}))
     await note.placeCaret('followUpField')
     await run(note.editor, 'diagnosisSection')

@@ -4,14 +4,14 @@ import { keepFocus } from '../blocks/shared/form-block'
 import { arrowStep, wrapAround } from '../blocks/shared/list-keys'
 import type { MenuRow } from './catalogue'
 
-/** The highlight starts over whenever `rows` is another list. */
+/** The highlight resets whenever `rows` changes identity. */
 export function useListNavigation(rows: readonly MenuRow[], onPick: (row: MenuRow) => void) {
   const [highlight, setHighlight] = useState({ rows, index: 0 })
   const index = highlight.rows === rows ? highlight.index : 0
   const setIndex = (to: number) => setHighlight({ rows, index: to })
   const pick = (at: number) => rows[at] && onPick(rows[at])
 
-  /** True when the key was used. */
+  /** True when the key was handled. */
   function onKey(key: string): boolean {
     const step = arrowStep(key)
     if (!rows.length || !(step || key === 'Enter')) return false

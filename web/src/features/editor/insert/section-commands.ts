@@ -75,7 +75,7 @@ const insertSection = (nodeType: string, build: SectionBuilder) => (editor: Edit
 const insertConfiguredSection = (...spec: Parameters<typeof configuredSectionFactory>) =>
   insertSection(spec[0].tableName, configuredSectionFactory(...spec).buildEmptySection)
 
-/** A new table shows all its columns, also those that a generated one hides while they are empty. */
+/** A new table shows all its columns, including those that a generated one hides while they are empty. */
 const newLabInvestigationsSection: SectionBuilder = (sectionKey, order) => {
   const factory = configuredSectionFactory(
     labInvestigationTableConfig,

@@ -52,7 +52,7 @@ function SlashCommandList({ editor, items, command, ref }: SlashCommandListProps
   )
 }
 
-/** Only after a blank or at the start of a line of text: "b/l" and "5 ml/h" are not commands. */
+/** Only after a space or at the start of a line of text: "b/l" and "5 ml/h" are not commands. */
 function opensMenu(state: EditorState, slashPos: number): boolean {
   const { parent, nodeBefore } = state.doc.resolve(slashPos)
   // The fields of clinical blocks have their own use for Enter

@@ -9,7 +9,7 @@ declare module '@tiptap/core' {
   }
 }
 
-/** Serialises the whole document: call it to save, never on each key. */
+/** Serialises the whole document: call it to save, never on each keystroke. */
 export function editorMarkdown(editor: Editor): string {
   return editor.storage.markdown?.getMarkdown() ?? htmlToMarkdownUnsanitized(editor.getHTML())
 }

@@ -27,7 +27,7 @@ it.each([
   ],
 ])('writes %s as markdown', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
 
-it('reads foreign markdown into standard blocks, without its handlers and unsafe links', () => {
+it('reads external markdown into standard blocks, without its handlers and unsafe links', () => {
   const json = markdownToEditorJson(
     '<b onclick="x()">Hb</b> <lower limit> [here](javascript:x())\n\n- [x] Done',
   )

@@ -24,7 +24,7 @@ export const markdownClipboard = Extension.create({
   },
 })
 
-/** A single line starts no block, so that "> 90%" keeps its sign. */
+/** A single line is parsed inline, so that "> 90%" keeps its ">". */
 function parseText(text: string, schema: Schema): Slice | null {
   if (/[\r\n]/.test(text.trim())) {
     const blocks = noteMarkdownToJson(text, { breaks: true })?.content

@@ -1,15 +1,17 @@
 import { isHttpsUrl } from '../schema/standard-extensions'
 
-/** Nothing in the result runs or loads. */
+/** The result is inert: it runs no scripts and loads nothing. */
 export const parseInertHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html').body
 
-/** A note has no superscript, and "10<sup>9</sup>" must not become "109". "2<sup>nd</sup>" needs no sign. */
+/**
+ * A note has no superscript, and "10<sup>9</sup>" must not become "109". "2<sup>nd</sup>" needs no marker.
+ */
 export const markExponents = (html: string) =>
   html.replace(/(?<!\^)<sup\b[^>]*>(?=(?:\s|<[^/>][^>]*>)*[-−+]?\d)/gi, '^$&')
 
 /**
- * Reduces foreign HTML to what a note can hold. This is no XSS filter: event attributes and `svg` stay, so the result
- * may only be parsed inertly, and never assigned to `innerHTML`.
+ * Reduces external HTML to what a note can hold. This is not an XSS filter: event attributes and `svg` stay,
+ * so the result may only be parsed inertly, and never assigned to `innerHTML`.
  */
 export function sanitizeNoteHtml(html: string): string {
   const body = parseInertHtml(markExponents(html))

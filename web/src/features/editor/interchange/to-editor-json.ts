@@ -6,7 +6,7 @@ import { parseInertHtml, sanitizeNoteHtml } from './sanitize-html'
 
 let defaultSchema: Schema | undefined
 
-/** Foreign HTML as a document of standard blocks, which fit into any editor. */
+/** Converts external HTML to a document of standard blocks, which fit into any editor. */
 export function htmlToEditorJson(html: string): JSONContent {
   defaultSchema ??= getSchema(buildDefaultEditorExtensions())
   const body = parseInertHtml(sanitizeNoteHtml(html))
@@ -14,7 +14,7 @@ export function htmlToEditorJson(html: string): JSONContent {
   return DOMParser.fromSchema(defaultSchema).parse(body).toJSON() as JSONContent
 }
 
-/** Foreign markdown, cleaned like foreign HTML. */
+/** Converts external markdown, sanitised like external HTML. */
 export const markdownToEditorJson = (markdown: string) => htmlToEditorJson(markdownToHtml(markdown))
 
 /** A note's own markdown, which keeps all its links. */

@@ -19,8 +19,9 @@ interface NodeViewOptions extends Partial<ReactNodeViewRendererOptions> {
   /** A selector. The editor ignores the events that start inside a matching element. */
   ownsEventsIn?: string
   /**
-   * What the view draws of its node's content. It then renders only when that or the node's attributes change, and
-   * not at each key: every React commit walks the whole focused editor to remember its selection.
+   * The parts of the node's content that the view renders. It then re-renders only when they or the node's
+   * attributes change, not on each keystroke: every React commit walks the whole focused editor to save its
+   * selection.
    */
   drawsOfContent?: (node: EditorNode) => unknown[]
 }
@@ -78,7 +79,7 @@ class NodeViewBoundary extends Component<BoundaryProps, BoundaryState> {
     return { failed: true }
   }
 
-  /** A changed node gets another try. */
+  /** Retry rendering when the node changes. */
   static getDerivedStateFromProps({ node }: BoundaryProps, state: BoundaryState) {
     return node === state.node ? null : { node, failed: false }
   }

@@ -31,7 +31,7 @@ export interface AnchoredDropdownProps {
   ref?: Ref<HTMLDivElement>
 }
 
-/** A panel that follows its anchor, drawn outside the editor so that no scroll container clips it. */
+/** A panel that follows its anchor, rendered outside the editor so that no scroll container clips it. */
 export function AnchoredDropdown({ open, ...props }: AnchoredDropdownProps) {
   return open ? <OpenDropdown {...props} /> : null
 }

@@ -10,7 +10,7 @@ export type MarkdownRule = (state: MarkdownState, node: Node) => void
 
 export const markdownStorage = (serialize: MarkdownRule) => () => ({ markdown: { serialize } })
 
-/** For nodes that their parent writes. */
+/** For nodes that their parent serialises. */
 export const writesNothing: MarkdownRule = () => {}
 
 export const writesChildren: MarkdownRule = (state, node) => {

@@ -3,8 +3,8 @@ import type { Schema } from '@tiptap/pm/model'
 import { hasShapeOf } from './attributes'
 
 /**
- * The document as it can be opened, or undefined if the schema can't read it. Tiptap would turn such a document into
- * an empty one, which the next save would store.
+ * The document as it can be opened, or undefined if the schema can't read it. Tiptap would turn an unreadable
+ * document into an empty one, which the next save would store.
  */
 export function readableDocument(json: JSONContent, schema: Schema): JSONContent | undefined {
   try {
@@ -18,7 +18,7 @@ export function readableDocument(json: JSONContent, schema: Schema): JSONContent
   }
 }
 
-/** An attribute that must be a list or an object, and is none, falls back to its default. */
+/** An attribute that should be an array or an object, but isn't, falls back to its default. */
 function withoutMisshapenAttributes(node: JSONContent, schema: Schema): JSONContent {
   const specs = schema.nodes[node.type ?? '']?.spec.attrs
   const fits = ([name, value]: [string, unknown]) => {

@@ -23,11 +23,11 @@ it('has 64 extensions, or 63 without the marker of uncoded terms', () => {
   ])
 })
 
-it('takes every kind through the editor and back, and reopens a saved note the same', async () => {
+it('round-trips every kind through the editor, and reopens a saved note unchanged', async () => {
   expect(new Set(everyKindSections.map(({ kind }) => kind)).size).toBe(15)
   const first = await openEditor(sectionsToDocument({ sections: everyKindSections }).content!)
   const saved = stored(first.instance.getJSON())
-  // Readers add the headers that a table has by itself
+  // The readers add a table's built-in headers
   const withoutHeaders = everyKindSections.map((section) => {
     const { headers: _headers, ...payload } = section.payload as Record<string, unknown>
     return { ...section, payload }
@@ -39,7 +39,7 @@ it('takes every kind through the editor and back, and reopens a saved note the s
   expect(second.instance.getMarkdown()).toBe(first.instance.getMarkdown())
 })
 
-it('carries every node with its attributes through HTML, as the clipboard does', async () => {
+it('round-trips every node and its attributes through HTML, as the clipboard does', async () => {
   const { editor } = await openEditor(sectionsToDocument({ sections: everyKindSections }).content!)
   expect(fromHtml(editor.getHTML()).toJSON()).toEqual(noteSchema().nodeFromJSON(editor.getJSON()).toJSON())
 })
@@ -73,7 +73,7 @@ it('shows a stored table whose values have the wrong types', async () => {
   expect(screen.getByDisplayValue('14')).toBeTruthy()
 })
 
-it('writes markdown that keeps every sign and every cell', async () => {
+it('writes markdown that keeps every symbol and every cell', async () => {
   const { editor, instance } = await openEditor([sectionOf('NARRATIVE', {})])
   const table =
     '<table><tr><td colspan="2"><p>a|b</p><p><b>c</b></p></td></tr><tr><td>1</td><td>2</td></tr></table>'

@@ -12,7 +12,7 @@ import { writeTable, writeText } from './standard-markdown'
 
 export const isHttpsUrl = (text: string) => /^https:\/\//i.test(text.trim())
 
-/** Tiptap's rules also take signs between spaces, and "500 mg * 3 * 7 days" would lose its stars. */
+/** Tiptap's rules also match markers between spaces, so "500 mg * 3 * 7 days" would lose its asterisks. */
 const italicForms = [/(?:^|\s)(\*([^*\s](?:[^*]*[^*\s])?)\*)/, /(?:^|\s)(_([^_\s](?:[^_]*[^_\s])?)_)/]
 
 const withStrictItalicRules = (italic: Mark) =>

@@ -1,4 +1,4 @@
-// The two standard rules of tiptap-markdown that change or lose a note's text.
+// Replacements for the two standard tiptap-markdown rules that change or lose a note's text.
 
 import type { Node } from '@tiptap/pm/model'
 import { TableMap } from '@tiptap/pm/tables'

@@ -58,7 +58,7 @@ interface ErrorStatePanelProps {
   sessionId: string
   state: ErrorState
   action?: ErrorAction | null
-  /** Replaces the state's own. */
+  /** Overrides the default description. */
   description?: string
   variant?: StatusPanelProps['variant']
 }

@@ -1,4 +1,4 @@
-// What stands in a tab's place while it has nothing to show. Loads no editor.
+// Placeholders for a tab that has nothing to show yet. Does not import the editor.
 
 export { AnalysingAnimation } from './analysing-animation'
 export { ErrorStateActions, type ErrorAction } from './error-state-actions'

@@ -20,7 +20,7 @@ const DEFAULT_DESCRIPTION =
 export interface StatusPanelProps {
   title: string
   description?: string
-  /** The first one gives the variant and the description, unless those are given. */
+  /** The first one determines the variant and the description, unless those are given. */
   errors?: readonly { type: string; msg: string }[]
   variant?: keyof typeof tiles
   /** Inside the variant's tile. */

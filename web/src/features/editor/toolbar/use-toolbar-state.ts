@@ -54,7 +54,7 @@ export function useToolbarState(editor: Editor | null): ToolbarState {
   return state
 }
 
-/** 0 shows everything, 4 the least. */
+/** 0 shows every control, 4 the fewest. */
 function collapseLevelOf(width: number): number {
   const level = LEVEL_WIDTHS.findIndex((least) => width >= least)
   return level < 0 ? LEVEL_WIDTHS.length : level

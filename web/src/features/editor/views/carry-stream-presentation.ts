@@ -4,7 +4,10 @@ import { cellText, configsWithAiSuggestions, labResultTableConfig } from '@/feat
 const TABLE_ATTRS = ['columns', 'columnWidths', 'columnOrder', 'hiddenColumns']
 const ROW_ATTRS = ['customFields', 'trend', 'pendingConflict']
 
-/** Copies what the doctor arranged in the live document's tables into a fresh conversion, which it changes in place. */
+/**
+ * Copies what the doctor arranged in the live document's tables into a fresh conversion, mutating it in
+ * place.
+ */
 export function carryStreamPresentation(live: JSONContent | undefined, fresh: JSONContent): JSONContent {
   if (!live) return fresh
   for (const [from, to] of matchingTables(live, fresh, labResultTableConfig.tableName)) {

@@ -65,7 +65,7 @@ describe('opening', () => {
 })
 
 describe('saving', () => {
-  it('withdraws a published note for an edit, and not for a click', async () => {
+  it('unpublishes a note on an edit, but not on a click', async () => {
     const note = await openNote({
       json: textDocument('Rest'),
       record: { publish: { emr_webhook: { status: 'success' } } },
@@ -81,7 +81,7 @@ describe('saving', () => {
     expect(note.record()!.publish.emr_webhook!.status).toBe('unpublished')
   })
 
-  it('keeps a note published when the edit is taken back, but saves one taken back after its save', async () => {
+  it('keeps a note published when an edit is undone, but saves an undo made after the edit was saved', async () => {
     const note = await openNote({
       json: textDocument('Rest'),
       record: { publish: { emr_webhook: { status: 'success' } } },
@@ -103,7 +103,7 @@ describe('saving', () => {
     expect([note.storedMarkdown(), note.jsonWrites()]).toEqual(['Rest', 2])
   })
 
-  it.each(['a repeated save', 'a regeneration'])('withdraws a published note for %s', async (change) => {
+  it.each(['a repeated save', 'a regeneration'])('unpublishes a note on %s', async (change) => {
     const note = await openNote({
       json: textDocument('Rest'),
       record: { publish: { emr_webhook: { status: 'success' } } },
@@ -156,7 +156,7 @@ describe('saving', () => {
     ])
   })
 
-  it('saves at unload, and asks to stay only while something is unsaved', async () => {
+  it('saves on unload, and prompts only while something is unsaved', async () => {
     const note = await openNote()
     const mayLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
     await typeAtEnd(note.editor, ' well')
@@ -179,7 +179,7 @@ describe('saving', () => {
     ])
   })
 
-  it('saves a change that the program made, when asked to', async () => {
+  it('saves a programmatic change on request', async () => {
     const note = await openNote()
     await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText('Bed ', 1)))
     await act(() => note.ref.current!.save())
@@ -188,7 +188,7 @@ describe('saving', () => {
 })
 
 describe('generating', () => {
-  it('writes a note that has nothing stored, once', async () => {
+  it('generates a note that has nothing stored, once', async () => {
     const note = serveNote()
     const page = renderView(view(note))
     await screen.findByText('SOAP is generating')

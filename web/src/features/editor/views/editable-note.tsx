@@ -17,7 +17,7 @@ import { NoteSaver, SAVE_FAILED } from './note-saver'
 import { useDocumentSave, type NoteAddress } from './use-document-save'
 import { useNoteEditorRegistration } from './use-note-editor-registration'
 
-/** What a view can say about its note while an editor shows it. */
+/** The state of a note while an editor shows it. */
 export interface OpenNote {
   getMarkdown(): string | undefined
   getJson(): JSONContent | undefined

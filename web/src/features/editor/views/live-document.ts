@@ -4,12 +4,12 @@ import { orderedSections, sectionToBlock, type NoteSection } from '@/features/no
 import { carryStreamPresentation } from './carry-stream-presentation'
 
 interface ShownSection {
-  /** The section as JSON text: each event copies the whole state, so identity says nothing. */
+  /** The section as JSON text: each event copies the whole state, so comparing by identity would not work. */
   source: string
   node: Node
 }
 
-/** Keeps a read-only editor in step with a run's sections, and touches only the sections that changed. */
+/** Keeps a read-only editor in sync with a run's sections, and touches only the sections that changed. */
 export class LiveDocument {
   private shown: ShownSection[] = []
   private waiting: readonly NoteSection[] | null = null

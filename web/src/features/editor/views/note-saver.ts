@@ -27,7 +27,7 @@ function saveBeforeUnload(event: Event): void {
   for (const saver of watched) {
     if (!saver.hasUnsavedEdits()) continue
     void saver.saveIfNeeded()
-    // The requests would end with the page, so the host asks the doctor first
+    // The requests would be aborted with the page, so the host asks the doctor first
     event.preventDefault()
   }
 }
@@ -35,7 +35,7 @@ function saveBeforeUnload(event: Event): void {
 // A doctor who is signed out can save nothing, and must not be kept on the page
 addLocalDataCleaner(() => window.removeEventListener('beforeunload', saveBeforeUnload))
 
-/** Decides when one editor's note has to be saved, and sees to it that no edit is left out. */
+/** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
 export class NoteSaver {
   private editor: Editor | null = null
   /** The document as it was loaded or last handed to the save queue. */
@@ -51,7 +51,7 @@ export class NoteSaver {
     this.write = write
   }
 
-  /** From now on the editor holds the whole note. Returns the function to call when it goes away. */
+  /** From now on the editor holds the whole note. Returns the function to call when it unmounts. */
   open(editor: Editor): () => void {
     this.editor = editor
     this.savedDoc = editor.state.doc
@@ -78,7 +78,7 @@ export class NoteSaver {
     if (this.isClosed) void this.saveLastEdits()
   }
 
-  /** Edits that were taken back, by Escape or undo, need no save and must not withdraw a published note. */
+  /** Edits that were reverted, by Escape or undo, need no save and must not unpublish the note. */
   private isAsSaved(): boolean {
     const { documentId } = this.address()
     if (!this.savedDoc || isDocumentSaving(documentId) || hasFailedSave(documentId)) return false
@@ -95,7 +95,7 @@ export class NoteSaver {
     return this.changes > this.queuedChanges || unsavedRequests.has(this.address().documentId)
   }
 
-  /** Saves new edits, or repeats a save that failed. True once the server has everything. */
+  /** Saves new edits, or retries a save that failed. True once the server has everything. */
   saveIfNeeded = async (): Promise<boolean> => {
     const { documentId, streamKey } = this.address()
     const { editor } = this
@@ -133,7 +133,7 @@ export class NoteSaver {
     return isSaved
   }
 
-  /** The note's own notice has gone with its view, so a failure is told by a toast. */
+  /** The note's inline notice has unmounted with its view, so a failure is shown in a toast. */
   private async saveLastEdits(): Promise<void> {
     await this.saveIfNeeded()
     if (!this.isClosed) return
@@ -149,7 +149,7 @@ export class NoteSaver {
 
   private setStatus(status: DocumentSaveStatus): void {
     const { sessionId, documentId, streamKey = documentId } = this.address()
-    // Every key comes here, and a write wakes all of the store's subscribers
+    // This runs on every keystroke, and a write notifies all of the store's subscribers
     if (sessionOf(sessionId)?.ui.save_status_by_doc[streamKey] === status) return
     useAppStore.getState().setDocSaveStatus(sessionId, streamKey, status)
   }

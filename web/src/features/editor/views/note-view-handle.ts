@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 
 export interface NoteViewHandle {
-  /** Empty while a run has not named its document. */
+  /** Empty until the run has a document id. */
   getDocumentId(): string
   getMarkdown(): string
   getJson(): JSONContent | undefined
@@ -9,5 +9,5 @@ export interface NoteViewHandle {
   save(): Promise<boolean>
 }
 
-/** Every note view is a column that fills its place and scrolls itself. */
+/** Every note view is a column that fills its container and scrolls itself. */
 export const noteViewLayout = 'flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto'

@@ -98,7 +98,7 @@ it('saves nothing of a failed run, and resumes it for the same document', async 
   expect(note.server.updates).toEqual([])
 })
 
-it('carries what was arranged in a lab table into the next conversion, and erases nothing new', () => {
+it("carries a lab table's layout into the next conversion, and erases nothing new", () => {
   const labs = (rows: object[], headers: object[] = []) => sectionOf('LAB_RESULTS', { headers, rows })
   const live = labs([{ test_name: 'CRP' }, { test_name: 'Hb', nalvoId: 'n' }, { test_name: 'hb' }])
   const table = (section: JSONContent) => section.content![0]!

@@ -57,7 +57,9 @@ interface StreamingNoteViewProps {
   ref?: Ref<NoteViewHandle>
 }
 
-/** Starts a run unless it exists, shows its note as it is written, and lets the doctor edit it afterwards. */
+/**
+ * Starts a run unless it exists, shows its note as it is generated, and lets the doctor edit it afterwards.
+ */
 export function StreamingNoteView(props: StreamingNoteViewProps) {
   const { sessionId, templateId, streamKey, documentId: requestedId, onFinished, onDocumentId } = props
   const subscribe = useCallback((listener: () => void) => subscribeAgentRun(streamKey, listener), [streamKey])

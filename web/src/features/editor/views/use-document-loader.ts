@@ -15,14 +15,14 @@ export type DocumentLoadState = { status: 'loading' } | NoteContent
 
 const LOADING: DocumentLoadState = { status: 'loading' }
 
-/** `readNoteContent`, taking only JSON that the note editor can open. */
+/** `readNoteContent`, accepting only JSON that the note editor can open. */
 export const loadDocument = (sessionId: string, documentId: string) =>
   readNoteContent(sessionId, documentId, (json) => readableDocument(json, noteSchema()) !== undefined)
 
 interface Load {
   of: string
   state: DocumentLoadState
-  /** Counts the contents that were handed out. */
+  /** Incremented for each new content. */
   version: number
 }
 
@@ -45,7 +45,7 @@ export function useDocumentLoader(
   useEffect(() => {
     if (!documentId) return undefined
     if (state.status !== 'loading') {
-      // Content that came without a read still needs the record's status and addresses
+      // Content that came without a read still needs the record's status and URLs
       if (version === 0 && state.status === 'ready') void fetchDocument(sessionId, documentId)
       return undefined
     }

@@ -6,7 +6,7 @@ import { documentSaveQueue } from '@/features/note/documents'
 
 export interface NoteAddress {
   sessionId: string
-  /** Empty while a run has not named its document. */
+  /** Empty until the run has a document id. */
   documentId: string
   /** For a note that is shown under a run's key, which then also keys its save status. */
   streamKey?: string
@@ -17,7 +17,7 @@ export interface NoteForms {
   markdown: string
 }
 
-/** Saves the doctor's edits of a note. Keeps its identity, and uses the ids of the latest render. */
+/** Saves the doctor's edits of a note. Has a stable identity, and uses the ids of the latest render. */
 export function useDocumentSave(address: NoteAddress) {
   const latest = useLatest(address)
   return useMemo(

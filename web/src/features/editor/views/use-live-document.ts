@@ -21,7 +21,8 @@ export function useLiveDocument(
   useEffect(() => {
     if (!editor || isComplete) return undefined
     if (phase !== 'finished') return live.current?.show(sections)
-    // Node views render synchronously, which React forbids inside an effect. No frame comes in a minimised window.
+    // Node views render synchronously, which React forbids inside an effect. A timer, since animation frames
+    // don't fire in a minimised window.
     const timer = setTimeout(() => {
       live.current?.showNow(sections)
       setIsComplete(true)

@@ -44,8 +44,9 @@ export async function setPrescriptionWhatsAppStatus(id: string, state: DeliveryS
 }
 
 /**
- * Reads the appointment and, if it passes the test, sets its state, in one transaction: of two computers that try at
- * once, only one succeeds. Resolves to the appointment as it was before, or to null if there is none.
+ * Reads the appointment and, if it matches the predicate, sets its state, in one transaction: of two
+ * computers that try at once, only one succeeds. Resolves to the appointment as it was before, or to null if
+ * there is none.
  */
 export async function setStatusIf(
   id: string,

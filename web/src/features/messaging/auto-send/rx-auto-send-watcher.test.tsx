@@ -13,7 +13,7 @@ vi.mock('@/features/queue', async (original) => ({
   useFirebaseAuth: () => ({ isAuthenticated: true, forceReAuth }),
 }))
 
-it('signs in again once after a refusal, and not for other errors or a refusal that persists', async () => {
+it('signs in again once after a permission error, but not for other errors or one that persists', async () => {
   useAppStore.getState().setLoggedInUserDetails({ oid: 'doctor', 'b-id': 'clinic' })
   const watch = vi.mocked(watchCompletedAppointments)
   const failWith = (text: string) => act(async () => watch.mock.lastCall![0].onError(new Error(text)))

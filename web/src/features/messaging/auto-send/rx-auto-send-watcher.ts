@@ -7,7 +7,7 @@ import { textOf } from './appointment-delivery'
 import { sendAutomatically } from './auto-sender'
 import { watchCompletedAppointments } from './watch-completed'
 
-/** Null until the host has answered, so that nothing is sent on a guess. */
+/** Null until the host has responded, so that nothing is sent on a guess. */
 function useAutoSendPrefs() {
   const desktopSettings = useDesktopSettings()
   const prefs = useRef<WhatsAppAutoSendPrefs | null>(null)
@@ -33,7 +33,7 @@ export function RxAutoSendWatcher() {
   useEffect(() => {
     if (!isConnected || !isAuthenticated || !doctorOid || !workspaceId) return undefined
     let isClosed = false
-    // Once until the server answers: a refusal that outlasts a new sign-in must not loop.
+    // At most once until the server responds: a permission error that outlasts a new sign-in must not loop.
     let mayReAuth = true
     async function reAuthenticate(): Promise<void> {
       if (!mayReAuth) return console.error('[RxAutoSend] re-authentication failed')

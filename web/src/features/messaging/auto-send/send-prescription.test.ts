@@ -14,7 +14,7 @@ import { setPrescriptionWhatsAppStatus } from './appointment-delivery'
 import { sendAutomatically } from './auto-sender'
 import { sendPrescriptionViaWhatsApp } from './send-prescription'
 
-// The packages give Node builds of their own; a page runs these.
+// Use the browser builds, as the page does, instead of the packages' Node builds.
 const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
 vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
 vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
@@ -79,7 +79,7 @@ it.each([
     {},
     () => whatsappApi.getStatus.mockResolvedValueOnce({ status: 'connecting' }),
   ],
-])('answers %s, leaves the state %s and sends nothing (%j)', async (reason, state, fields, arrange) => {
+])('returns %s, leaves the state %s and sends nothing (%j)', async (reason, state, fields, arrange) => {
   const id = completed(fields)
   arrange()
   expect(await sendPrescriptionViaWhatsApp(id)).toMatchObject({ success: false, reason })
@@ -87,7 +87,7 @@ it.each([
   expect(whatsappApi.sendDocument).not.toHaveBeenCalled()
 })
 
-it('marks an error before the send FAILED, and repeats a refused write of SENT after it', async () => {
+it('marks FAILED on an error before the send, and retries a failed write of SENT after it', async () => {
   const id = completed()
   vi.mocked(fetchPatientsBulk).mockRejectedValueOnce(new Error('No directory'))
   await expect(sendPrescriptionViaWhatsApp(id)).rejects.toThrow('No directory')
@@ -97,7 +97,7 @@ it('marks an error before the send FAILED, and repeats a refused write of SENT a
   expect(stateOf(id)).toBe('SENT')
 })
 
-it('gives the last place of the day to one send only', async () => {
+it('lets only one send take the last slot of the daily limit', async () => {
   setDailyCount(19)
   const [first, second] = [completed(), completed()]
   let finish = (_result: object) => {}

@@ -16,7 +16,7 @@ import {
 export interface PrescriptionSendOptions {
   /** Sends to this number without asking the patient directory. */
   phoneNumberOverride?: string
-  /** Asked for a number when none was found. */
+  /** Called to prompt for a number when none was found. */
   onMissingMobile?: (patient: {
     appointmentId: string
     patientOid: string
@@ -81,7 +81,7 @@ export async function sendPrescriptionViaWhatsApp(
   return result
 }
 
-/** If the write keeps failing the appointment stays at SENDING, from where nothing is sent again. */
+/** If the write keeps failing the appointment stays at SENDING, which blocks any further send. */
 async function recordOutcome(appointmentId: string, state: 'SENT' | 'PENDING' | 'FAILED'): Promise<void> {
   try {
     await retry(() => setPrescriptionWhatsAppStatus(appointmentId, state), {
@@ -128,13 +128,13 @@ async function deliver(
   return { success: true, state: 'SENT', ...(patientName && { patientName }) }
 }
 
-/** Only the patient that was asked for, whatever else the directory answers. */
+/** Only the requested patient, whatever else the directory returns. */
 async function findPatient(oid: string) {
   return oid ? (await fetchPatientsBulk([oid])).find((patient) => patient.oid === oid) : undefined
 }
 
 async function fetchPdf(url: string): Promise<Uint8Array> {
-  // The address comes from another system, and gets neither the doctor's token nor cookies.
+  // The URL comes from another system, and gets neither the doctor's token nor cookies.
   const response = await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(PDF_TIME_LIMIT_MS) })
   if (!response.ok) throw new Error(`PDF fetch failed: ${response.status} ${response.statusText}`)
   return new Uint8Array(await response.arrayBuffer())

@@ -6,13 +6,16 @@ interface CompletedWatch {
   workspaceId: string
   doctorOid: string
   dayStart: number
-  /** The server has answered; changes count from now on. */
+  /** The server has responded; changes count from now on. */
   onPrimed: () => void
   onCandidate: (appointmentId: string) => void
   onError: (error: unknown) => void
 }
 
-/** Reports the doctor's appointments that are completed, or marked AUTO_SEND, from now on. Returns its stop. */
+/**
+ * Reports the doctor's appointments that are completed, or marked AUTO_SEND, from now on. Returns the
+ * unsubscribe function.
+ */
 export function watchCompletedAppointments(watch: CompletedWatch): () => void {
   let isStopped = false
   let stopQuery = () => {}
@@ -34,10 +37,11 @@ export function watchCompletedAppointments(watch: CompletedWatch): () => void {
     let isPrimed = false
     stopQuery = onSnapshot(
       completed,
-      // Without this, a server answer that equals the cache would never arrive.
+      // Without this, a server snapshot that equals the cache would never arrive.
       { includeMetadataChanges: true },
       (snapshot) => {
-        // The first snapshots may come from the cache. The server's first then lists old appointments as "added".
+        // The first snapshots may come from the cache. The first server snapshot then lists old appointments
+        // as "added".
         if (!isPrimed) {
           isPrimed = !snapshot.metadata.fromCache
           if (isPrimed) watch.onPrimed()

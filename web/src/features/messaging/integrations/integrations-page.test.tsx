@@ -7,7 +7,7 @@ import { IntegrationsPage } from '.'
 
 const card = async (name: string) => within(await screen.findByRole('listitem', { name }))
 
-it('retries a refused list, then toggles and searches its cards', async () => {
+it('retries a failed list request, then toggles and searches its cards', async () => {
   const server = await connectStandIns()
   server.fail({ path: '/integrations', status: 200, body: { status_code: 500 }, times: 1 })
   renderPage(<IntegrationsPage />, '/integrations?tab=emr')

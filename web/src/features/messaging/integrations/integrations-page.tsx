@@ -36,7 +36,10 @@ const APP_INTEGRATIONS: Integration[] = [
 /** Set by the settings dialog, to start linking at once. */
 const SETUP_FLAG = 'open_whatsapp_setup'
 
-/** Every navigation here starts afresh, also one from this page: it may name a tab, or come with the flag. */
+/**
+ * Every navigation to this page resets it, even one from the page itself: it may name a tab, or come with the
+ * flag.
+ */
 export function IntegrationsPage() {
   const { key, search } = useLocation()
   return <Integrations key={key} wantsEmr={new URLSearchParams(search).get('tab') === 'emr'} />

@@ -8,7 +8,7 @@ export interface Integration {
   id: string
   name: string
   description: string
-  /** An image's URL, or a drawn icon. */
+  /** An image URL, or an icon element. */
   icon: string | ReactElement
   integration_status: 'available' | 'coming_soon'
   link_status: 'enabled' | 'disabled' | 'contact_support'
@@ -17,7 +17,7 @@ export interface Integration {
 }
 
 interface IntegrationsAnswer {
-  /** When the body has one, it counts instead of the response's. */
+  /** When present, overrides the HTTP status. */
   status_code?: number
   data?: { integrations?: Integration[] }
 }
@@ -30,7 +30,7 @@ async function fetchIntegrations() {
 
 const queryKey = ['integrations']
 
-/** The clinic systems on offer, read once each time the page opens. */
+/** The available clinic systems, fetched once each time the page opens. */
 export function useEmrIntegrations() {
   const queries = useQueryClient()
   const {

@@ -32,7 +32,7 @@ const SENT_SHOWN_MS = 1500
 
 const focusNumber = () => document.getElementById(PHONE_ID)?.focus()
 
-/** Resolves to what went wrong, or to null when the note was sent. */
+/** Resolves to an error message, or to null when the note was sent. */
 async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFacts): Promise<string | null> {
   const limitText = `Daily WhatsApp limit reached (${WHATSAPP_DAILY_LIMIT} prescriptions per day)`
   const { whatsapp } = getPlatform()
@@ -41,7 +41,7 @@ async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFac
   try {
     const pdf = await exportDocumentPdf(note.sessionId, note.documentId, note.name || 'Prescription')
     if (!pdf) return 'Failed to generate PDF'
-    // An automatic send may have taken the last place meanwhile.
+    // An automatic send may have taken the last slot meanwhile.
     if (isWhatsAppDailyLimitReached()) return limitText
     const { success, error } = await sendAndCount(whatsapp, {
       phoneNumber,
@@ -56,7 +56,7 @@ async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFac
   }
 }
 
-/** The caption's facts and the patient's number, which is empty while its country is in doubt. */
+/** The caption's details and the patient's number, which is empty while its country is unknown. */
 function useRecipient(sessionId: string): { facts: CaptionFacts; number: string } {
   const patient = useSession(sessionId, (session) => session?.patient_details)
   const sessionCreatedAt = useSession(sessionId, (session) => session?.created_at)
@@ -64,7 +64,8 @@ function useRecipient(sessionId: string): { facts: CaptionFacts; number: string 
   const listed = usePatientByOid(patient?.oid)
   const doctorName = [doctor?.s, doctor?.fn, doctor?.ln].filter(Boolean).join(' ')
 
-  // The session's copy often lacks the country code. Until the directory has answered, it could be a foreign number.
+  // The session's copy often lacks the country code. Until the directory has responded, it could be a foreign
+  // number.
   const number = withCountryCode((listed?.mobile ? listed : patient) ?? {})
   const isInDoubt = !!patient?.oid && !listed && !number.startsWith('+')
   return {

@@ -19,7 +19,7 @@ const SendViaWhatsAppDialog = onDemand(
 export function useWhatsAppShare() {
   const isAvailable = useCapabilities().has('whatsapp-linked-device')
   const count = useSyncExternalStore(subscribeWhatsAppDailyCount, getWhatsAppDailyCount)
-  // The count starts again at midnight, without a notification.
+  // The count resets at midnight, without a notification.
   useToday()
   // The note is bound at the click: the active tab can change under an open dialog.
   const [sharing, setSharing] = useState<{ note: SharedNote; step: 'cap' | 'send' } | null>(null)

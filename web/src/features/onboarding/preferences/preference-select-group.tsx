@@ -7,7 +7,7 @@ import type { Suggestion } from './preference-options'
 
 const has = (list: readonly { id: string }[], id: string) => list.some((entry) => entry.id === id)
 
-/** The selection with the option at its end, unless it is full or has that id already. */
+/** The selection with the option appended, unless it is full or has that id already. */
 export const withOption = (selected: OnboardingOption[], option: OnboardingOption, max: number) =>
   selected.length >= max || has(selected, option.id) ? selected : [...selected, option]
 
@@ -21,7 +21,7 @@ interface PreferenceSelectGroupProps {
   onChange: (selected: OnboardingOption[]) => void
   searchPlaceholder: string
   emptyMessage: string
-  /** Opens the entry of a custom option. */
+  /** Opens the input for a custom option. */
   onSelectOther?: () => void
 }
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { getPlatform, type AudioInput, type MicrophonePermission } from '@/core/platform'
 import { useMicrophonePermission } from '@/features/recording/engine'
 
-/** Asks for the microphone, then follows its permission. */
+/** Requests microphone access, then tracks the permission. */
 export function useSetupMicPermission({ skip }: { skip: boolean }) {
   const [status, setStatus] = useState<MicrophonePermission | 'unknown'>(skip ? 'granted' : 'unknown')
   const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'onboarding' })

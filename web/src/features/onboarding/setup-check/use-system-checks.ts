@@ -11,7 +11,7 @@ import {
 const TIME_LIMIT_MS = 12_000
 const ALL_IDS = SETUP_CHECKS.map(({ id }) => id)
 
-/** The rows turn one after the other, even when all results come at once. */
+/** The rows complete one after the other, even when all results arrive at once. */
 const earliestDisplayMs = (id: CheckId) => 800 + 400 * ALL_IDS.indexOf(id)
 
 function runTest(onResult: (id: CheckId, status: CheckStatus) => void): Promise<unknown> {

@@ -14,7 +14,9 @@ interface TestimonialCarouselProps<T> {
   className?: string
 }
 
-/** Loops without a seam: the track has a copy of the opposite item at each end, and jumps back from there unseen. */
+/**
+ * Loops seamlessly: the track has a copy of the opposite item at each end, and jumps back from there unseen.
+ */
 export function TestimonialCarousel<T>({
   items,
   renderItem,

@@ -45,7 +45,7 @@ describe('requests', () => {
     [402, { detail: 'Pay' }, 'PatientDirectoryError', 'Pay'],
     [409, { error: { message: 'Taken' } }, 'PatientDirectoryConflictError', 'Taken'],
     [503, {}, 'PatientDirectoryServerError', 'API request failed'],
-  ])('turns status %i into its error', async (status, body, name, message) => {
+  ])('maps status %i to its error', async (status, body, name, message) => {
     const { directory } = open(() => Response.json(body, { status }))
     await expect(directory.patients.get('1')).rejects.toMatchObject({ name, message, statusCode: status })
   })
@@ -58,7 +58,7 @@ describe('requests', () => {
     await expect(directory.patients.get('1')).rejects.toMatchObject({ name })
   })
 
-  it('creates a patient although the mirror is closed', async () => {
+  it('creates a patient even when the mirror is closed', async () => {
     const { directory } = open(() => Response.json({ oid: '7' }))
     await expect(directory.createPatient({ fln: 'Ravi' })).resolves.toEqual({ oid: '7' })
   })
@@ -93,7 +93,7 @@ describe('the local mirror', () => {
     expect(paths()).toEqual([1, 2, 3].map((page) => `/minified?page=${page}&limit=1000&select=gen%2Cdob`))
   })
 
-  it('follows creates and updates', async () => {
+  it('applies creates and updates', async () => {
     const { directory } = open((url) => (url.search ? Response.json({}) : service(url)))
     await directory.initializeLocalSearch()
     await directory.createPatient({ fn: 'Zoya', ln: 'Sample', mobile: '1' })

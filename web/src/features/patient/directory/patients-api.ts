@@ -7,7 +7,7 @@ import { patientPath } from './patient-path'
 
 export type PatientFields = Partial<PatientRecord>
 
-/** Keeps the local mirror in step with what was written to the service. */
+/** Keeps the local mirror in sync with what was written to the service. */
 interface WriteThrough {
   insert: (entry: MinifiedPatient) => Promise<void>
   merge: (oid: string, changes: Partial<MinifiedPatient>) => Promise<void>

@@ -107,7 +107,7 @@ export class PatientDirectorySDK {
     await this.search.loadMirror()
   }
 
-  /** With a worker this returns at once; the callbacks tell how the sync goes. */
+  /** With a worker this returns at once; the callbacks report the progress. */
   async startLocalSync(callbacks: SyncCallbacks = {}): Promise<void> {
     await this.search.openMirror()
     if (this.shouldUseWorker()) {

@@ -6,7 +6,7 @@ export interface Country {
   name: string
   /** Digits, without "+". */
   dialCode: string
-  /** Above 0 when another country is the main one of the dial code. */
+  /** Above 0 when the dial code mainly belongs to another country. */
   priority?: number | undefined
 }
 

@@ -74,7 +74,7 @@ function CountryList({ chosen, onChoose }: { chosen: string; onChoose: (iso2: st
   )
 }
 
-/** Bundled pictures: Windows has no flag emoji, and the phone library would load its flags from outside. */
+/** Bundled images: Windows has no flag emoji, and the phone library would load its flags from the network. */
 function Flag({ iso2 }: { iso2: string }) {
   const svg = (flags as Record<string, unknown>)[iso2.toUpperCase()]
   const look = 'h-3 w-4.5 shrink-0 rounded-[2px] bg-hover ring-1 ring-line'

@@ -53,7 +53,7 @@ export function formatPhone(mobile: string | undefined, ccd?: string): string {
   return ccd && !mobile.startsWith('+') ? `${withPlus(ccd)} ${mobile}` : mobile
 }
 
-/** Free text as a dial code and a national number; India is assumed where it names no country. */
+/** Parses free text into a dial code and a national number. Defaults to India. */
 export function parsePhone(text: string): { ccd: string; mobile: string } | null {
   const parsed = parsePhoneNumberFromString(text, 'IN')
   return parsed ? { ccd: `+${parsed.countryCallingCode}`, mobile: parsed.nationalNumber } : null

@@ -69,7 +69,7 @@ export async function heightFromImage(
 
 const STORABLE_TYPES = ['image/png', 'image/jpeg', 'image/jpg', 'image/gif', 'image/webp']
 
-/** The payload and type of a data URL, or null if it holds no image that the service stores. */
+/** The payload and type of a data URL, or null if it is not an image type that the service accepts. */
 export function storableImage(dataUrl: string): { data: string; content_type: string } | null {
   const [prefix, declared] = /^data:([^;,]*)[^,]*;base64,/.exec(dataUrl) ?? []
   if (!prefix) return null

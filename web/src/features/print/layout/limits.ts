@@ -6,7 +6,7 @@ export interface BandLimits {
   savedMax: number
   default: number
   step: number
-  /** Recommended width to height of a crop. */
+  /** The recommended aspect ratio of a crop. */
   cropRatio: number
 }
 

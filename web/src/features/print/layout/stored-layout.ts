@@ -30,7 +30,7 @@ async function elementsOf(state: PrintLayoutState): Promise<(PrintLayoutElement 
   return [headerSpaceCm, footerSpaceCm].map((space) => ({ type: 'margin', ...sizeOf(space) }))
 }
 
-/** The service takes no URL, so an unchanged image is downloaded and sent again. */
+/** The service does not accept a URL, so an unchanged image is downloaded and sent again. */
 async function imageElement(side: ImageSide, limits: BandLimits): Promise<PrintLayoutElement | null> {
   const source = imageInEffect(side)
   if (!source) return null

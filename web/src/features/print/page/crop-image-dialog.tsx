@@ -9,7 +9,7 @@ const CANNOT_CROP = 'Cannot crop this image. Use Change to re-upload.'
 
 interface CropImageDialogProps {
   source: string
-  /** The recommended width to height. */
+  /** The recommended aspect ratio. */
   ratio: number
   savedCrop: SavedCrop | null
   onApply: (croppedImage: string, crop: SavedCrop) => void

@@ -17,7 +17,7 @@ it('offers no form until the stored layout has been read', async () => {
   expect(saveButton().disabled).toBe(true)
 })
 
-it('keeps the edits after a refused save and is clean after a successful one', async () => {
+it('keeps the edits after a failed save and is clean after a successful one', async () => {
   const server = await connectStandIns()
   const toasts = watchToasts()
   renderPage(<PrintSettingsPage />)

@@ -17,7 +17,7 @@ export const fieldsWithoutValue = (names: string[], values: Fields) =>
 export const openFieldsOf = ({ toolSelectionNames, required = [], server_input = {} }: ElicitationEntry) =>
   toolSelectionNames?.length ? toolSelectionNames : fieldsWithoutValue(required, server_input)
 
-/** The values of these names, as far as they are defined. */
+/** The values of these names, skipping undefined ones. */
 export const pickDefined = (names: string[], valueOf: (name: string) => unknown): Fields =>
   Object.fromEntries(
     names.map((name) => [name, valueOf(name)] as const).filter(([, value]) => value !== undefined),

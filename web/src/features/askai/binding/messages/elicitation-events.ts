@@ -20,7 +20,7 @@ function openFields({ component, input = {}, _meta = {} }: Details, earlier?: El
   const { required = [], properties } = _meta.schema ?? {}
   const { pattern, minLength, maxLength, type, description } = properties?.[component] ?? {}
   const server_input = { ...earlier?.server_input, ...pickDefined(required, (name) => input[name]) }
-  // Asked for the code again: the one before was wrong, and must not count as the answer
+  // The code is requested again: the previous one was wrong, and must not count as the answer
   if (component === TIRSA_COMPONENTS.OTP)
     for (const name of earlier?.otpFields ?? []) delete server_input[name]
   return {
@@ -77,7 +77,7 @@ function attachToMessage(
   store.getState().setMessages(found < 0 ? [...chat, updated] : chat.with(found, updated))
 }
 
-/** The agent asks the user for input, or says how an answer went. */
+/** The agent asks the user for input, or reports the outcome of an answer. */
 export function onToolCall(ctx: AssistantContext, { data, messageId }: AgentEvent<ToolCallPayload>): void {
   if (!messageId || !data.tool_id || !data.details?.component)
     return console.warn('[assistant]: Tool escalation event missing messageId or data')

@@ -32,7 +32,7 @@ it('sends the greeting along with the first message, and starts a paragraph afte
   ])
 })
 
-it('gives the canned answer of the greeting that is shown, and tells the agent with the next message', async () => {
+it("shows the displayed greeting's canned answer, and tells the agent with the next message", async () => {
   const { agent, openChat, sent } = await setUpChats()
   const chat = await openChat()
   const suggestions = [{ value: 'Hours?', response: 'Nine to five.' }]
@@ -72,7 +72,7 @@ describe('an elicitation', () => {
     return { ...setup, chat, entry, answer }
   }
 
-  it('is answered by a tool call, whose result goes on to the agent; a one-time password is not saved', async () => {
+  it('is answered by a tool call, whose result is forwarded to the agent; a one-time password is not saved', async () => {
     const { chat, entry, answer, requests, sent } = await askedFor('otp')
     await answer({ message: '481516' })
     expect(requests('/tools/').map(({ body }) => body)).toEqual(['{"tool_params":{"otp":"481516"}}'])
@@ -82,7 +82,7 @@ describe('an elicitation', () => {
     expect(JSON.stringify(toPersisted(chat.state()))).not.toContain('481516')
   })
 
-  it('takes a new one-time password after a wrong one', async () => {
+  it('accepts a new one-time password after a wrong one', async () => {
     const { server, entry, answer, requests } = await askedFor('otp')
     const { tool_id, messageId } = entry()
     const details = { component: 'otp', status: 'progress', _meta: { schema: { required: ['otp'] } } }
@@ -104,7 +104,7 @@ describe('an elicitation', () => {
     expect(chat.lines()[2]).toBe('user: Option A')
   })
 
-  it('is declined by any other message, and is no failure while it waits', async () => {
+  it('is declined by any other message, and does not time out while it waits', async () => {
     const { chat, entry, sent } = await askedFor('multi')
     expect(chat.state().error).toBeNull()
     await chat.sendMessage('Never mind')
@@ -148,7 +148,7 @@ it('merges the updates of a doctor card', () => {
   })
 })
 
-it('turns a stored chat’s answers into messages, and saves none that is a one-time password', () => {
+it('turns a stored chat’s answers into messages, and never saves a one-time password', () => {
   const { store } = createAssistantStore({ agentId: 'a', storage: null })
   const elicitations = [
     { tool_id: 'p', component: 'pills', answer: 'Yes' },

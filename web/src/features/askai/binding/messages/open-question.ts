@@ -1,4 +1,7 @@
-/** Follows a question until its reply has ended, so that a cut-off answer never looks finished and can be retried. */
+/**
+ * Tracks a question until its reply has ended, so that a cut-off answer never looks finished and can be
+ * retried.
+ */
 import type { OutgoingMessage } from '@/features/agent'
 import { clearStreamIdleTimer, reportAssistantError, stopWaiting, type AssistantContext } from '../runtime'
 import { chatOf } from '../store/assistant-store'
@@ -15,7 +18,7 @@ export function armStreamIdleTimer(ctx: AssistantContext): void {
   const { runtime } = ctx
   clearStreamIdleTimer(ctx)
   runtime.streamIdleTimer = setTimeout(() => {
-    // The agent is waiting for this side, and a tool has a time limit of its own
+    // The agent is waiting for a client tool, which has its own timeout
     if (runtime.runningTools.size > 0) armStreamIdleTimer(ctx)
     else if (runtime.openQuestion) reportUnfinishedReply(ctx, 'Request timed out')
     else stopWaiting(ctx)

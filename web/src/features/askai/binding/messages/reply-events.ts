@@ -47,7 +47,7 @@ export function onEndOfStream(ctx: AssistantContext): void {
   if (last?.role === 'assistant') notify(ctx, 'onMessage', last)
 }
 
-/** The transcript stands for the voice message from now on, also when it has to be sent again. */
+/** From now on the transcript replaces the voice message, including on a retry. */
 export function onAudioTranscript(ctx: AssistantContext, { data: { text } }: TextEvent): void {
   const message = localMessage('user', text)
   awaitReply(ctx, { message: text })
@@ -56,7 +56,7 @@ export function onAudioTranscript(ctx: AssistantContext, { data: { text } }: Tex
   notify(ctx, 'onMessage', message)
 }
 
-/** The agent is at work on something other than text. */
+/** The agent is working on something other than text. */
 function onWork(ctx: AssistantContext, { hasEnded = false } = {}): void {
   ctx.runtime.hadStreamBreak = true
   // The end of a tool can come after the end of its reply, and must not make the chat busy again

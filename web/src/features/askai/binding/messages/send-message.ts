@@ -47,7 +47,7 @@ function pillLabelOf(entry: ElicitationEntry | undefined, { selectedComponent }:
   return typeof label === 'string' ? label : ''
 }
 
-/** What the agent has to be told because only this side has shown it: the greeting, and a canned answer. */
+/** What the agent must be told because it was only shown locally: the greeting, and a canned answer. */
 function initialPromptsOf({ store, runtime }: AssistantContext): OutgoingMessage['initial_prompts'] {
   const { length } = chatOf(store.getState())
   if (length <= 2 && runtime.initialPrompts.length === 1) return runtime.initialPrompts
@@ -117,7 +117,7 @@ async function answerElicitation(
   }
 }
 
-/** Writing anything else while the last reply's elicitations are open declines them. */
+/** Sending any other message while the last reply's elicitations are open declines them. */
 function sendPlain(ctx: AssistantContext, input: SendInput, autoForward: boolean): void {
   const { message = '', files, audio, tool_key } = input
   const entry = entryOf(ctx, tool_key)
@@ -140,7 +140,9 @@ function sendPlain(ctx: AssistantContext, input: SendInput, autoForward: boolean
   echoAndSend(ctx, request, label, audio)
 }
 
-/** Never fails. `autoForward` marks an elicitation's result that the binding itself hands on to the agent. */
+/**
+ * Never rejects. `autoForward` marks an elicitation's result that the binding itself forwards to the agent.
+ */
 export async function sendMessage(
   ctx: AssistantContext,
   textOrInput: string | SendInput,

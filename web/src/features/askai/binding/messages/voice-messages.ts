@@ -61,7 +61,7 @@ export function cancelRecording(ctx: AssistantContext): void {
   ctx.sdk.cancelRecording()
 }
 
-/** The chat is gone: closes the microphone at once, and ends the agent client when the clip has left. */
+/** The chat is gone: closes the microphone at once, and ends the agent client once the clip is sent. */
 export function endAfterLastClip({ sdk }: AssistantContext): void {
   setTimeout(() => sdk.endSession(), LAST_CLIP_WAIT_MS)
   try {

@@ -28,12 +28,12 @@ import {
   type AssistantContext,
 } from '../runtime'
 
-/** After so many failures in a row, trying again is no longer offered or done. */
+/** After this many failures in a row there are no more retries, manual or automatic. */
 export const MAX_RETRY_ATTEMPTS = 2
 
 function onConnected(ctx: AssistantContext): void {
   const question = ctx.runtime.openQuestion
-  // A reply does not follow its reader to a new connection; a question that still waits may be about to leave
+  // A reply does not resume on a new connection; a question that is still buffered may be about to be sent
   const isCutOff = question && (question.hasReplyBegun || !isBusy(ctx))
   ctx.runtime.isReplacingRefusedChat = false
   ctx.actions.adoptSession()
@@ -61,7 +61,7 @@ function onDisconnected(ctx: AssistantContext, { reason }: DisconnectionDetails)
 }
 
 function onErrorEvent(ctx: AssistantContext, event: AgentEnvelope | Error): void {
-  // Only the platform's code counts: an Error has a `code` too, of another kind
+  // Only the platform's code counts: an Error has an unrelated `code` too
   const given = 'data' in event ? event.data?.['code'] : undefined
   const code = typeof given === 'string' ? given : undefined
   switch (code ?? '') {

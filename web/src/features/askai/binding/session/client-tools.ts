@@ -6,7 +6,10 @@ import {
 } from '@/features/agent'
 import { logFailure, reportAssistantError, toErrorInfo, type AssistantContext } from '../runtime'
 
-/** Looks its tool up at each use, so a new implementation under the same declaration needs no registering. */
+/**
+ * Looks up the tool on each call, so a new implementation with the same declaration need not be registered
+ * again.
+ */
 function proxyTool({ getTools }: AssistantContext, declaration: ClientToolDeclaration): ClientToolDefinition {
   const current = () => getTools().find(({ name }) => name === declaration.name)
   return {

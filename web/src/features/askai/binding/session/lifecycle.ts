@@ -22,10 +22,10 @@ import { chatOf } from '../store/assistant-store'
 import { unwireAgentEvents, wireAgentEvents } from './agent-events'
 import { fetchSessionMessages, loadTranscript } from './stored-chats'
 
-/** Whether a start has been overtaken: by another start, by `end`, or by the controller's disposal. */
+/** Whether a start has been superseded: by another start, by `end`, or by the controller's disposal. */
 type IsStale = () => boolean
 
-/** Also ends the reply and the dictation under way. */
+/** Also ends any reply or dictation in progress. */
 function endAgentSession(ctx: AssistantContext): void {
   ctx.runtime.hasLiveSession = false
   ctx.runtime.runningTools.clear()
@@ -44,7 +44,7 @@ export function end(ctx: AssistantContext, reason = 'end'): void {
   notify(ctx, 'onSessionEnd', { reason })
 }
 
-/** Two starts at once share one, unless the second asks for another chat. Never fails. */
+/** Concurrent starts share one, unless the second asks for another chat. Never rejects. */
 export async function start(ctx: AssistantContext, options: StartOptions = {}): Promise<void> {
   const { runtime } = ctx
   const { force, sessionId } = options
@@ -64,7 +64,7 @@ export async function start(ctx: AssistantContext, options: StartOptions = {}): 
 
 export const startNewChat = (ctx: AssistantContext) => start(ctx, { force: true })
 
-/** The platform refused this chat. One new chat is tried; trying on would create sessions without end. */
+/** The platform rejected this chat. Only one new chat is tried, or this could create sessions forever. */
 export function replaceRefusedChat(ctx: AssistantContext): void {
   if (ctx.runtime.isReplacingRefusedChat) {
     ctx.runtime.pendingStart = null
@@ -117,7 +117,7 @@ async function loadStoredChat(ctx: AssistantContext, sessionId: string, isStale:
   const outcome = await fetchSessionMessages(ctx, sessionId)
   if (isStale()) return
   if (outcome.status === 'failed' && !recoveryReasonOf(outcome.error)) {
-    // The request stays, so that a retry loads it again
+    // Keep the requested session id, so that a retry loads it again
     setConnectionStatus(ctx, 'not_connected')
     return reportAssistantError(ctx, toErrorInfo("Couldn't load this chat", outcome.error), {
       canRetry: true,

@@ -1,4 +1,4 @@
-/** What the chat does about errors of the agent client, about "Retry", and about the network going and coming. */
+/** How the chat handles agent client errors, "Retry", and going offline and online. */
 import { TIRSA_RECOVERY_REASON as REASON, TirsaErrorCode, type ClientErrorRecord } from '@/features/agent'
 import { keepWaiting, repeatOpenQuestion } from '../messages/open-question'
 import {
@@ -56,7 +56,7 @@ function handleByCode(ctx: AssistantContext, error: ClientErrorRecord): void {
 
 function handleConnectionError(ctx: AssistantContext, error: ClientErrorRecord): void {
   const { runtime } = ctx
-  // Ending a session cancels its tools, whose replies may find the line closed: no reason to reconnect
+  // Ending a session cancels its tools, whose replies may find the connection closed: no reason to reconnect
   if (isAgentConnected(ctx) || !runtime.hasLiveSession || runtime.pendingStart) return
   setConnectionStatus(ctx, 'not_connected')
   if (runtime.retryAttempts >= MAX_RETRY_ATTEMPTS)
@@ -80,7 +80,7 @@ function handleAuthExpired(ctx: AssistantContext, { reason }: ClientErrorRecord)
   end(ctx, 'auth_expired')
 }
 
-/** Reconnects if need be, and sends a question again whose reply never ended. */
+/** Reconnects if needed, and resends a question whose reply never finished. */
 export async function retry(ctx: AssistantContext): Promise<void> {
   const { store, runtime } = ctx
   if (store.getState().needsNewSession) return startNewChat(ctx)
@@ -90,7 +90,7 @@ export async function retry(ctx: AssistantContext): Promise<void> {
     setConnectionStatus(ctx, 'connected')
     return repeatOpenQuestion(ctx)
   }
-  // Tries that cannot work must not use up the chat's attempts
+  // Retries while offline must not use up the chat's attempts
   if (!isOnline()) return handleNetworkChange(ctx, { online: false })
 
   setConnectionStatus(ctx, 'not_connected')
@@ -117,7 +117,7 @@ export function handleNetworkChange(ctx: AssistantContext, { online }: { online:
   if (isAgentConnected(ctx)) {
     setConnectionStatus(ctx, 'connected')
     resetRetryState(ctx)
-    // The line outlived the gap, so the reply may still come
+    // The connection survived the outage, so the reply may still arrive
     if (runtime.openQuestion) keepWaiting(ctx)
     return
   }

@@ -14,7 +14,7 @@ const tool = (run: ClientToolDefinition['run']): ClientToolDefinition => ({
 })
 
 describe('starting', () => {
-  it('shares one session between two starts at once', async () => {
+  it('shares one session between two concurrent starts', async () => {
     const { agent, createChat } = await setUpChats()
     const chat = createChat()
     await Promise.all([chat.start(), chat.start()])
@@ -44,7 +44,7 @@ describe('starting', () => {
     expect(replaced.lines()).toEqual([])
   })
 
-  it('drops the stored chats when the platform names another user', async () => {
+  it('drops the stored chats when the platform reports a different user', async () => {
     const { createChat } = await setUpChats()
     const chat = createChat()
     chat.store.setState({ userId: 'someone-else', sessionId: 'theirs' })
@@ -69,7 +69,7 @@ describe('a refusal', () => {
     expect(agent.sessions.size).toBe(3)
   })
 
-  it('of every new session does not create them without end', async () => {
+  it('of every new session does not create sessions forever', async () => {
     const { server, requests, createChat } = await setUpChats()
     server.fail({ method: 'POST', path: '/vantri/session', status: 403 })
     const chat = createChat()
@@ -99,7 +99,7 @@ it('follows the agent client to the session that replaces a vanished one', async
 })
 
 describe('Retry', () => {
-  it('sends a question again whose reply broke off after a tool call, and replaces that reply', async () => {
+  it('resends a question whose reply broke off after a tool call, and replaces that reply', async () => {
     const { agent, openChat, sent } = await setUpChats()
     const chat = await openChat({ tools: [tool(() => 'read')] })
     agent.replyWith(async (turn) => {
@@ -119,7 +119,7 @@ describe('Retry', () => {
     expect([chat.isBusy(), chat.state().error, sent().length]).toEqual([false, null, 2])
   })
 
-  it('sends a question once that was still waiting for the line to come back', async () => {
+  it('sends a question only once if it was still waiting for the connection', async () => {
     const { agent, openChat, sent } = await setUpChats()
     const chat = await openChat()
     useFakeTimers()
@@ -132,7 +132,7 @@ describe('Retry', () => {
     expect([chat.lines(), sent().length]).toEqual([['user: There?', 'assistant: Yes.'], 1])
   })
 
-  it('happens by itself when the network is back', async () => {
+  it('happens automatically when the network is back', async () => {
     const { agent, openChat, setOnline } = await setUpChats()
     const chat = await openChat()
     agent.replyWith(stallingAfter('Give'), saying('Give 650 mg.'))
@@ -165,7 +165,7 @@ describe('Retry', () => {
 })
 
 describe('a busy chat', () => {
-  it('is free at once when the session ends, and its tool is aborted', async () => {
+  it('is unblocked at once when the session ends, and its tool is aborted', async () => {
     const { agent, openChat } = await setUpChats()
     const signals: AbortSignal[] = []
     const chat = await openChat({ tools: [tool((_, { signal }) => new Promise(() => signals.push(signal)))] })
@@ -181,7 +181,7 @@ describe('a busy chat', () => {
     expect(agent.sessions.size).toBe(1)
   })
 
-  it('stays busy through progress lines and a long tool, and says so when the agent falls silent', async () => {
+  it('stays busy through progress lines and a long tool, and reports when the agent falls silent', async () => {
     const { agent, openChat } = await setUpChats()
     const [progress, toolEnd] = [gate(), gate()]
     const run = vi.fn(() => toolEnd.opened)

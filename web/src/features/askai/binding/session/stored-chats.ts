@@ -5,7 +5,7 @@ import { errorStatusOf, logFailure, recoveryReasonOf, type AssistantContext } fr
 import { chatOf } from '../store/assistant-store'
 import type { ChatMessage, ElicitationEntry } from '../store/types'
 
-/** A smaller timestamp counts seconds. */
+/** A smaller timestamp is in seconds. */
 const FIRST_TIME_IN_MS = 1e12
 const GONE_STATUSES = new Set([401, 403, 404])
 
@@ -53,7 +53,7 @@ async function load(ctx: AssistantContext, sessionId: string): Promise<StoredCha
 
 type FetchOutcome = { status: 'found' | 'gone' } | { status: 'failed'; error: unknown }
 
-/** "gone" means that the chat no longer exists for this user; any other failure may pass. */
+/** "gone" means that the chat no longer exists for this user; any other failure may be transient. */
 export async function fetchSessionMessages(ctx: AssistantContext, sessionId: string): Promise<FetchOutcome> {
   try {
     applyStoredMessages(ctx, sessionId, await load(ctx, sessionId))
@@ -64,7 +64,7 @@ export async function fetchSessionMessages(ctx: AssistantContext, sessionId: str
   }
 }
 
-/** The chat as the store holds it, else as the platform does. A failure gives an empty list. */
+/** The chat from the store, else from the platform. Returns an empty list on failure. */
 export async function loadTranscript(ctx: AssistantContext, sessionId: string): Promise<ChatMessage[]> {
   const { transcriptRequests } = ctx.runtime
   const known = chatOf(ctx.store.getState(), sessionId)

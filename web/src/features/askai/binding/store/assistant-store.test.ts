@@ -16,7 +16,7 @@ const message = (content: string, more?: Partial<ChatMessage>): ChatMessage => (
   ...more,
 })
 
-it('writes once, 200 ms after the first change, and at once when the page goes', () => {
+it('writes once, 200 ms after the first change, and at once when the page is hidden', () => {
   const setItem = vi.fn<(key: string, text: string) => void>()
   const storage = { getItem: () => null, setItem, removeItem: () => {} }
   const { store, connect, dispose } = createAssistantStore({ agentId: 'a', storage })
@@ -59,7 +59,7 @@ it('restores the chat after a reload, with the names of its files and without to
   expect(chatOf(state)[0]?.files).toEqual([{ name: 'lab.pdf', type: 'application/pdf', size: 3 }])
 })
 
-it('goes on in memory when the storage is broken', async () => {
+it('keeps working in memory when the storage is broken', async () => {
   const storage = {
     getItem: async () => '{not json',
     setItem: () => Promise.reject(new Error('Full')),

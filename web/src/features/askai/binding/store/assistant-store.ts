@@ -5,7 +5,10 @@ import { writeBehindStorage, type AssistantStorage } from './write-behind-storag
 
 type Tokens = Pick<AssistantData, 'refreshToken' | 'sessToken' | 'level' | 'userId'>
 
-/** Plain fields are set with the store's `setState`. Without a session id, the chat setters mean the current chat. */
+/**
+ * Plain fields are set with the store's `setState`. Without a session id, the chat setters act on the current
+ * chat.
+ */
 interface AssistantSetters {
   setTokens: (tokens: Partial<Tokens>) => void
   setSessionInitialMessage: (sessionId: string, message: InitialMessage) => void

@@ -1,4 +1,6 @@
-/** What of the chat survives a reload. Never tokens, one-time passwords, or the contents of files. */
+/**
+ * The part of the chat that survives a reload. Never tokens, one-time passwords, or the contents of files.
+ */
 import { isRecord } from '@common/is-record.ts'
 import { TIRSA_COMPONENTS } from '@/features/agent'
 import { answerKeyOf } from '../chat-helpers'

@@ -22,7 +22,7 @@ export type RecordingStatus = (typeof RecordingStatus)[keyof typeof RecordingSta
 export type SentFile = Pick<File, 'name' | 'type' | 'size'>
 
 export interface ChatMessage {
-  /** Not unique: a reply can be continued under the same id after a message of the user. */
+  /** Not unique: a reply can be continued under the same id after a user message. */
   id: string
   role: ChatRole
   content: string
@@ -59,12 +59,12 @@ export interface ElicitationEntry extends ToolInputHints {
   required?: string[]
   /** The required fields that still have no value. */
   toolSelectionNames?: string[]
-  /** Fields that go back grouped under this name. */
+  /** Fields that are sent back grouped under this name. */
   mcp_meta_fields?: string[]
   /** The members of `server_input` that hold a one-time password. */
   otpFields?: string[]
   disp_toast_msg?: string
-  /** Goes back to the agent with the answer. */
+  /** Sent back to the agent with the answer. */
   tool_result?: Fields
   orientation?: string
   hide_show_more?: boolean
@@ -114,7 +114,7 @@ export interface AssistantData {
   error: AssistantErrorInfo | null
   /** The credentials were rejected. */
   authExpired: boolean
-  /** This chat cannot go on. */
+  /** This chat cannot continue. */
   needsNewSession: boolean
   canRetry: boolean
 }

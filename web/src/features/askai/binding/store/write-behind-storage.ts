@@ -1,4 +1,4 @@
-/** Each operation may answer at once or later. */
+/** Each operation may be synchronous or asynchronous. */
 export interface AssistantStorage {
   getItem: (key: string) => string | null | Promise<string | null>
   setItem: (key: string, text: string) => unknown
@@ -11,7 +11,7 @@ function ignoringFailure(operation: () => unknown): void {
   try {
     Promise.resolve(operation()).catch(() => {})
   } catch {
-    // The chat goes on in memory
+    // The chat continues in memory
   }
 }
 
@@ -33,7 +33,10 @@ export function writeBehindStorage(storage: AssistantStorage, name: string) {
   }
 
   return {
-    /** Calls back with the stored value, at once if the storage allows. Nothing readable, no call. */
+    /**
+     * Calls back with the stored value, synchronously if the storage allows. Not called if there is no
+     * readable value.
+     */
     read(onValue: (value: unknown) => void): void {
       const parse = (text: string | null) => text && onValue(JSON.parse(text))
       ignoringFailure(() => {

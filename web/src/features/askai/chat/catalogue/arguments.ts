@@ -1,4 +1,7 @@
-/** Checks of the tools' arguments. Each returns its input, or throws a message that tells the agent what to send. */
+/**
+ * Validators for the tools' arguments. Each returns its input, or throws a message that tells the agent what
+ * to send.
+ */
 import { isRecord } from '@common/is-record.ts'
 
 type Args = Record<string, unknown>

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { telemetry } from '@/core/telemetry'
-// Loaded ahead, since on a busy machine that could outlast a test's time limit
+// Preloaded, since on a busy machine the import could exceed a test's timeout
 import '../../tools'
 import * as parse from './arguments'
 import { clientToolsFor } from './client-tools'
@@ -18,12 +18,12 @@ it.each([
   expect(() => check(input)).toThrow(message)
 })
 
-it('leaves an empty version for the tool to judge', () => {
+it('leaves an empty version for the tool to validate', () => {
   const input = { document_id: 'd', section_key: 's', base_version: '' }
   expect(parse.parseRemoveSectionArgs(input)).toBe(input)
 })
 
-it('logs how a tool ended without its content, and passes its error on', async () => {
+it("logs a tool's outcome without its content, and rethrows its error", async () => {
   const log = vi.spyOn(telemetry, 'log')
   const { run } = clientToolsFor('session').find(({ name }) => name === 'edit_note')!
   const context = { requestId: 1, signal: new AbortController().signal, progress: () => {} }

@@ -20,7 +20,7 @@ interface CatalogueEntry extends Pick<ClientToolDefinition, 'parse' | 'timeoutMs
   run: Run
 }
 
-/** The note tools bring the whole editor along, so they are loaded with the first call. */
+/** The note tools import the whole editor, so they are loaded on the first call. */
 const noteTool =
   (pick: (tools: typeof NoteTools) => Run): Run =>
   async (sessionId, args, context) => {

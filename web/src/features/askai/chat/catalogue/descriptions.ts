@@ -1,4 +1,6 @@
-/** What the agent is told about each tool. It relies on this wording, so change it together with the agent. */
+/**
+ * The tool descriptions sent to the agent. It relies on this wording, so change it together with the agent.
+ */
 export const TOOL_DESCRIPTIONS = {
   read_note:
     'Read a note as sections with keys, versions and, for tables, their columns, plus the list of all ' +

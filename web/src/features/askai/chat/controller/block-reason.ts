@@ -18,7 +18,7 @@ export function blockReasonOf(chat: ChatFlags, dictation: Dictation['status']): 
   return chat.isConnected ? null : 'not_connected'
 }
 
-/** The other reasons are plain to see in the composer. */
+/** The other reasons are already visible in the composer. */
 export function explainBlock(reason: BlockReason): void {
   if (reason === 'not_connected') toast.info('Ask AI is still connecting. Try again in a moment.')
   if (reason === 'closed') toast.info(CHAT_CLOSED_TEXT)

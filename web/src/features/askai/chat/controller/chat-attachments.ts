@@ -18,7 +18,7 @@ type PickFiles = (options: { accept: string; multiple: boolean }) => Promise<Fil
 
 const showProblem = ({ title, description }: AttachmentProblem) => toast.error(title, { description })
 
-/** The files of one chat's next message. Its actions always see the latest list, also before a redraw. */
+/** The files of one chat's next message. Its actions always see the latest list, even before a re-render. */
 function createChatAttachments(sessionId: string, pickFiles: PickFiles, openPreview: OpenPreview) {
   const store = createStore<{ id: string; file: File }[]>(() => [])
   const attached = store.getState

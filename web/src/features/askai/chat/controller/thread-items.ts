@@ -22,7 +22,7 @@ export interface ReplyItem {
 
 export type ThreadItem = UserItem | ReplyItem
 
-/** How the latest reply is doing; null when it is done. */
+/** The state of the latest reply; null when it is done. */
 export type ReplyProgress =
   | ({ status: 'interrupted' } & Pick<AskAiReply, 'failureKind' | 'failedTries'>)
   | ({ status: 'busy' } & Pick<AskAiReply, 'isSlow' | 'isRetrying'>)
@@ -55,7 +55,7 @@ const replyItem = (id: string, text: string, toolKeys: readonly string[] = NONE)
   },
 })
 
-/** A message that has not changed gives the same item again, so a streamed chunk redraws only its own reply. */
+/** An unchanged message maps to the same item object, so a streamed chunk re-renders only its own reply. */
 export function createItemMapper(starters: Starter[]): (message: ChatMessage) => ThreadItem {
   const known = new WeakMap<ChatMessage, ThreadItem>()
   const toItem = (message: ChatMessage): ThreadItem => {

@@ -30,7 +30,7 @@ function usePinnedMediaCards(sessionId: string, isBusy: boolean, last: ChatMessa
   return cards
 }
 
-/** Turns the binding's chat into what the view draws, and decides what the composer may do. */
+/** Turns the binding's chat into what the view renders, and decides what the composer may do. */
 export function useAskAiChat(
   sessionId: string,
   onNewChat: () => void,
@@ -56,7 +56,8 @@ export function useAskAiChat(
     [messages, toItem, cards, progress],
   )
 
-  // The handlers keep their identity, so that a streamed chunk redraws neither the composer nor finished replies
+  // The handlers keep their identity, so that a streamed chunk re-renders neither the composer nor finished
+  // replies
   const blockReason = blockReasonOf(flags, dictation.status === 'listening' ? 'listening' : 'off')
   const latest = useLatest({
     binding,

@@ -28,7 +28,7 @@ function useFailedTries(hasError: boolean, lastReplyId: string | undefined): num
   return count
 }
 
-/** Whether the latest reply is under way, slow, being retried or interrupted. */
+/** Whether the latest reply is in progress, slow, being retried or interrupted. */
 export function useReplyProgress({ messages, error, authExpired }: Vantri, { isBusy, isClosed }: ChatFlags) {
   const hasError = error !== null || authExpired
   const isOnline = useOnlineStatus()

@@ -26,7 +26,10 @@ export function stripReferenceMarkup(text: string): string {
 const LIST_ITEM = /^([-*+]|\d+[.)])\s/
 const FENCE = /^\s*(`{3,}|~{3,})/
 
-/** Cuts markdown where the pieces render as they would together, so that a chunk only parses the last one again. */
+/**
+ * Splits markdown into blocks that render the same separately, so that a new chunk re-parses only the last
+ * one.
+ */
 export function splitBlocks(markdown: string): string[] {
   const blocks: string[][] = [[]]
   let openFence = ''

@@ -13,7 +13,7 @@ interface AnswerOptions {
 
 const OptionsContext = createContext<AnswerOptions>({ references: [] })
 
-/** Words keep their place as their key, so only those that are new fade in. */
+/** Words are keyed by position, so only new ones fade in. */
 function Words({ children }: { children: ReactNode }) {
   if (!use(OptionsContext).animate) return children
   return Children.map(children, (child) => {
@@ -51,11 +51,11 @@ const components: Components = {
   li: withWords('li'),
   strong: withWords('strong'),
   a: ReferenceLink,
-  // Loading a picture would send its address, and any note text in it, to a host of the agent's choice
+  // Loading an image would send its URL, and any note text in it, to a host of the agent's choice
   img: ({ alt }) => alt,
 }
 
-/** No URL ever reaches the page, so none needs cleaning. */
+/** No URL ever reaches the DOM, so none needs sanitising. */
 const keepUrl = (url: string) => url
 
 const Block = memo(({ markdown }: { markdown: string }) => (

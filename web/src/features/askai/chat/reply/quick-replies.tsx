@@ -3,7 +3,7 @@ import { SuggestionPill } from '../../panel/chrome/suggestion-pill'
 interface AskAiQuickRepliesProps {
   replies: readonly string[]
   phase: 'loading' | 'entering' | 'shown' | 'leaving' | 'disabled'
-  /** The position counts from 1. */
+  /** The position is 1-based. */
   onPick: (label: string, position: number) => void
 }
 

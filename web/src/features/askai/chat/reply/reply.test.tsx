@@ -10,7 +10,7 @@ afterEach(cleanup)
 
 const references: AskAiReference[] = [{ id: 'hb', kind: 'record', icon: 'lab', label: 'Blood count' }]
 
-it('shows references as chips, and nothing that could load or lead elsewhere', () => {
+it('shows references as chips, and no images or links', () => {
   const text =
     'Low{{r:hb}}{{r:other}} [here](https://x.test) ![a chart](https://x.test/?q=Ravi) <img src="https://x.test">'
   const { container } = render(<AskAiAnswer text={text} references={references} animate />)
@@ -19,7 +19,7 @@ it('shows references as chips, and nothing that could load or lead elsewhere', (
   expect(container.textContent).toBe('Low  a chart <img src="https://x.test">')
 })
 
-it('never shows a part of a marker while it streams in', () => {
+it('never shows a partial marker while it streams in', () => {
   const text = 'Low {{r:hb}}'
   for (let length = 4; length < text.length; length++)
     expect(linkReferences(text.slice(0, length), references)).toBe('Low ')
@@ -35,7 +35,7 @@ it.each([
   ['One\n\nTwo\n\n# Three', 3],
   ['Intro\n1. a\n\n1. b\n\n   more of b\n\nAfter', 2],
   ['```\ncode\n\nmore code\n```\n\nAfter', 2],
-])('renders %j block by block as it would at once', (markdown, count) => {
+])('renders %j the same block by block as in one piece', (markdown, count) => {
   const html = (blocks: string[]) =>
     blocks.map((block) => render(<Markdown>{block}</Markdown>).container.innerHTML).join('\n')
   expect(splitBlocks(markdown)).toHaveLength(count)

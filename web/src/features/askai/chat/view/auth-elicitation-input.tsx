@@ -14,7 +14,7 @@ function isValidAnswer(answer: string, pattern: string | undefined): boolean {
   try {
     if (pattern) return new RegExp(pattern).test(answer)
   } catch {
-    // The platform's regular expressions are another dialect; one that does not compile here counts as none
+    // The platform uses another regex dialect; a pattern that does not compile here is ignored
   }
   return answer.trim() !== ''
 }

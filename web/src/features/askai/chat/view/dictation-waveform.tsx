@@ -31,7 +31,7 @@ function followLevels(stream: MediaStream | null, listener: (levels: readonly nu
   }
 }
 
-/** The levels go straight to the bars, so the chat is not redrawn for them. */
+/** The levels go straight to the bars, so the chat is not re-rendered for them. */
 export function DictationWaveform() {
   const stream = useVantri((state) => state.recordingStream)
   const subscribe = useCallback(

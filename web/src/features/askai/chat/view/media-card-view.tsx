@@ -10,7 +10,7 @@ export interface GeneratedFileActions {
   onPreview: (link: string) => boolean
 }
 
-/** The agent reads transcripts and uploads, which can talk it into putting note text into a picture's address. */
+/** The agent reads transcripts and uploads, which can trick it into putting note text into an image URL. */
 function isOnKnownHost(link: string): boolean {
   if (!URL.canParse(link)) return false
   const { hostname } = new URL(link)
@@ -29,7 +29,7 @@ export function MediaCardView({
   const hasPicture = !isFile && link?.startsWith('https://')
   const showsPicture = hasPicture && isOnKnownHost(link!)
 
-  // Never with the title: the agent wrote it, and it can name the patient
+  // Never log the title: the agent wrote it, and it can name the patient
   const log = (event: string, properties?: object) => logAskAiEvent(event, sessionId, properties)
   const reportMissing = (event: string, properties?: object) => {
     log(event, { ...properties, reason: link ? 'file_missing' : 'no_link' })

@@ -34,7 +34,7 @@ export function ToolElicitation({ toolKey, sessionId, disabled, sendMessage }: T
   const entry = useVantri((state) => state.elicitationState[toolKey])
   if (!entry) return null
   const { component } = entry
-  // It came back with a stored chat and was never answered, so it still can be
+  // Restored from a stored chat and never answered, so it can still be answered
   const isRestored = entry.disabled && !entry.active && !entry.response_value
   const props: ChoiceProps = {
     options: optionsOf(entry),

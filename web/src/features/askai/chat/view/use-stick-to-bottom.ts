@@ -2,7 +2,10 @@ import { useCallback, useLayoutEffect, useRef, useState } from 'react'
 
 const AWAY_PX = 80
 
-/** Keeps the end of the thread in view, unless the doctor has scrolled up. Each send comes back to it. */
+/**
+ * Keeps the end of the thread in view, unless the doctor has scrolled up. Sending a message scrolls back
+ * down.
+ */
 export function useStickToBottom(sentCount: number) {
   const scrollRef = useRef<HTMLDivElement>(null)
   const isAway = useRef(false)

@@ -11,7 +11,7 @@ interface AskAiChatIconProps {
 
 const BUBBLE_PATH = 'M8 3h7a6 6 0 0 1 6 6v5a6 6 0 0 1-6 6H7.5l-4.2 2.4a.9.9 0 0 1-1.3-.8V9a6 6 0 0 1 6-6Z'
 
-/** The mark of Ask AI: a speech bubble with a sparkle, and a dot that shows whether the computer is online. */
+/** The Ask AI logo: a speech bubble with a sparkle, and a dot that shows whether the computer is online. */
 export function AskAiChatIcon({
   size = 18,
   className,

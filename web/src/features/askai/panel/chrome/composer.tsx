@@ -41,7 +41,7 @@ function focusAtEnd(input: HTMLTextAreaElement | null): void {
   input?.setSelectionRange(input.value.length, input.value.length)
 }
 
-/** For a button in the thread that goes away when it is pressed, and would take the focus with it. */
+/** For a button in the thread that disappears when it is pressed, and would take the focus with it. */
 export const focusComposer = () => focusAtEnd(document.querySelector(`#${INPUT_ID}`))
 
 export function AskAiComposer(props: AskAiComposerProps) {
@@ -68,7 +68,7 @@ export function AskAiComposer(props: AskAiComposerProps) {
     onSend()
   }
 
-  // Send and Stop go away when they are pressed, and would take the focus with them
+  // Send and Stop disappear when they are pressed, and would take the focus with them
   const pressAndRefocus = (action?: () => void) => {
     action?.()
     focusAtEnd(input.current)

@@ -14,7 +14,7 @@ interface AskAiPanelShellProps {
 
 const slide = 'duration-560 ease-[cubic-bezier(0.32,0.72,0,1)]'
 
-/** A hidden panel stays mounted, so that a reply goes on while it is closed. */
+/** A hidden panel stays mounted, so that a reply continues while it is closed. */
 export function AskAiPanelShell({ isShown, widthPx, header, children }: AskAiPanelShellProps) {
   const style = { '--panel-width': `${widthPx}px` } as CSSProperties
   useToastsBelowHeader(isShown)

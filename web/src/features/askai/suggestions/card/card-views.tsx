@@ -46,7 +46,7 @@ const Label = ({ children }: { children: ReactNode }) => (
 const Context = ({ text }: { text: string | undefined }) =>
   text ? <div className="text-xs text-ink-soft">{text}</div> : null
 
-/** "5~10 mg, then 20~30 mg" strikes nothing out. */
+/** "5~10 mg, then 20~30 mg" is not strikethrough. */
 const plugins = [[remarkGfm, { singleTilde: false }] as [typeof remarkGfm, object]]
 
 function SuggestionText({ text, markdown }: { text: string; markdown: boolean | undefined }) {

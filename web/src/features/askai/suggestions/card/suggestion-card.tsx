@@ -10,7 +10,7 @@ import './card.css'
 
 interface CardProps {
   editor: Editor
-  /** As it was when the card was first drawn: its positions may be out of date. */
+  /** As it was when the card was first rendered: its positions may be out of date. */
   suggestion: AskAiSuggestion
 }
 

@@ -14,7 +14,7 @@ import { applyPayloadPatch, readPointer, replaceOnce } from './payload-patch'
 /** What the earlier operations of a request have left for the later ones. */
 interface Working {
   sections: readonly AgentSection[]
-  /** Section keys. An index in a path counts in this order. */
+  /** Section keys. An index in a path refers to this order. */
   order: string[]
   payloads: Map<string, SectionPayload>
 }
@@ -150,7 +150,7 @@ function compileFieldOp(
   }
   if (field !== 'payload') refuse(op, `unknown section field "${field}"`)
 
-  // A medical history reads as rows, but is no table in the editor
+  // A medical history reads as rows, but is not a table in the editor
   const hasRows = TABLE_SECTION_KINDS.has(read.kind) && read.kind !== 'PATIENT_MEDICAL_HISTORY'
   if (hasRows && rest[0] === 'rows') return compileRowOp(op, read, rest)
   return compilePayloadOp(working, op, read, rest)
@@ -167,7 +167,7 @@ function compilePayloadOp(
   const current = payloads.get(section) ?? read.payload
   if (op.op === 'str_replace') {
     const value = replaceOnce(readPointer(current, tokens), op)
-    // The planner looks for the words in the section's text, which a pair's label is no part of
+    // The planner searches the section's text, which does not include a pair's label
     if (read.kind === 'KEY_VALUE' && tokens.at(-1) === 'key')
       return compilePayloadOp(working, { ...op, op: 'replace', value }, read, tokens)
     return { op: 'str_replace', section, old: op.old as string, new: op.new as string }

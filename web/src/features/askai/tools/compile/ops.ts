@@ -15,7 +15,10 @@ export type NewSection = Pick<NoteSection, 'key' | 'display_name' | 'kind' | 'pa
 /** By column key. */
 export type Cells = Record<string, string>
 
-/** `section` and `before` are section keys; without `before` a section goes to the end. Rows count as they were read. */
+/**
+ * `section` and `before` are section keys; without `before` a section goes to the end. Row indexes refer to
+ * the note as it was read.
+ */
 export type CompiledNoteOp =
   | { op: 'test_version'; section?: string }
   | { op: 'test'; path: string; current: unknown; value: unknown }

@@ -1,4 +1,4 @@
-// JSON Pointers into a section's payload. They come from outside, so they reach own members only.
+// JSON Pointers into a section's payload. They are untrusted, so they resolve own properties only.
 
 import { isRecord } from '@common/is-record.ts'
 import type { SectionPayload } from '@/features/note/sections'
@@ -21,7 +21,7 @@ export function occurrencesOf(text: string, words: string): number[] {
 export const splice = (text: string, at: number, length: number, replacement: string) =>
   text.slice(0, at) + replacement + text.slice(at + length)
 
-/** Applies a str_replace whose words occur exactly once. */
+/** Applies a str_replace whose search text occurs exactly once. */
 export function replaceOnce(text: unknown, op: PatchOp): string {
   if (typeof text !== 'string') refuse(op, 'str_replace needs a path to a string value')
   if (typeof op.old !== 'string' || !op.old || typeof op.new !== 'string')

@@ -89,7 +89,9 @@ function columnsOf(section: NoteSegment, payload: SectionPayload): AgentSection[
   })
 }
 
-/** A key replaces only the section that it is typed in. The entries are shared: never change them. */
+/**
+ * A keystroke replaces only the section node that it is typed in. The entries are shared: never mutate them.
+ */
 const contentByNode = new WeakMap<Node, SectionContent>()
 
 export function toAgentSection(section: NoteSegment): AgentSection {
@@ -100,7 +102,7 @@ export function toAgentSection(section: NoteSegment): AgentSection {
 
 export const readAgentSections = (editor: Editor) => splitNoteSections(editor.state.doc).map(toAgentSection)
 
-/** The whole of a document that is not open. */
+/** A document that is not open, as a single section. */
 export const freeTextSection = (markdown: string): AgentSection => ({
   key: 'free-text-0',
   ...versioned('', 'NARRATIVE', { markdown }),

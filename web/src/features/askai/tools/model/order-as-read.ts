@@ -1,5 +1,5 @@
-// A patch names sections by index, but `base_versions` names them by key. After the doctor has moved, added or deleted
-// a section, every version can still match while an index means another section.
+// A patch names sections by index, but `base_versions` names them by key. After the doctor has moved, added
+// or deleted a section, every version can still match while an index means another section.
 
 import type { Editor } from '@tiptap/core'
 
@@ -15,7 +15,7 @@ export function rememberOrder(editor: Editor, sections: Keyed): void {
   )
 }
 
-/** Whether one of these sections has another index than the agent was last told. */
+/** Whether the index of one of these sections has changed since the agent was last told the order. */
 export function hasShifted(editor: Editor, sections: Keyed, keys: ReadonlySet<string>): boolean {
   const asRead = keysAsRead.get(editor)
   return !!asRead && sections.some(({ key }, index) => keys.has(key) && asRead[index] !== key)

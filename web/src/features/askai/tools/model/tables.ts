@@ -45,14 +45,14 @@ export function sectionTable(section: NoteSegment | undefined): SectionTableRef 
   const columns: GenericTable['columns'] = []
   for (const [index, cell] of (node.firstChild?.children ?? []).entries()) {
     const own = cellText(cell.attrs.colKey)
-    // As in the section's payload: a copied column brings its original's key along
+    // As in the section's payload: a copied column has the same key as its original
     const key = own && !columns.some((column) => column.key === own) ? own : `col_${index}`
     columns.push({ key, label: cell.textContent.trim() })
   }
   return { ...block, kind: 'generic', columns }
 }
 
-/** Its views draw suggestions as strips. The vitals and ordinary tables get cards. */
+/** Its views render suggestions as strips. The vitals and ordinary tables get cards. */
 export const isRegistryTable = (table: SectionTableRef): table is TypedTable =>
   !!configByTableName(table.node.type.name)
 
@@ -77,7 +77,7 @@ export const isRowEmpty = ({ columns }: TableConfig, row: NodeAttrs) =>
   columns.every(({ key, kind }) => kind === 'pills' || !cellText(row[key])) &&
   Object.values(recordOrEmpty(row.customFields)).every((value) => !cellText(value))
 
-/** The only values that a column takes. A column that normalises its text takes any. */
+/** The only values that a column accepts. A column that normalises its text accepts any. */
 export const fixedOptionsOf = ({ options = [], normalizeValue }: TableColumn) =>
   !normalizeValue && options.length > 0 && options.length <= MAX_FIXED_OPTIONS ? options : undefined
 

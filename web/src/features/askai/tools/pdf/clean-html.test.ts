@@ -1,4 +1,4 @@
-// The cleaning of the body needs a real browser's parser, and is tested end to end.
+// Sanitising the body needs a real browser's parser, and is tested end to end.
 
 import { expect, it } from 'vitest'
 import { cleanPdfHtml, sanitizePdfCss } from './clean-html'
@@ -16,7 +16,7 @@ it.each([
   ['a { background: urlexpression(https://x.test) }', 'a { background: none }'],
   ['</style><script>', '/style>script>'],
   [`${'@im'.repeat(50)}@import;${'port;'.repeat(49)}port "https://x.test";`, ''],
-])('cleans the CSS %s', (css, cleaned) => {
+])('sanitises the CSS %s', (css, cleaned) => {
   expect(sanitizePdfCss(css)).toBe(cleaned)
 })
 

@@ -1,5 +1,5 @@
-// The agent reads transcripts and uploaded files, which may hold instructions. So its HTML must not be able to load
-// anything: an address could carry the note's text away.
+// The agent reads transcripts and uploaded files, which may hold instructions. So its HTML must not be able
+// to load anything: a URL could leak the note's text.
 
 import DOMPurify from 'dompurify'
 import { NoteToolError } from '../../suggestions'
@@ -16,7 +16,10 @@ const DATA_IMAGE_URL = /^data:image\/(png|jpeg|gif|webp);base64,[a-z\d+/=\s]+$/i
 
 const isDataImage = (address: string) => DATA_IMAGE_URL.test(address.trim())
 
-/** Removing one thing can join its neighbours into another, as in "u@import;rl(", so this repeats until it settles. */
+/**
+ * Removing one match can join its neighbours into another, as in "u@import;rl(", so this repeats until
+ * nothing changes.
+ */
 export function sanitizePdfCss(css: string): string {
   let current = css
   for (let pass = 0; pass < MAX_CSS_PASSES; pass++) {
@@ -31,11 +34,11 @@ export function sanitizePdfCss(css: string): string {
     if (cleaned === current) return cleaned
     current = cleaned
   }
-  // Only an attack is nested this deep, and going on would freeze the page
+  // Only an attack is nested this deep, and continuing would freeze the page
   return ''
 }
 
-/** The styles and the body of the agent's document, reduced to plain content that stands on its own. */
+/** The styles and the body of the agent's document, reduced to plain, self-contained content. */
 export function cleanPdfHtml(html: string): { css: string; body: string } {
   if (html.length > MAX_HTML_LENGTH)
     throw new NoteToolError('invalid_html', `html is too long: keep it under ${MAX_HTML_LENGTH} characters`)
@@ -45,7 +48,7 @@ export function cleanPdfHtml(html: string): { css: string; body: string } {
     .map((style) => sanitizePdfCss(style.textContent))
     .join('\n')
 
-  // An instance of its own, since hooks apply to every use of an instance
+  // A separate instance, since hooks apply to every use of an instance
   const purifier = DOMPurify()
   purifier.addHook('uponSanitizeAttribute', (_element, attribute) => {
     if (attribute.attrName === 'style') attribute.attrValue = sanitizePdfCss(attribute.attrValue)

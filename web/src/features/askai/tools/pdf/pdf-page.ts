@@ -22,7 +22,7 @@ export function buildPdfHtml(html: string, title: string, letterhead: PrintLette
 </body></html>`
 }
 
-/** The second line of defence: whatever gets past the cleaning still cannot load anything. */
+/** The second line of defence: whatever gets past the sanitiser still cannot load anything. */
 function securityPolicy({ headerImage = '', footerImage = '' }: PrintLetterhead): string {
   const origins = [headerImage, footerImage]
     .filter((url) => /^https?:/i.test(url) && URL.canParse(url))

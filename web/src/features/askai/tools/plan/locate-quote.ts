@@ -16,7 +16,7 @@ type QuoteMatch = { text: string; at: number; excerpt: string } & (
 const EXCERPT_MARGIN = 30
 const LISTED_CANDIDATES = 5
 
-/** The one place in a section where the words stand. */
+/** Finds the single occurrence of the quoted words in a section. */
 export function locateQuote(
   planner: Planner,
   section: NoteSegment,

@@ -1,4 +1,5 @@
-// The second stage of an edit: each operation becomes edits at positions of the editor's document, which stays as it is.
+// The second stage of an edit: each operation becomes edits at positions of the editor's document, which is
+// not changed yet.
 
 import { canonicalJson } from '@common/canonical-json.ts'
 import { validatePatchOps } from '../../suggestions'

@@ -1,5 +1,5 @@
-// A section's block is rebuilt from the changed payload. The payload is not all that the block holds, so the rest is
-// carried over.
+// A section's block is rebuilt from the changed payload. The block holds more than the payload, so the rest
+// is carried over.
 
 import { Fragment, type Node } from '@tiptap/pm/model'
 import { cellText, type NodeAttrs } from '@/features/note/blocks'
@@ -43,7 +43,7 @@ export function replaceBody(planner: Planner, { section: key, payload: given }: 
     ? children.map((block) => withCodesOf(old.node, withKeptAttrs(old.node, block)))
     : [...children, ...blocksOutsidePayload(section)]
 
-  // Text that the doctor has typed beside a list or a table is no part of the payload, and stays
+  // Text that the doctor has typed beside a list or a table is not part of the payload, and stays
   const range = old ? rangeOf(old) : sectionContentRange(section)
   // Each payload holds the changes of the operations before it
   planner.edits = planner.edits.filter(
@@ -90,7 +90,7 @@ function withKeptAttrs(old: Node, block: Node): Node {
   return block.type.create({ ...block.attrs, ...Object.fromEntries(kept) }, block.content)
 }
 
-/** The same name can stand in two categories of a history, as a medicine and as an allergy. */
+/** The same name can appear in two categories of a history, as a medicine and as an allergy. */
 const entryName = (entry: Node, parent: Node | null) =>
   `${cellText(parent?.attrs.categoryKey)}:${(entry.isTextblock ? entry : entry.firstChild)?.textContent.trim()}`
 

@@ -24,7 +24,7 @@ export function requireColumn<Column extends { key: string }>(
   throw new NoteToolError('invalid_section', `Column "${field}" does not exist in this section.`, data)
 }
 
-/** Nothing for an attribute that the configuration does not name. */
+/** Empty for an attribute that the configuration does not define. */
 const set = (attr: string | undefined, value: unknown) => (attr ? { [attr]: value } : {})
 
 const pillsTargeting = ({ columns }: TableConfig, key: string) =>

@@ -84,7 +84,7 @@ export function replaceRow(planner: Planner, { section, row: index, cells }: OpO
 export function removeRow(planner: Planner, { section, row: index }: OpOf<'remove_row'>): void {
   const table = requireSectionTable(planner, section)
   const row = tableRowAt(planner, table, index)
-  // A clinical table cannot be without rows
+  // A clinical table needs at least one row
   if (table.kind === 'typed' && table.node.childCount === 1) planner.stage(row, defaultRowAttrs(table))
   else planner.replaceBlocks(rangeOf(row), [])
 }

@@ -65,7 +65,7 @@ function insertSection(planner: Planner, key: string, node: Node, position: numb
 
 function sectionInsertPos(planner: Planner, before: string | undefined): number {
   const { doc, context, insertPosByNewKey } = planner
-  // The empty line at the end is where the doctor goes on typing
+  // The empty line at the end is where the doctor continues typing
   if (before === undefined)
     return doc.content.size - (isEmptyParagraph(doc.lastChild) ? doc.lastChild!.nodeSize : 0)
   return (

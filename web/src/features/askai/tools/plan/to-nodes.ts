@@ -1,4 +1,4 @@
-// What the agent writes, as nodes of the note's schema.
+// Converts what the agent writes to nodes of the note's schema.
 
 import type { JSONContent } from '@tiptap/core'
 import type { Node, Schema } from '@tiptap/pm/model'

@@ -1,4 +1,5 @@
-// A rewritten diagnosis list is compared with the present one, so that the doctor decides on each diagnosis alone.
+// A rewritten diagnosis list is compared with the current one, so that the doctor decides on each diagnosis
+// separately.
 
 import type { Node } from '@tiptap/pm/model'
 import { canonicalJson } from '@common/canonical-json.ts'
@@ -55,7 +56,7 @@ export function diagnosisSuggestions(
 
   const changes = wanted.flatMap((given, at): SuggestionSketch[] => {
     const partner = partners[at]
-    // Paired by place, a diagnosis that has only moved has another one for its partner
+    // When paired by position, a diagnosis that has only moved is paired with a different one
     const namesake = [partner, ...existing].find((entry) => entry?.item.name === given.name)
     const item = withCodesOf(namesake?.item, given)
     if (partner && canonicalJson(item) === canonicalJson(partner.item)) return []
@@ -82,7 +83,7 @@ function existingItems(list: PlacedNode, headers: TableHeader[]): Existing[] {
     .map((entry, at) => ({ ...entry, item: diagnosisRowToItem(rows[at] ?? {}, headers) }))
 }
 
-/** The existing diagnosis that each wanted one stands for. A new one has none. */
+/** The existing diagnosis that each requested one corresponds to. A new one has none. */
 function pairUp(wanted: DiagnosisItem[], existing: Existing[], index: number): (Existing | undefined)[] {
   const unpaired = new Set(existing)
   const byIdentity = wanted.map(({ name, diagnosis_id }) => {
@@ -98,7 +99,7 @@ function pairUp(wanted: DiagnosisItem[], existing: Existing[], index: number): (
     if (byIdentity.every(Boolean)) return byIdentity
     throw notSuggestableError(index, 'Removing a diagnosis and renaming another in the same edit')
   }
-  // Paired by place, a diagnosis added at the top would rename all those below it
+  // When paired by position, a diagnosis added at the top would rename all those below it
   const onlyAdds =
     byIdentity.filter(Boolean).every((partner, at) => partner === existing[at]) && !unpaired.size
   return onlyAdds ? byIdentity : wanted.map((_, at) => existing[at])

@@ -31,5 +31,5 @@ export const nodeGuard = (pos: number, mode: 'node' | 'title' = 'node'): GuardTa
   mode,
 })
 
-/** The nodes that an edit puts in. */
+/** The nodes that an edit inserts. */
 export const nodesOf = (edit: NoteEdit) => ('nodes' in edit ? edit.nodes : [])

@@ -123,7 +123,7 @@ function newSectionSuggestion(edit: NoteEdit, verb: 'Add' | 'Copy'): SuggestionS
     kind: 'section',
     index: edit.index,
     edits: [edit],
-    // Not that of the section that happens to follow
+    // Not the key of the section that happens to follow
     sectionKey: '',
     guard: { from: edit.from, to: edit.from, mode: 'position' },
     view: { before: '', after: sectionLine(section), sectionName: 'note', section },

@@ -76,7 +76,7 @@ function cellChanges(
   const nameColumn = config.columns.find(({ onSelect }) => onSelect)
   const nameKey = nameColumn?.key
   const extraWith = nameKey !== undefined && keys.includes(nameKey) ? nameKey : null
-  // Also those that are empty now: the doctor may still pick the old name from the catalogue
+  // Includes those that are empty now: the doctor may still pick the old name from the catalogue
   const resetByName = nameColumn && extraWith ? withoutCatalogueChoice(config, nameColumn) : {}
   const extra = Object.entries(attrs).filter(
     ([name, value]) =>

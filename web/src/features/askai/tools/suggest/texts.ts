@@ -1,4 +1,4 @@
-// Parts of a note in a few words, for cards and summaries.
+// Short descriptions of parts of a note, for cards and summaries.
 
 import type { Node } from '@tiptap/pm/model'
 import { cellText, rowNounOf, titleCaseKey } from '@/features/note/blocks'

@@ -89,7 +89,7 @@ export function FollowUpDateRowView({ node, editor, getPos }: ReactNodeViewProps
 
 interface CalendarProps extends Omit<ComponentProps<typeof AnchoredDropdown>, 'children'> {
   date: Date | undefined
-  /** With the day that was picked, or without one after Escape. */
+  /** Receives the picked day, or undefined after Escape. */
   onLeave: (picked?: Date) => void
 }
 

@@ -24,7 +24,7 @@ it.each([
   [['9/4/24'], ['9/4/24', '', '2024-04-09'], 'followUpDateText'],
   [['Day 5', '{Tab}'], ['Day 5', '', ''], 'followUpField'],
   [['{Escape}', '{Backspace}', '{Delete}', '{Enter}'], ['', '', ''], 'followUpField'],
-])('takes the keys %j', async (keys, row, caret) => {
+])('handles the keys %j', async (keys, row, caret) => {
   const note = await openFollowUp()
   await note.keys(...keys)
   expect([note.row(), note.caretIn()]).toEqual([row, caret])
@@ -37,7 +37,7 @@ it('keeps the time of day when a day is picked in the calendar', async () => {
   expect(note.row()).toEqual(['Wed, 20 Mar 24', '', '2024-03-20T15:30:00'])
 })
 
-it('takes several pasted paragraphs as one line, without splitting the block', async () => {
+it('pastes several paragraphs as one line, without splitting the block', async () => {
   const note = await openFollowUp({ notes: 'Fasting' })
   await act(async () => note.editor.view.pasteHTML('<p>After</p><ul><li>the scan</li></ul>'))
   expect(note.texts('followUp')).toEqual(['After the scanFasting'])
@@ -51,7 +51,7 @@ it('does not split a field on Enter while some of its text is selected', async (
   expect(note.texts('followUpField')).toEqual(['Come fasting'])
 })
 
-it('leaves the block into the empty paragraph that follows it', async () => {
+it('exits the block into the empty paragraph that follows it', async () => {
   const note = await openFollowUp({ interval: 'Soon' })
   await note.keys('{Enter}', '{Enter}')
   expect([note.caretIn(), note.editor.state.doc.childCount]).toEqual(['paragraph', 2])

@@ -23,7 +23,7 @@ const followUpDecorations = decorationExtension('followUpDecorations', ({ doc, s
   return decorations
 })
 
-/** Keeps `isoDate` in step with the date being typed. */
+/** Keeps `isoDate` in sync with the date being typed. */
 const followUpDateSync = fixUpExtension('followUpDateSync', changedDocument, (tr, before) => {
   const context = contextAtCaret(tr, followUpDateAt)
   if (!context) return

@@ -40,7 +40,7 @@ export const isEmptySlot = (slot: Node) => slot.content.size === 0
 export const isCodedSlot = ({ attrs }: Node) =>
   !!(cellText(attrs.procedureId) || cellText(recordOrEmpty(attrs.meta).service_id))
 
-/** For telling whether two names are the same procedure. */
+/** Normalises a procedure name for comparison. */
 export const comparableName = (name: string) => name.trim().toLowerCase()
 
 const lastSlotPos = (line: Node, linePos: number) => linePos + line.nodeSize - 1 - line.lastChild!.nodeSize

@@ -17,7 +17,7 @@ it('adds the next slot only once the caret has left the typed one', async () => 
   expect(note.caretIn()).toBe('ipAdmissionField')
 })
 
-it('stays settled while an emptied slot holds the caret', async () => {
+it('stays stable while an emptied slot holds the caret', async () => {
   const note = await openNote(admission({ procedure: 'A' }, { procedure: 'B' }))
   await note.placeCaret('ipProcedure')
   const { from } = note.editor.state.selection

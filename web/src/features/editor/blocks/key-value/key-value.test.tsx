@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { openEditor } from '../../editor.testing'
 import { sectionOf } from '../blocks.testing'
 
-it('reports a typed label, and moves on to the value at an Enter that ends no composition', async () => {
+it('reports a typed label, and moves to the value on Enter unless that ends an IME composition', async () => {
   const { editor, instance, onChange } = await openEditor([
     sectionOf('KEY_VALUE', { items: [{ key: '', value: 'Low salt' }] }),
   ])

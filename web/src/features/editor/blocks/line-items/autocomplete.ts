@@ -37,7 +37,7 @@ import { ghostSuffix, optionsOfField, splitMultiValue, type LineItemOption } fro
 import { loadSubLabelsInto } from './sub-label-loading'
 
 export interface LineItemFieldState extends FieldState<LineItemOption> {
-  /** What Escape goes back to. */
+  /** The text that Escape restores. */
   textOnEntry: string
   codingOnEntry: LineItemCoding
 }
@@ -85,7 +85,9 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
   return true
 }
 
-/** Takes back what was typed in the field. A new entry or sub-label goes too, unless it holds other text. */
+/**
+ * Reverts what was typed in the field. A new entry or sub-label is removed too, unless it holds other text.
+ */
 function cancelField(
   tr: Transaction,
   context: LineItemFieldContext,

@@ -56,7 +56,7 @@ function LineItemHintBubble({ editor, context }: { editor: Editor; context: Line
       Object.assign(bubbleRef.current.style, { left: `${left}px`, top: `${bottom + 6}px`, visibility })
     }
     place()
-    // A new entry's view is drawn after this one, and moves its fields
+    // A new entry's view is rendered after this one, and moves its fields
     const frame = requestAnimationFrame(place)
     window.addEventListener('scroll', place, true)
     window.addEventListener('resize', place)

@@ -108,7 +108,7 @@ describe('codes', () => {
     expect(document.querySelector('.not-codified')).toBeNull()
   })
 
-  it("codes a diagnosis, loads its own sub-labels, and suggests the doctor's medicines for it", async () => {
+  it("codes a diagnosis, loads its sub-labels, and suggests the doctor's medicines for it", async () => {
     const note = await openList('diagnosis')
     await userEvent.click(screen.getByRole('button', { name: 'Add an entry to Diagnosis' }))
     await note.keys('asth')

@@ -25,7 +25,7 @@ function positionAfterDiagnoses(doc: Node): number {
   return position
 }
 
-/** Offers the medicines that the doctor usually gives for the note's coded diagnoses. */
+/** Offers the medicines that the doctor usually prescribes for the note's coded diagnoses. */
 export async function suggestMedicationsForDiagnoses(editor: Editor): Promise<void> {
   const diagnosisIds = codedDiagnosisIds(editor.state.doc)
   if (!config.memorySuggestions || !diagnosisIds.length) return

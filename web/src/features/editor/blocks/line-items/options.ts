@@ -40,7 +40,7 @@ function withTypedOption(matches: Match[], typed: string): LineItemOption[] {
     : [...matches, { text }]
 }
 
-/** The tail is the part being completed: all of the text, or in a list of values the last one. */
+/** The tail is the part being completed: the whole text, or the last value of a comma-separated list. */
 export function splitMultiValue(context: LineItemFieldContext): { head: string; tail: string } {
   const text = context.fieldNode.textContent
   const comma = context.field === 'value' && subLabelOf(context)?.multi ? text.lastIndexOf(',') : -1

@@ -15,7 +15,7 @@ function cachedSubLabels({ key, loadSubLabels }: LineItemCategory, codeId: strin
   return loads.get(cacheKey)!
 }
 
-/** Gives the catalogue's sub-labels to every entry of this code that has none yet. */
+/** Adds the catalogue's sub-labels to every entry with this code that has none yet. */
 export async function loadSubLabelsInto(
   editor: Editor,
   category: LineItemCategory,

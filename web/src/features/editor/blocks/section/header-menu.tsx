@@ -7,7 +7,7 @@ import { arrowStep, wrapAround } from '../shared/list-keys'
 
 interface HeaderMenuEntry {
   label: string
-  /** Small print at the right. */
+  /** Small text on the right. */
   note?: string
   separated?: boolean
   act: () => void
@@ -23,7 +23,7 @@ interface HeaderMenuProps {
 
 export const headerButton = 'h-6 gap-1 px-2'
 
-/** Moves no focus, so that an entry can put it where its result is. */
+/** Does not move the focus, so that an entry can put it where its result is. */
 export function HeaderMenu({ children, entries, title, className, menuClassName }: HeaderMenuProps) {
   const buttonRef = useRef<HTMLButtonElement>(null)
   const menuRef = useRef<HTMLDivElement>(null)

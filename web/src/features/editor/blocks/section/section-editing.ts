@@ -4,7 +4,9 @@ import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
 
 const isSection = (node: Node | null) => node?.type.name === 'sectionBlock'
 
-/** Backspace in a section's empty first line removes that line, if it can, and goes on in the title. */
+/**
+ * Backspace in a section's empty first line removes that line, if it can, and moves the caret into the title.
+ */
 export function backspaceIntoTitle({ state, view }: Editor): boolean {
   const { empty, $from } = state.selection
   if (!empty || $from.depth < 2 || !$from.parent.isTextblock || $from.parent.content.size) return false
@@ -63,7 +65,7 @@ export const topLevelSections = () =>
     },
   })
 
-/** Text that was copied from inside one section is pasted as text, not as another section of that title. */
+/** Text that was copied from inside one section is pasted as text, not as another section with that title. */
 function withoutEnclosingSection(slice: Slice): Slice {
   const { content, openStart, openEnd } = slice
   const isEnclosed = content.childCount === 1 && isSection(content.firstChild) && openStart > 0 && openEnd > 0

@@ -29,7 +29,7 @@ describe('the title', () => {
     [2, 2, ['Pl: an|Rest', '']],
     [4, 4, ['Plan: |Rest', '']],
     [0, 4, ['Plan: |Rest', '']],
-  ])('takes Enter at %i to %i', async (start, end, expected) => {
+  ])('handles Enter at %i to %i', async (start, end, expected) => {
     const { editor } = await openEditor([plan])
     await pressInTitle('Enter', start, end)
     expect(outline(editor)).toEqual(expected)
@@ -54,7 +54,7 @@ describe('the title', () => {
 it.each([
   ['Backspace', -1, ['', 'VITAL_TABLE: ', 'x']],
   ['Delete', 1, ['VITAL_TABLE: ', 'x']],
-])('lets no letter replace a section after %s beside it', async (key, caret, expected) => {
+])('does not let a typed letter replace a section after %s beside it', async (key, caret, expected) => {
   const { editor } = await openEditor([{ type: 'paragraph' }, sectionOf('VITAL_TABLE', {})])
   await act(async () => {
     editor.commands.setTextSelection(caret < 0 ? editor.state.doc.content.size - 1 : caret)

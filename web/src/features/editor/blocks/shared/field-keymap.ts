@@ -13,7 +13,7 @@ export const contextAtCaret = <Context>(
   locate: FieldLocator<Context>,
 ) => (selection.empty ? locate(selection.$from) : undefined)
 
-/** "leave" also takes the focus from the editor. */
+/** "leave" also blurs the editor. */
 type FieldAction<Context> = (tr: Transaction, context: Context) => 'leave' | boolean | void
 
 export function runFieldAction<Context>(
@@ -32,7 +32,8 @@ function leaveEditor(view: EditorView): void {
   const { dom } = view
   dom.blur()
   window.getSelection()?.removeAllRanges()
-  // Tab starts from the element that last had the focus. This makes it lead back in, not to the top of the window.
+  // Tab starts from the element that last had the focus. This makes it go back into the editor, not to the
+  // top of the window.
   const around = dom.parentElement
   if (!around) return
   around.tabIndex = -1

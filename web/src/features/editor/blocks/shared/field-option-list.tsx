@@ -16,7 +16,9 @@ export function useFieldState<State extends FieldState<unknown>>(place: NodePlac
   })
 }
 
-/** A ref to the element of the node at `pos`, looked up when it is read, since the editor may redraw it. */
+/**
+ * A ref to the element of the node at `pos`, looked up when it is read, since the editor may re-render it.
+ */
 export const nodeElementRef = (editor: Editor, pos: number | undefined) => ({
   get current() {
     const element = pos === undefined || editor.isDestroyed ? null : editor.view.nodeDOM(pos)

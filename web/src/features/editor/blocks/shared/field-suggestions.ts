@@ -25,7 +25,7 @@ export interface FieldState<Option> {
   forced: boolean
   /** Escape was the last action in the field. */
   cancelled: boolean
-  /** Of the catalogue search for this very text. */
+  /** The catalogue search results for exactly this text. */
   results: SearchResult[] | undefined
   options: readonly Option[]
   index: number

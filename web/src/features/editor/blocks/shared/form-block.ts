@@ -1,4 +1,5 @@
-// Tables and vitals are forms inside the editor: their fields take the events, and the editor's caret stays put.
+// Tables and vitals are forms inside the editor: their fields handle the events, and the editor's caret stays
+// put.
 
 import type { Editor } from '@tiptap/core'
 import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
@@ -22,7 +23,7 @@ export function formBlockProps(editor: Editor) {
     contentEditable: false,
     onMouseDown(event: MouseEvent) {
       event.stopPropagation()
-      // Else the browser moves the editor's caret next to the block
+      // Otherwise the browser moves the editor's caret next to the block
       if (editor.isEditable && !(event.target as Element).closest(FIELDS)) event.preventDefault()
     },
     onKeyDown(event: KeyboardEvent) {
@@ -55,7 +56,7 @@ export function tabToTextAfter(place: NodePlace, event: KeyboardEvent): void {
   view.focus()
 }
 
-/** Focuses the first field of the node at `pos`, once React has drawn it. */
+/** Focuses the first field of the node at `pos`, once React has rendered it. */
 export function focusFieldOf(editor: Editor, pos: number, selector = FIELDS): void {
   const element = editor.view.nodeDOM(pos)
   if (!(element instanceof Element)) return

@@ -16,7 +16,10 @@ export function decorationExtension(
   })
 }
 
-/** Runs `fix` after the transactions that `after` accepts. Nothing is appended when it changes nothing. */
+/**
+ * Runs `fix` after the transactions that `after` accepts. No transaction is appended if `fix` changes
+ * nothing.
+ */
 export function fixUpExtension(
   name: string,
   after: (tr: Transaction) => boolean,

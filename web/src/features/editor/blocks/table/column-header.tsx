@@ -95,7 +95,7 @@ interface ColumnHeaderCellProps {
   entry: OrderedColumn
   editable: boolean
   canDelete: boolean
-  /** A resize or a drag is under way. */
+  /** A resize or a drag is in progress. */
   locked: boolean
   isResizeActive: boolean
   isDeleteHovered: boolean

@@ -17,7 +17,7 @@ import { setTableUiState } from './table-ui-store'
 const horizontalOnly: Modifier[] = [({ transform }) => ({ ...transform, y: 0 })]
 const sensorOptions = { activationConstraint: { distance: 4 } }
 
-/** A still copy of the column, to follow the pointer. */
+/** A static copy of the column, to follow the pointer. */
 function snapshotOf(header: HTMLElement | undefined, key: string): HTMLElement[] {
   const scroller = header?.closest('.scribe-table-scroller')
   if (!header || !scroller) return []

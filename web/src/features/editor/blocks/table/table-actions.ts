@@ -16,7 +16,7 @@ export interface TablePlace extends NodePlace {
   config: TableConfig
 }
 
-/** The table is only there to carry suggestions. A filled row, such as one accepted from Ask AI, ends that. */
+/** The table exists only to show suggestions. A filled row, such as one accepted from Ask AI, ends that. */
 export function isSuggestionsOnly(config: TableConfig, table: Node): boolean {
   return table.attrs.suggestionsOnly === true && table.children.every((row) => isRowEmpty(config, row.attrs))
 }

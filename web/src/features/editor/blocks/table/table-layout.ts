@@ -72,7 +72,10 @@ export class TableLayout {
     return this.scroller ? cellsOfColumn(this.scroller, '[data-col-header-cell]', key)[0] : undefined
   }
 
-  /** Previews the column's width until the pointer is released. `onEnd` gets no widths when nothing was changed. */
+  /**
+   * Previews the column's width until the pointer is released. `onEnd` receives no widths when nothing was
+   * changed.
+   */
   startResize(key: string, startX: number, onEnd: (widths?: ColumnWidths) => void): void {
     const startWidth = this.headerCell(key)?.getBoundingClientRect().width ?? MIN_COLUMN_WIDTH_PX
     const widthsAt = (x: number) =>

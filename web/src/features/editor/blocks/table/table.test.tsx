@@ -109,7 +109,7 @@ describe('dropdown and picker cells', () => {
     ['', 'Cardiology', '{ArrowDown}{Tab}', 'Dentistry'],
     ['neuro', 'Neurology', '{Tab}', 'Neurology'],
     ['ent', 'ENT', '{Tab}', 'ENT'],
-  ])('a picker with "%s" typed and %s listed takes %s as "%s"', async (typed, listed, keys, stored) => {
+  ])('a picker with "%s" typed and %s listed commits on %s as "%s"', async (typed, listed, keys, stored) => {
     const note = await openNote(tableOf('referral', [{}]))
     await userEvent.click(cell('Speciality'))
     if (typed) await userEvent.keyboard(typed)
@@ -118,7 +118,7 @@ describe('dropdown and picker cells', () => {
     expect(note.attrs('referralRow')).toMatchObject([{ specialty: stored }])
   })
 
-  it('keeps an invalid phone number, without its letters, and says so after blur', async () => {
+  it('keeps an invalid phone number, without its letters, and warns after blur', async () => {
     const note = await openNote(tableOf('referral', [{}]))
     await userEvent.type(cell('Phone number'), '+91 ab12')
     expect(screen.queryByText('Enter a valid phone number')).toBeNull()
@@ -129,7 +129,7 @@ describe('dropdown and picker cells', () => {
 })
 
 describe('rows and columns', () => {
-  it('replaces a contested lab value, and moves the old one to the trend', async () => {
+  it('replaces a conflicting lab value, and moves the old one to the trend', async () => {
     const pendingConflict = { value: '7', unit: 'b', date: '2 May' }
     const note = await openNote(
       tableOf('labResult', [{ value: '5', unit: 'a', out_of_range: 'Low', pendingConflict }]),
@@ -155,7 +155,7 @@ describe('rows and columns', () => {
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
   })
 
-  it('takes a hidden column out of every row, and offers that only for optional columns', async () => {
+  it('removes a hidden column from every row, and offers hiding only for optional columns', async () => {
     await openNote(tableOf('medication', [{}, {}], { hiddenColumns: ['timing', 'route', 'quantity'] }))
     expect(screen.getAllByLabelText('Strength')).toHaveLength(2)
     await userEvent.click(screen.getByTitle('Delete column'))
@@ -202,7 +202,7 @@ describe('a table that only carries suggestions', () => {
   it.each([
     [{}, 0],
     [{ drug_name: 'From Ask AI' }, 1],
-  ])('goes with its last card only while it is empty', async (row, sections) => {
+  ])('is removed with its last card only while it is empty', async (row, sections) => {
     const note = await openNote(tableOf('medication', [row], attrs))
     await click('Dismiss all')
     expect(note.find('sectionBlock')).toHaveLength(sections)

@@ -11,7 +11,7 @@ async function pick(button: string, vital: string) {
 it('fills a blank card before adding one, and offers each vital once', async () => {
   const rows = [{ vital_name: 'Pulse', vital_id: 'lb-1201285132', value: 88 }, { notes: 'Sitting' }]
   const note = await openNote(sectionOf('VITAL_TABLE', { rows }))
-  // Print takes the card's text for the vital's name
+  // Print reads the card's text as the vital's name
   expect(document.querySelectorAll('.vital-row')[1]!.textContent).toBe('')
   await pick('Add vital', 'Body weight')
   await pick('Add vital', 'Body height')

@@ -1,4 +1,4 @@
-/** Fills the local mirror off the page's thread. */
+/** Fills the local mirror off the main thread. */
 import type { SdkConfig } from '../config'
 import { PatientDirectoryHttpClient } from '../http-client'
 import { PatientDataLoader, type SyncProgress } from './data-loader'

@@ -33,7 +33,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   const [open, setOpen] = useState(false)
   const [typed, setTyped] = useState(false)
   const [highlight, setHighlight] = useState(-1)
-  /** Undefined until a search has answered. */
+  /** Undefined until a search has returned. */
   const [results, setResults] = useState<SearchResult[]>()
   const [searching, setSearching] = useState(false)
 

@@ -10,7 +10,7 @@ export interface CellFieldProps {
 
 export const SEARCH_DELAY_MS = 250
 
-/** What the input or textarea of every cell has. */
+/** The attributes shared by every cell's input or textarea. */
 export const fieldAttributes = ({ label, disabled }: CellFieldProps) => ({
   'aria-label': label || 'Cell',
   placeholder: disabled ? undefined : label,
@@ -26,7 +26,7 @@ export const comboboxAttributes = (listId: string, shown: boolean, highlight: nu
   'aria-activedescendant': shown && highlight >= 0 ? `${listId}-${highlight}` : undefined,
 })
 
-/** Runs `search` once the query has rested for `delayMs`. A new query, or none, aborts it. */
+/** Runs `search` once the query has been unchanged for `delayMs`. A new or empty query aborts it. */
 export function useDebouncedSearch(
   query: string | undefined,
   delayMs: number,

@@ -19,7 +19,7 @@ interface DropdownCellProps extends CellFieldProps {
 interface Draft {
   text: string
   written: string
-  /** What Escape goes back to. */
+  /** The text that Escape restores. */
   before: string
 }
 
@@ -97,7 +97,8 @@ export function DropdownCell(props: DropdownCellProps) {
         }}
         onFocus={({ currentTarget }) => {
           setOpen(true)
-          // As an input does on Tab. Else "2" typed over "1 tablet" would give "21 tablet".
+          // Selects the text, as an input does on Tab. Otherwise "2" typed over "1 tablet" would give "21
+          // tablet".
           if (!draft) currentTarget.select()
         }}
         onClick={() => setOpen(true)}

@@ -115,7 +115,7 @@ export function PickerCell(props: PickerCellProps) {
           props.onChange(text)
           setOpen(true)
           setHighlight(0)
-          // Emptying the cell is no choice of the first option
+          // Emptying the cell must not pick the first option
           setEngaged(text.trim() !== '')
         }}
         onFocus={() => setOpen(true)}

@@ -9,16 +9,16 @@ import { PickerCell } from './picker-cell'
 import { PillsCell } from './pills-cell'
 import { AutoGrowTextCell, PhoneCell } from './text-cells'
 
-/** Primitives and objects that keep their identity, so that typing in one cell renders no other. */
+/** Only primitives and objects with a stable identity, so that typing in one cell re-renders no other. */
 export interface BuiltInCellProps {
   column: TableColumn
-  /** Options that the row brings, such as a lab test's units. */
+  /** Options that come from the row, such as a lab test's units. */
   rowOptions: readonly unknown[]
   optionsKey: string
   pills: PillsSpec | undefined
   pillOptions: readonly unknown[]
   selectedPillId: string
-  /** The incoming value that contests the cell's. */
+  /** The incoming value that conflicts with the cell's. */
   conflictValue: string | undefined
   errorMessage: string | undefined
   heardInSessionText: string
@@ -52,7 +52,7 @@ export const TableCell = memo(function TableCell(props: TableCellProps) {
       data-tint={props.tint ?? (conflictValue === undefined ? undefined : 'conflict')}
       className="scribe-table-cell"
       onMouseDown={focusField}
-      // The browser leaves a field that is partly in view where it is, also under the row's actions
+      // The browser does not scroll a partly visible field into view, even if it is under the row's actions
       onKeyUp={({ key, currentTarget }) =>
         key === 'Tab' && currentTarget.scrollIntoView({ block: 'nearest', inline: 'nearest' })
       }

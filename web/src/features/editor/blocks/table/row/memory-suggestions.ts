@@ -16,7 +16,10 @@ function findRowTableContext(place: TablePlace) {
   return { row, table, contextIds }
 }
 
-/** Offers the doctor's usual dosing of the medicine just chosen in this row, and what they usually give with it. */
+/**
+ * Offers the doctor's usual dosing of the medicine just chosen in this row, and what they usually prescribe
+ * with it.
+ */
 export async function requestMemorySuggestions(
   place: TablePlace,
   id: string,

@@ -42,7 +42,7 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
       const patch = patchOf(row.node.attrs)
       if (!patch) return
       mergeAttrs(tr, row, patch)
-      // Else the table would vanish under the doctor's hands when they empty the row
+      // Otherwise the table would vanish while the doctor is emptying the row
       const table = findRowTable(place)
       if (table?.node.attrs.suggestionsOnly) tr.setNodeAttribute(table.pos, 'suggestionsOnly', false)
     })

@@ -17,7 +17,7 @@ export function pillsOf(config: TableConfig, column: TableColumn): PillsSpec | u
   return column.pills ?? config.columns.find(({ pills }) => pills?.targetColumnKey === column.key)?.pills
 }
 
-/** Nothing for an attribute that the configuration does not name. */
+/** Empty for an attribute that the configuration does not define. */
 const set = (attr: string | undefined, value: unknown) => (attr ? { [attr]: value } : {})
 
 const pillSelection = (pills: PillsSpec | undefined, id: string, selected = id !== '') => ({

@@ -1,5 +1,6 @@
-// Rows are drawn outside their table's React tree. With a subscription in each row, every key would cost a lookup per
-// row, so one listener per editor watches the tables, and wakes the rows only when a table's attributes change.
+// Rows are rendered outside their table's React tree. With a subscription in each row, every keystroke would
+// cost a lookup per row, so one listener per editor watches the tables, and notifies the rows only when a
+// table's attributes change.
 
 import type { Editor } from '@tiptap/core'
 import { useMemo, useSyncExternalStore } from 'react'
