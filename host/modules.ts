@@ -134,11 +134,11 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     reporting,
     writeOverlayLog,
     tokens,
-    scribe,
     connectAuthRefresh: auth.connectAuthRefresh,
     ownerSettings: storeOf('native-recording-owners'),
     getBridge: helper,
     getPage: () => mainWindow.page(),
+    getScribeStatus: () => scribe.hostScribeStatus,
   })
   const { stopActiveNativeSession, handleNativeSessionEvent, reconcileNativeSessions } = nativeRecordings
   const quit = createQuitControl({

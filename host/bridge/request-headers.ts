@@ -71,7 +71,7 @@ export function setRequestHeaders(
   }
 }
 
-/** Runs `setRequestHeaders` in the page's own context, as soon as the document can hold a script. */
+/** Adds the version header and the page key: runs `setRequestHeaders` in the page once it can hold a script. */
 export function injectAppVersionHeader(settings: RequestHeaderSettings): void {
   if (!settings.version || !settings.domain) return
   const source = `(${setRequestHeaders.toString()})(window, ${JSON.stringify(settings)})`

@@ -25,7 +25,7 @@ export async function setUpNativeRecordings() {
   const services = await startServices({ services: recordingSessions(held), port: 0 })
   const account = { token: createToken(sampleDoctor.uuid), refreshes: true }
   const ownerSettings = memoryStore()
-  const scribe = { recordingRunning: false }
+  const scribeStatus = { processingStatus: 'not-started', sessionId: '' }
   const reporting = { ...silentReporting, reportError: vi.fn(), reportEvent: vi.fn() }
   const pushed: [channel: string, payload: unknown][] = []
   const page = {
@@ -47,7 +47,7 @@ export async function setUpNativeRecordings() {
       ),
       reporting,
       ownerSettings,
-      scribe,
+      getScribeStatus: () => scribeStatus,
       writeOverlayLog() {},
       tokens: { getAuthToken: () => account.token },
       async connectAuthRefresh() {
@@ -95,7 +95,7 @@ export async function setUpNativeRecordings() {
     reaches,
     reporting,
     say,
-    scribe,
+    scribeStatus,
     services,
     storeFolder,
     host: () => host,

@@ -8,20 +8,25 @@ export interface ScribeStateKeeper extends ScribeState {
 
 const pausedStatuses = new Set(['recording_paused', 'paused'])
 
+const isPaused = ({ processingStatus }: ScribeStatus) => pausedStatuses.has(processingStatus.toLowerCase())
+
+/** A paused recording counts as running. */
+export const isRecordingRunning = (status: ScribeStatus) =>
+  status.processingStatus.toLowerCase() === 'recording' || isPaused(status)
+
 export function createScribeState(): ScribeStateKeeper {
   let status: ScribeStatus = { processingStatus: 'not-started', sessionId: '' }
   const changed = new Listeners<[ScribeChange]>()
-  const phase = () => status.processingStatus.toLowerCase()
   return {
     changed,
     get hostScribeStatus() {
       return status
     },
     get recordingRunning() {
-      return phase() === 'recording' || pausedStatuses.has(phase())
+      return isRecordingRunning(status)
     },
     get paused() {
-      return pausedStatuses.has(phase())
+      return isPaused(status)
     },
     set(next, cause) {
       status = next

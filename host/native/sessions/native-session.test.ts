@@ -59,7 +59,7 @@ it('leaves a running recording and its upload alone when a repeated start fails'
 it('ends and uploads the session of a crashed helper, and tells the page once', async () => {
   const rig = await setUpNativeRecordings()
   await rig.start(id)
-  rig.scribe.recordingRunning = true
+  rig.scribeStatus.processingStatus = 'recording'
   rig.helper().writeChunk()
   rig.helper().writeChunk({ withRow: false })
   await rig.restartHelper()
@@ -77,7 +77,7 @@ it('does not end a session that began while the new helper was asked for its sta
   rig.link.request.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
   await rig.restartHelper()
   await rig.start(id)
-  rig.scribe.recordingRunning = true
+  rig.scribeStatus.processingStatus = 'recording'
   answer({ state: 'idle' })
   await soon(() =>
     expect(rig.reporting.reportEvent).toHaveBeenCalledWith('session_sync_pending', { sessions: 1 }),

@@ -5,9 +5,13 @@ import type {
   NativeSessionEvent,
   NativeSessionRequest,
   NativeSessionState,
+  PushChannel,
+  PushChannels,
+  ScribeStatus,
 } from '../../bridge/contract.ts'
-import type { HelperLink, Reporting, ScribeState, WriteLog } from '../../contracts.ts'
+import type { HelperLink, Reporting, WriteLog } from '../../contracts.ts'
 import { asRecord } from '../../preferences/lenient.ts'
+import { isRecordingRunning } from '../../status/scribe-state.ts'
 import type { LocalStore } from '../store/local-store.ts'
 import type { RecordingOwners } from '../sync/recording-owners.ts'
 import type { SessionSync } from '../sync/session-sync.ts'
@@ -27,9 +31,9 @@ export interface NativeSessionOptions {
   owners: RecordingOwners
   reporting: Reporting
   writeOverlayLog: WriteLog
-  scribe: Pick<ScribeState, 'recordingRunning'>
   getBridge: () => HelperLink
   getPage: () => WebContents | null
+  getScribeStatus: () => ScribeStatus
 }
 
 const stopLimitMs = 10_000
@@ -60,7 +64,7 @@ function validateStart(request: unknown): string | null {
 
 /** Lets a page record through the native helper, and keeps the upload in step with what the helper reports. */
 export function createNativeSession(options: NativeSessionOptions) {
-  const { store, sync, owners, reporting, writeOverlayLog, scribe, getBridge, getPage } = options
+  const { store, sync, owners, reporting, writeOverlayLog, getBridge, getPage, getScribeStatus } = options
   /** The session that the host believes the helper is recording. */
   let activeNativeSessionId: string | null = null
   const stopWaiters = new Set<{ id: string; end: () => void }>()
@@ -187,15 +191,19 @@ export function createNativeSession(options: NativeSessionOptions) {
     return { ...status, sync: shown ? sync.getSyncStatus(shown) : null }
   }
 
+  function sendToPage<C extends PushChannel>(channel: C, ...args: Parameters<PushChannels[C]>): void {
+    push(getPage(), channel, ...args)
+  }
+
   function handleNativeSessionEvent(name: string, payload: unknown): boolean {
     const event = asRecord(payload) as NativeSessionEvent
     const id = textOrNull(event.localSessionId)
     switch (name) {
       case 'audio.level':
-        push(getPage(), 'native-session:audio-level', event)
+        sendToPage('native-session:audio-level', event)
         return true
       case 'chunk_ready':
-        push(getPage(), 'native-session:chunk', event)
+        sendToPage('native-session:chunk', event)
         if (id) kick(id)
         return true
       case 'session.ended':
@@ -204,7 +212,7 @@ export function createNativeSession(options: NativeSessionOptions) {
           Object.fromEntries(Object.entries(endedFields).map(([to, from]) => [to, event[from]])),
         )
         if (id) onSessionOver(id)
-        push(getPage(), 'native-session:ended', event)
+        sendToPage('native-session:ended', event)
         return true
       case 'session.error':
         writeOverlayLog('native session error', event)
@@ -213,7 +221,7 @@ export function createNativeSession(options: NativeSessionOptions) {
           fatal: event['fatal'],
         })
         if (id && event['fatal'] === true) onSessionOver(id)
-        push(getPage(), 'native-session:error', event)
+        sendToPage('native-session:error', event)
         return true
       default:
         return false
@@ -239,11 +247,16 @@ export function createNativeSession(options: NativeSessionOptions) {
       if (sessions.length > 0) reporting.reportEvent('native_session_orphans_finalised', { sessions })
       sync.queueUnsyncedSessions()
 
-      if (!scribe.recordingRunning || recorded || !activeBefore || activeNativeSessionId !== activeBefore)
+      if (
+        !isRecordingRunning(getScribeStatus()) ||
+        recorded ||
+        !activeBefore ||
+        activeNativeSessionId !== activeBefore
+      )
         return
       reporting.reportEvent('native_helper_crashed_mid_session', { local_session_id: activeBefore })
       onSessionOver(activeBefore)
-      push(getPage(), 'native-session:error', {
+      sendToPage('native-session:error', {
         localSessionId: activeBefore,
         code: 'HELPER_RESTARTED',
         message: 'The native helper restarted; the session was ended',
@@ -280,7 +293,7 @@ export function createNativeSession(options: NativeSessionOptions) {
       )
       registerNoiseSuppression(channels, getBridge, writeOverlayLog)
       unsubscribeStatus = sync.subscribeSyncStatus((snapshot) =>
-        push(getPage(), 'native-session:sync-status', snapshot),
+        sendToPage('native-session:sync-status', snapshot),
       )
     },
 

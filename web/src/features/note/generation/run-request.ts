@@ -17,6 +17,17 @@ export interface RunOrder {
   documentId?: string | undefined
 }
 
+/** The service reads the session itself, so everything but the ids is sent empty. */
+interface AgentRunRequest {
+  thread_id: string
+  run_id: string
+  state: object
+  messages: never[]
+  tools: never[]
+  context: never[]
+  forwarded_props: object
+}
+
 /** Breaking out of the loop over the events aborts the request. */
 export async function* agentEvents(
   order: RunOrder,
@@ -51,7 +62,15 @@ async function sendRunRequest(send: () => Promise<Response>): Promise<Response> 
 function post({ sessionId, templateId, documentId }: RunOrder, runId: string, signal: AbortSignal) {
   const query = documentId ? `?document_id=${encodeURIComponent(documentId)}` : ''
   const token = currentAccessToken()
-  const nothingYet = { state: {}, messages: [], tools: [], context: [], forwarded_props: {} }
+  const request: AgentRunRequest = {
+    thread_id: sessionId,
+    run_id: runId,
+    state: {},
+    messages: [],
+    tools: [],
+    context: [],
+    forwarded_props: {},
+  }
   return fetch(`${getApiHost()}/voice/v1/scribe/agent/runs/${encodeURIComponent(templateId)}${query}`, {
     method: 'POST',
     headers: {
@@ -62,7 +81,7 @@ function post({ sessionId, templateId, documentId }: RunOrder, runId: string, si
       'x-protocol': 'ag-ui',
     },
     credentials: 'include',
-    body: JSON.stringify({ thread_id: sessionId, run_id: runId, ...nothingYet }),
+    body: JSON.stringify(request),
     signal,
   })
 }

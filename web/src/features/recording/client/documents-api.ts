@@ -39,18 +39,20 @@ interface DocumentUpdate extends Partial<CreateDocumentRequest> {
   params?: string
 }
 
+interface DocumentDetails {
+  document_id?: string
+  template_id?: string
+  presigned_url?: string
+  status?: string
+  publish_document_type?: string | null
+  tiptap_json?: unknown
+  tip_tap_data?: unknown
+  [field: string]: unknown
+}
+
 /** The response to a document call: a write URL after a create or update, a read URL after a read. */
 interface DocumentAnswer {
-  data: {
-    document_id?: string
-    template_id?: string
-    presigned_url?: string
-    status?: string
-    publish_document_type?: string | null
-    tiptap_json?: unknown
-    tip_tap_data?: unknown
-    [field: string]: unknown
-  }
+  data: DocumentDetails
 }
 
 interface ConvertTranscriptionRequest {

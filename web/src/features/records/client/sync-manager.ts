@@ -5,7 +5,7 @@ import { errorLogFields, UploadFailedError } from './errors'
 import type { OperationLog, RecordsLogEvent } from './logger'
 import { hasCaseEditToSend, sendCaseCreation, sendCaseDeletion, sendCaseEdit } from './repository/case-edits'
 import { casesInFlight, recordsInFlight } from './repository/locks'
-import { hasEditToSend, sendRecordDeletion, sendRecordEdit } from './repository/record-edits'
+import { sendRecordDeletion, sendRecordEdit } from './repository/record-edits'
 import type { RecordsRepository } from './repository/repository'
 import { postFiles, requestForms } from './repository/uploads'
 
@@ -81,17 +81,17 @@ export class RecordsSyncManager {
   }
 
   private async syncPendingCaseDeletes(): Promise<void> {
-    const rows = this.own(await this.db.getAllCases()).filter((row) => row.isArchived)
+    const rows = this.own(await this.db.getArchivedCases())
     await this.phase('delete', rows, (id) => sendCaseDeletion(this.repo, this.db, id))
   }
 
   private async syncPendingRecordEdits(): Promise<void> {
-    const rows = this.own(await this.db.getAllRecords()).filter(hasEditToSend)
+    const rows = this.own(await this.db.getEditedRecords()).filter((row) => !row.isArchived)
     await this.phase('update', rows, (id) => sendRecordEdit(this.repo, this.db, id))
   }
 
   private async syncPendingRecordDeletes(): Promise<void> {
-    const rows = this.own(await this.db.getAllRecords()).filter((row) => row.isArchived)
+    const rows = this.own(await this.db.getArchivedRecords())
     await this.phase('delete', rows, (id) => sendRecordDeletion(this.repo, this.db, id))
   }
 

@@ -58,6 +58,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     })
   }
 
+  /** Publishes the note that was active when the review opened, whichever tab is active now. */
   async function publishActiveNote(
     reviewed: Review,
     printed: PrintedNote | null,

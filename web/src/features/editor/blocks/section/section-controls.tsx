@@ -63,21 +63,27 @@ function changeColumns(
   })
 }
 
-export function SectionColumnControls({
-  place,
-  hiddenColumns,
-}: {
+interface ColumnControlsProps {
   place: NodePlace
   hiddenColumns: TableColumn[]
-}) {
+}
+
+export function SectionColumnControls({ place, hiddenColumns }: ColumnControlsProps) {
   const addColumn = () => changeColumns(place, addCustomColumn)
-  if (!hiddenColumns.length) {
-    return (
-      <Button variant="quiet" size="sm" title="Add column" className={headerButton} onClick={addColumn}>
-        Add column
-      </Button>
-    )
-  }
+  if (hiddenColumns.length)
+    return <HiddenColumnMenu place={place} hiddenColumns={hiddenColumns} onAddCustom={addColumn} />
+  return (
+    <Button variant="quiet" size="sm" title="Add column" className={headerButton} onClick={addColumn}>
+      Add column
+    </Button>
+  )
+}
+
+function HiddenColumnMenu({
+  place,
+  hiddenColumns,
+  onAddCustom,
+}: ColumnControlsProps & { onAddCustom: () => void }) {
   const entries = hiddenColumns.map(({ key, label, kind }) => ({
     label,
     note: kind,
@@ -87,7 +93,7 @@ export function SectionColumnControls({
     <HeaderMenu
       title="Add column"
       menuClassName="min-w-50"
-      entries={[...entries, { label: 'Custom column', separated: true, act: addColumn }]}
+      entries={[...entries, { label: 'Custom column', separated: true, act: onAddCustom }]}
     >
       Add column
     </HeaderMenu>

@@ -1,5 +1,12 @@
 import { noteChange, storeChanged } from './changes'
-import { inBatches, inTransaction, isCasePending, openRecordsDb, type LocalCase } from './schema'
+import {
+  inBatches,
+  inTransaction,
+  isCasePending,
+  openRecordsDb,
+  type LocalCase,
+  type WriteTransaction,
+} from './schema'
 
 /** The care contexts. Every operation is one transaction. */
 export const caseTable = {
@@ -15,6 +22,8 @@ export const caseTable = {
 
   getCase: async (id: string) => (await openRecordsDb()).get('cases', id),
   getAllCases: async () => (await openRecordsDb()).getAll('cases'),
+  getArchivedCases: async (): Promise<LocalCase[]> =>
+    (await caseTable.getAllCases()).filter((row) => row.isArchived),
   getPendingCasesCount: async (): Promise<number> =>
     (await caseTable.getAllCases()).filter(isCasePending).length,
 
@@ -45,18 +54,14 @@ export const caseTable = {
 
   /** Also takes the care context off every record that names it. Answers the row. */
   async markCaseArchived(id: string): Promise<LocalCase | undefined> {
-    const { row, members } = await inTransaction(['cases', 'records'], async (transaction) => {
-      const [cases, records] = [transaction.objectStore('cases'), transaction.objectStore('records')]
+    const { row, memberCount } = await inTransaction(['cases', 'records'], async (transaction) => {
+      const cases = transaction.objectStore('cases')
       const row = await cases.get(id)
       if (row) await cases.put({ ...row, isArchived: true })
-      const members = (await records.getAll()).filter((record) => record.caseIDs.includes(id))
-      await inBatches(members, (record) =>
-        records.put({ ...record, caseIDs: record.caseIDs.filter((other) => other !== id) }),
-      )
-      return { row, members }
+      return { row, memberCount: await removeCaseFromRecords(transaction, id) }
     })
     if (row) storeChanged.cases.emit()
-    if (members.length > 0) storeChanged.records.emit()
+    if (memberCount > 0) storeChanged.records.emit()
     return row
   },
 
@@ -64,4 +69,14 @@ export const caseTable = {
     noteChange('case', id)
     return caseTable.upsertCases([{ id }], () => 'delete')
   },
+}
+
+/** Returns how many records named the care context. */
+async function removeCaseFromRecords(transaction: WriteTransaction, id: string): Promise<number> {
+  const records = transaction.objectStore('records')
+  const members = (await records.getAll()).filter((record) => record.caseIDs.includes(id))
+  await inBatches(members, (record) =>
+    records.put({ ...record, caseIDs: record.caseIDs.filter((other) => other !== id) }),
+  )
+  return members.length
 }

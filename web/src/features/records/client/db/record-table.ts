@@ -46,6 +46,11 @@ export const recordTable = {
 
   getRecord: async (id: string) => (await openRecordsDb()).get('records', id),
   getAllRecords: async () => (await openRecordsDb()).getAll('records'),
+  /** Uploaded records whose edit the service has not confirmed. */
+  getEditedRecords: async (): Promise<LocalRecord[]> =>
+    (await recordTable.getRecordsBySyncState('upload_success')).filter((row) => row.isEdited),
+  getArchivedRecords: async (): Promise<LocalRecord[]> =>
+    (await recordTable.getAllRecords()).filter((row) => row.isArchived),
   getPendingRecordsCount: async (): Promise<number> =>
     (await recordTable.getAllRecords()).filter(isRecordPending).length,
   getRecordsBySyncState: async (state: RecordSyncState) =>
@@ -112,6 +117,10 @@ export const recordTable = {
 
   patchRecord: (id: string, fields: Partial<LocalRecord>): Promise<LocalRecord | undefined> =>
     recordTable.updateRecord(id, () => ({ fields })),
+
+  /** Hides a record until the service confirms its deletion. */
+  markArchived: (id: string): Promise<LocalRecord | undefined> =>
+    recordTable.patchRecord(id, { isArchived: true }),
 
   /** Stores the service's thumbnail, unless the record has got another one since it was asked for. */
   upsertThumbnailBlob: (id: string, url: string, blob: Blob): Promise<LocalRecord | undefined> =>

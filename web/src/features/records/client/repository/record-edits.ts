@@ -56,7 +56,7 @@ export async function editDocument(repo: RecordsRepository, options: EditDocumen
   }
 }
 
-export const hasEditToSend = (row: LocalRecord) =>
+const hasEditToSend = (row: LocalRecord) =>
   row.isEdited && row.syncState === 'upload_success' && !row.isArchived
 
 /** Sends the row as it is now, and answers the body; null when nothing is due. Hold the record's lock. */
@@ -80,7 +80,7 @@ export async function deleteDocument(repo: RecordsRepository, options: DeleteDoc
   let oid = options.patientId
   const log = () => repo.logger.of('delete', 'records', { patientOid: oid })
   try {
-    const row = await db?.patchRecord(documentId, { isArchived: true })
+    const row = await db?.markArchived(documentId)
     oid = row?.oid ?? oid
     if (row && !isUnknownToService(row)) log().success('database', { documentId })
     const where = await recordsInFlight.run([documentId], async () => {
