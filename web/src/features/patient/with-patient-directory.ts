@@ -5,8 +5,8 @@ import type { PatientDirectorySDK } from './directory/sdk'
 
 /**
  * Runs a call against the patient directory as the signed-in doctor. A 401 refreshes the token and retries
- * once. If that is rejected too, the doctor is signed out, though never during a recording. The label
- * identifies the call in the console.
+ * once. A 403 or a failed refresh signs the doctor out, though never during a recording. The label identifies
+ * the call in the console.
  */
 export async function withPatientDirectory<T>(
   workspaceId: string,

@@ -2,8 +2,8 @@ import { clientSlot } from './kit/binding/client-slot'
 import { clearAllVitalTrends } from './kit/binding/trend-cache'
 
 /**
- * For sign-out: drops the page's client, and removes the workspace's records from the local database whether or not
- * there was one. Those of other workspaces stay. Never fails.
+ * For sign-out: drops the page's client, and removes the workspace's records from the local database whether
+ * or not there was one. Those of other workspaces stay. Never rejects.
  */
 export async function resetRecordsClient(workspaceId?: string): Promise<void> {
   clientSlot.current = null

@@ -4,14 +4,14 @@ import { scribeService } from '@/features/recording/engine'
 /** One session of a patient's history. */
 export interface SessionHistoryEntry {
   txn_id: string
-  /** A date text; empty or absent when it is unknown. */
+  /** A date string; empty or absent when it is unknown. */
   created_at?: string | undefined
   /** The id of a consultation mode. */
   mode?: string | undefined
 }
 
 interface PatientSessions {
-  /** Without the session on screen. */
+  /** Excludes the session on screen. */
   sessions: SessionHistoryEntry[]
   hasMore: boolean
 }

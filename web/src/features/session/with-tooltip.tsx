@@ -1,7 +1,10 @@
 import type { ReactNode } from 'react'
 import { TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 
-/** A tooltip above a control, also a disabled one. Without a text there is none, and the control stays mounted. */
+/**
+ * A tooltip above a control, also a disabled one. Without `text` there is no tooltip, but the control stays
+ * mounted.
+ */
 export function WithTooltip({ text, children }: { text: ReactNode; children: ReactNode }) {
   return (
     <TooltipRoot>

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { cn } from '@/core/ui'
 
-/** A page of the dialog: a body that scrolls above a footer that stays. */
+/** A page of the dialog: a scrolling body above a fixed footer. */
 export function SettingsPage({
   footer,
   className,
@@ -25,7 +25,7 @@ interface SettingsCardProps {
   icon: ReactNode
   title: string
   description: string
-  /** Stands beside the title, such as a switch. */
+  /** Shown beside the title, such as a switch. */
   action?: ReactNode
   children?: ReactNode
 }

@@ -21,7 +21,7 @@ import { useUnloadGuard } from './use-unload-guard'
 const AppSidebar = onDemand(async () => (await import('./sidebar/app-sidebar')).AppSidebar)
 const QueueFeed = onDemand(async () => (await import('./queue/queue-feed')).QueueFeed)
 
-// A fault in the sidebar or the tray feed must not take a running recording's screen with it.
+// An error in the sidebar or the tray feed must not crash a running recording's screen.
 const sidebar = (
   <ErrorBoundary fallback={<p className="p-4 text-danger">The sidebar failed. Reload to get it back.</p>}>
     <AppSidebar />
@@ -48,7 +48,7 @@ export function AppShell({ children }: { children: ReactNode }) {
   useUnloadGuard()
   usePendingUnlinkReplay()
   useEffect(trackInstall, [])
-  // Detecting speech takes seconds to load; the doctor's first recording must not wait for it.
+  // The speech detector takes seconds to load; the doctor's first recording must not wait for it.
   useEffect(() => void requestIdleCallback(prepareRecorders, { timeout: 3000 }), [])
   useEffect(() => AppSidebar.preload(), [])
   useKeptModal()

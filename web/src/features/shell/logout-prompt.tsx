@@ -19,7 +19,7 @@ export function requestLogout(): void {
 }
 
 async function saveNotesAndLogout(): Promise<void> {
-  // An editor saves in the turn after it loses the focus, which the application menu does not take
+  // An editor saves one tick after it loses the focus, and the application menu does not take the focus
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   await sleep(0)
   if (await withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false)) await logout()

@@ -1,4 +1,6 @@
-/** Sessions whose link must still be removed from their appointment: the page that recorded them went away. */
+/**
+ * Sessions whose link must still be removed from their appointment: the page that recorded them was closed.
+ */
 import { getStorage } from '@/core/platform'
 
 export interface PendingSessionUnlink {

@@ -17,7 +17,7 @@ export function beginNewSession(openPage: () => void): void {
   openPage()
 }
 
-/** A command that comes late must not change a session that is processed by now. */
+/** A late command must not change a session that has been processed by now. */
 export function pauseLiveRecording(): boolean {
   const isRecording = recordingSession(useAppStore.getState())?.phase === 'recording'
   if (isRecording) pauseRecording()

@@ -31,7 +31,7 @@ function Shell() {
   return null
 }
 
-/** What the host is told, and its commands in the test's hand. */
+/** Renders the shell, exposing what it reports to the host and letting the test send the host's commands. */
 function openShell() {
   const told: unknown[][] = []
   const commands: Record<string, (argument?: unknown) => unknown> = {}
@@ -83,7 +83,7 @@ afterEach(() => {
   localStorage.clear()
 })
 
-it('tells the host how the recording stands', () => {
+it('reports the recording status to the host', () => {
   const { told } = openShell()
   session('idle')
   session('recording')
@@ -104,7 +104,7 @@ it('tells the host how the recording stands', () => {
   ])
 })
 
-it('answers the host that asks how the recording stands', () => {
+it("replies to the host's request for the recording status", () => {
   const { status } = openShell()
   expect(status()).toEqual({ processingStatus: 'idle', sessionId: '' })
   session('paused')
@@ -116,7 +116,7 @@ it('does not announce results from before a reload again', () => {
   expect(openShell().told).toEqual([['notifyRendererReady']])
 })
 
-describe('A start command from the host', () => {
+describe('a start command from the host', () => {
   const appointment: AppointmentStartRequest = {
     appointmentId: 'a1',
     oid: 'p1',
@@ -129,7 +129,7 @@ describe('A start command from the host', () => {
   it.each([
     ['onStart', undefined],
     ['onStartWithAppointment', appointment],
-  ])('(%s) ends the recording that runs, and begins the next', (name, argument) => {
+  ])('(%s) ends the running recording, and starts the next', (name, argument) => {
     const { command } = openShell()
     session('recording')
     store().setSidebarActiveTab('my_queue')
@@ -174,7 +174,7 @@ it('handles the keyboard shortcuts', () => {
   expect([path, store().autoStartRecording]).toEqual(['/new-session', true])
 })
 
-describe('A page that unloads', () => {
+describe('a page that unloads', () => {
   const leave = (type: string, persisted = false) => {
     const event = Object.assign(new Event(type, { cancelable: true }), { persisted })
     act(() => void window.dispatchEvent(event))
@@ -205,7 +205,7 @@ describe('A page that unloads', () => {
   })
 })
 
-it('keeps one pending unlink for each session, and reads nothing else', () => {
+it('keeps one pending unlink per session, and ignores anything else in storage', () => {
   const unlink = (appointmentId: string, sessionId: string) => ({ appointmentId, sessionId, oid: 'd' })
   for (const one of [unlink('a', '1'), unlink('b', '2'), unlink('c', '1'), unlink('', '3')])
     addPendingUnlink(one)

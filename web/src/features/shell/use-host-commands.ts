@@ -14,7 +14,7 @@ import {
   resumePausedRecording,
 } from './recording-session'
 
-/** Carries out what the host asks of the page: from its tray, menu, shortcuts and links, and when it quits. */
+/** Handles the host's commands: from its tray, menu, shortcuts and links, and when it quits. */
 export function useHostCommands(): void {
   const bridge = useHostBridge()
   const system = useSystem()

@@ -24,7 +24,7 @@ export function useHostReports(): void {
   const isFirst = useRef(true)
 
   useEffect(() => {
-    // A session that was complete before a reload is no news.
+    // Don't announce a session that was already complete before a reload.
     const isNews = !isFirst.current || phase !== OUTPUT
     isFirst.current = false
     if (isNews) report(bridge, { phase, previous: previous.current, sessionId, errorCode, errorMessage })

@@ -4,7 +4,7 @@ import { useAppStore } from '@/core/store'
 import { unlinkSessionFromAppointment } from '@/features/recording/engine'
 import { pendingUnlinksForUser, removePendingUnlink } from './pending-unlinks'
 
-/** Once in a page's life, as soon as the appointments can be written. */
+/** Runs once per page load, as soon as the appointments can be written. */
 let replayed = false
 
 export function usePendingUnlinkReplay(): void {

@@ -31,7 +31,7 @@ export function useRecordingShortcuts(): void {
       const action = (isMac ? event.ctrlKey : event.altKey) && actions[event.key.toLowerCase()]
       if (!action) return
       event.preventDefault()
-      // A key that is held down means one press.
+      // Ignore key repeats.
       if (!event.repeat) action()
     }
     window.addEventListener('keydown', onKeyDown, { capture: true })

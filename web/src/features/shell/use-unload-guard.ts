@@ -4,7 +4,10 @@ import { recordingSession, storeNow, useAppStore } from '@/core/store'
 import { getAppointmentIdForSession, scribeService } from '@/features/recording/engine'
 import { addPendingUnlink } from './pending-unlinks'
 
-/** A recording ends with its page. While one runs, the page asks to be kept; if it goes all the same, it is cancelled. */
+/**
+ * A recording can't outlive its page. While one runs, unloading asks for confirmation; if the page unloads
+ * anyway, the recording is cancelled.
+ */
 export function useUnloadGuard(): void {
   const sessionId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
   const phase = useAppStore((state) => recordingSession(state)?.phase)
@@ -14,7 +17,7 @@ export function useUnloadGuard(): void {
     if (!isLive) return undefined
     const askToStay = (event: BeforeUnloadEvent) => event.preventDefault()
     const cancel = (event: PageTransitionEvent) => {
-      // The page is kept, and comes back as it is.
+      // A page in the back-forward cache is restored as it was.
       if (!event.persisted) cancelSession(sessionId)
     }
     window.addEventListener('beforeunload', askToStay)

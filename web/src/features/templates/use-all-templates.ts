@@ -10,7 +10,7 @@ export const allTemplatesQuery = {
   queryKey: allTemplatesQueryKey(),
   queryFn: async (): Promise<TemplateListEntry[]> => {
     const result = await loadAllTemplates()
-    // A failed query is asked again at the next mount; an empty list would be cached permanently.
+    // A failed query is retried on the next mount; an empty list would be cached permanently.
     if (!result.ok) throw new Error(result.message)
     return result.data
   },

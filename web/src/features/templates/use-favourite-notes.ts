@@ -12,7 +12,7 @@ export interface FavouriteNoteListItem {
   added_at: FavouriteNote['added_at']
 }
 
-/** The notes that the doctor keeps as starting points. Both writes answer true on success. */
+/** The notes that the doctor keeps as starting points. Both writes resolve to true on success. */
 export function useFavouriteNotes() {
   const stored = useAppStore((state) => state.appConfig.notes_ids)
   const client = useQueryClient()
@@ -36,7 +36,7 @@ const writes = new SerialQueue()
 
 const currentList = () => useAppStore.getState().appConfig.notes_ids ?? []
 
-/** Sets or removes one entry in the store, and leaves everything else as it is by now. */
+/** Sets or removes one entry in the store, and leaves the current state of the others alone. */
 function putEntry(id: string, entry?: FavouriteNote, index = Infinity): void {
   const { appConfig, setAppConfig } = useAppStore.getState()
   const others = currentList().filter((other) => other.id !== id)

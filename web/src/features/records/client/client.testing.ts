@@ -21,7 +21,7 @@ export const john = { bid, patientId: samplePatients.john.oid }
 export const DOCS = '/mr/api/v1/docs'
 export const STORAGE = '/storage/records'
 
-/** One record of PDFs, as `addDocument` takes it. */
+/** A record of PDFs, in the form that `addDocument` accepts. */
 export const upload = (fields: Partial<BatchRequestItem> = {}, fileCount = 1) => {
   const files = Array.from(
     { length: fileCount },
@@ -57,7 +57,7 @@ export async function setUpRecords(options: Partial<RecordsClientOptions> = {}) 
     return client
   }
 
-  /** Forgets all that the page holds in memory. The database stays. */
+  /** Clears the page's in-memory state. The database is kept. */
   function reload(): Promise<MedicalRecordsClient> {
     vi.resetModules()
     return newClient()
@@ -80,7 +80,7 @@ export async function setUpRecords(options: Partial<RecordsClientOptions> = {}) 
     goOffline: () => services.fail({ path: '/', drop: true }),
     goOnline: () => services.clearFaults(),
 
-    /** Stalls the next such request before the service sees it. */
+    /** Stalls the next matching request before the service sees it. */
     hold: (fault: Required<Pick<Fault, 'method' | 'path'>>) => {
       const before = requests(fault.method, fault.path).length
       let release = () => {}
@@ -89,7 +89,7 @@ export async function setUpRecords(options: Partial<RecordsClientOptions> = {}) 
       return { arrived, release }
     },
 
-    /** Lets the service answer the next GET of this path, and keeps that answer from the client. */
+    /** Lets the service handle the next GET of this path, but holds its response back from the client. */
     holdAnswer: (path: string) => {
       const realFetch = globalThis.fetch
       let [release, arrive] = [() => {}, () => {}]

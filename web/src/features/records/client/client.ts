@@ -20,7 +20,7 @@ import { addDocument, obtainAuthorization, uploadFile } from './repository/uploa
 import { RecordsSyncManager } from './sync-manager'
 
 export interface RecordsClientOptions extends NetworkOptions {
-  /** Gets every failure once, also those that are not thrown. */
+  /** Receives every failure once, including those that are not thrown. */
   onError?: (error: unknown) => void
   onLog?: (event: RecordsLogEvent) => void
   /** False for a client without local database and without sync. */
@@ -34,8 +34,9 @@ export type RecordsEvent = keyof typeof events
 type ChangeListener = (kind?: ChangeKind) => void
 
 /**
- * A patient's medical records and care contexts, online or not. Lists come from a local database that is kept in step
- * with the service; changes land there first and are sent when they can be. Building a client starts such a sync.
+ * A patient's medical records and care contexts, online or not. Lists come from a local database that is kept
+ * in sync with the service; changes land there first and are sent when they can be. Creating a client starts
+ * such a sync.
  */
 export class MedicalRecordsClient {
   private readonly repo: RecordsRepository
@@ -83,7 +84,7 @@ export class MedicalRecordsClient {
   readonly updateCase = this.operation(updateCase)
   readonly deleteCase = this.operation(deleteCase)
 
-  /** Epoch seconds; null until a list has said so. */
+  /** Epoch seconds; null until a list response has reported it. */
   get sourceRefreshedAt(): number | null {
     return this.repo.sourceRefreshedAt
   }
@@ -102,7 +103,7 @@ export class MedicalRecordsClient {
     }
   }
 
-  /** Sends what is pending. */
+  /** Sends the pending changes. */
   async sync(): Promise<void> {
     await this.syncManager?.syncAll()
   }

@@ -37,7 +37,7 @@ it.each<[Parameters<typeof buildCollectionItems>[2], string]>([
   expect(items.map((item) => item.id).join(' ')).toBe(expected)
 })
 
-it('names the matching records of a care context, and groups by local month', () => {
+it('lists the matching records of a care context, and groups by local month', () => {
   const filtered = buildCollectionItems(records, cases, { filter: { documentType: ['lr'] } })
   expect(filtered.at(-1)).toMatchObject({ matchedRecordIds: ['lab-b', 'lab-a'] })
   const groups = groupCollectionByMonth(buildCollectionItems(records, cases, {}))
@@ -50,7 +50,7 @@ it('names the matching records of a care context, and groups by local month', ()
   ])
 })
 
-it('gives the cached groups first, and makes no request for a local regrouping', async () => {
+it('returns the cached groups first, and makes no request for a local regrouping', async () => {
   const { client, services } = await setUpRecords()
   const onStale = vi.fn()
   const groups = await client.groupCollectionItems({ ...ravi, onStale })

@@ -32,7 +32,7 @@ it('opens a record from the cache until it changes at the service', async () => 
   expect(await client.getSmartReport(report)).toEqual({ verified: [], unverified: [] })
 })
 
-it('hands out a FHIR bundle, and caches no files that would later pass for the whole record', async () => {
+it('returns a FHIR bundle, and caches no files that could later be mistaken for the whole record', async () => {
   const { client } = await setUpRecords()
   const prescription = { ...ravi, documentId: ids.prescription }
   await client.downloadFile(prescription)
@@ -50,7 +50,7 @@ it('picks the preferred files, and all photos for a viewer', async () => {
   expect(await types({ ...ravi, documentId: ids.photos, allImages: true })).toEqual(['IMG', 'IMG', 'IMG'])
 })
 
-it('answers before the files have come, fetches each once, and caches all of them', async () => {
+it('returns before the files have downloaded, fetches each once, and caches all of them', async () => {
   const { client } = await setUpRecords()
   const realFetch = globalThis.fetch
   let release = () => {}
@@ -122,7 +122,7 @@ it('frees space without touching what has not been sent', async () => {
   expect(await client.listDocuments(elsewhere)).toHaveLength(10)
 })
 
-it('clears one business at sign-out, also details without a record', async () => {
+it('clears one business at sign-out, including details without a record', async () => {
   const { client } = await setUpRecords()
   const elsewhere = { bid: 'other-business', patientId: '800000000000002' }
   await Promise.all([client.listDocuments(elsewhere), client.listCases(ravi)])

@@ -2,7 +2,7 @@ import { errorText, messageOf } from '@common/error-text.ts'
 
 export class NalvoCareApiError extends Error {
   override name = 'NalvoCareApiError'
-  /** Absent when no answer came, or when the client itself refused the input. */
+  /** Absent when no response arrived, or when the client itself rejected the input. */
   readonly statusCode: number | undefined
   readonly responseBody: unknown
 

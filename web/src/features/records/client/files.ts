@@ -3,10 +3,13 @@ import { NalvoCareApiError } from './errors'
 
 const DOWNLOAD_LIMIT_MS = 300_000
 
-/** Plain http. A URL parser skips leading blanks and doesn't need the slashes, so neither does this. */
+/** Plain http. A URL parser skips leading spaces and doesn't need the slashes, so neither does this. */
 export const isInsecureLink = (url: string): boolean => /^\s*http:/i.test(url)
 
-/** Downloads a record's file or thumbnail, without token or cookies. An error page is never taken for the file. */
+/**
+ * Downloads a record's file or thumbnail, without token or cookies. An error page is never mistaken for the
+ * file.
+ */
 export async function fetchRecordFile(url: string, limitMs = DOWNLOAD_LIMIT_MS): Promise<Blob> {
   if (isInsecureLink(url)) throw new NalvoCareApiError('Failed to fetch file: its link is insecure (http)')
   return withTimeLimit(limitMs, async (signal) => {

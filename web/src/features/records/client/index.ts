@@ -1,6 +1,6 @@
 /**
- * The medical-records client. `client.ts` is its face, `repository/` holds the operations, `db/` the local copy, and
- * `sync-manager.ts` sends what was changed offline. Load it on demand.
+ * The medical-records client. `client.ts` is the facade, `repository/` holds the operations, `db/` the local
+ * copy, and `sync-manager.ts` sends what was changed offline. Load it on demand.
  */
 export { MedicalRecordsClient, type RecordsClientOptions, type RecordsEvent } from './client'
 export { createRecordsClient, renewRecordsToken, signedInBid } from './create-records-client'

@@ -45,7 +45,7 @@ it('filters the cached list', async () => {
   expect(await client.getAllTags(ravi)).toEqual(['cardiology', 'scribe'])
 })
 
-it('fails when it has neither an answer nor a cached record, and otherwise gives the cache', async () => {
+it('fails when it has neither a response nor a cached record, and otherwise returns the cache', async () => {
   const { client, goOffline, goOnline, errors } = await setUpRecords()
   goOffline()
   await expect(client.listDocuments(ravi)).rejects.toMatchObject({ name: 'NalvoCareApiError' })
@@ -60,7 +60,7 @@ it('fails when it has neither an answer nor a cached record, and otherwise gives
   expect(onStale.mock.calls[0]![0]).toHaveLength(10)
 })
 
-it('stores nothing of a listing that broke off, so that the older pages are not skipped later', async () => {
+it('stores nothing from an interrupted listing, so that the older pages are not skipped later', async () => {
   const { client, store, services } = await setUpRecords()
   store.pageSize = 4
   services.fail({ path: 'offset=4', status: 502, times: 1 })
@@ -68,13 +68,13 @@ it('stores nothing of a listing that broke off, so that the older pages are not 
   expect(await client.listDocuments(ravi)).toHaveLength(10)
 })
 
-it('does not take a page that is no JSON for an empty list', async () => {
+it('does not mistake a non-JSON page for an empty list', async () => {
   const { client, services } = await setUpRecords()
   services.fail({ path: DOCS, status: 200, body: '<html>Sign in to the guest network</html>' })
   await expect(client.listDocuments(ravi)).rejects.toThrow('without a list')
 })
 
-it('ends the paging at a repeated token', async () => {
+it('stops paging at a repeated token', async () => {
   const { client, services, requests } = await setUpRecords()
   const items = [{ record: { item: { document_id: 'a' } } }]
   services.fail({ path: DOCS, status: 200, body: { items, next_token: 'again' } })
@@ -88,7 +88,7 @@ it('does not let a listing by file type hide older records from later listings',
   expect(await client.listDocuments(ravi)).toHaveLength(10)
 })
 
-it('does not undo a deletion or an edit that was confirmed while the list was on its way', async () => {
+it('does not undo a deletion or an edit that was confirmed while the list was in flight', async () => {
   const { client, holdAnswer } = await setUpRecords()
   await client.listDocuments(ravi)
   const answer = holdAnswer(DOCS)
@@ -106,7 +106,7 @@ it('does not undo a deletion or an edit that was confirmed while the list was on
   })
 })
 
-it('keeps nothing of a listing that answers after sign-out', async () => {
+it('keeps nothing from a listing that arrives after sign-out', async () => {
   const { client, holdAnswer } = await setUpRecords()
   const answer = holdAnswer(DOCS)
   const listing = client.listDocuments(ravi)
@@ -116,7 +116,7 @@ it('keeps nothing of a listing that answers after sign-out', async () => {
   expect(await listing).toEqual([])
 })
 
-it('downloads six thumbnails at a time, and hands out one URL for each', async () => {
+it('downloads six thumbnails at a time, and creates one URL for each', async () => {
   const { client, addToService } = await setUpRecords()
   for (let i = 0; i < 20; i++) addToService(`photo-${i}`, { files: [photoFile(`Photo ${i}`, 6)] })
   const realFetch = globalThis.fetch
@@ -133,7 +133,7 @@ it('downloads six thumbnails at a time, and hands out one URL for each', async (
   expect(await thumbnails()).toEqual(await thumbnails())
 })
 
-it('follows care contexts that were renamed or deleted elsewhere', async () => {
+it('picks up care contexts that were renamed or deleted elsewhere', async () => {
   const { client, newClient } = await setUpRecords()
   expect(await client.listCases(ravi)).toHaveLength(3)
   const elsewhere = await newClient({ cache: false })

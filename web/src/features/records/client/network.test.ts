@@ -33,7 +33,7 @@ it('renews the token once after a 401', async () => {
   })
 })
 
-it('waits five seconds for a renewal, and thirty for an answer', async () => {
+it('waits five seconds for a renewal, and thirty for a response', async () => {
   const network = new RecordsNetwork({ onUnauthorized: never })
   answerOnce(401)
   fetched.mockImplementation(never)
@@ -56,7 +56,7 @@ it('goes through the host when asked to, where status 0 is a failure', async () 
   )
 })
 
-it('posts six files at a time without credentials, each with a time limit by its size', async () => {
+it('posts six files at a time without credentials, each with a timeout based on its size', async () => {
   const network = new RecordsNetwork({})
   network.setAuthToken('secret')
   fetched.mockImplementation(never)
@@ -72,7 +72,7 @@ it('posts six files at a time without credentials, each with a time limit by its
   expect(fetched.mock.calls[0]![1].headers).toBeUndefined()
 })
 
-it('keeps ids from changing the path, and names no patient when there is none', () => {
+it('keeps ids from changing the path, and sends no patient when there is none', () => {
   expect(documentPath('a/b?c')).toBe('/mr/api/v1/docs/a%2Fb%3Fc')
   expect(() => documentPath('..')).toThrow('not a valid id')
   expect(patientHeader('')).toEqual({})

@@ -12,10 +12,10 @@ export interface NetworkOptions {
   environment?: 'prod' | 'dev'
   baseUrl?: string
   vaultBaseUrl?: string
-  /** "bridge" sends JSON requests through the desktop host. Files always go by the page's own HTTP. */
+  /** "bridge" sends JSON requests through the desktop host. Files are always sent directly from the page. */
   transport?: 'native' | 'bridge'
   defaultHeaders?: Record<string, string>
-  /** Asked for a new access token after a 401. */
+  /** Called for a new access token after a 401. */
   onUnauthorized?: () => Promise<string | null | undefined>
 }
 
@@ -55,7 +55,7 @@ export class RecordsNetwork {
     this.authToken = token
   }
 
-  /** The parsed answer; null when it holds no JSON. */
+  /** The parsed response body; null when it is not JSON. */
   request<T>(method: Method, path: string, body?: unknown, headers?: HeaderMap): Promise<T | null> {
     return this.executeRequest(this.baseUrl, method, path, body, headers)
   }

@@ -3,7 +3,7 @@ import { NalvoCareApiError } from './errors'
 export const DOCUMENTS = '/mr/api/v1/docs'
 export const CASES = '/mr/api/v1/cases'
 
-/** Encoding leaves dots alone, and a URL reads "." and ".." as steps through its path. */
+/** Encoding leaves dots alone, and a URL treats "." and ".." as relative path segments. */
 function segment(id: string): string {
   if (/^\.{0,2}$/.test(id)) throw new NalvoCareApiError(`"${id}" is not a valid id`)
   return encodeURIComponent(id)

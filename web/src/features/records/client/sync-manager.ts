@@ -12,11 +12,11 @@ import { postFiles, requestForms } from './repository/uploads'
 /** One run at a time in the page, whichever client starts it. */
 const runs = new SerialQueue()
 
-/** Sends one row, and answers whether to log that as done. */
+/** Sends one row, and returns whether to log that as done. */
 type Send = (id: string, log: OperationLog) => Promise<unknown>
 
 /**
- * Sends what the database holds as pending; the marks on the rows are its queue. The service files a request under
+ * Sends the database's pending changes; the flags on the rows are its queue. The service assigns a request to
  * the business of its token, so rows of any other business wait until the doctor switches back to it.
  */
 export class RecordsSyncManager {
@@ -31,7 +31,7 @@ export class RecordsSyncManager {
     this.signedInBid = signedInBid
   }
 
-  /** Tries each pending row once. Returns at once while a run of this manager is under way. */
+  /** Tries each pending row once. Returns at once while a run of this manager is in progress. */
   async syncAll(): Promise<void> {
     if (this.running) return
     this.running = true
@@ -45,7 +45,7 @@ export class RecordsSyncManager {
   private async run(): Promise<void> {
     const log = this.repo.logger.of('create', 'records')
     log.success('network')
-    // A care context must exist before a record names it.
+    // A care context must exist before a record references it.
     await this.syncPendingCaseCreates()
     await this.syncPendingRecordUploads()
     await Promise.all(
@@ -68,7 +68,7 @@ export class RecordsSyncManager {
   private async syncPendingRecordUploads(): Promise<void> {
     const states = ['uploading', 'upload_failure'] as const
     const rows = await Promise.all(states.map((state) => this.db.getRecordsBySyncState(state)))
-    // What `addDocument` is sending right now is left to it.
+    // Skip what `addDocument` is sending right now.
     const due = this.own(rows.flat()).filter(
       (row) => !row.isArchived && !recordsInFlight.isHeld(row.documentID),
     )
@@ -100,7 +100,7 @@ export class RecordsSyncManager {
     return rows.filter((row) => row.bid === bid)
   }
 
-  /** Sends rows of one kind, one at a time. A row that fails keeps its mark. */
+  /** Sends rows of one kind, one at a time. A row that fails stays pending. */
   private async phase(
     action: RecordsLogEvent['eventType'],
     rows: LocalCase[] | LocalRecord[],

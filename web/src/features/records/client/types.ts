@@ -1,4 +1,4 @@
-/** What the records service and the vault send and take. Times are epoch seconds. */
+/** The request and response types of the records service and the vault. Times are epoch seconds. */
 
 export type RecordFileType = 'PDF' | 'IMG' | 'HTML'
 export type RecordSyncState = 'uploading' | 'upload_success' | 'upload_failure'
@@ -20,7 +20,7 @@ export interface MedicalRecord {
     document_date?: number
     thumbnail?: string
     tags?: string[]
-    /** "1": the smart report is ready. "0": the analysis is under way. */
+    /** "1": the smart report is ready. "0": the analysis is in progress. */
     auto_tags?: string[]
     abha?: { link_status?: 'LINKED' | 'INITIATED' | 'ERRORED' }
   }
@@ -85,7 +85,7 @@ export interface ParameterTrend {
   vitals_info?: TrendEntry[]
 }
 
-/** One record of an upload. Further fields go to the service unchanged. */
+/** One record of an upload. Extra fields go to the service unchanged. */
 export interface BatchRequestItem {
   document_id?: string
   documentType?: string

@@ -6,7 +6,7 @@ const NOTHING_PENDING = { documents: 0, cases: 0 }
 const added = { ...john, documentId: 'new' }
 
 describe('uploads', () => {
-  it('sends a file once, although another client syncs meanwhile', async () => {
+  it('sends a file once, even if another client syncs meanwhile', async () => {
     const { client, newClient, hold, requests, store } = await setUpRecords()
     const storage = hold({ method: 'POST', path: STORAGE })
     const adding = client.addDocument(upload())
@@ -45,7 +45,7 @@ describe('uploads', () => {
     expect(await reloaded.getPendingCounts()).toEqual(NOTHING_PENDING)
   })
 
-  it('sends what a dead page left uploading', async () => {
+  it('resumes an upload that a closed page left unfinished', async () => {
     const { client, hold, reload, store } = await setUpRecords()
     const authorization = hold({ method: 'POST', path: DOCS })
     client.addDocument(upload()).catch(() => {})
@@ -75,7 +75,7 @@ describe('uploads', () => {
     expect(await client.listLocalDocuments(john)).toEqual([])
   })
 
-  it('does not call a failure queued when there is no cache', async () => {
+  it('does not report a failure as queued when there is no cache', async () => {
     const { client, goOffline } = await setUpRecords({ cache: false })
     goOffline()
     await expect(client.addDocument(upload())).rejects.toMatchObject({ name: 'NalvoCareApiError' })
@@ -120,7 +120,7 @@ describe('edits', () => {
     expect(store.records.get(ids.photos)).toMatchObject({ type: 'lr', tags: ['ecg'], isAbhaLinked: true })
   })
 
-  it('keeps the mark of an edit that was made while another was being sent', async () => {
+  it('keeps an edit pending if it was made while another was being sent', async () => {
     const { client, hold, services, store, goOnline } = await setUpRecords()
     await client.listDocuments(ravi)
     const patch = hold({ method: 'PATCH', path: DOCS })
@@ -192,7 +192,7 @@ describe('deletions', () => {
     expect(await client.getPendingCounts()).toEqual(NOTHING_PENDING)
   })
 
-  it('finishes a deletion whose answer got lost', async () => {
+  it('finishes a deletion whose response was lost', async () => {
     const { client, services } = await setUpRecords()
     await client.listDocuments(ravi)
     services.fail({ method: 'DELETE', path: DOCS, drop: true, afterWork: true, times: 1 })
@@ -228,7 +228,7 @@ describe('after a switch of workspace', () => {
     expect(store.records.has('new')).toBe(true)
   })
 
-  it('stops a run that is under way', async () => {
+  it('stops a run in progress', async () => {
     let bid: string = john.bid
     const { client, goOffline, goOnline, hold } = await setUpRecords({ signedInBid: () => bid })
     goOffline()

@@ -93,7 +93,7 @@ describe('dosage', () => {
       '1-0-1, as needed (Pain)',
     ],
     [{ asNeededBoolean: true, additionalInstruction: [{ text: 'SOS' }] }, 'SOS'],
-  ])('tells an as-needed drug from a regular one (%#)', (dosage, frequency) => {
+  ])('distinguishes an as-needed drug from a regular one (%#)', (dosage, frequency) => {
     expect(firstRow(drug(dosage)).frequency).toBe(frequency)
   })
 

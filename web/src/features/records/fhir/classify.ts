@@ -41,7 +41,7 @@ export interface BucketResources {
 
 export type ResourceBucket = keyof BucketResources
 
-/** Where a resource goes, or why it goes nowhere. */
+/** A resource's bucket, or the reason that it has none. */
 type Classification = ResourceBucket | { reason: string }
 
 const HEADER_RESOURCE_TYPES = [
@@ -142,7 +142,9 @@ function classifyAppointment({ appointmentType }: Appointment): Classification {
   return { reason: `Appointment type "${codings[0]?.code ?? 'none'}" is not a follow-up` }
 }
 
-/** These are left out once called off. Medicines and requests stay, and say so in their rows. */
+/**
+ * These are left out once cancelled. Medicines and requests are kept, with the status shown in their rows.
+ */
 const CALLED_OFF_STATUS = new Map([
   ['Appointment', 'cancelled'],
   ['CarePlan', 'revoked'],

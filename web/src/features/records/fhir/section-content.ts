@@ -1,4 +1,4 @@
-// What a section shows, apart from how: shared by its card and by its copy as plain text.
+// A section's content, independent of presentation: shared by its card and by its plain-text copy.
 import { cellText, HIDDEN_ID_KEYS, isFilled } from './columns'
 import { fieldText } from './readers/observations'
 import { markdownBlockText, recordMarkdownParser } from './text/markdown-parser'
@@ -53,7 +53,7 @@ export function displayCellValue(kind: TableKind, row: SectionRow, key: string):
   return kind === 'EXAMINATION_FINDINGS' && key === 'status' ? capitalised(value) : value
 }
 
-/** Each row as an entry that its first column names. */
+/** Each row as an entry, named by its first column. */
 export function tableEntries(payload: TablePayload, kind: TableKind): ListEntry[] {
   const [first, ...further] = visibleColumns(payload, kind)
   if (!first) return []

@@ -25,11 +25,11 @@ export interface ConceptCodes {
   snomed_code: string
 }
 
-/** The further lists run parallel to `items`. */
+/** The other lists run parallel to `items`. */
 export type ListPayload = {
   items: string[]
   codes?: ConceptCodes[]
-  /** The start of an item, which is drawn in bold. */
+  /** The start of an item, which is shown in bold. */
   leads?: (string | null)[]
   entries?: ListEntry[]
   since?: ({ label: string; date: string } | null | undefined)[]

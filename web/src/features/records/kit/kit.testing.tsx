@@ -8,7 +8,7 @@ import { createRecordsViewStore } from './binding/view-store'
 import { makeTypeLabelResolver, toRecordView } from './model/view-models'
 import { SmartRecordsActionsContext, type SmartRecordsActions } from './smart/actions'
 
-/** Renders kit components for the patient "p1", with a client that answers as the test says. */
+/** Renders kit components for the patient "p1", with a client stubbed by the test. */
 export function renderInKit(
   content: ReactNode,
   options: { client?: Partial<MedicalRecordsClient>; records?: MedicalRecord[] } = {},

@@ -5,7 +5,7 @@ import { BackButton, Typography } from '../kit'
 
 export interface PanelProps {
   title: string
-  /** Stands after the title. */
+  /** Shown after the title. */
   badge?: ReactNode
   subLine: string
   /** At the right end of the header. */

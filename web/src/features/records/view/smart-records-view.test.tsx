@@ -34,7 +34,7 @@ describe('loading', () => {
     await panel('Review')
   })
 
-  it('keeps nothing of the last patient open', async () => {
+  it('keeps nothing of the previous patient open', async () => {
     fakeClient([scan])
     const { showPatient } = renderView()
     await panel('Scan')
@@ -132,7 +132,7 @@ describe('a structured record', () => {
   })
 })
 
-it('copies the newest readings with their own units, from the record’s own patient, also for undrawn rows', async () => {
+it('copies the newest readings with their own units, from the record’s own patient, including unrendered rows', async () => {
   const client = fakeClient([record('lab', 5, { is_smart: true, patient_id: 'p2' })])
   const verified = Array.from({ length: 40 }, (_, index) => ({
     name: `Test ${index}`,

@@ -22,7 +22,7 @@ import { useViewActions } from './state/use-view-actions'
 import { recordIdOf, useViewStack } from './state/use-view-stack'
 import type { SmartRecordsViewProps } from './view-props'
 
-/** Goes inside `SdkProvider`, which mounts it anew for each patient. */
+/** Goes inside `SdkProvider`, which remounts it for each patient. */
 export function SmartRecordsView(props: SmartRecordsViewProps) {
   const { className, patientName, allowUpload = true, onDeleteRecord, onUploadFiles, onViewChange } = props
   const { store } = useSdk()
@@ -47,7 +47,7 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
     [navigation],
   )
   useAutoOpen((first) => {
-    // The doctor may have been quicker.
+    // The doctor may already have opened something.
     if (selectedCaseId || view.kind !== 'empty') return
     if (first.kind === 'record') actions.selectRecord(first.id, first.isSmart)
     else if (first.recordCount > 0) selectCase(first.id)
@@ -89,7 +89,7 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
         ref={setRoot}
         className={cn('mr-sv @container/records relative flex size-full min-h-0 flex-1', className)}
       >
-        {/* Hidden, not unmounted, so that it keeps its place in a long list. */}
+        {/* Hidden, not unmounted, so that it keeps its scroll position in a long list. */}
         <div hidden={view.kind === 'original'} className="flex">
           <RecordsSidebar
             selectedCaseId={selectedCaseId}

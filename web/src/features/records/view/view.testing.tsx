@@ -30,7 +30,7 @@ export const careContext = (id: string): CaseRecord => ({
 export const grouped = (records: MedicalRecord[], cases: CaseRecord[] = [], filter?: CollectionFilter) =>
   groupCollectionByMonth(buildCollectionItems(records, cases, { filter }))
 
-/** Makes the page's client answer from these lists. Its methods are mocks. */
+/** Makes the page's client serve these lists. Its methods are mocks. */
 export function fakeClient(records: MedicalRecord[] = [], cases: CaseRecord[] = []) {
   type Client = MedicalRecordsClient
   const inScope = ({ patientId, linkedPatientIds = [] }: PatientScope) =>

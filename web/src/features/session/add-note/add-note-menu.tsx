@@ -178,7 +178,7 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
               {...SUB_VIEWS[entry]}
               aria-expanded={view === entry}
               onPointerEnter={() => !isNarrow && open(entry)}
-              // In the wide layout this serves the keyboard.
+              // In the wide layout this is for keyboard users.
               onClick={() => open(entry)}
             />
             {view === entry && <Flyout>{subView(entry)}</Flyout>}

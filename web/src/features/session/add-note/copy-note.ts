@@ -16,7 +16,10 @@ export interface SourceNote {
   get_url?: string | null
 }
 
-/** Copies a note of any session into this one. Resolves to the copy's id, or shows a warning and resolves to null. */
+/**
+ * Copies a note from any session into this one. Resolves to the copy's id, or shows a warning and resolves to
+ * null.
+ */
 export async function copyNoteIntoSession(
   sessionId: string,
   sourceSessionId: string,
@@ -46,7 +49,10 @@ export async function copyNoteIntoSession(
   }
 }
 
-/** One readable form is enough. Throws if there is none, so that a failed read is never copied as an empty note. */
+/**
+ * Either the JSON or the markdown is enough. Throws if neither is readable, so that a failed read is never
+ * copied as an empty note.
+ */
 async function readSource(sessionId: string, { document_id, get_url }: SourceNote) {
   const [content, markdown] = await Promise.all([
     readNoteContent(sessionId, document_id),

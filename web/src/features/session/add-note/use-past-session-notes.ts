@@ -13,7 +13,9 @@ export interface LoadedList<T> {
 
 const LOADING: LoadedList<never> = { status: 'loading', items: [] }
 
-/** The patient's earlier sessions and the notes of one of them. Answers to superseded requests are dropped. */
+/**
+ * The patient's earlier sessions and the notes of one of them. Responses to superseded requests are dropped.
+ */
 export function usePastSessionNotes({ sessionId, patientOid }: { sessionId: string; patientOid: string }) {
   const [sessions, setSessions] = useState<LoadedList<SessionHistoryEntry>>(LOADING)
   const [sessionNotes, setSessionNotes] = useState<LoadedList<SessionDocument>>(LOADING)

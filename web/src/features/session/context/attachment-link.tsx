@@ -11,7 +11,7 @@ import {
   type ContextAttachment,
 } from './context-links'
 
-/** Only the upload zone takes a file. Dropped elsewhere, the browser would open it in place of this page. */
+/** Only the upload zone accepts a file. If one is dropped elsewhere, the browser would navigate to it. */
 function refuseDrop(event: DragEvent): void {
   event.preventDefault()
   event.dataTransfer.dropEffect = 'none'

@@ -104,7 +104,7 @@ export function ContextPickerEmptyState(props: { Icon: LucideIcon; title: string
   )
 }
 
-/** One choice of a picker. Goes inside an element with the role "radiogroup". */
+/** One option of a picker. Goes inside an element with the role "radiogroup". */
 export function ContextPickerOption(props: {
   title: string
   detail: string

@@ -58,7 +58,7 @@ it('writes nothing when the tab is left unchanged', async () => {
   expect([tab.text(), await tab.leave(), writes()]).toEqual(['Diabetic', true, ['Diabetic']])
 })
 
-it('keeps typed text while the stored text cannot be read, and then puts it after that', async () => {
+it('keeps typed text while the stored text cannot be read, and then appends it', async () => {
   services.fail({ method: 'GET', path: '/documents/', status: 503 })
   const failed = await openTab()
   failed.type('Fasting today')

@@ -29,10 +29,10 @@ const concat = (first: ContextText, second: ContextText): ContextText => ({
 const additions = new Map<string, ContextText>()
 
 /**
- * The context document during one opening of its tab.
+ * The context document, for as long as its tab is open.
  *
- * The editor may open without the stored text, because the read failed or the document did not exist yet. Nothing is
- * written then until a read has succeeded, and what was typed goes after what was stored.
+ * The editor may open without the stored text, because the read failed or the document did not exist yet. In
+ * that case nothing is written until a read has succeeded, and what was typed is appended to the stored text.
  */
 export class ContextDraft {
   private readonly sessionId: string
@@ -50,7 +50,7 @@ export class ContextDraft {
   open(editor: EditorAccess): Promise<{ blocks: JSONContent[]; hasFailed: boolean }> {
     this.editor = editor
     return inContextOrder(this.sessionId, async () => {
-      // The page starts anew if the server gives the session another id, and would take typed text with it.
+      // The page remounts if the server gives the session another id, which would lose typed text.
       await whenCreated(this.sessionId)
       const document = findContextDocument(this.sessionId)
       if (document) this.stored = await this.readStored(document.document_id)
@@ -74,7 +74,10 @@ export class ContextDraft {
     this.setStatus('typing')
   }
 
-  /** Reads the editor at once, so it may be called while the editor goes away. Writes only if something is unsaved. */
+  /**
+   * Reads the editor at once, so it may be called while the editor unmounts. Writes only if something is
+   * unsaved.
+   */
   save(): Promise<boolean> {
     const { revision, runningSave, isRead } = this
     if (runningSave?.revision === revision) return runningSave.result

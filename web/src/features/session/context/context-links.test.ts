@@ -30,7 +30,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.restoreAllMocks())
 
-it('replaces the linked session by a removal and an addition, and sends nothing for the same one', async () => {
+it('replaces the linked session with a remove and an add, and sends nothing for the same one', async () => {
   const entry = { txn_id: 'new', created_at: '2026-03-05T10:00:00Z' }
   expect([
     await handleReplaceLinkedSession('s1', entry),
@@ -49,7 +49,7 @@ it('replaces the linked session by a removal and an addition, and sends nothing 
 it.each([
   ['remove', old],
   ['add', []],
-] as const)('shows what the service holds when the %s of a link is refused', async (action, left) => {
+] as const)("shows the service's state when the %s of a link fails", async (action, left) => {
   refused = action
   await handleReplaceLinkedSession('s1', { txn_id: 'new' })
   expect([context()?.['past_sessions'], warning()]).toEqual([
@@ -58,7 +58,7 @@ it.each([
   ])
 })
 
-it('keeps a link whose removal is refused', async () => {
+it('keeps a link whose removal fails', async () => {
   refused = 'remove'
   await handleRemoveLinkedSession('s1', 'old')
   expect([context()?.['past_sessions'], warning()]).toEqual([

@@ -1,6 +1,6 @@
 /**
- * The past session and the attachment that a session's context points to. The store's `session_context` is their only
- * state: a change is written there first, and taken back if the service refuses it.
+ * The past session and the attachment that a session's context points to. The store's `session_context` is
+ * their only state: a change is written there first, and rolled back if the service rejects it.
  */
 import { useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
@@ -56,7 +56,10 @@ export function useSessionContextLinks(sessionId: string) {
   )
 }
 
-/** Writes a change to the store. Returns its undo, which leaves a newer change of the same fields alone. */
+/**
+ * Writes a change to the store. Returns a rollback function, which leaves a newer change to the same fields
+ * alone.
+ */
 function writeContext(sessionId: string, change: SessionContext): () => void {
   const fields = Object.keys(change) as (keyof SessionContext)[]
   const before = contextOf(sessionId)
@@ -111,7 +114,7 @@ export async function handleReplaceLinkedSession(
     undo()
   else if (!(await send('add', sessionId, { past_sessions: [entry.txn_id] }, 'add session context')))
     return true
-  // The previous link is gone at the service, so it must not come back here.
+  // The service has already removed the previous link, so the rollback must not restore it.
   else if (contextOf(sessionId).past_sessions === past_sessions)
     writeContext(sessionId, { past_sessions: [] })
   warn('Failed to link session. Please try again.')

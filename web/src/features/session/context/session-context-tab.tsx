@@ -22,7 +22,7 @@ import { ContextDraft, type EditorAccess } from './context-draft'
 import { ContextToolbar } from './context-toolbar'
 
 export interface ContextViewHandle {
-  /** Writes what is unsaved. */
+  /** Saves any unsaved changes. */
   save(): Promise<boolean>
 }
 
@@ -42,7 +42,7 @@ export function SessionContextTab({ sessionId, ref }: SessionContextTabProps) {
   const isSeeding = useSession(sessionId, (session) => session?.ui.context_summary_loading ?? false)
   const [wasSeeding, setWasSeeding] = useState(false)
   if (isSeeding && !wasSeeding) setWasSeeding(true)
-  // The editor opens anew after a partner's summary has been written, and so shows it.
+  // The editor remounts after a partner's summary has been written, so that it shows the summary.
   if (isSeeding) return <ContextLoadingPill />
   return (
     <ContextEditor
@@ -74,7 +74,7 @@ function ContextEditor({
   // A layout effect, because its clean-up runs while the editor still exists.
   useLayoutEffect(() => {
     const onUnload = (event: Event) => {
-      // The requests would end with the page, so the host asks the doctor first.
+      // The requests would be aborted with the page, so the host asks the doctor first.
       if (hasUnsavedChanges(sessionId, 'context')) event.preventDefault()
       void draft.save()
     }
@@ -143,7 +143,7 @@ const editorAccess = (handle: RefObject<NoteEditorHandle | null>): EditorAccess 
     return editor ? { blocks: editor.getJSON().content ?? [], markdown: editor.getMarkdown() } : undefined
   },
   prepend(blocks) {
-    // Outside the history: an undo must not take the stored text away.
+    // Not added to the history: an undo must not remove the stored text.
     const chain = handle.current?.getEditor()?.chain().setMeta('addToHistory', false)
     chain?.insertContentAt(0, blocks, { updateSelection: false }).run()
   },

@@ -29,7 +29,7 @@ interface EditDetailsDialogProps {
 
 const MAX_LANGUAGES = 4
 
-/** The settings of one session that has not been recorded yet. It is mounted anew for each opening. */
+/** The settings of one session that has not been recorded yet. It is remounted each time it opens. */
 export function EditDetailsDialog({ open, onOpenChange, sessionID }: EditDetailsDialogProps) {
   const id = useId()
   const queryClient = useQueryClient()

@@ -47,7 +47,7 @@ it("keeps an edit made while the session is being created, and sends it under th
   ])
 })
 
-it('restores the settings and says so when the change is refused', async () => {
+it('restores the settings and shows an error when the change is rejected', async () => {
   const toasts = watchToasts()
   const before = { ...edited, model_type: 'pro' }
   setSession({ created_at: '1770000000', session_config: before })

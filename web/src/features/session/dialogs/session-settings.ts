@@ -43,7 +43,9 @@ export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
   a.consultation_mode === b.consultation_mode &&
   a.model_type === b.model_type
 
-/** Shows the settings at once and sends them when the session exists. A refusal restores the previous ones. */
+/**
+ * Shows the settings at once and sends them when the session exists. A failure restores the previous ones.
+ */
 export async function saveSessionSettings(sessionId: string, form: SessionConfig): Promise<void> {
   const { input_languages, output_format_template, consultation_mode, model_type } = form
   const config = { input_languages, output_format_template, consultation_mode, model_type }

@@ -23,7 +23,9 @@ interface UploadDialogProps {
   sessionId: string
 }
 
-/** Makes notes from an audio file or a pasted transcript. The file and the text are kept while it is closed. */
+/**
+ * Creates notes from an audio file or a pasted transcript. The file and the text are kept while it is closed.
+ */
 export function UploadDialog({
   open,
   onOpenChange,
@@ -53,7 +55,7 @@ export function UploadDialog({
     setIsLoading(true)
     const isOnItsWay = await send()
     setIsLoading(false)
-    // After a failure it opens again if it was closed meanwhile: nothing else shows the warning.
+    // After a failure it reopens if it was closed meanwhile: nothing else shows the warning.
     onOpenChange(!isOnItsWay)
   }
 

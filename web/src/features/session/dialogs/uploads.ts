@@ -1,4 +1,4 @@
-/** The two ways to get notes without a live recording. Each resolves to true when the notes are on their way. */
+/** The two ways to get notes without a live recording. Each resolves to true when processing has started. */
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -66,7 +66,7 @@ async function targetOfAudio(sessionId: string): Promise<string | null> {
   return createSession({ patient_details: sessionOf(recordingId)?.patient_details, upload_type: 'single' })
 }
 
-/** Resolves to what went wrong, or null. */
+/** Resolves to an error message, or null. */
 async function sendAudio(sessionId: string, audioFile: File): Promise<string | null> {
   const target = await targetOfAudio(sessionId)
   if (!target || !isFree(target)) return NO_SESSION

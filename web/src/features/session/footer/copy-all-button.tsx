@@ -6,7 +6,10 @@ import { FooterButton } from './session-footer'
 
 const COPIED_FOR_MS = 5000
 
-/** Says "Copied" only once the clipboard has taken the text; otherwise the doctor would paste the previous note. */
+/**
+ * Says "Copied" only once the clipboard write has succeeded; otherwise the doctor would paste the previous
+ * note.
+ */
 export function CopyAllButton({ getText, disabled }: { getText: () => string; disabled: boolean }) {
   const [isCopied, setIsCopied] = useState(false)
   useTimeout(isCopied, COPIED_FOR_MS, () => setIsCopied(false))

@@ -6,7 +6,7 @@ export type ActionStatus = 'idle' | 'pending' | 'failed'
 
 export interface FooterButtonSpec {
   key: string
-  /** Drawn in place of the plain button. */
+  /** Rendered instead of the plain button. */
   element?: ReactNode
   label?: string
   icon?: ReactNode
@@ -36,7 +36,7 @@ export interface NoteState {
   isPublished: boolean
   /** Also set for a note that was edited after it had been published. */
   publishedAt: number | undefined
-  /** Only what the medical record holds may go on paper. */
+  /** Only what is in the medical record may be printed. */
   isPrintable: boolean
 }
 

@@ -28,7 +28,7 @@ it.each([
   expect(noteStateOf(note('n1', fields), saveStatus, 'ready')).toMatchObject(expected)
 })
 
-it('says "Copied" only when the clipboard took the text', async () => {
+it('says "Copied" only when the clipboard write succeeded', async () => {
   const toasts = watchToasts()
   vi.spyOn(getPlatform().clipboard, 'writeText')
     .mockRejectedValueOnce(new Error('Denied'))

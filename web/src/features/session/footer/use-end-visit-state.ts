@@ -18,7 +18,10 @@ export interface EndVisitState {
 
 const CLOSED_STATUSES: unknown[] = ['CM', 'CMNP']
 
-/** Ending the visit of the session's appointment. Undefined while disabled, or if there is no appointment. */
+/**
+ * The state for ending the visit of the session's appointment. Undefined while disabled, or if there is no
+ * appointment.
+ */
 export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitState | undefined {
   const stored = useSession(sessionId, (session) => session?.additional_data['a_id'])
   const appointmentId = enabled && typeof stored === 'string' ? stored : ''
@@ -34,7 +37,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
     return watchAppointment(appointmentId, (isEnded) => setEndedId(isEnded ? appointmentId : ''))
   }, [appointmentId, isAuthenticated])
 
-  // The tab changed under the question, which must not come back by itself with the prescription.
+  // The tab changed while the confirmation was open; it must not reappear on returning to the prescription.
   if (!appointmentId && isConfirmOpen) setIsConfirmOpen(false)
   if (!appointmentId) return undefined
   const log = (name: string) =>

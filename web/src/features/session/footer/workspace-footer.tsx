@@ -40,7 +40,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   const publishing = useReviewPublish(sessionId, views)
   const share = useWhatsAppShare()
 
-  // Keyed by the tab, so that "Copied" never stands under another note.
+  // Keyed by the tab, so that "Copied" never shows under another note.
   const copyButton = (getText: () => string, disabled: boolean) => ({
     key: `copy:${activeTab}`,
     element: <CopyAllButton getText={getText} disabled={disabled} />,

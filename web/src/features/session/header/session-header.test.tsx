@@ -34,7 +34,7 @@ beforeEach(() => {
 })
 afterEach(cleanup)
 
-it('starts nothing while another session is recorded, and says why', () => {
+it('starts nothing while another session is recording, and says why', () => {
   show({ phase: 'idle' }, true)
   press('Start transcribing')
   expect(store().warningMessage).toBe(
@@ -45,7 +45,7 @@ it('starts nothing while another session is recorded, and says why', () => {
 
 it.each([
   ['recording', [['s1']]],
-  // The host has ended it while the question stood.
+  // The host ended it while the confirmation was open.
   ['processing', []],
 ] as const)('asks before a discard; confirmed in phase %s, it cancels %j', (phase, cancelled) => {
   show({ phase: 'recording' })

@@ -18,7 +18,7 @@ import { SessionCompletion, SessionFailure, SessionSettings } from './session-fa
 interface SessionHeaderProps {
   /** Empty until there is one. */
   sessionId: string
-  /** The screen shows a session of the history. */
+  /** The screen shows a session from the history. */
   isPastSession: boolean
   isAnotherSessionActive: boolean
   microphoneSelector: ReactNode
@@ -27,7 +27,7 @@ interface SessionHeaderProps {
   onAddTranscript?: (() => void) | undefined
 }
 
-/** The bar above a session: whose it is, how it is recorded, and what can be done with the recording now. */
+/** The bar above a session: its patient, its settings and the recording controls. */
 export function SessionHeader(props: SessionHeaderProps) {
   const { sessionId, isPastSession, isAnotherSessionActive, microphoneSelector } = props
   const { phase, error, canStartRecording, showEditPreferences, showMicSelector } =

@@ -18,7 +18,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('uses the first service that answers', async () => {
+test('uses the first service that responds', async () => {
   request.mockResolvedValueOnce(
     json({ country_code: 'in', country_name: 'India', region: 'Kerala', region_code: 'KL' }),
   )
@@ -32,7 +32,7 @@ test('uses the first service that answers', async () => {
 test.each([
   ['Indian/Maldives', { isIndia: true, country: 'India', countryCode: 'IN' }],
   ['Europe/Paris', { isIndia: false, country: 'Unknown', countryCode: 'Unknown' }],
-])('without a service it goes by the time zone %s', async (zone, region) => {
+])('without a service it falls back to the time zone %s', async (zone, region) => {
   request.mockRejectedValue(new TypeError('Failed to fetch'))
   timeZone(zone)
   expect(await detectUserRegion()).toEqual(region)

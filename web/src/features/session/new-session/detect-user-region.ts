@@ -4,7 +4,7 @@ import type { UserRegion } from '@/core/store'
 const ANSWER_WITHIN_MS = 10_000
 const indianZones = ['Asia/Kolkata', 'Asia/Calcutta', 'Indian/']
 
-/** Asks with the page's own HTTP client: the geolocation services must not learn who asks. */
+/** Uses the page's own `fetch`: the geolocation services must not learn who is asking. */
 async function ask(url: string): Promise<Record<string, string> | null> {
   const response = await fetch(url, {
     headers: { Accept: 'application/json' },
@@ -44,7 +44,7 @@ const sources = [
   { find: fromTimeZone, failure: 'Timezone detection failed:' },
 ]
 
-/** Where the doctor is, as far as can be told. It never fails. */
+/** A best guess at the doctor's region. Never rejects. */
 export async function detectUserRegion(): Promise<UserRegion> {
   for (const { find, failure } of sources) {
     try {

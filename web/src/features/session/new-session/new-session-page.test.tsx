@@ -26,14 +26,14 @@ beforeEach(() => {
 })
 afterEach(cleanup)
 
-test('keeps its screen when its session gets an id, and makes a new one when that ends', () => {
+test('keeps its screen when its session gets an id, and remounts when that session ends', () => {
   setRecording('one')
   expect(screens.mounted).toBe(1)
   setRecording('')
   expect(screens.mounted).toBe(2)
 })
 
-test("the host's start begins anew only while no session is there to be cleared", () => {
+test("remounts on the host's start only while there is no session to clear", () => {
   startFromHost()
   expect(screens.mounted).toBe(2)
   setRecording('one')

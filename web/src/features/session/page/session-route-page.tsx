@@ -4,7 +4,7 @@ import { ErrorBoundary, ErrorFallback } from '@/core/startup'
 import { telemetry } from '@/core/telemetry'
 import { SessionScreen } from './session-screen'
 
-/** One session of the history, named in the address. */
+/** A session from the history, identified by the URL. */
 export function SessionRoutePage() {
   const [search] = useSearchParams()
   const sessionId = search.get('id')

@@ -7,8 +7,8 @@ import { isBeingCreated, isSessionBusy, useRecordingSession } from '@/features/r
 type Recording = ReturnType<typeof useRecordingSession>
 
 /**
- * Once for each page: brings the session of the address into the store, or gets the new session ready. That waits
- * for the doctor's preferences, which say how it will be recorded.
+ * Once per page: loads the session in the URL into the store, or prepares the new session. The latter waits
+ * for the doctor's preferences, which determine how it is recorded.
  */
 export function useArrival(sessionId: string | undefined): void {
   const recording = useRecordingSession()
@@ -24,7 +24,8 @@ export function useArrival(sessionId: string | undefined): void {
     if (sessionId) {
       void openSession(sessionId, recording).then((exists) => {
         if (exists || !isMounted()) return
-        // The read may only have failed. Without a word the doctor would take the new session for the old one.
+        // The read may just have failed. Without a message the doctor would mistake the new session for the
+        // old one.
         toast.error('This session could not be opened.', { id: 'session-not-opened' })
         void navigate('/new-session', { replace: true })
       })
@@ -46,7 +47,7 @@ export function useArrival(sessionId: string | undefined): void {
 
 /** False when there is no such session. */
 async function openSession(sessionId: string, { loadSession }: Recording): Promise<boolean> {
-  // A start that could not be carried out is forgotten with its page.
+  // An auto-start that could not run is dropped when its page unmounts.
   useAppStore.getState().setAutoStartRecording(false)
   const current = recordingSessionId()
   if (current !== sessionId && wasNeverCreated(sessionOf(current))) {
@@ -60,7 +61,7 @@ async function openSession(sessionId: string, { loadSession }: Recording): Promi
 async function openNewSession({ createSession, loadSession, startRecording }: Recording): Promise<void> {
   const current = recordingSessionId()
   if (!current) {
-    // Whoever asks for the start later also has a page of their own made, maybe for another patient.
+    // Read now: a later auto-start request gets its own page, maybe for another patient.
     const isToStart = useAppStore.getState().autoStartRecording
     const created = await createSession()
     const isForThisOne = isToStart && created === recordingSessionId()

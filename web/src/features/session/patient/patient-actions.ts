@@ -1,4 +1,6 @@
-/** Keeps the directory, the session and the store in step. Each action shows its own warning when it fails. */
+/**
+ * Keeps the directory, the session and the store in sync. Each action shows its own warning when it fails.
+ */
 import { canonicalJson } from '@common/canonical-json.ts'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { changeSession, sessionOf, useAppStore, wasNeverCreated, type SessionPatient } from '@/core/store'
@@ -27,7 +29,7 @@ export function linkPatient(sessionId: string, patient: SessionPatient): Promise
   })
 }
 
-/** `form` stands for the open form, so that corrections after a failed link go to the patient it created. */
+/** `form` identifies the open form, so that corrections after a failed link go to the patient it created. */
 export function createPatient(sessionId: string, values: PatientFormValues, form?: object): Promise<boolean> {
   trackAddClick()
   log('patient_added', sessionId)
@@ -103,7 +105,7 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
   if (!sessionOf(id)) return false
   const previous = sessionOf(id)?.patient_details
   const isReplaced = previous && previous.oid !== patient?.oid
-  // The context goes first: left behind after a failure, it would steer the next patient's note.
+  // Clear the context first: if a failure left it behind, it would influence the next patient's note.
   if (isReplaced && !(await clearPatientContext(id, previous.oid))) return showPatientWarning(failure)
 
   const result = await addPatientToSession(id, patient)
@@ -141,7 +143,7 @@ async function runAction(
   }
 }
 
-/** The directory's own words for data that it refuses, such as a UHID that is taken. */
+/** The directory's error message for data that it rejects, such as a UHID that is taken. */
 function refusalOf(error: unknown): string | undefined {
   const { statusCode, message } = (error ?? {}) as { statusCode?: number; message?: string }
   return statusCode === 400 || statusCode === 409 ? message : undefined

@@ -81,7 +81,7 @@ describe('searching', () => {
     ])
   })
 
-  it('drops the answer to an older search', async () => {
+  it('drops the response to an older search', async () => {
     const older = later<object[]>()
     directory.searchPatientByPrefix.mockImplementation(async (text) => (text === 'ra' ? older.promise : []))
     const { user } = show()
@@ -93,7 +93,7 @@ describe('searching', () => {
     expect(screen.queryByRole('option', { name: /46 yrs/ })).toBeNull()
   })
 
-  it('tells a failed search from an empty one', async () => {
+  it('distinguishes a failed search from an empty one', async () => {
     directory.searchPatientByPrefix.mockRejectedValue(new Error('down'))
     await show().user.keyboard('/ra')
     await screen.findByText('Could not search right now. You can still add a new patient.')

@@ -22,7 +22,7 @@ interface PatientPickerProps {
   sessionId: string
   disabled?: boolean
   onDisabledClick?: (() => void) | undefined
-  /** Given while a recording can start; "Save and start" calls it. */
+  /** Set while a recording can start; "Save and start" calls it. */
   onStartRecording?: (() => void) | undefined
 }
 

@@ -1,4 +1,4 @@
-/** What the picker needs only once it is opened. It brings the phone library along. */
+/** What the picker needs only once it is opened. It imports the phone library. */
 export { AbhaPatientDialog } from './abha/abha-patient-dialog'
 export { PatientFormView } from './form/patient-form-view'
 export { linkPatient } from './patient-actions'

@@ -32,7 +32,7 @@ interface ReviewPublishDialogProps {
   onClose: () => void
 }
 
-/** Shows the note as it will print, and publishes it. It is mounted anew for each review. */
+/** Shows the note as it will print, and publishes it. It is remounted for each review. */
 export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: ReviewPublishDialogProps) {
   const { documentId, noteHtml, noteType, publishDocumentType } = review
   const patient = useSession(sessionId, (session) => session?.patient_details)

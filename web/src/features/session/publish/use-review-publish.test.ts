@@ -20,7 +20,7 @@ const json = (): JSONContent => ({
 })
 const setStatus = (status: DocumentSaveStatus) => useAppStore.getState().setDocSaveStatus('s1', 'n1', status)
 
-/** Reviews and publishes the note; `meanwhile` runs while the requests are under way. */
+/** Reviews and publishes the note; `meanwhile` runs while the requests are in flight. */
 async function publish(meanwhile = () => {}) {
   const save = async () => {
     await Promise.resolve()
@@ -60,7 +60,7 @@ it('does not hide typing that began during the publish', async () => {
   expect(await publish(() => setStatus('typing'))).toBe('typing')
 })
 
-it('withdraws a note that was edited and saved during the publish', async () => {
+it('unpublishes a note that was edited and saved during the publish', async () => {
   await publish(() => (text = 'Edited'))
   expect(unpublishNote).toHaveBeenCalledWith('s1', 'n1')
 })

@@ -30,7 +30,7 @@ export interface Review {
   json: JSONContent | undefined
 }
 
-/** The workspace's side of "Review & publish". A publish goes on when its dialog is closed. */
+/** The workspace's side of "Review & publish". A publish continues when its dialog is closed. */
 export function useReviewPublish(sessionId: string, views: TabViews) {
   const [review, setReview] = useState<Review | null>(null)
   const [statuses, setStatuses] = useState<ReadonlyMap<string, ActionStatus>>(new Map())
@@ -46,7 +46,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     })
     const documentType = findNote(sessionOf(sessionId), documentId)?.publish_document_type ?? undefined
     setStatus(documentId, 'idle')
-    // A form belongs to a document type, so it can be fetched ahead only when that is fixed.
+    // An upload form is specific to a document type, so it can be prefetched only when the type is fixed.
     prefetchedForm.current = documentType
       ? fetchVaultUploadForm({ sessionId, documentId, documentType })
       : undefined
@@ -71,7 +71,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     setStatus(documentId, 'pending')
     let isPublished = false
     try {
-      // A save that came after the publish would withdraw it.
+      // A save that landed after the publish would unpublish the note.
       await views.notes.get(tabId)?.save()
       await awaitDocumentSaves(documentId)
       const pdfHtml = await printed?.buildPdfHtml()
@@ -87,7 +87,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
 
   /** The doctor may have closed the dialog and edited the note while it was being published. */
   function afterPublish({ tabId, documentId, json }: Review): void {
-    // Their next save withdraws it.
+    // The next save unpublishes it.
     if (hasUnsavedChanges(sessionId, tabId)) return
     const current = views.notes.get(tabId)?.getJson()
     if (current && json && contentOf(current) !== contentOf(json)) void unpublishNote(sessionId, documentId)

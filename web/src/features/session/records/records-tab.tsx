@@ -62,11 +62,11 @@ export const RecordsTab = memo(function RecordsTab({ sessionId }: { sessionId: s
 
 function onViewChange(view: MainView): void {
   useAppStore.getState().setIsVitalsGridOpen(view.kind === 'smart')
-  // Should the record be a published note, it then loads alongside the record's details.
+  // If the record is a published note, this loads it in parallel with the record's details.
   if (view.kind === 'smart' || view.kind === 'preview') void loadPublishedRecord(view.recordId)
 }
 
-/** The provider mounts it anew for each patient, which closes a copy that is still waiting. */
+/** The provider remounts it for each patient, which closes a copy that is still waiting. */
 function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUpload: boolean }) {
   const [flow] = useState(() => createCopyFlow(sessionId))
   useEffect(

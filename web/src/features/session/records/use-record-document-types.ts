@@ -17,7 +17,7 @@ const toRecordsConfig = (body: { mr_document_type?: unknown; denial_list?: strin
   allowUpload: !body.denial_list?.includes('UPLOAD_MEDICAL_RECORDS'),
 })
 
-/** The business's record types, those of last time until it has answered, and whether it allows uploads. */
+/** The business's record types (cached ones until the service responds), and whether it allows uploads. */
 export function useRecordDocumentTypes(): { documentTypes: RecordDocumentType[]; allowUpload: boolean } {
   const bid = useWorkspaceId()
   const { data } = useWorkspaceConfig(

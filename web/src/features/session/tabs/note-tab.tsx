@@ -37,7 +37,7 @@ export function NoteTab(props: NoteTabProps) {
 
   const endRename = (byKeyboard: boolean) => {
     if (!byKeyboard) return setIsRenaming(false)
-    // The box had the focus, and the tab that replaces it takes it over.
+    // The input had the focus; pass it to the tab that replaces it.
     flushSync(() => setIsRenaming(false))
     element.current?.querySelector('button')?.focus()
   }
@@ -106,7 +106,8 @@ function TabControl({
         <button
           type="button"
           aria-label={label}
-          // Removing asks nothing, and a double click would also hit the control of the tab that becomes active.
+          // Removing has no confirmation, and a double click would also hit the control of the tab that
+          // becomes active.
           onClick={singleClick(onClick)}
           className="grid size-6 place-items-center rounded-sm text-ink-faint hover:bg-hover hover:text-ink focus-visible:-outline-offset-2"
         >
@@ -127,7 +128,7 @@ function RenameBox(props: {
 }) {
   const [text, setText] = useState(props.label)
   const input = useRef<HTMLInputElement>(null)
-  // Removing the box blurs it, which must not submit a second time.
+  // Removing the input blurs it, which must not submit a second time.
   const hasEnded = useRef(false)
   useEffect(() => {
     input.current?.focus()

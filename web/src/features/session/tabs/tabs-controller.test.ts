@@ -29,7 +29,7 @@ const session_config = { output_format_template: [{ id: 'soap', name: '' }] } as
 beforeEach(resetStore)
 afterEach(() => void vi.restoreAllMocks())
 
-it('opens a stored session on its last note, although its record comes later', () => {
+it('opens a stored session on its last note, even if its record loads later', () => {
   const tabs = openTabs()
   setSession({ phase: 'idle' })
   expect(tabs.active()).toEqual(['transcript', 'transcript'])
@@ -82,7 +82,7 @@ it('hands a finished stream over to its note, under the name that it was given m
   ])
 })
 
-it('removes a note once, moves to the last finished one, and brings it back if that is refused', async () => {
+it('removes a note once, moves to the last finished one, and restores it if the delete fails', async () => {
   const answer = later<{ status_code: number }>()
   const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(answer.promise)
   setSession({ documents: [note('a'), generated('running', 'in-progress'), note('b')] })
@@ -95,7 +95,7 @@ it('removes a note once, moves to the last finished one, and brings it back if t
   expect(tabs.labels()).toEqual(['a', 'running', 'b'])
 })
 
-it('keeps a blank note that is created after its workspace has gone, without switching tabs', async () => {
+it('keeps a blank note that is created after its workspace has unmounted, without switching tabs', async () => {
   const answer = later<Awaited<ReturnType<typeof scribeService.createDocument>>>()
   vi.spyOn(scribeService, 'createDocument').mockReturnValue(answer.promise)
   setSession({ documents: [note('a')] })

@@ -21,7 +21,7 @@ import {
   type SessionTab,
 } from './session-tab'
 
-/** A request that the view of this note generates it again. */
+/** A request for this note's view to regenerate it. */
 export interface StreamTrigger {
   docId: string
   mode: 'manual'
@@ -34,7 +34,7 @@ export interface TabsState {
   pendingTabs: SessionTab[]
   finishedStreamTabs: ReadonlySet<string>
   failedStreamTabs: ReadonlySet<string>
-  /** The note that each stream tab writes, once its run has named it. */
+  /** The note that each stream tab writes, once its run has a document id. */
   streamDocIds: ReadonlyMap<string, string>
   streamTrigger: StreamTrigger | null
   /** Notes that have been active. Their views stay mounted, so that editors keep their state. */
@@ -92,13 +92,13 @@ export function createTabsController(sessionId: string) {
       tabs: listTabs(sessionOf(sessionId), next.pendingTabs, next.streamDocIds),
       mountedDocIds: isNew ? [...kept, next.activeTab] : kept,
     })
-    // A late answer for a workspace that is gone must not switch the tab of the one that replaced it.
+    // A late response for an unmounted workspace must not switch the tab of the one that replaced it.
     if (!isFollowing || !sessionOf(sessionId)) return
     isInitialised = true
     app().setSessionV2Ui(sessionId, { selected_tab: state().activeTab })
   }
 
-  /** A stream tab whose note is finished gives way to the note's own tab. */
+  /** A stream tab whose note is finished is replaced by the note's own tab. */
   function handOver(tabs: TabsState): TabsState {
     let next = tabs
     for (const [tabId, documentId] of tabs.streamDocIds) {
@@ -135,7 +135,7 @@ export function createTabsController(sessionId: string) {
     return { pendingTabs: [...pendingTabs, ...missing], activeTab: automatic[0]!.id }
   }
 
-  /** Follows the session until the returned function is called. */
+  /** Subscribes to the session until the returned function is called. */
   function follow(): () => void {
     isFollowing = true
     onSessionChange()

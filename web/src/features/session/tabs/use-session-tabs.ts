@@ -5,7 +5,9 @@ import { createTabsController, type TabsController, type TabsState } from './tab
 
 export type SessionTabs = TabsState & TabsController & { activeStreamTabs: SessionTab[] }
 
-/** The tabs of a session's workspace. The actions keep their identity for as long as the session is shown. */
+/**
+ * The tabs of a session's workspace. The actions have a stable identity for as long as the session is shown.
+ */
 export function useSessionTabs(sessionId: string): SessionTabs {
   const controller = useMemo(() => createTabsController(sessionId), [sessionId])
   // Before the views' own effects, which may report a run that has already finished.

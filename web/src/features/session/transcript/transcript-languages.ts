@@ -16,7 +16,7 @@ async function whileLoading(sessionId: string, language: string, work: () => Pro
 export const loadTranscriptLanguage = (sessionId: string, language: string, entry: SessionDocument) =>
   whileLoading(sessionId, language, () => loadDocumentContent(sessionId, entry))
 
-/** Has the service translate the transcript, and loads the result. */
+/** Asks the service to translate the transcript, and loads the result. */
 export function translateTranscript(sessionId: string, language: string): Promise<void> {
   const warn = (message: string) => useAppStore.getState().setWarningInfo({ screen: 'template', message })
   return whileLoading(sessionId, language, async () => {

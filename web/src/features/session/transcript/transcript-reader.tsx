@@ -84,7 +84,7 @@ export function TranscriptReader({ sessionId, errorAction }: TranscriptTabProps)
   )
 }
 
-/** Loads the entry's text. A read that failed is repeated only by `load`, when the doctor asks. */
+/** Loads the entry's text. A read that failed is retried only by `load`, when the doctor asks. */
 function useTranscriptText(sessionId: string, entry: SessionDocument | undefined) {
   const requested = useRef(new Set<string>())
   const [failedKeys, setFailedKeys] = useState<readonly string[]>([])

@@ -25,7 +25,7 @@ interface SessionBodyPaneProps {
   errorAction: ErrorAction | null
 }
 
-/** The active tab's view, and the session-wide states that stand beside it or in its place. */
+/** The active tab's view, and the session-wide states that are shown beside it or instead of it. */
 export function SessionBodyPane({ sessionId, tabs, views, errorAction }: SessionBodyPaneProps) {
   const { activeTab, mountedDocIds, streamTrigger } = tabs
   const { phase, uiLoading } = useSessionPhaseFlags(sessionId)
@@ -45,7 +45,7 @@ export function SessionBodyPane({ sessionId, tabs, views, errorAction }: Session
           <RecordsTab sessionId={sessionId} />
         </TabPanel>
       )}
-      {/* Not before the details are there: they say whether the session has a context document. */}
+      {/* Not before the details have loaded: they say whether the session has a context document. */}
       {activeTab === 'context' && !isLoading && (
         <TabPanel>
           <SessionContextTab ref={views.context} sessionId={sessionId} />

@@ -21,7 +21,7 @@ export function ProcessingPanel() {
   )
 }
 
-/** Why the session is in its error phase, and the way out. */
+/** Why the session is in its error phase, and how to recover. */
 export function SessionErrorPanel({ sessionId, action }: { sessionId: string; action: ErrorAction | null }) {
   const error = useSession(sessionId, (session) => session?.error)
   const { handleEndRecording, handleContinueRecording } = useErrorRecovery(sessionId)

@@ -20,7 +20,7 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
   const isTranscriptUsable = useSession(sessionId, (session) => hasSuccessfulTranscript(session?.transcript))
   const footerMode = useFooterMode(sessionId, activeTab)
   const errorAction = useErrorAction(sessionId, footerMode, activeTab, tabs.requestManualStream)
-  // Once mounted it stays: a review or a publish must survive a change of tab.
+  // It stays mounted: a review or a publish must survive a change of tab.
   const [needsFooter, setNeedsFooter] = useState(false)
   if (!needsFooter && footerMode !== 'none') setNeedsFooter(true)
 

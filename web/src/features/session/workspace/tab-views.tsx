@@ -15,7 +15,7 @@ interface StreamTabViewProps extends TabViewProps {
   onStreamDocumentId: (tabId: string, documentId: string) => void
 }
 
-// Both are memoised, so that a change of tab renders no editor.
+// Both are memoised, so that switching tabs re-renders no editor.
 export const StreamTabView = memo(function StreamTabView(props: StreamTabViewProps) {
   const { sessionId, tab, handles, onStreamFinished, onStreamDocumentId } = props
   return (

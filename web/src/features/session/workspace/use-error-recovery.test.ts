@@ -32,7 +32,7 @@ it('recommits a reopened session with the number of files that the service has',
   expect(sessionOf('s1')).toMatchObject({ phase: 'output', ui: { transcript_loading: { raw: false } } })
 })
 
-it('completes the appointment of a recording that is sent at the second try', async () => {
+it('completes the appointment of a recording that is sent on the second attempt', async () => {
   const data = { user_status: 'commit', status: 'processed', additional_data: { a_id: 'a1' } }
   sdk.sessions.getSessionDetails.mockResolvedValue({ status_code: 200, data })
   setSession({ phase: 'error', error: { code: 'upload_failed', message: '' }, uploaded_chunks: ['1.mp3'] })
@@ -48,7 +48,7 @@ it('does not end a session whose number of files is unknown', async () => {
   expect(sessionOf('s1')).toMatchObject({ phase: 'error', ui: { transcript_loading: { raw: false } } })
 })
 
-it('makes way for a new session after a failed creation', async () => {
+it('allows a new session after a failed creation', async () => {
   setSession({ phase: 'error', error: { code: 'create_session_failed', message: '' } })
   useAppStore.getState().setRecordingSessionId('s1')
   await recovery().handleTryAgain()

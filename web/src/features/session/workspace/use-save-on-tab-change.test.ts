@@ -6,7 +6,7 @@ import { note, setSession } from '../session.testing'
 import { useSessionTabs } from '../tabs/use-session-tabs'
 import { useSaveOnTabChange } from './use-save-on-tab-change'
 
-it('saves the tab that the program leaves, before React has rendered the change', () => {
+it('saves the tab that is left programmatically, before React has rendered the change', () => {
   const saved: string[] = []
   const view = (name: string) => ({ save: async () => saved.push(name) > 0 }) as NoteViewHandle
   const views = { notes: new Map([['own', view('own')]]), context: { current: view('context') } }

@@ -9,7 +9,7 @@ const DESKTOP_INSTALLER_URLS = {
 }
 const os = navigator.userAgent.includes('Macintosh') ? 'macOS' : 'Windows'
 
-/** What a plain browser shows in place of the desktop's preferences. */
+/** What a plain browser shows instead of the desktop preferences. */
 export function DesktopDownloadPanel() {
   return (
     <SettingsPage className="grid place-items-center">

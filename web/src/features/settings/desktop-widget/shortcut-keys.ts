@@ -49,7 +49,7 @@ function validateShortcut(shortcut: string, modifierCount: number, os: ShortcutO
     : null
 }
 
-/** The shortcut that a key press spells, with what is wrong with it. Null for a modifier on its own. */
+/** The shortcut for a key press, with its validation error if any. Null for a modifier on its own. */
 export function captureShortcut(press: KeyPress, os: ShortcutOs) {
   if (['Control', 'Alt', 'Shift', 'Meta'].includes(press.key)) return null
   const held = { Ctrl: press.ctrlKey, Alt: press.altKey, Shift: press.shiftKey, Cmd: press.metaKey }

@@ -5,7 +5,7 @@ import { useShortcutSetting } from './use-shortcut-setting'
 
 export type DesktopWidgetSettings = ReturnType<typeof useDesktopWidgetSettings>
 
-/** A record that the host keeps. A change shows at once; a failed one restores its own keys only. */
+/** A record stored by the host. A change shows at once; a failed one rolls back only its own keys. */
 function useHostRecord<T extends object>(initial: T, write: (patch: Partial<T>) => Promise<T>) {
   const [record, setRecord] = useState(initial)
   function change(patch: Partial<T>): void {

@@ -85,7 +85,8 @@ export function useShortcutSetting(onShortcutSaved: () => void) {
 
   return {
     ...form,
-    // The error is hidden while listening, but kept: the refused keys are still there if listening is cancelled.
+    // The error is hidden while listening, but kept: the rejected keys are still there if listening is
+    // cancelled.
     customKeyError: form.isListeningForKey ? null : form.customKeyError,
     presets: [preset],
     isSavingShortcut,

@@ -19,7 +19,7 @@ interface QueueFilterPopoverProps {
   onClearFilters?: () => void
 }
 
-/** Ticks the queues, or the session statuses, that a list shows. */
+/** Selects the queues, or the session statuses, that a list shows. */
 export function QueueFilterPopover(props: QueueFilterPopoverProps) {
   if (props.filterGroups.length === 0) return null
   return (

@@ -1,4 +1,4 @@
-/** What the queue and the session history are both built from. */
+/** Components shared by the queue and the session history. */
 import { EllipsisVertical } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import {
@@ -55,7 +55,7 @@ export function ListRow({
   )
 }
 
-/** One line with an ellipsis; the tooltip appears only when the text is cut. */
+/** One line with an ellipsis; the tooltip appears only when the text is truncated. */
 function OneLine({ text, className }: { text: string; className?: string }) {
   const [isCut, setIsCut] = useState(false)
   return (

@@ -7,13 +7,13 @@ interface ScrollListProps {
   /** The scroll area, which the owner keeps in state. */
   area: HTMLElement | null
   onArea: (area: HTMLElement | null) => void
-  /** Given while there is more to show. */
+  /** Set while there is more to load. */
   onReachEnd: (() => void) | undefined
   isLoadingMore: boolean
   children: ReactNode
 }
 
-/** A list's scroll area, which asks for more at its end and offers a way back to the selected row. */
+/** A list's scroll area, which loads more at its end and offers a way back to the selected row. */
 export function ScrollList({ area, onArea, onReachEnd, isLoadingMore, children }: ScrollListProps) {
   const { direction, jumpToSelected } = useJumpToSelected(area)
   const sentinel = useInfiniteScroll({

@@ -6,7 +6,7 @@ interface SidebarSearchBarProps {
   value: string
   onChange: (text: string) => void
   placeholder: string
-  /** Ignored while one runs. */
+  /** Ignored while a refresh is running. */
   onRefresh: () => Promise<void>
   /** The list's own filter buttons. */
   children: ReactNode

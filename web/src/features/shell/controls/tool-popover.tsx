@@ -5,7 +5,7 @@ import { Button, cn, Hint, Popover, PopoverContent, PopoverTrigger } from '@/cor
 interface ToolPopoverProps {
   label: string
   icon: ReactNode
-  /** The list differs from its default because of this tool. */
+  /** True when this tool has changed the list from its default. */
   isActive: boolean
   className?: string
   children: (close: () => void) => ReactNode

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 
 interface InfiniteScrollOptions {
-  /** The scroll area; the viewport without it. */
+  /** The scroll area. Defaults to the viewport. */
   root?: Element | null
   rootMargin?: string
   threshold?: number

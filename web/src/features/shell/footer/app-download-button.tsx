@@ -13,7 +13,7 @@ const POINTS = [
   'Share prescription and notes with patients on WhatsApp',
 ]
 
-/** In a browser: leads to the desktop app, and advertises it once in a browsing session. */
+/** In a browser: links to the desktop app, and promotes it once per browsing session. */
 export function AppDownloadButton() {
   const system = useSystem()
   const { isOpen, dismiss } = useDesktopAppPopup()

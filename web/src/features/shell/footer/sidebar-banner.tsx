@@ -19,7 +19,7 @@ interface BannerCardSpec {
 
 const PROMOTION_DISMISSED = 'wa_promo_banner_dismissed'
 
-/** The card at the foot of the sidebar: news of an update, else the WhatsApp promotion. */
+/** The card at the bottom of the sidebar: an update notice, or else the WhatsApp promotion. */
 export function SidebarBanner({ isHidden }: { isHidden: boolean }) {
   const openPage = useOpenPage()
   const updates = useAppUpdates()

@@ -15,7 +15,7 @@ interface SidebarMenuPanelProps {
   label: string
   /** The footer button that opens it. */
   trigger: ReactElement
-  /** The row of footer buttons, which the panel stands above or beside. */
+  /** The row of footer buttons, which the panel opens above or beside. */
   anchor: HTMLElement | null
   isCollapsed: boolean
   isOpen: boolean

@@ -5,7 +5,7 @@ import { closeSidebarSheet, useIsSidebarCollapsed, useSidebarState } from './sid
 import { useRoomForAssistant } from './use-room-for-assistant'
 import { MAX_WIDTH, MIN_WIDTH, useSidebarWidth } from './use-sidebar-width'
 
-/** The sidebar beside the page. Both come in as elements, so dragging the width renders neither. */
+/** The sidebar beside the page. Both come in as elements, so dragging the width re-renders neither. */
 export function SidebarFrame({ sidebar, children }: { sidebar: ReactNode; children: ReactNode }) {
   const { width, handle } = useSidebarWidth()
   const isCollapsed = useIsSidebarCollapsed()

@@ -10,13 +10,16 @@ const needsRoom = () => askAiPanelStore.getState().isOpen && window.innerWidth <
 
 let unfoldsOnClose = false
 
-/** Unfolds the sidebar now or, if the assistant's panel needs the room, when that closes. */
+/** Expands the sidebar now or, if the assistant's panel needs the room, when that closes. */
 export function unfoldSidebarWhenThereIsRoom(): void {
   if (needsRoom()) unfoldsOnClose = true
   else setSidebarExpanded(true)
 }
 
-/** Folds the sidebar while the assistant's panel is open in a small window. The doctor can still unfold it. */
+/**
+ * Collapses the sidebar while the assistant's panel is open in a small window. The doctor can still expand
+ * it.
+ */
 export function useRoomForAssistant(): void {
   const isOpen = useStore(askAiPanelStore, (state) => state.isOpen)
   useEffect(() => {

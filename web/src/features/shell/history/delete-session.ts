@@ -10,7 +10,7 @@ import {
 import type { PastSessionItem } from './transaction-history'
 import type { SessionHistory } from './use-session-history'
 
-/** Takes the session off the list at once, and brings it back if the service refuses. */
+/** Removes the session from the list at once, and restores it if the request fails. */
 export async function deleteSession(
   session: PastSessionItem,
   list: Pick<SessionHistory, 'removeSession' | 'reload'>,
@@ -18,7 +18,7 @@ export async function deleteSession(
   const { txn_id } = session
   const store = useAppStore.getState()
   const appointmentId = getAppointmentIdForSession(txn_id, session)
-  // Else the microphone would stay on, with nothing left to turn it off.
+  // Otherwise the microphone would stay on, with nothing left to turn it off.
   const isBeingRecorded = isSessionBusy(sessionOf(txn_id))
   if (isBeingRecorded) discardSessionById(txn_id, () => {}, 'session_history')
   list.removeSession(txn_id)

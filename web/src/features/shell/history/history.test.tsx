@@ -21,7 +21,7 @@ const entry = (number: number, processing_status = 'success') => ({
 })
 const entries = (count: number) => Array.from({ length: count }, (_, number) => entry(number))
 
-/** Answers the history's requests; `undefined` is a server error. */
+/** Handles the history requests; returning `undefined` simulates a server error. */
 const history = vi.fn<(offset: number, query: URLSearchParams) => object[] | undefined | Promise<object[]>>()
 const serve = (all: object[]) => history.mockImplementation((offset) => all.slice(offset, offset + 10))
 
@@ -68,7 +68,7 @@ describe('paging', () => {
     expect(history).toHaveBeenCalledTimes(2)
   })
 
-  it('goes on after a slice that failed, and skips nothing after a deletion', async () => {
+  it('continues after a slice that failed, and skips nothing after a deletion', async () => {
     serve(entries(25))
     const { result, run } = await loadHistory()
     history.mockReturnValueOnce(undefined)
@@ -82,7 +82,7 @@ describe('paging', () => {
     expect(result.current.hasNextPage).toBe(true)
   })
 
-  it('asks for whole local days, and drops the slice that a new range overtook', async () => {
+  it('requests whole local days, and drops a slice superseded by a new range', async () => {
     serve(entries(10))
     const { result, run } = await loadHistory()
     const slice = later<object[]>()
@@ -99,7 +99,7 @@ describe('paging', () => {
   })
 })
 
-it('does not take a failed request for an empty history', async () => {
+it('does not mistake a failed request for an empty history', async () => {
   const { user } = showSidebar('past_sessions')
   await screen.findByText('Failed to fetch session history')
   expect(screen.queryByText('No past sessions')).toBeNull()
@@ -108,7 +108,7 @@ it('does not take a failed request for an empty history', async () => {
   await screen.findByText('No past sessions')
 })
 
-it('loads on until a status filter has a match', async () => {
+it('keeps loading until a status filter has a match', async () => {
   serve([...entries(35), entry(35, 'system_failure')])
   const { user } = showSidebar('past_sessions')
   await screen.findByText('Patient 0')
@@ -144,7 +144,7 @@ describe('deleting', () => {
     expect([recordingSessionId(), sessionOf('s0')]).toEqual(['', undefined])
   })
 
-  it('brings the session back when no answer comes', async () => {
+  it('restores the session when the request gets no response', async () => {
     deleteSession.mockResolvedValueOnce({ status_code: 0 })
     const { address } = await deleteFirst()
     await waitFor(() => expect(useAppStore.getState().warningMessage).toMatch(/^Failed to delete/))

@@ -96,7 +96,7 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
         variant="destructive"
         title="Delete Session"
         description="Are you sure you want to delete this session? This action cannot be undone."
-        // Only while the dialog fades out: opened again, it asks about another session.
+        // Only while the dialog fades out: when reopened, it is for another session.
         confirmText={isDeleting && !toDelete ? 'Deleting...' : 'Delete'}
         onConfirm={() => void (toDelete && confirmDelete(toDelete))}
       />

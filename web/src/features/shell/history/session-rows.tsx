@@ -12,7 +12,7 @@ import type { PastSessionItem } from './transaction-history'
 interface PastSessionRowProps {
   session: PastSessionItem
   isSelected: boolean
-  /** False while rows fly past, which must not each ask the directory. */
+  /** False during a fast scroll, so that passing rows don't each query the directory. */
   mayLoadPatient: boolean
   onClick: (txnId: string) => void
   onDeleteClick: (session: PastSessionItem) => void
@@ -21,7 +21,7 @@ interface PastSessionRowProps {
 export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRowProps) {
   const { txn_id, time, patient_details, processing_status = '' } = props.session
   const phase = useSession(txn_id, (session) => session?.phase)
-  // What the page knows of a session is newer than the list, also when its patient was unlinked.
+  // The store's copy of a session is newer than the list, even when its patient was unlinked.
   const linked = useSession(txn_id, (session) =>
     session?.created_at ? session.patient_details : patient_details,
   )

@@ -71,7 +71,7 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
       else if (hasMore && !loading && !loadingMore) void loadSlice(false)
     },
     goToPrevPage: () => set({ currentPage: Math.max(0, get().currentPage - 1) }),
-    /** Repeats the request that failed, if one did. */
+    /** Retries the request that failed, if one did. */
     retry: () => {
       if (get().error) void loadSlice(hasReloadFailed)
     },

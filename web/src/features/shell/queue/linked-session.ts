@@ -43,7 +43,7 @@ export function makeCurrentSession(sessionId: string): void {
   store.setSidebarActiveTab('my_queue')
 }
 
-/** Brings in the booking partner's summary, if that has not succeeded for this session yet. */
+/** Imports the booking partner's summary, if that has not succeeded for this session yet. */
 export async function syncPartnerContext(sessionId: string, appointment: QueueAppointment): Promise<void> {
   const { source, conversation_id } = appointment.partner_meta ?? {}
   const isSynced = appointment.scribe_sessions.some(

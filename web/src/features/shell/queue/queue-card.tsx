@@ -32,7 +32,7 @@ export const QueueCard = memo(function QueueCard(props: QueueCardProps) {
   const title = name || (isPatientInfoPending ? 'Loading...' : 'Unknown patient')
   const isTele = appointment.mode === 'tele' && appointment.tele_link !== null
   const isOver = hasVisitEnded(appointment)
-  // A session that began before its patient is known would have none.
+  // Starting before the patient has loaded would create a session without one.
   const cannotStart = props.isActionDisabled || isPatientInfoPending
   const start = (options: StartOptions) => () => void actions.startQueueRecording(item, options)
 

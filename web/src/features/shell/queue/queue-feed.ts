@@ -39,7 +39,7 @@ export function QueueFeed() {
 
   const sent = useRef('')
   useEffect(() => {
-    // The first list goes out at once, even if empty: the tray may still show the last page's.
+    // The first list goes out at once, even if empty: the tray may still show the previous page's.
     if (sent.current && !isReady) return
     const json = JSON.stringify(list)
     if (json !== sent.current) bridge.sendAppointments(list)

@@ -2,7 +2,7 @@ import { useAppStore, type PendingQueueHandoff } from '@/core/store'
 import type { Clinic, PatientSummary, QueueAppointment } from '@/features/queue'
 import { doctorAndClinicOf } from './queue-selection'
 
-/** An appointment with its patient, when the directory has answered. */
+/** An appointment with its patient, once the directory has responded. */
 export interface QueueItem extends QueueAppointment {
   patientInfo: PatientSummary | undefined
 }
@@ -10,7 +10,7 @@ export interface QueueItem extends QueueAppointment {
 export const patientNameOf = (patient: PatientSummary | undefined) =>
   patient?.fullName || patient?.firstName || ''
 
-/** Leaves the current session, and tells the next one whose it is. */
+/** Leaves the current session, and passes the patient to the next one. */
 export function handOff(item: QueueItem, clinics: Clinic[]): PendingQueueHandoff {
   const { patientInfo, partner_meta } = item
   const handoff: PendingQueueHandoff = {

@@ -112,7 +112,7 @@ it('hands a clicked patient to the new-session page, without recording', async (
   expect(store()).toMatchObject({ sidebarActiveTab: 'my_queue', autoStartRecording: false })
 })
 
-it('says so when a visit could not be ended', async () => {
+it('shows an error when a visit could not be ended', async () => {
   const toasts = watchToasts()
   const { user } = showSidebar('my_queue')
   await deliver(appointment('a1', ravi.oid))

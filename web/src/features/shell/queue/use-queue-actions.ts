@@ -24,13 +24,13 @@ export type StartKind = 'mic' | 'tele' | 'open'
 export interface StartOptions {
   /** Also opens the meeting link. */
   viaTele?: boolean
-  /** Makes a new session although the appointment has one. */
+  /** Creates a new session even if the appointment has one. */
   forceNew?: boolean
 }
 
 export type QueueActions = ReturnType<typeof useQueueActions>['actions']
 
-/** The one start or open that is running. It outlives the list, which a change of tab unmounts. */
+/** The start or open in progress. It outlives the list, which unmounts on a tab change. */
 const useStartingAppointment = create<{ id: string; kind: StartKind } | null>(() => null)
 
 async function runAlone(id: string, kind: StartKind, action: () => Promise<void>): Promise<void> {
@@ -42,7 +42,7 @@ async function runAlone(id: string, kind: StartKind, action: () => Promise<void>
 const store = useAppStore.getState
 const isBusy = () => isSessionBusy(recordingSession(store()))
 
-/** What the queue's cards can do. `actions` keeps its identity, so that it renders no card. */
+/** The actions of the queue's cards. `actions` has a stable identity, so that it re-renders no card. */
 export function useQueueActions() {
   const openPage = useOpenPage()
   const { clinics } = useBusinessConfig()
@@ -87,7 +87,7 @@ async function record(
   try {
     await whenPreferencesKnown()
     const found = forceNew ? 'none' : await findReusableSession(item)
-    // The tray or a shortcut may have started a recording during the waits.
+    // The tray or a shortcut may have started a recording in the meantime.
     if (isBusy() || store().queueRecordingAppointmentId) return false
     store().setQueueRecordingAppointmentId(item.id)
 
@@ -115,7 +115,8 @@ async function record(
 
 async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
   const { patient } = handOff(item, clinics)
-  // This deletes the local copies of all this doctor's sessions, also those of earlier runs of the program.
+  // This deletes the local copies of all this doctor's sessions, including those from earlier runs of the
+  // app.
   if (areInterruptedRecordingsKnown() && !hasUnsentAudio())
     getBlobStore()
       .delete('', '')

@@ -43,7 +43,8 @@ export function useSelectedQueue() {
     sortOrders: selected.length === 1 ? selected[0]!.sortOrders : [],
   })
 
-  // The session screen takes a count of 0 for "everyone has been seen", and hides the session behind that message.
+  // The session screen reads a count of 0 as "everyone has been seen", and hides the session behind that
+  // message.
   const isBusy = useAppStore(isQueueRecordingBusy)
   const count = list.appointments.length || (list.isLoaded && !isBusy ? 0 : null)
   useEffect(() => {

@@ -36,7 +36,7 @@ export function AppSidebar() {
   )
 }
 
-/** The vitals grid needs the width, so it folds the sidebar until the doctor leaves the Records tab. */
+/** The vitals grid needs the width, so it collapses the sidebar until the doctor leaves the Records tab. */
 function useRoomForVitalsGrid(): void {
   useEffect(
     () =>

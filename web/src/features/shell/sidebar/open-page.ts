@@ -8,7 +8,7 @@ import { closeSidebarSheet } from '../frame/sidebar-state'
 export const trackSidebarClick = (type: AnalyticsEventType) =>
   telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_SIDEBAR_CLICKS, type })
 
-/** Goes to a page unless it is open already. The function never changes, so it renders no list rows. */
+/** Navigates to a page unless it is open already. The function is stable, so it re-renders no list rows. */
 export function useOpenPage(): (address: string) => void {
   const { pathname, search } = useLocation()
   const router = useLatest({ navigate: useNavigate(), current: pathname + search })

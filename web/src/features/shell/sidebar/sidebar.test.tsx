@@ -44,7 +44,7 @@ describe('logging out during a recording', () => {
     await waitFor(() => expect(logout).toHaveBeenCalledOnce())
   })
 
-  it('is called off when the recording cannot be sent', async () => {
+  it('is cancelled when the recording cannot be sent', async () => {
     const toasts = watchToasts()
     sdk.endRecording.mockResolvedValue({ status_code: 500, error_code: 'audio_upload_failed' })
     await confirmLogout()
@@ -63,13 +63,13 @@ it('offers an update, and installs it on a click', async () => {
   expect(install).toHaveBeenCalledOnce()
 })
 
-it('opens the settings that an address asks for, and takes that out of the address', async () => {
+it('opens the settings that the URL asks for, and removes the parameter', async () => {
   const { address } = showSidebar('past_sessions', '/session?id=s1&modal=user-defaults')
   await screen.findByText('Settings')
   expect(address()).toBe('/session?id=s1')
 })
 
-it('folds for the vitals grid, and unfolds when the Records tab is left', () => {
+it('collapses for the vitals grid, and expands when the Records tab is left', () => {
   showSidebar('past_sessions')
   act(() => void useAppStore.setState({ isRecordsTabActive: true, isVitalsGridOpen: true }))
   expect(screen.queryByRole('tablist')).toBeNull()
@@ -77,7 +77,7 @@ it('folds for the vitals grid, and unfolds when the Records tab is left', () => 
   expect(screen.getByRole('tablist')).toBeDefined()
 })
 
-it('stays folded after the Records tab for as long as the assistant needs the room', () => {
+it('stays collapsed after the Records tab for as long as the assistant needs the room', () => {
   showSidebar('past_sessions')
   render(<SidebarFrame sidebar={null}>page</SidebarFrame>)
   act(() => void useAppStore.setState({ isRecordsTabActive: true, isVitalsGridOpen: true }))
@@ -104,7 +104,7 @@ it('is dragged within its limits without rendering the page, and remembers the w
   expect(screen.getByRole('slider').getAttribute('aria-valuenow')).toBe('480')
 })
 
-it('gives a repeated banner its full time again', () => {
+it('restarts the timeout of a repeated banner', () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   render(<TopBannerStrip />)

@@ -42,7 +42,7 @@ async function request<T>(
       ...(body && { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }),
     })
     const status_code = response.status
-    // The host answers a time-out or a lost connection with status 0.
+    // The host reports a timeout or a lost connection as status 0.
     if (status_code === 0) throw new Error('Network request failed')
     if (status_code === 204) return { status_code }
     const data = (await response.json()) as (T & { error?: MemoryApiError }) | null

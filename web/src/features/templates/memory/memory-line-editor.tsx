@@ -39,7 +39,7 @@ export function MemoryLineEditor({
   const canSave =
     statement !== '' && !isTooLong && statement !== normalizeMemoryText(initialText) && !isSaving && !disabled
 
-  // On opening, and again after a refused save, which disabled the field.
+  // On opening, and again after a failed save, which disabled the field.
   useEffect(() => {
     if (isSaving) return
     field.current?.focus()

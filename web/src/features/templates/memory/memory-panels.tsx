@@ -91,7 +91,7 @@ function AddMemoryControl({ onAdd, blockedReason, cannotSave, children }: AddMem
     )
   return (
     <Hint text={blockedReason}>
-      {/* A disabled button gets no pointer events, so the tooltip hangs on its wrapper. */}
+      {/* A disabled button gets no pointer events, so the tooltip is attached to its wrapper. */}
       <div className="w-fit">
         <Button
           variant="outline"

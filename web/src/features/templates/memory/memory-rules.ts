@@ -1,7 +1,7 @@
 import { GENERIC_ERROR } from '@/core/app-constants'
 import type { MemoryApiError, MemoryCategory, MemoryLine } from './memory-api'
 
-/** Profile lines in all, and lines per template. */
+/** The maximum number of profile lines in total, and of lines per template. */
 export const MEMORY_CAPS = { profile: 30, template: 10 } as const
 export const MAX_STATEMENT_LENGTH = 300
 

@@ -26,7 +26,7 @@ const line = (id: string, template_name: string | null) =>
     template_name,
   }) as MemoryLine
 
-it('adds, edits and removes a line, and keeps the text of a refused one', async () => {
+it('adds, edits and removes a line, and keeps the text of a rejected one', async () => {
   const server = await connectStandIns()
   const toasts = watchToasts()
   const onOpenChange = openDialog()
@@ -54,7 +54,7 @@ it('adds, edits and removes a line, and keeps the text of a refused one', async 
   expect(onOpenChange).not.toHaveBeenCalled()
 })
 
-it('blocks adding at the profile cap, and to no template', async () => {
+it('blocks adding at the profile cap, and without a template', async () => {
   const server = await connectStandIns()
   const lines = Array.from({ length: 30 }, (_, id) => ({ ...line(String(id), null), category: 'profile' }))
   server.fail({ path: 'memory', status: 200, body: { lines } })
@@ -69,7 +69,7 @@ it('blocks adding at the profile cap, and to no template', async () => {
 it.each([
   ['region_not_supported', false],
   ['overloaded', true],
-])('shows a list refused with %s (retry: %s)', async (code, canRetry) => {
+])('shows a list request that failed with %s (retry: %s)', async (code, canRetry) => {
   const server = await connectStandIns()
   server.fail({ path: 'memory', status: 403, body: { error: { code, message: 'Not here.' } } })
   openDialog()
@@ -77,7 +77,7 @@ it.each([
   expect(!!screen.queryByText('Retry')).toBe(canRetry)
 })
 
-it('encodes the id, and takes status 0 for a network error', async () => {
+it('encodes the id, and treats status 0 as a network error', async () => {
   await connectStandIns()
   const request = vi
     .spyOn(getTransport(), 'request')

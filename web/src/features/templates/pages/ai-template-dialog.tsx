@@ -26,7 +26,7 @@ function clearWarning(): void {
   if (warningScreen === 'template') clearWarningInfo()
 }
 
-/** Has the service write a template from a file or from pasted text, and opens it in the editor. */
+/** Asks the service to generate a template from a file or from pasted text, and opens it in the editor. */
 export function AiTemplateDialog({
   open,
   onOpenChange,

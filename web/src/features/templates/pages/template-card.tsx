@@ -14,7 +14,7 @@ import { toggleLibraryMembership } from './library-actions'
 
 export type CardActions = Record<'onPreview' | 'onEdit' | 'onDelete', (template: TemplateListEntry) => void>
 
-/** More than three lines hold. The browser would lay out all of a long text before clamping it. */
+/** More than fits in three lines. The browser would lay out all of a long text before clamping it. */
 const EXCERPT_LENGTH = 400
 
 /** The start of the instructions as running text, without heading and list marks. */

@@ -47,7 +47,7 @@ it('moves the default output to the next template, and refuses to empty the libr
   expect(app.state().userLevelPreferences.output_format_template).toMatchObject([{ name: 'Patient Summary' }])
 })
 
-it('reports a refused list as a failure, and asks again at the next mount', async () => {
+it('reports a failed list request, and retries on the next mount', async () => {
   const app = await openApp()
   app.server.fail({ path: '/v1/template', status: 500, times: 1 })
   app.show()
@@ -75,7 +75,7 @@ it('saves a supplied template as one copy, staying busy while the library is wri
   expect(page.address()).toBe('/template?tab=my-library')
 })
 
-it('keeps the text after a refused save, then updates and deletes an own template', async () => {
+it("keeps the text after a failed save, then updates and deletes the doctor's own template", async () => {
   const app = await openApp()
   app.show('/template/create')
   await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
@@ -125,6 +125,6 @@ it.each([
   expect(templateFileProblem({ name, size })).toBe(problem)
 })
 
-it('writes file sizes', () => {
+it('formats file sizes', () => {
   expect([0, 500, 1536, 2048, 2_097_152].map(sizeText)).toEqual(['0 B', '500 B', '1.5 KB', '2 KB', '2 MB'])
 })

@@ -40,7 +40,7 @@ export function TemplatesPage() {
   const library = useLibraryStatus()
   const { actions, dialogs } = useCardActions()
 
-  // The key is painted first; mounting cards that come back into the result can follow.
+  // The keystroke is painted first; mounting cards that come back into the results can follow.
   const wanted = useDeferredValue(search).toLowerCase()
   const shown = templates.filter(
     ({ id, title }) =>

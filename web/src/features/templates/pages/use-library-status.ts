@@ -2,7 +2,7 @@ import { useQuery } from '@tanstack/react-query'
 import { useAppStore } from '@/core/store'
 import { ensureServerListsKnown, readOnce } from '@/core/user-config'
 
-/** The ids in the library. A library that could not be read is asked for again, and never shown as empty. */
+/** The ids in the library. A library that could not be read is requested again, and never shown as empty. */
 export function useLibraryStatus() {
   const library = useAppStore((state) => state.userSelectedTemplatesList)
   const known = useQuery({

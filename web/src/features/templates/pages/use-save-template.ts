@@ -15,7 +15,7 @@ const LOG_TAG = 'add/update template error'
 
 const fieldsOf = ({ title, desc }: EditableTemplate) => ({ title: title ?? '', desc, section_ids: [] })
 
-/** Resolves to the tab that shows the saved template, or to null if it was refused. */
+/** Resolves to the tab that shows the saved template, or to null if the save failed. */
 async function create(template: EditableTemplate): Promise<TemplateTab | null> {
   const fields = fieldsOf(template)
   const answer = await withAuthRetry(() => getSDK().documents.createTemplate(fields), 'create template')

@@ -10,7 +10,7 @@ import {
 
 /** The care contexts. Every operation is one transaction. */
 export const caseTable = {
-  /** Without deleted and archived ones, the most recently updated first. */
+  /** Most recently updated first. Excludes deleted and archived ones. */
   async getCasesForOids(bid: string, oids: readonly string[]): Promise<LocalCase[]> {
     const index = (await openRecordsDb()).transaction('cases').store.index('by-bid-oid')
     const rows = await Promise.all([...new Set(oids)].map((oid) => index.getAll([bid, oid])))
@@ -27,7 +27,7 @@ export const caseTable = {
   getPendingCasesCount: async (): Promise<number> =>
     (await caseTable.getAllCases()).filter(isCasePending).length,
 
-  /** Writes what `merge` makes of each item and its row as it is at that moment; null leaves the row alone. */
+  /** Writes the result of `merge` for each item and its current row; null leaves the row alone. */
   async upsertCases<Item extends { id: string }>(
     items: readonly Item[],
     merge: (item: Item, current: LocalCase | undefined) => LocalCase | 'delete' | null,
@@ -45,14 +45,14 @@ export const caseTable = {
     if (isWritten) storeChanged.cases.emit()
   },
 
-  /** Merges into an existing row what `change` makes of it; null writes nothing. */
+  /** Merges the result of `change` into an existing row; null writes nothing. */
   patchCase: (id: string, change: (current: LocalCase) => Partial<LocalCase> | null): Promise<void> =>
     caseTable.upsertCases([{ id }], (_, row) => {
       const fields = row && change(row)
       return fields ? { ...row, ...fields } : null
     }),
 
-  /** Also takes the care context off every record that names it. Answers the row. */
+  /** Also removes the care context from every record that references it. Returns the row. */
   async markCaseArchived(id: string): Promise<LocalCase | undefined> {
     const { row, memberCount } = await inTransaction(['cases', 'records'], async (transaction) => {
       const cases = transaction.objectStore('cases')

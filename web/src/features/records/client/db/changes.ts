@@ -1,9 +1,11 @@
 import { Listeners } from '@common/listeners.ts'
 
-/** "thumbnail": the write only stored a record's picture. */
+/** "thumbnail": the write only stored a record's thumbnail. */
 export type ChangeKind = 'thumbnail' | undefined
 
-/** Fired after each write. Page-wide, like the database: a view also hears what another client wrote. */
+/**
+ * Fired after each write. Page-wide, like the database: a view is also notified of another client's writes.
+ */
 export const storeChanged = {
   records: new Listeners<[kind?: ChangeKind]>(),
   cases: new Listeners<[kind?: ChangeKind]>(),
@@ -22,8 +24,8 @@ export function noteChange(subject: Subject, id: string): void {
 export type ChangedSince = (subject: Subject, id: string) => boolean
 
 /**
- * Call before a request. The result tells what has changed here since, and so must not be overwritten by the answer:
- * a confirmed deletion, for one, leaves no row that could say so.
+ * Call before a request. The result tells what has changed locally since, and so must not be overwritten by
+ * the response: a confirmed deletion, for example, leaves no row that could say so.
  */
 export function watchChanges(): ChangedSince {
   const start = clock

@@ -32,7 +32,7 @@ export async function deleteAllForBid(bid: string): Promise<void> {
     await Promise.all(caseIds.map((id) => cases.delete(id)))
     const own = new Set(await records.index('by-bid-oid').getAllKeys(ofBusiness))
     const others = new Set((await records.getAllKeys()).filter((id) => !own.has(id)))
-    // Details without a record go too: nothing tells whose they are.
+    // Details without a record are deleted too: there is no way to tell whose they are.
     for (const name of ['records', ...DETAIL_STORES] as const) {
       const store = transaction.objectStore(name)
       if (others.size === 0) await store.clear()
@@ -47,7 +47,7 @@ export async function deleteAllForBid(bid: string): Promise<void> {
   emitBoth()
 }
 
-/** Removes what the service has of every other business. What is still to be sent stays. */
+/** Removes the synced data of every other business. Pending changes are kept. */
 async function deleteAllForOtherBids(bid: string): Promise<void> {
   const count = await inTransaction(ALL_STORES, async (transaction) => {
     const [records, cases] = [transaction.objectStore('records'), transaction.objectStore('cases')]
@@ -66,7 +66,7 @@ async function deleteAllForOtherBids(bid: string): Promise<void> {
   if (count > 0) emitBoth()
 }
 
-/** Drops the cached files of a business, the longest unopened first, until the usage is below the target. */
+/** Drops the cached files of a business, least recently opened first, until the usage is below the target. */
 async function evictRecordMetaByLastVisit(bid: string, targetBytes: number): Promise<void> {
   const metas = await (await openRecordsDb()).getAll('record_meta')
   for (const { documentID } of metas.sort((a, b) => (a.lastVisit ?? 0) - (b.lastVisit ?? 0))) {

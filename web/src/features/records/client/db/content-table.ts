@@ -17,7 +17,7 @@ const holdsBytes = (file: StoredFile): file is CachedFile => file.fileData !== u
 /** Until a record is uploaded, its cached files are the only copy. */
 const isOnlyCopy = (row: LocalRecord | undefined) => row !== undefined && row.syncState !== 'upload_success'
 
-/** What is in a record: its files and its smart report. */
+/** A record's content: its files and its smart report. */
 export const contentTable = {
   /** The record's files when all of them are stored, else none. */
   async getCachedFiles(id: string): Promise<CachedFile[]> {
@@ -50,7 +50,7 @@ export const contentTable = {
       if (meta) await store.put({ ...meta, lastVisit: nowInSeconds() })
     }),
 
-  /** Stores what a describe answer says, except its files. A FHIR record keeps neither files nor report. */
+  /** Stores a describe response, except its files. A FHIR record keeps neither files nor report. */
   async storeDescription(id: string, answer: DescribeResponse, hasFhir: boolean, changed: ChangedSince) {
     const isWritten = await inTransaction(RECORD_STORES, async (transaction) => {
       const row = await transaction.objectStore('records').get(id)

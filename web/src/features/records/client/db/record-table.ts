@@ -19,7 +19,7 @@ export interface TaggedRecord {
 
 export interface RecordWrite {
   row: LocalRecord
-  /** An empty list leaves the stored tags. */
+  /** An empty list keeps the stored tags. */
   tags?: readonly string[]
   files?: StoredFile[]
   /** Drops the cached files and smart report. */
@@ -34,7 +34,7 @@ const newestFirst = (a: LocalRecord, b: LocalRecord) =>
 
 /** The records with their tags. Every operation is one transaction. */
 export const recordTable = {
-  /** Without archived rows; those that the service hasn't listed yet come first, then the newest. */
+  /** Rows that the service hasn't listed yet come first, then the newest. Excludes archived rows. */
   async getRecordsForOids(bid: string, oids: readonly string[]): Promise<LocalRecord[]> {
     const index = (await openRecordsDb()).transaction('records').store.index('by-bid-oid')
     const rows = await Promise.all([...new Set(oids)].map((oid) => index.getAll([bid, oid])))
@@ -76,7 +76,7 @@ export const recordTable = {
     return row && { row, tags: stored?.tags ?? [] }
   },
 
-  /** Writes what `merge` makes of each item and its row as it is at that moment; null leaves the row alone. */
+  /** Writes the result of `merge` for each item and its current row; null leaves the row alone. */
   async upsertRecords<Item extends { document_id: string }>(
     items: readonly Item[],
     merge: (item: Item, current: LocalRecord | undefined) => RecordWrite | null,
@@ -94,7 +94,7 @@ export const recordTable = {
     return writes
   },
 
-  /** Changes an existing row by what `change` makes of it; null writes nothing. */
+  /** Applies the result of `change` to an existing row; null writes nothing. */
   async updateRecord(
     id: string,
     change: (current: TaggedRecord) => { fields: Partial<LocalRecord>; tags?: readonly string[] } | null,
@@ -122,7 +122,7 @@ export const recordTable = {
   markArchived: (id: string): Promise<LocalRecord | undefined> =>
     recordTable.patchRecord(id, { isArchived: true }),
 
-  /** Stores the service's thumbnail, unless the record has got another one since it was asked for. */
+  /** Stores the service's thumbnail, unless the record's thumbnail has changed since it was requested. */
   upsertThumbnailBlob: (id: string, url: string, blob: Blob): Promise<LocalRecord | undefined> =>
     recordTable.updateRecord(
       id,
@@ -130,7 +130,7 @@ export const recordTable = {
       'thumbnail',
     ),
 
-  /** A thumbnail made here never replaces the service's. */
+  /** A locally generated thumbnail never replaces the service's. */
   upsertLocalThumbnail: (id: string, blob: Blob): Promise<LocalRecord | undefined> =>
     recordTable.updateRecord(id, ({ row }) =>
       !row.thumbnailBlob || row.isLocalThumbnail ? { fields: thumbnailFields(blob, true) } : null,

@@ -9,9 +9,9 @@ interface SyncedRow {
   oid: string
   /** The service's time of the last change; absent until the service has listed the row. */
   updatedAt?: number
-  /** Deleted here, and not yet confirmed by the service. */
+  /** Deleted locally, and not yet confirmed by the service. */
   isArchived: boolean
-  /** Edited here, and not yet confirmed by the service. */
+  /** Edited locally, and not yet confirmed by the service. */
   isEdited: boolean
   /** Older rows of the patient may be missing from the cache, so this one must not raise the watermark. */
   isFromPartialList?: boolean
@@ -27,7 +27,7 @@ export interface LocalRecord extends SyncedRow {
   fileTypes: string[]
   thumbnail?: string
   thumbnailBlob?: Blob
-  /** Every read gives a new Blob object; this tells whether it is still the same image. */
+  /** Every read returns a new Blob object; this tells whether it is still the same image. */
   thumbnailId?: string
   isLocalThumbnail?: boolean
   isSmart: boolean
@@ -37,7 +37,7 @@ export interface LocalRecord extends SyncedRow {
   caseIDs: string[]
   totalVitals?: number
   outOfRangeVitals?: number
-  /** Further fields that the caller put on an upload, kept for a later attempt. */
+  /** Extra fields that the caller put on an upload, kept for a later attempt. */
   uploadFields?: Record<string, unknown>
 }
 
@@ -101,7 +101,7 @@ export const nowInSeconds = () => Math.floor(Date.now() / 1000)
 
 let connection: Promise<IDBPDatabase<RecordsDbSchema>> | undefined
 
-/** The page's one connection, or its failure. */
+/** The page's shared connection. A failure to open it is cached too. */
 export function openRecordsDb(): Promise<IDBPDatabase<RecordsDbSchema>> {
   connection ??= (async () => openDB<RecordsDbSchema>(DATABASE_NAME, VERSION, { upgrade: recreateStores }))()
   return connection
@@ -133,7 +133,7 @@ export async function inTransaction<T>(
     try {
       transaction.abort()
     } catch {
-      // It has aborted itself.
+      // The transaction has already aborted.
     }
     throw error
   }

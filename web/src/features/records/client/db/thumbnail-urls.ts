@@ -16,8 +16,8 @@ export function thumbnailUrlOf({ documentID, thumbnail, thumbnailBlob, thumbnail
 const BUDGET_MS = 25
 
 /**
- * For one list. The first list of a page would freeze it for a second with thousands of images, so once the time is
- * used up, the rest of that list gets the service's links.
+ * Returns a URL getter for one list. Creating object URLs for thousands of images would freeze the page for a
+ * second, so once the time budget is used up, the rest of the list gets the service's links.
  */
 export function thumbnailUrlsForList(): (row: LocalRecord) => string | undefined {
   const deadline = performance.now() + BUDGET_MS

@@ -61,7 +61,7 @@ export function createCase(
   })
 }
 
-/** Whether it was still to be sent. Hold the care context's lock. */
+/** Returns whether it was still pending. The caller must hold the care context's lock. */
 export async function sendCaseCreation(repo: RecordsRepository, db: RecordsDb, id: string): Promise<boolean> {
   const row = await db.getCase(id)
   if (!row || row.isRemoteCreated) return false
@@ -70,7 +70,7 @@ export async function sendCaseCreation(repo: RecordsRepository, db: RecordsDb, i
   return true
 }
 
-/** Never fails: with a cache, an edit that can't be sent waits for the next sync. */
+/** Never rejects: with a cache, an edit that can't be sent waits for the next sync. */
 export async function updateCase(repo: RecordsRepository, options: UpdateCaseOptions): Promise<void> {
   const { db } = repo
   const { caseId, data } = options
@@ -97,8 +97,8 @@ export async function updateCase(repo: RecordsRepository, options: UpdateCaseOpt
 export const hasCaseEditToSend = (row: LocalCase) => row.isEdited && row.isRemoteCreated && !row.isArchived
 
 /**
- * Sends the row as it is now, and answers whether anything was due. Given the row as the service has it, only the
- * fields that differ are sent. Hold the care context's lock.
+ * Sends the current row, and returns whether an edit was pending. Given the service's version of the row,
+ * sends only the fields that differ. The caller must hold the care context's lock.
  */
 export async function sendCaseEdit(
   repo: RecordsRepository,
@@ -113,14 +113,14 @@ export async function sendCaseEdit(
   const changes = Object.entries(body).filter(([field, value]) => value !== known[field])
   await repo.call('PATCH', casePath(id), row.oid, Object.fromEntries(changes))
   noteChange('case', id)
-  // An edit made meanwhile is still to be sent.
+  // An edit made meanwhile is still pending.
   await db.patchCase(id, (now) =>
     JSON.stringify(caseBody(now)) === JSON.stringify(body) ? { isEdited: false } : null,
   )
   return true
 }
 
-/** Never fails. The care context's records stay. */
+/** Never rejects. The care context's records are kept. */
 export async function deleteCase(repo: RecordsRepository, options: DeleteCaseOptions): Promise<void> {
   const { db } = repo
   const { caseId } = options
@@ -143,7 +143,7 @@ export async function deleteCase(repo: RecordsRepository, options: DeleteCaseOpt
   }
 }
 
-/** Whether it was still to be sent. Hold the care context's lock. */
+/** Returns whether it was still pending. The caller must hold the care context's lock. */
 export async function sendCaseDeletion(repo: RecordsRepository, db: RecordsDb, id: string): Promise<boolean> {
   const row = await db.getCase(id)
   if (!row?.isArchived) return false

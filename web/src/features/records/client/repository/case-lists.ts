@@ -8,7 +8,7 @@ import { newestOfEach, pagesOf, watermarkOf } from './paging'
 import { oidsOf, type RecordsRepository } from './repository'
 
 interface ListCasesOptions extends PatientScope {
-  /** Gets the cached list before any request is made. */
+  /** Receives the cached list before any request is made. */
   onStale?: (cases: CaseRecord[]) => void
 }
 
@@ -29,7 +29,7 @@ export async function listLocalCases({ db }: RecordsRepository, scope: PatientSc
   return db ? (await db.getCasesForOids(scope.bid, oidsOf(scope))).map(toCaseWire) : []
 }
 
-/** With a cache, a failed request is only reported, and the cached list is the answer. */
+/** With a cache, a failed request is only reported, and the cached list is returned. */
 export async function listCases(repo: RecordsRepository, options: ListCasesOptions): Promise<CaseRecord[]> {
   const { db } = repo
   const { bid } = options

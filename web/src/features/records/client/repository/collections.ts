@@ -29,7 +29,7 @@ export interface CollectionFilter {
   /** Epoch seconds, both inclusive. */
   dateFrom?: number
   dateTo?: number
-  /** Looked for in the title. */
+  /** Matched against the title. */
   search?: string
 }
 
@@ -37,7 +37,7 @@ export interface CollectionOptions<Result> extends PatientScope {
   localOnly?: boolean
   forceRefresh?: boolean
   preferenceType?: RecordFileType
-  /** Gets the result from the cache before the service has answered. */
+  /** Receives the cached result before the service has responded. */
   onStale?: (result: Result) => void
   sortBy?: 'documentDate' | 'createdAt' | 'updatedAt'
   order?: 'desc' | 'asc'

@@ -14,7 +14,7 @@ interface DescribeOptions {
   patientId: string
   bid: string
   preferenceType?: RecordFileType
-  /** For a viewer: of a record that consists of photos, gives all of them instead of the first. */
+  /** For a viewer: returns all the photos of a photo record, not just the first. */
   allImages?: boolean
 }
 
@@ -42,7 +42,7 @@ export function pickPreferredFiles<T extends RecordFile>(
   return files.slice(0, 1)
 }
 
-/** From the cache the files' links are object URLs, which the caller revokes. */
+/** When served from the cache, the files' links are object URLs, which the caller must revoke. */
 export function describeDocument(
   repo: RecordsRepository,
   options: DescribeOptions,
@@ -139,7 +139,7 @@ async function buildDescribeResponseFromCache(db: RecordsDb, options: DescribeOp
   } satisfies DescribeResponse
 }
 
-/** The service's answer with all its files. They are cached in the background. */
+/** The service's response with all its files. They are cached in the background. */
 async function describeFromService(
   repo: RecordsRepository,
   { documentId, bid, preferenceType }: DescribeOptions,
@@ -173,7 +173,7 @@ async function describeFromService(
   return answer
 }
 
-/** All files or none: a part of them would later pass for the whole record. */
+/** Caches all files or none: a subset would later be mistaken for the whole record. */
 function cacheFiles(db: RecordsDb, bid: string, id: string, files: RecordFile[], changed: ChangedSince) {
   return withSharedDownloads(id, async (download) => {
     const stored = await Promise.all(

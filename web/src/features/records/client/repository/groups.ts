@@ -35,7 +35,9 @@ const periods: Record<Period, { keyLength: number; format: Intl.DateTimeFormatOp
   year: { keyLength: 4, format: { year: 'numeric' } },
 }
 
-/** Groups in the order of their first members. Labels are made once a group: formatting dates is slow. */
+/**
+ * Groups in the order of their first members. Labels are computed once per group: formatting dates is slow.
+ */
 function groupInOrder<T>(members: T[], keyOf: (member: T) => string, labelOf: (first: T) => string) {
   const groups = new Map<string, Heading & { members: T[] }>()
   for (const member of members) {

@@ -1,4 +1,4 @@
-/** Runs work that names the same key one after the other. Page-wide, because all clients share one database. */
+/** Serialises work that uses the same key. Page-wide, because all clients share one database. */
 class KeyedLock {
   private readonly last = new Map<string, Promise<unknown>>()
 

@@ -1,6 +1,6 @@
 import { NalvoCareApiError } from '../errors'
 
-/** Fetches page after page. Ends also at a token that came before, which would loop for ever. */
+/** Fetches every page. Also stops at a repeated token, which would loop forever. */
 export async function* pagesOf<Page extends { next_token?: string | null }>(
   fetchPage: (offset: string | undefined) => Promise<Page | null>,
 ): AsyncGenerator<Page> {
@@ -9,14 +9,14 @@ export async function* pagesOf<Page extends { next_token?: string | null }>(
   do {
     if (offset) seen.add(offset)
     const page = await fetchPage(offset)
-    // A sign-in page of a hotel network answers 200 too; it must not read as an empty list.
+    // A captive portal's sign-in page returns 200 too; it must not be read as an empty list.
     if (!page) throw new NalvoCareApiError('The records service answered without a list')
     yield page
     offset = page.next_token ?? undefined
   } while (offset && !seen.has(offset))
 }
 
-/** Up to when the cached rows are complete: only later changes need to be fetched. */
+/** The time up to which the cached rows are complete: only later changes need to be fetched. */
 export const watermarkOf = (rows: readonly { updatedAt?: number; isFromPartialList?: boolean }[]): number =>
   rows.reduce(
     (latest, { updatedAt, isFromPartialList }) =>

@@ -32,7 +32,7 @@ const editBody = ({ row, tags }: TaggedRecord) => ({
   ndhm: row.isAbhaLinked,
 })
 
-/** Never fails: with a cache, an edit that can't be sent waits for the next sync. */
+/** Never rejects: with a cache, an edit that can't be sent waits for the next sync. */
 export async function editDocument(repo: RecordsRepository, options: EditDocumentOptions): Promise<void> {
   const { db } = repo
   const { documentId, data } = options
@@ -59,21 +59,27 @@ export async function editDocument(repo: RecordsRepository, options: EditDocumen
 const hasEditToSend = (row: LocalRecord) =>
   row.isEdited && row.syncState === 'upload_success' && !row.isArchived
 
-/** Sends the row as it is now, and answers the body; null when nothing is due. Hold the record's lock. */
+/**
+ * Sends the current row, and returns the body; null when no edit is pending. The caller must hold the
+ * record's lock.
+ */
 export async function sendRecordEdit(repo: RecordsRepository, db: RecordsDb, id: string) {
   const record = await db.getTaggedRecord(id)
   if (!record || !hasEditToSend(record.row)) return null
   const body = editBody(record)
   await repo.call('PATCH', documentPath(id), record.row.oid, body)
   noteChange('record', id)
-  // An edit made meanwhile is still to be sent.
+  // An edit made meanwhile is still pending.
   await db.updateRecord(id, (now) =>
     JSON.stringify(editBody(now)) === JSON.stringify(body) ? { fields: { isEdited: false } } : null,
   )
   return body
 }
 
-/** Never fails: with a cache the record leaves the lists at once, and the service is told when it can be reached. */
+/**
+ * Never rejects: with a cache the record leaves the lists at once, and the service is told when it can be
+ * reached.
+ */
 export async function deleteDocument(repo: RecordsRepository, options: DeleteDocumentOptions): Promise<void> {
   const { db } = repo
   const { documentId } = options
@@ -98,7 +104,9 @@ export async function deleteDocument(repo: RecordsRepository, options: DeleteDoc
 const isUnknownToService = (row: LocalRecord) =>
   row.syncState === 'upload_failure' && row.updatedAt === undefined
 
-/** Answers where the record was deleted; null when it is gone already. Hold the record's lock. */
+/**
+ * Returns where the record was deleted; null when it is gone already. The caller must hold the record's lock.
+ */
 export async function sendRecordDeletion(repo: RecordsRepository, db: RecordsDb, id: string) {
   const row = await db.getRecord(id)
   if (!row?.isArchived) return null

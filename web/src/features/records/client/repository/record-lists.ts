@@ -12,7 +12,7 @@ import { oidsOf, type RecordsRepository } from './repository'
 import { fetchThumbnailsInBackground } from './thumbnails'
 
 interface ListDocumentsOptions extends PatientScope {
-  /** Gets the cached list before any request is made. */
+  /** Receives the cached list before any request is made. */
   onStale?: (records: MedicalRecord[]) => void
   sortBy?: 'updatedAt' | 'createdAt'
   limit?: number
@@ -42,7 +42,10 @@ const DEFAULT_FILE_TYPE_FETCH = 3
 /** How long the service needs to gather a patient's sources. */
 const SOURCE_REFRESH_MS = 10_000
 
-/** Brings the cache up to date and lists from it. Fails only when there is neither an answer nor a cached record. */
+/**
+ * Brings the cache up to date and lists from it. Fails only when there is neither a response nor a cached
+ * record.
+ */
 export async function listDocuments(
   repo: RecordsRepository,
   options: ListDocumentsOptions,
@@ -80,7 +83,9 @@ export async function getAllTags({ db }: RecordsRepository, scope: PatientScope)
   return [...new Set([...tags.values()].flat())].sort()
 }
 
-/** Has the service gather the patient's records from their sources again. Empty when it can't be asked. */
+/**
+ * Asks the service to gather the patient's records from their sources again. Empty when the request fails.
+ */
 export async function refreshDocumentSource(
   repo: RecordsRepository,
   { bid, patientId, preferenceType }: Pick<ListDocumentsOptions, 'bid' | 'patientId' | 'preferenceType'>,
@@ -118,7 +123,7 @@ async function buildDocumentList(db: RecordsDb, options: ListDocumentsOptions): 
     .slice(0, options.limit)
 }
 
-/** Fetches what changed after the newest cached record, and merges it in once all pages have come. */
+/** Fetches what changed after the newest cached record, and merges it in once all pages have arrived. */
 async function syncOidDocuments(
   repo: RecordsRepository,
   db: RecordsDb,

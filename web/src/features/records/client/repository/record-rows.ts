@@ -3,7 +3,7 @@ import type { RecordWrite } from '../db/record-table'
 import type { LocalRecord } from '../db/schema'
 import type { MedicalRecord } from '../types'
 
-/** Notes that the scribe published before records had a source are known by their type and tag. */
+/** Notes that the scribe published before records had a source are recognised by their type and tag. */
 export function resolveRecordSource(source?: string, documentType?: string, tags?: readonly string[]) {
   if (source) return source
   return documentType?.toUpperCase() === PRESCRIPTION_VAULT_TYPE && tags?.includes('scribe')
@@ -44,11 +44,11 @@ interface MergeContext {
   bid: string
   oid: string
   isFromPartialList: boolean
-  /** An edit or deletion was confirmed after the list was asked for. */
+  /** An edit or deletion was confirmed after the list was requested. */
   isOutdated: boolean
 }
 
-/** The service's values replace the row's, except what was changed here. */
+/** The service's values replace the row's, except what was changed locally. */
 export function mergeRecord(
   item: MedicalRecord,
   cached: LocalRecord | undefined,

@@ -5,7 +5,7 @@ import type { Method, RecordsNetwork } from '../network'
 import { patientHeader } from '../paths'
 import type { PatientScope } from '../types'
 
-/** What the operations in this folder work with. Each takes it as its first argument. */
+/** The shared context of the operations in this folder. Each takes it as its first argument. */
 export class RecordsRepository {
   readonly network: RecordsNetwork
   /** Absent in a client without cache. */
@@ -28,7 +28,7 @@ export class RecordsRepository {
     this.onError = parts.onError
   }
 
-  /** Hands a failure to the owner once, however many layers it passes. */
+  /** Reports a failure to the owner once, however many layers it passes through. */
   report(error: unknown): void {
     if (error instanceof Error) {
       if (this.reported.has(error)) return
@@ -41,7 +41,7 @@ export class RecordsRepository {
     }
   }
 
-  /** Reports a failure of `work` and passes it on. */
+  /** Reports a failure of `work` and rethrows it. */
   async reporting<T>(work: Promise<T>): Promise<T> {
     try {
       return await work
@@ -56,7 +56,7 @@ export class RecordsRepository {
     return this.reporting(this.network.request<T>(method, path, body, patientHeader(oid)))
   }
 
-  /** A 404 counts as done: when the answer to a deletion got lost, its retry finds nothing. */
+  /** A 404 counts as success: if the response to a deletion was lost, its retry finds nothing. */
   async remove(path: string, oid: string): Promise<void> {
     try {
       await this.network.request('DELETE', path, undefined, patientHeader(oid))
@@ -65,7 +65,7 @@ export class RecordsRepository {
     }
   }
 
-  /** A linked patient's record must be asked for under that patient's oid. */
+  /** A linked patient's record must be requested under that patient's oid. */
   async resolveRecordOid(documentId: string, patientId: string): Promise<string> {
     return (await this.db?.getRecord(documentId))?.oid ?? patientId
   }

@@ -2,14 +2,16 @@ import { NalvoCareApiError } from '../errors'
 import { fetchRecordFile } from '../files'
 import type { RecordFile } from '../types'
 
-/** Links are signed anew for every answer, so a file is known by its type and its place among `all` files. */
+/**
+ * Links are signed again in every response, so a file is identified by its type and its position in `all`.
+ */
 type Download = (file: RecordFile, all: readonly RecordFile[]) => Promise<Blob>
 
 const byRecord = new Map<string, { users: number; fetches: Map<string, Promise<Blob>> }>()
 
 /**
- * Lets the describes and downloads of one record that overlap share one fetch of each file. What was fetched is
- * remembered until the last of them has ended.
+ * Lets concurrent describes and downloads of one record share one fetch per file. The files are kept until
+ * the last caller has finished.
  */
 export async function withSharedDownloads<T>(documentId: string, work: (download: Download) => Promise<T>) {
   const shared = byRecord.get(documentId) ?? { users: 0, fetches: new Map<string, Promise<Blob>>() }

@@ -11,7 +11,7 @@ const downloads = concurrencyLimit(6)
 /** The thumbnail URL that is being fetched, or waiting, for each record. */
 const wanted = new Map<string, string>()
 
-/** Stores the service's thumbnails. Failures are silent: the list then hands out the link itself. */
+/** Stores the service's thumbnails. Failures are silent: the list then returns the link itself. */
 export function fetchThumbnailsInBackground(db: RecordsDb, logger: RecordsLogger, rows: LocalRecord[]): void {
   const missing = rows.filter(
     (row) =>
@@ -28,7 +28,7 @@ export function fetchThumbnailsInBackground(db: RecordsDb, logger: RecordsLogger
     if (changed('workspace', bid) || wanted.get(documentID) !== url) return
     const stored = await db.upsertThumbnailBlob(documentID, url, await fetchRecordFile(url, TIME_LIMIT_MS))
     if (!stored) return
-    // Made now, one at a time, so that the next listing doesn't have to make hundreds at once.
+    // Create the URL now, one at a time, so that the next listing doesn't have to create hundreds at once.
     thumbnailUrlOf(stored)
     log.success('database', { documentId: documentID })
   }

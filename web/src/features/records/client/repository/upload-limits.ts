@@ -18,7 +18,7 @@ function refuse(message: string): never {
   throw new NalvoCareApiError(message)
 }
 
-/** Throws at the first fault. */
+/** Throws on the first invalid item. */
 export function validateBatchRequests(items: readonly BatchRequestItem[]): void {
   const { maxBatches, maxFilesPerBatch, validContentTypes } = UPLOAD_LIMITS
   if (items.length === 0) refuse('batch_request must contain at least one item.')

@@ -53,8 +53,8 @@ export const uploadFile = (
 ) => repo.reporting(repo.network.uploadToS3(presignedUrl, fields, file, filename))
 
 /**
- * Keeps the records and their files in the cache, then sends them. When the service can't be reached they wait for
- * the next sync, and the answer's message is "queued_offline".
+ * Keeps the records and their files in the cache, then sends them. When the service can't be reached they
+ * wait for the next sync, and the result's message is "queued_offline".
  */
 export function addDocument(repo: RecordsRepository, options: AddDocumentOptions) {
   return repo.reporting(storeAndSend(repo, options))
@@ -225,7 +225,7 @@ export async function requestForms(
   return { ...answer, batch_response: answer?.batch_response ?? [] }
 }
 
-/** Posts each file to its form, and answers the failures. A file without a form is one. */
+/** Posts each file to its form, and returns the failures. A file without a form counts as failed. */
 export async function postFiles(
   repo: RecordsRepository,
   files: CachedFile[],

@@ -10,8 +10,8 @@ export const customSectionTitle = (plan: CarePlan): string =>
   trimmed(plan.title) || trimmed(plan.description) || 'Custom section'
 
 /**
- * A field of a printed dictionary, such as {'name': 'Crohn's disease', 'value': None}. Quotes inside a value are not
- * always escaped, so a value ends only at a quote before the next key or the closing brace.
+ * A field of a stringified Python dict, such as {'name': 'Crohn's disease', 'value': None}. Quotes inside a
+ * value are not always escaped, so a value ends only at a quote before the next key or the closing brace.
  */
 const dictFieldPattern = (key: string) =>
   new RegExp(String.raw`['"]${key}['"]\s*:\s*(['"])((?:\\.|[^\\])*?)\1(?=\s*(?:,\s*['"]\w+['"]\s*:|\}))`, 's')
@@ -36,7 +36,7 @@ function itemFromDict(text: string): KeyValueItem | null {
   )
 }
 
-/** Each note is one item: JSON, a printed dictionary or plain text. */
+/** Each note is one item: JSON, a stringified Python dict or plain text. */
 export const customSectionItems = (plan: CarePlan): KeyValueItem[] =>
   objectsOf(plan.note)
     .map((note) => trimmed(note.text))

@@ -1,4 +1,4 @@
-// Diagnoses and the rows of the medical history. Each reader gives null for a resource without a name.
+// Diagnoses and the rows of the medical history. Each reader returns null for a resource without a name.
 import type { AllergyIntolerance, Condition, FamilyMemberHistory, Procedure } from 'fhir/r4'
 import type { SectionRow } from '../types'
 import {

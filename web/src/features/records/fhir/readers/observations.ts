@@ -1,4 +1,4 @@
-// Each reader gives null for a resource without a name.
+// Each reader returns null for a resource without a name.
 import type { Condition, Observation, ObservationReferenceRange } from 'fhir/r4'
 import { addTableDelimiterRows } from '../text/markdown-repairs'
 import type { LabelledValue, SectionRow, SurveyNote, SymptomItem } from '../types'

@@ -1,4 +1,4 @@
-// Medicines, requests and the follow-up. Each reader gives null for a resource without a name.
+// Medicines, requests and the follow-up. Each reader returns null for a resource without a name.
 import type {
   Appointment,
   CodeableConcept,
@@ -27,8 +27,8 @@ const withStatus = (name: string, status: string) =>
   name && INACTIVE_STATUS_LABELS.has(status) ? `${name} (${INACTIVE_STATUS_LABELS.get(status)})` : name
 
 /**
- * What was ordered. An order that is not in force says so in its name and loses its codes: by those a note would
- * merge it into an active row, and publish it as a new order.
+ * What was ordered. An order that is not in force says so in its name and loses its codes: with them a note
+ * would merge it into an active row, and publish it as a new order.
  */
 const orderedItem = (concept: CodeableConcept | undefined, status: string): CodeableConcept | undefined =>
   INACTIVE_STATUS_LABELS.has(status) ? { text: withStatus(conceptDisplay(concept), status) } : concept
@@ -102,7 +102,7 @@ export function toProcedureRow(request: ServiceRequest): SectionRow | null {
 
 const PRACTITIONER_REFERENCE = /^Practitioner(Role)?\/./
 
-/** `specialties` is by the practitioner's reference. */
+/** `specialties` is keyed by the practitioner's reference. */
 export function toReferralRow(request: ServiceRequest, specialties: Map<string, string>): SectionRow | null {
   const performers = objectsOf(request.performer)
   const doctor = performers.find(

@@ -15,7 +15,8 @@ const clinicalText: Syntax = {
   // An indented line stays a paragraph, and "[Plan]: rest" stays visible.
   disable: { null: ['codeIndented', 'definition'] },
   text: {
-    // The star in "2*5 mg" multiplies. As emphasis, two of them would vanish and leave "25 mg".
+    // The asterisk in "2*5 mg" means multiplication. Parsed as emphasis, two of them would vanish and leave
+    // "25 mg".
     [STAR]: {
       tokenize(effects, ok, nok) {
         const { previous } = this
@@ -31,7 +32,7 @@ const clinicalText: Syntax = {
   },
 }
 
-/** Of GFM only the tables: with strikethrough, "5~10 mg, then 20~30 mg" would lose its ranges. */
+/** Only the tables from GFM: with strikethrough, "5~10 mg, then 20~30 mg" would lose its ranges. */
 const extensions = [gfmTable(), clinicalText]
 const mdastExtensions = [gfmTableFromMarkdown()]
 

@@ -41,7 +41,7 @@ export const addTableDelimiterRows = (text: string): string =>
     return block.some(isSeparator) ? block : [head, Array(cells).fill('---').join(' | '), ...rows]
   })
 
-/** Mends "** Plan **" and "**Plan:**rest", which a markdown parser would show with their stars. */
+/** Repairs "** Plan **" and "**Plan:**rest", which a markdown parser would show with their asterisks. */
 export const repairBoldMarkers = (markdown: string): string =>
   mapBlocks(markdown, (block) => block.map(repairLine))
 

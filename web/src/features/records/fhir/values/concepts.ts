@@ -1,4 +1,4 @@
-// Readers of FHIR's data types. Each gives an empty string for an absent value.
+// Readers of FHIR's data types. Each returns an empty string for an absent value.
 import type { Annotation, CodeableConcept, Coding, Extension, Quantity } from 'fhir/r4'
 import { settings } from '@/core/settings'
 import type { ConceptCodes } from '../types'

@@ -5,7 +5,7 @@ const YEAR_AND_MONTH = /^(\d{4})-(0[1-9]|1[0-2])$/
 const DAY_OR_INSTANT = /^(\d{4})-(\d\d)-(\d\d)(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/
 const DAY_MS = 86_400_000
 
-/** A FHIR date that names a day, in local time. The platform's parser would also make a date of "Day 5". */
+/** Parses a full FHIR date, in local time. `new Date` would also accept "Day 5". */
 export function parseFhirDay(text: unknown): Date | null {
   const match = DAY_OR_INSTANT.exec(trimmed(text))
   if (!match) return null

@@ -42,7 +42,7 @@ it('clears a workspace at sign-out without a client, and creates no database for
   expect(readVitalTrend('b1', 'p1', 'hb')).toBeNull()
 })
 
-it('hands a token over once, so that it never replaces a renewed one', () => {
+it('passes a token only once, so that it never replaces a renewed one', () => {
   const setAuthToken = vi.spyOn(MedicalRecordsClient.prototype, 'setAuthToken')
   const provider = (accessToken: string, key: number) => (
     <SdkProvider key={key} config={{ accessToken }} bid="b1" patientId="p1">

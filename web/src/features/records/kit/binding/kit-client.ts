@@ -7,7 +7,7 @@ export interface RecordsKitConfig extends Partial<Omit<RecordsClientOptions, 'ca
   oid?: string
 }
 
-/** Builds the page's client. Once there is one, only the token and the log callback are taken over. */
+/** Creates the page's client. If one exists, only its token and log callback are updated. */
 export function initRecordsClient(
   { accessToken, oid, onLog, ...options }: RecordsKitConfig,
   patientId?: string,
@@ -27,7 +27,7 @@ export function initRecordsClient(
   if (accessToken) setRecordsClientToken(accessToken)
 }
 
-/** The same token is not handed over twice: it would replace the one that the client has renewed meanwhile. */
+/** The same token is not passed twice: it would replace the one that the client has renewed meanwhile. */
 export function setRecordsClientToken(token: string | undefined): void {
   const binding = clientSlot.current
   if (!binding || token === binding.handedToken) return
@@ -49,7 +49,7 @@ const LONGEST_DELAY_MS = 5000
 const QUIET_MS = 500
 
 /**
- * Calls `reread` shortly after a change, and ever more rarely while changes keep coming, as they do during a long
+ * Calls `reread` shortly after a change, and backs off while changes keep coming, as they do during a long
  * sync. The last change is always followed by a call, and none comes after a reset. Failures are ignored.
  */
 export function onRecordsChanged(

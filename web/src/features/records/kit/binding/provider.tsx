@@ -16,7 +16,7 @@ export interface SdkProviderProps {
   bid: string
   patientId: string
   linkedPatientIds?: readonly string[]
-  /** The business's record types. Absent or empty, the built-in ones serve. */
+  /** The business's record types. When absent or empty, the built-in ones are used. */
   documentTypes?: readonly RecordDocumentType[]
   onUnknownDocumentType?: (typeCode: string) => void
   children: ReactNode
@@ -24,7 +24,7 @@ export interface SdkProviderProps {
 
 const BUILT_IN_TYPES = [...DOCUMENT_TYPE_LABELS].map(([id, display_name]) => ({ id, display_name }))
 
-/** Binds its content to one patient. Another patient gets a new store, and the content is mounted anew. */
+/** Binds its content to one patient. Another patient gets a new store, and the content is remounted. */
 export function SdkProvider(props: SdkProviderProps) {
   return props.bid && props.patientId ? <RecordsViewProvider {...props} /> : <NoPatientState />
 }

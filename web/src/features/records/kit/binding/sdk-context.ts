@@ -22,7 +22,7 @@ export function useSdk(): SdkContextValue {
   return value
 }
 
-/** Follows one value of the patient's store. The selector must not build a new object. */
+/** Subscribes to one value of the patient's store. The selector must not build a new object. */
 export function useRecordsStore<T>(select: (state: RecordsViewState) => T): T {
   return useStore(useSdk().store, select)
 }
@@ -31,7 +31,7 @@ export function useRecord(id: string | null | undefined): RecordView | undefined
   return useRecordsStore(({ records }) => (id ? records.byId.get(id) : undefined))
 }
 
-/** Whose record it is: the patient's, or a linked patient's. Its trends must be asked for under this id. */
+/** Whose record it is: the patient's, or a linked patient's. Its trends must be requested under this id. */
 export function useRecordPatientId(id: string): string {
   const { patientId } = useSdk()
   return useRecordsStore(({ records }) => records.byId.get(id)?.patientId) || patientId

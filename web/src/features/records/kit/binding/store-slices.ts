@@ -39,7 +39,7 @@ function tableSlice<Item extends { id: string; createdAtEpoch: number }>(update:
     ...loadSlice(update),
     byId: new Map() as Table<Item>['byId'],
     ids: [] as Table<Item>['ids'],
-    /** Unchanged items keep their objects, and an unchanged order its list, so that only changes are redrawn. */
+    /** Unchanged items and an unchanged order keep their identity, so that only changes re-render. */
     setAll: (incoming: readonly Item[]) =>
       update((state) => {
         const items = incoming

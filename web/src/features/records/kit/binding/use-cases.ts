@@ -5,7 +5,7 @@ import { toCaseView } from '../model/view-models'
 import { getRecordsClient, onRecordsChanged } from './kit-client'
 import { useSdk } from './sdk-context'
 
-/** Keeps the store's care contexts loaded while `enabled`, and gives the operations on them. */
+/** Keeps the store's care contexts loaded while `enabled`, and returns the operations on them. */
 export function useCases(enabled = true) {
   const { bid, patientId, linkedPatientIds, store } = useSdk()
   const latestLoad = useRef(0)
@@ -29,7 +29,7 @@ export function useCases(enabled = true) {
           if (load === latestLoad.current) setError(messageOf(error, 'Failed to load cases'))
         }
       },
-      /** Answers the new id. The care context reaches the store through the client's change event. */
+      /** Returns the new id. The care context reaches the store through the client's change event. */
       createCase: async (data: CaseFields & { display_name: string; id?: string }) => {
         const id = data.id ?? crypto.randomUUID()
         return (await getRecordsClient().createCase({ ...patient, data: { ...data, id } })).id

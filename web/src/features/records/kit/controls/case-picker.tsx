@@ -15,7 +15,7 @@ interface CasePickerProps {
   /** "inline" only creates; it has no list. */
   mode?: 'dropdown' | 'inline'
   submitLabel?: string
-  /** While nothing is selected, a small button with this text stands in place of the field. */
+  /** While nothing is selected, a small button with this text replaces the field. */
   triggerLabel?: string
   defaultCreating?: boolean
   id?: string

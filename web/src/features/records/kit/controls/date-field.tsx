@@ -10,7 +10,7 @@ interface CalendarProps {
   /** The first and the last day that can be chosen. */
   min?: Date
   max?: Date
-  /** Gets the day at local midnight. */
+  /** Receives the day at local midnight. */
   onSelect: (day: Date) => void
   onClear?: () => void
 }

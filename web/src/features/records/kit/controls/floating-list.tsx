@@ -1,6 +1,6 @@
 /**
- * The parts that the kit's choosing controls share. Their lists are popovers of core/ui, and so also work inside a
- * modal dialog, which would take pointer events and Escape from any other portal.
+ * Shared parts of the kit's pickers. Their lists are popovers of core/ui, and so also work inside a modal
+ * dialog, which would take pointer events and Escape from any other portal.
  */
 import { Check, ChevronDown } from 'lucide-react'
 import { useEffect, useState, type ComponentProps, type ReactNode } from 'react'

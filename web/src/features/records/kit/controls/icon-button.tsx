@@ -5,7 +5,7 @@ import { Tooltip } from './tooltip'
 export interface IconButtonProps extends Omit<ComponentProps<'button'>, 'color'> {
   icon: ReactNode
   label: string
-  /** The label when true, which is the default. */
+  /** True, the default, uses the label as the tooltip. */
   tooltip?: boolean | string
   variant?: 'outline' | 'ghost'
   size?: 'sm' | 'md'

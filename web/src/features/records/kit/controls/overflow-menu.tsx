@@ -7,7 +7,7 @@ export interface SubPanelControls {
   /** Returns to the items. */
   back: () => void
   close: () => void
-  /** Shows a further panel on top; those below keep their state. */
+  /** Shows another panel on top; those below keep their state. */
   push: (panel: ReactNode) => void
   pop: () => void
 }
@@ -17,7 +17,7 @@ export interface OverflowMenuItem {
   label: string
   icon?: ReactNode
   destructive?: boolean
-  /** Gets the place of the menu's button. */
+  /** Receives the bounds of the menu's button. */
   onSelect?: (trigger: DOMRect) => void
   subPanel?: (controls: SubPanelControls) => ReactNode
 }
@@ -74,7 +74,7 @@ interface MenuBodyProps extends Pick<OverflowMenuProps, 'items'> {
   close: () => void
 }
 
-/** Unmounted with the menu, which so forgets its open panels. */
+/** Unmounted with the menu, which resets its open panels. */
 function MenuBody({ items, onSelect, close }: MenuBodyProps) {
   const [openKey, setOpenKey] = useState<string | null>(null)
   const [stack, setStack] = useState<ReactNode[]>([])

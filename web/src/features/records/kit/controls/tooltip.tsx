@@ -3,14 +3,14 @@ import { createPortal } from 'react-dom'
 import { cn, TooltipContent, TooltipRoot, TooltipTrigger, type TooltipContentProps } from '@/core/ui'
 
 interface TooltipProps extends Pick<TooltipContentProps, 'side' | 'align'> {
-  /** Only text gives a tip. */
+  /** Only text content shows a tooltip. */
   content: ReactNode
-  /** False around a child that takes the keyboard itself. */
+  /** False around a child that is focusable itself. */
   focusable?: boolean
   children: ReactNode
 }
 
-/** A one-line tip while the pointer rests on the child. */
+/** A one-line tooltip while the pointer rests on the child. */
 export function Tooltip({ content, side = 'bottom', align, focusable = true, children }: TooltipProps) {
   return (
     <TooltipRoot disableHoverableContent>
@@ -57,7 +57,9 @@ interface TruncatedTextProps {
   children?: ReactNode
 }
 
-/** One line, with the whole text as a tip when it is cut off. Light enough for every row of a long list. */
+/**
+ * One line, with the whole text as a tooltip when it is truncated. Light enough for every row of a long list.
+ */
 export function TruncatedText({ text, className, children }: TruncatedTextProps) {
   const [tip, setTip] = useState<ReturnType<typeof placeTip> | null>(null)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)

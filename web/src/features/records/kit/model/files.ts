@@ -4,5 +4,5 @@ export function formatFileSize(bytes: number): string {
   return bytes < 1024 ** 3 ? `${(bytes / 1024 ** 2).toFixed(1)} MB` : `${(bytes / 1024 ** 3).toFixed(1)} GB`
 }
 
-/** The same for a file that is picked twice. */
+/** Equal for a file that is picked twice. */
 export const fileIdentityKey = (file: File): string => [file.name, file.size, file.lastModified].join('::')

@@ -17,7 +17,7 @@ it.each([
   [[1023, 1024, 1_572_864].map(formatFileSize).join(), '1023 B,1.0 KB,1.5 MB'],
 ])('formats %j as %j', (actual, expected) => expect(actual).toBe(expected))
 
-it('names a type by the business, then by the built-in table, and reports an unknown one', () => {
+it("labels a type from the business's list, then the built-in one, and reports an unknown type", () => {
   const onUnknown = vi.fn()
   const labelOf = makeTypeLabelResolver([{ id: 'lr', display_name: 'Labs' }], onUnknown)
   expect(['lr', 'ps', 'constructor'].map(labelOf)).toEqual(['Labs', 'Prescription', 'Untitled'])

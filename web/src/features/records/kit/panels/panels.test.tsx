@@ -36,7 +36,7 @@ const clientWith = (description: DescribeResponse = {}) => ({
 const button = (name: string | RegExp) => screen.getByRole<HTMLButtonElement>('button', { name })
 const tick = async (name: RegExp) => userEvent.click(await screen.findByRole('checkbox', { name }))
 
-// The virtual list draws as many rows as fit.
+// The virtual list renders as many rows as fit.
 beforeEach(() => {
   vi.spyOn(HTMLElement.prototype, 'clientHeight', 'get').mockReturnValue(500)
   vi.spyOn(HTMLElement.prototype, 'offsetHeight', 'get').mockReturnValue(50)
@@ -49,7 +49,7 @@ afterEach(() => {
 describe('the vital history', () => {
   const history = (vitalId = 'hb') => <VitalHistoryPanel recordId="r1" vitalId={vitalId} />
 
-  it('keeps ticks with their readings across the tabs, and copies the newest first', async () => {
+  it('keeps readings selected across the tabs, and copies the newest first', async () => {
     const client = clientWith()
     const { actions } = renderInKit(history(), { client, records })
     await tick(/^13/)

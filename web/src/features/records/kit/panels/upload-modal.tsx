@@ -25,7 +25,7 @@ interface SmartUploadModalProps {
 }
 
 interface UploadFileEntry extends Omit<RecordUploadRequest, 'documentDateMs'> {
-  /** The same for a file that is picked twice. */
+  /** Equal for a file that is picked twice. */
   id: string
   date: string
 }
@@ -117,7 +117,7 @@ export function SmartUploadModal({ onUpload, onClose }: SmartUploadModalProps) {
           accept={ACCEPTED_UPLOAD_TYPES}
           onChange={({ target }) => {
             add(target.files)
-            // Else choosing the same file again would fire no event.
+            // Otherwise choosing the same file again would fire no event.
             target.value = ''
           }}
         />

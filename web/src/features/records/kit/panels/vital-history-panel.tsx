@@ -67,7 +67,7 @@ function History({ recordId, vital, caseId }: { recordId: string; vital: SmartVi
   const [tab, setTab] = useStatusTab(statuses)
   const shown = useMemo(() => readings.filter(({ status }) => isInTab(tab, status)), [readings, tab])
   const [ticked, setTicked] = useState(NOTHING)
-  // Ticks under another tab are kept, but neither counted nor copied.
+  // Selections under another tab are kept, but neither counted nor copied.
   const selected = shown.filter((reading) => ticked.has(reading))
   const allSelected = shown.length > 0 && selected.length === shown.length
 
@@ -159,7 +159,7 @@ interface ReadingsTableProps extends RowActions {
 
 const ROW_HEIGHT = 50
 
-/** Only the rows in view are drawn. */
+/** Only the rows in view are rendered. */
 function ReadingsTable({ readings, ticked, ...actions }: ReadingsTableProps) {
   const body = useRef<HTMLDivElement>(null)
   // oxlint-disable-next-line react/incompatible-library -- only matters to the React Compiler, which is not used

@@ -9,7 +9,7 @@ interface PanelStateProps {
   art: ReactNode
   heading: string
   text: string
-  /** What can be done. */
+  /** The available actions. */
   children?: ReactNode
 }
 

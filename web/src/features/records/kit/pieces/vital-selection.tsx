@@ -1,4 +1,4 @@
-/** What the lists of vitals share: their filter tabs, tick boxes and footer. */
+/** Shared by the lists of vitals: their filter tabs, checkboxes and footer. */
 import { useState, type ReactNode } from 'react'
 import { ButtonWrapper, Checkbox, cn } from '@/core/ui'
 import type { CopiedVitalRow, VitalStatus } from '../smart/types'
@@ -27,9 +27,9 @@ export function useStatusTab(statuses: readonly VitalStatus[]) {
 }
 
 interface StatusTabsProps {
-  /** Decide which tabs there are. */
+  /** Determines which tabs are shown. */
   statuses: readonly VitalStatus[]
-  /** Are counted, where a search has narrowed the list. */
+  /** The statuses to count, when a search has narrowed the list. */
   counted?: readonly VitalStatus[]
   tab: StatusTab
   onSelect: (tab: StatusTab) => void
@@ -80,7 +80,7 @@ export function TickLabel({ checked, onToggle, label, className, children }: Tic
   )
 }
 
-/** Out of range it is coloured, and marked with an arrow for those who can't tell the colour. */
+/** Out of range it is coloured, and marked with an arrow for those who can't distinguish the colour. */
 export function ReadingValue({ value, unit, status }: { value: string; unit?: string; status: VitalStatus }) {
   if (!value.trim()) return <span className="text-ink-faint">—</span>
   const isFlagged = isOutOfRange({ status })

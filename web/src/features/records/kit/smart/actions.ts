@@ -7,10 +7,10 @@ export interface CopyAnchor {
   y: number
 }
 
-/** Exactly false means that nothing was copied. */
+/** Only `false` means that nothing was copied. */
 export type CopyResult = boolean | void | Promise<boolean | void>
 
-/** What a published note tells the panel around it, which draws the count and the copy button. */
+/** What a published note tells the panel around it, which renders the count and the copy button. */
 export interface RecordCopyState {
   selectedCount: number
   total: number

@@ -17,11 +17,11 @@ const toReading = (entry: TrendEntry, unit: string): TrendReading => ({
   recordId: entry.document_id ?? '',
 })
 
-/** All readings of a trend, the newest first, judged by their flags alone. */
+/** All readings of a trend, the newest first, classified by their flags alone. */
 export const readingsOfTrend = (trend: ParameterTrend | null | undefined): TrendReading[] =>
   newestFirst(trend).map((entry) => toReading(entry, trend?.unit ?? ''))
 
-/** The newest `count` readings, filled up with null. Where a flag says nothing, the range decides. */
+/** The newest `count` readings, padded with null. Without a usable flag, the range decides. */
 export function trendToCells(
   trend: ParameterTrend | null | undefined,
   fallbackUnit: string,
@@ -40,7 +40,7 @@ export function trendToCells(
 export const hasValue = (reading: TrendReading | null | undefined): reading is TrendReading =>
   Boolean(reading?.value.trim())
 
-/** Nothing when no reading has a value. Of readings with the same value and date, the first is kept. */
+/** Empty when no reading has a value. Of readings with the same value and date, the first is kept. */
 export function toCopiedVitals(
   vital: Pick<CopiedVitalRow, 'name' | 'unit' | 'refRange' | 'vitalId' | 'nalvoId' | 'source'>,
   readings: readonly (TrendReading | null | undefined)[],

@@ -3,7 +3,7 @@ import type { SmartReport } from '../../client'
 import { statusFromFlag, statusFromRange } from './status'
 import type { SmartTable, SmartVital } from './types'
 
-/** The names that each piece of a reading goes by, in order of preference. */
+/** The possible names of each field of a reading, in order of preference. */
 const FIELDS = {
   name: ['name', 'label', 'parameter', 'key', 'title', 'test'],
   value: ['value', 'result', 'val', 'reading'],
@@ -37,7 +37,7 @@ function historyOf(entry: Record<string, unknown>): SmartVital['history'] {
     .filter(({ value }) => value)
 }
 
-/** The readings of a report, the verified ones first. Where its flag says nothing, a reading's range decides. */
+/** The readings of a report, the verified ones first. Without a usable flag, a reading's range decides. */
 export function parseSmartReport(report: SmartReport | null | undefined): SmartVital[] {
   const usedIds = new Set<string>()
   return [...listOf(report?.verified), ...listOf(report?.unverified)].flatMap((entry, position) => {
@@ -49,7 +49,7 @@ export function parseSmartReport(report: SmartReport | null | undefined): SmartV
     ]
     if (!name && !value) return []
     const flagged = statusFromFlag(pick(entry, FIELDS.flag))
-    // Ticks and the history go by the id, so two readings must not share one.
+    // Selection and history are keyed by id, so two readings must not share one.
     const ownId = pick(entry, FIELDS.id)
     const id = ownId && !usedIds.has(ownId) ? ownId : `${name || 'vital'}-${position}`
     usedIds.add(id)
@@ -67,7 +67,7 @@ export function parseSmartReport(report: SmartReport | null | undefined): SmartV
   })
 }
 
-/** One row for each vital; of several readings of one, the first. */
+/** One row per vital, using its first reading if it has several. */
 export function toSmartTable(
   vitals: SmartVital[],
   origin: { recordId: string; date: string; dateEpoch: number },

@@ -22,7 +22,7 @@ it.each([
   ['', '200', 'Up to 200', 'normal'],
   ['', '39.9', 'above 40', 'low'],
   ['', '-3', '-2 - 2', 'low'],
-])('judges the flag %j with the value %j and the range %j as %s', (flag, value, range, status) => {
+])('classifies the flag %j with the value %j and the range %j as %s', (flag, value, range, status) => {
   expect(parseSmartReport({ verified: [{ name: 'x', flag, value, range }] })[0]!.status).toBe(status)
 })
 

@@ -2,7 +2,7 @@ import type { VitalStatus } from './types'
 
 export const isOutOfRange = ({ status }: { status: string }): boolean => status === 'high' || status === 'low'
 
-/** Goes by whole words where a part of one would mislead: "Yellow" is not low, and "Abnormal" is not normal. */
+/** Matches whole words where a substring would mislead: "Yellow" is not low, and "Abnormal" is not normal. */
 export function statusFromFlag(flag: string | null | undefined): VitalStatus {
   const words = (flag ?? '')
     .replace(/([a-z])([A-Z])/g, '$1 $2')
@@ -32,7 +32,7 @@ const AT_LEAST = new RegExp(String.raw`(?:>=?|above)\s*${NUMBER}`)
 /** A blood pressure, a titre or a span such as 4-6: its first number alone says nothing. */
 const TWO_NUMBERS = /^\s*-?[\d.]+\s*[/:–-]\s*\d/
 
-/** Judges a value such as "12.5 mg" by a range such as "12 - 16", "< 5" or "above 40". */
+/** Classifies a value such as "12.5 mg" by a range such as "12 - 16", "< 5" or "above 40". */
 export function statusFromRange(valueText: string, rangeText: string): VitalStatus {
   const [plain, range] = [valueText.replaceAll(',', ''), rangeText.toLowerCase().replaceAll(',', '')]
   const value = Number.parseFloat(plain)

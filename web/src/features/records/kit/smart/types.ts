@@ -45,7 +45,7 @@ export interface SmartTable {
   rows: SmartTableRow[]
 }
 
-/** One vital on its way into a note. */
+/** One vital being copied into a note. */
 export interface CopiedVitalRow {
   name: string
   value: string
@@ -56,7 +56,7 @@ export interface CopiedVitalRow {
   nalvoId?: string
   date?: string
   source: 'grid' | 'history'
-  /** Further readings, after the one above. */
+  /** Additional readings, after the one above. */
   readings?: { value: string; unit: string; date: string }[]
 }
 

@@ -8,7 +8,10 @@ export function anchorBelow(button: Element): CopyAnchor {
   return { x: left + width / 2, y: bottom }
 }
 
-/** Hands text to the host by whichever callback it gave. `copy` answers whether it was taken, and may fail. */
+/**
+ * Passes text to whichever copy callback the host provided. `copy` returns whether it was accepted, and may
+ * throw.
+ */
 export function useCopyToNote() {
   const { onCopyToNote, onCopyVitalsToNote, hasCopyToNote } = useSmartRecordsActions()
   const [isCopying, setCopying] = useState(false)

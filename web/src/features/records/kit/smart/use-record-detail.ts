@@ -53,7 +53,7 @@ const entries = new Set<Entry>()
 const isFresh = ({ client, storedAt }: Entry) =>
   client === currentRecordsClient() && Date.now() - storedAt < FRESH_MS
 
-/** An entry's object URLs hold whole files in memory, so they go with it. */
+/** An entry's object URLs hold whole files in memory, so they are revoked with it. */
 function dropUnusedEntries(): void {
   for (const entry of entries) {
     if (entry.users > 0 || isFresh(entry)) continue
@@ -94,7 +94,7 @@ function hold(entry: Entry): () => void {
   dropUnusedEntries()
   return () => {
     entry.users--
-    // Later, so that the next panel of the same record can take it over.
+    // Deferred, so that the next panel of the same record can reuse it.
     setTimeout(dropUnusedEntries, FRESH_MS)
   }
 }

@@ -14,7 +14,7 @@ export const LoadFailed = () => <PanelMessage>Couldn't load this document.</Pane
 const COPIED_MS = 1500
 
 export function InsecureLinkNotice({ url }: { url: string }) {
-  // A new object for every copy, so that each starts the timer anew.
+  // A new object for every copy, so that each restarts the timer.
   const [copied, setCopied] = useState<object | null>(null)
   useEffect(() => {
     const timer = copied ? setTimeout(() => setCopied(null), COPIED_MS) : undefined

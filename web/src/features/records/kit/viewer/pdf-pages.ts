@@ -85,7 +85,7 @@ async function drawPage(page: PDFPageProxy, baseWidth: number) {
   return { image, width, height }
 }
 
-/** Draws the pages one after the other. After an abort nothing more is handed over. */
+/** Renders the pages in order. No more pages are delivered after an abort. */
 export async function renderPdfPages(
   { url, baseWidth, signal }: { url: string; baseWidth: number; signal: AbortSignal },
   onPage: (page: PdfPageImage) => void,

@@ -7,7 +7,7 @@ import { loadRenderer, renderPdfPages, type PdfPageImage } from './pdf-pages'
 
 export interface PageInfo {
   current: number
-  /** The pages drawn so far. */
+  /** The pages rendered so far. */
   total: number
 }
 
@@ -28,7 +28,7 @@ interface PdfViewerProps {
 /** Around and between the pages, at scale 1. */
 const GAP = 12
 
-/** A PDF as a stack of page images, each shown as soon as it is drawn. Zooming only scales them. */
+/** A PDF as a stack of page images, each shown as soon as it is rendered. Zooming only scales them. */
 export function PdfViewer(props: PdfViewerProps) {
   return <PdfDocument key={`${props.baseWidth}:${props.url}`} {...props} />
 }
@@ -38,7 +38,7 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
   const isRendererLoading = useLoad('renderer', loadRenderer).status === 'loading'
   const [current, setCurrent] = useState(1)
   const area = useRef<HTMLDivElement>(null)
-  // While gliding to a page, the pages passed on the way are not current.
+  // During a smooth scroll to a page, the pages passed on the way don't become current.
   const isGliding = useRef(false)
 
   useEffect(() => onStatusChange(status), [status, onStatusChange])
@@ -57,7 +57,7 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
     },
   }))
 
-  // Zooming keeps the place in the document.
+  // Zooming keeps the scroll position in the document.
   const place = useRef(0)
   useLayoutEffect(() => {
     if (area.current) area.current.scrollTop = place.current * scale

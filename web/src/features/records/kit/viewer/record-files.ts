@@ -1,4 +1,4 @@
-/** Loads a record's file for showing, copying and saving. An error page is never taken for the file. */
+/** Loads a record's file for showing, copying and saving. An error page is never mistaken for the file. */
 import DOMPurify from 'dompurify'
 import { getPlatform, saveBlob } from '@/core/platform'
 import { fetchRecordFile } from '../../client'
@@ -7,7 +7,10 @@ import type { PreviewFile } from '../smart/types'
 const OUTSIDE_LINK = /^\s*(https?|mailto):/i
 const RELEASE_AFTER_MS = 120_000
 
-/** Removes whatever could run or submit, and links that are not http, https or mailto. Answers whether it did. */
+/**
+ * Removes whatever could run or submit, and links that are not http, https or mailto. Returns whether
+ * anything was removed.
+ */
 export function cleanRecordHtml({ documentElement: root }: Document): boolean {
   const before = root.outerHTML
   DOMPurify.sanitize(root, { IN_PLACE: true, WHOLE_DOCUMENT: true, FORBID_TAGS: ['form'] })
@@ -17,9 +20,9 @@ export function cleanRecordHtml({ documentElement: root }: Document): boolean {
 }
 
 interface RecordHtml {
-  /** Cleaned, and inert. */
+  /** Sanitised, and inert. */
   document: Document
-  /** For a sandboxed frame: the file as it came, unless cleaning has changed it. */
+  /** For a sandboxed frame: the original file, unless sanitising changed it. */
   markup: string
 }
 
@@ -39,7 +42,10 @@ function temporaryUrl(blob: Blob): string {
   return url
 }
 
-/** In the system's browser: this page may be recording, and must never navigate. Answers whether it could. */
+/**
+ * Opens in the system's browser: this page may be recording, and must never navigate. Returns whether it
+ * succeeded.
+ */
 export async function openOutside(url: string): Promise<boolean> {
   const { system } = getPlatform()
   if (!system || !/^https?:/i.test(url)) return false

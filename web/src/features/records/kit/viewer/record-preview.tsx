@@ -67,7 +67,7 @@ export function RecordFileActions({
     setCopying(true)
     try {
       const { body } = (await loadRecordHtml(url)).document
-      // A style sheet is text too, to whatever turns this markup into a note.
+      // The converter that turns this markup into a note would treat a style sheet as text.
       for (const sheet of body.querySelectorAll('style')) sheet.remove()
       if (body.textContent.trim()) await copy(body.innerHTML.trim(), { x: left, y: bottom })
     } catch {

@@ -51,7 +51,7 @@ export function RecordPanel({ recordId, caseId, onBack }: RecordPanelProps) {
     onBack,
     onViewOriginal:
       detail.files.length > 0 ? () => openOriginal(recordId, 'smart', undefined, caseId) : undefined,
-    // The service takes a structured record as a visit, under the record's own id.
+    // The service attaches a structured record as a visit, under the record's own id.
     onAttach: attachToContext && ((name: string) => attachToContext(recordId, name, recordId)),
   }
   if (renderNote)

@@ -17,7 +17,7 @@ import type { ViewActions } from '../view-props'
 import { CopySectionsFooter } from './copy-sections-footer'
 
 interface SectionPanelProps extends RecordOrigin, Pick<PanelProps, 'title' | 'onBack' | 'onViewOriginal'> {
-  /** Gets the name under which the record is attached. */
+  /** Receives the name under which the record is attached. */
   onAttach?: (name: string) => void
 }
 
@@ -87,7 +87,7 @@ interface ScribeDocumentPanelProps
   renderDocument: (request: ScribeDocumentRequest) => ReactNode
 }
 
-/** The host draws the note and keeps its selection; this panel puts the header and the footer around it. */
+/** The host renders the note and keeps its selection; this panel puts the header and the footer around it. */
 export function ScribeDocumentPanel(props: ScribeDocumentPanelProps) {
   const { recordId, date, typeCode, source, renderDocument, onUnavailable, onAttach, ...panel } = props
   const [copyState, setCopyState] = useState<RecordCopyState | null>(null)

@@ -21,7 +21,7 @@ export const SectionCard = memo(function SectionCard({ section, selected, onTogg
     if (!isClickOnControl(event) && !window.getSelection()?.toString()) onToggle?.(key)
   }
   return (
-    // The checkbox is the way for the keyboard.
+    // Keyboard users select with the checkbox.
     <div
       role="presentation"
       onClick={toggleByClick}
@@ -50,7 +50,7 @@ const COPIED_MS = 1500
 
 function CopySectionButton({ section }: { section: PrescriptionSection }) {
   const clipboard = useClipboard()
-  // A count, so that another copy restarts the time.
+  // A count, so that another copy restarts the timer.
   const [copies, setCopies] = useState(0)
   useEffect(() => {
     if (copies === 0) return undefined

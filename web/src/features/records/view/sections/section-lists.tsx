@@ -1,4 +1,4 @@
-// Items have no ids, and a section never changes while it is shown, so their places are their keys.
+// Items have no ids, and a section never changes while it is shown, so they are keyed by index.
 import { Fragment } from 'react'
 import type { HistoryGroup, ListEntry, ListPayload, SectionField } from '../../fhir'
 import { Tooltip, Typography } from '../../kit'

@@ -63,7 +63,7 @@ function toFilters({ preset, types, ...days }: Draft): PopoverFilters {
   }
 }
 
-/** The filter button. Nothing in its popover counts before "Apply". */
+/** The filter button. Changes in its popover take effect only on "Apply". */
 export const FilterPopover = memo(function FilterPopover() {
   const [isOpen, setOpen] = useState(false)
   const isApplied = useRecordsStore(({ filters }) => hasPopoverFilters(filters))

@@ -53,7 +53,7 @@ export function RecordsSidebar({ isRefreshing, onRefresh, ...selection }: Record
         />
       </div>
       <div hidden={isCollapsed} className="flex min-h-0 flex-1 flex-col">
-        {/* Its room is kept, or the rows would move under the pointer as the search box loses the focus. */}
+        {/* Its space is reserved, or the rows would move under the pointer as the search box loses the focus. */}
         <Typography variant="hint" role="status" className="-mt-1 h-4 px-3">
           {note}
         </Typography>

@@ -1,4 +1,4 @@
-// From the store's collection to the sidebar's lines.
+// Converts the store's collection to the sidebar's rows.
 import type { CollectionGroup, CollectionItem } from '../../client'
 
 type LabelOf = (typeCode: string) => string

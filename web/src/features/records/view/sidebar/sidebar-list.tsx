@@ -14,7 +14,7 @@ export interface SidebarSelection {
 interface SidebarListProps extends SidebarSelection {
   rows: SidebarRow[]
   search: string
-  /** Stands for the search and the filter. When it changes, the list starts from its top. */
+  /** Identifies the search and the filter. When it changes, the list scrolls back to the top. */
   query: string
 }
 
@@ -77,7 +77,7 @@ export function SidebarList({
           </section>
         ))}
         {rows.length > limit ? (
-          // A new one for each limit: an observer says nothing more while its target stays in view.
+          // A new one for each limit: an observer does not fire again while its target stays in view.
           <Sentinel key={limit} list={list} onVisible={grow} />
         ) : (
           <Typography variant="hint" as="p" className="pt-1 pb-4 text-center">

@@ -64,7 +64,7 @@ export const RecordRow = memo(function RecordRow(props: RecordRowProps) {
 interface RowButtonProps extends RowState {
   title: string
   leading: ReactNode
-  /** Stands after the title. */
+  /** Shown after the title. */
   mark?: ReactNode
   disabled?: boolean
   onClick: () => void

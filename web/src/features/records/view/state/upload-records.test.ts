@@ -3,7 +3,7 @@ import { createRecordsViewStore } from '../../kit'
 import { fakeClient } from '../view.testing'
 import { uploadRecords } from './upload-records'
 
-it('sends five files a call, skips one of an unknown type, and reports each outcome', async () => {
+it('sends five files per call, skips one of an unknown type, and reports each outcome', async () => {
   const { addDocument } = fakeClient()
   const store = createRecordsViewStore('b1', 'p1')
   addDocument

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef } from 'react'
 import { useRecordsStore, useSdk } from '../../kit'
 import { buildSidebarRows, type SidebarRow } from '../sidebar/rows'
 
-/** Hands over the sidebar's first row, once, as soon as there is one. */
+/** Calls `open` with the sidebar's first row, once, as soon as there is one. */
 export function useAutoOpen(open: (first: SidebarRow) => void): void {
   const { store, labelOf } = useSdk()
   const isReady = useRecordsStore(

@@ -9,7 +9,7 @@ import { LOAD_FAILED } from './use-record-loader'
 class CollectionLoader {
   private readonly scope: PatientScope
   private readonly store: RecordsViewStore
-  /** These count the requests of each kind. An answer to any but the last is dropped. */
+  /** Request counters, one per kind. A response to any but the latest request is dropped. */
   private latestLoad = 0
   private latestRegroup = 0
 
@@ -18,7 +18,7 @@ class CollectionLoader {
     this.store = store
   }
 
-  /** Loads, and follows the cache and the filter until the returned function is called. */
+  /** Loads, and subscribes to the cache and the filter until the returned function is called. */
   start(): () => void {
     void this.load()
     const subscriptions = [
@@ -52,7 +52,7 @@ class CollectionLoader {
       const filter = toCollectionFilter(filters)
       show(await getRecordsClient().groupCollectionItems({ ...this.scope, filter, onStale }), 'fresh')
     } catch (error) {
-      // The records may have come although the care contexts have not.
+      // The records may have loaded even though the care contexts have not.
       if (load === this.latestLoad) await this.regroup()
       if (load === this.latestLoad) collection.setError(messageOf(error, LOAD_FAILED))
     }

@@ -19,7 +19,7 @@ class RecordLoader {
   private readonly source: Source
   private labelOf: SdkContextValue['labelOf'] | undefined
   private shown: MedicalRecord[] | undefined
-  /** Counts the loads. An answer to any but the last is dropped. */
+  /** Counts the loads. A response to any but the latest is dropped. */
   private latest = 0
   private isStopped = false
 
@@ -27,7 +27,7 @@ class RecordLoader {
     this.source = source
   }
 
-  /** Loads, and follows the cache until the returned function is called. */
+  /** Loads, and subscribes to the cache until the returned function is called. */
   start(): () => void {
     this.isStopped = false
     void this.load()
@@ -61,14 +61,14 @@ class RecordLoader {
     }
   }
 
-  /** Has the service gather the patient's records from their sources again. */
+  /** Asks the service to gather the patient's records from their sources again. */
   async refresh(): Promise<void> {
     const load = ++this.latest
     let isFresh = false
     this.slice.setStatus('loading')
     try {
       isFresh = (await getRecordsClient().refreshDocumentSource(this.scope)).length > 0
-      // That answer lacks the linked patients' records; the cache has them all.
+      // That response lacks the linked patients' records; the cache has them all.
       await this.reread(getRecordsClient())
     } catch {
       // The list stays as it is.

@@ -3,7 +3,7 @@ import { useLatest } from '@/core/ui'
 import type { SmartRecordsViewProps, ViewActions } from '../view-props'
 import type { Navigation } from './use-view-stack'
 
-/** Calls the host's latest callbacks, and changes only when one of them comes or goes. */
+/** Calls the host's latest callbacks, and changes only when one of them is added or removed. */
 export function useViewActions(
   props: SmartRecordsViewProps,
   navigation: Navigation,

@@ -14,7 +14,7 @@ import {
 
 export const RECENT_COUNT = 3
 const TREND_FETCH_CONCURRENCY = 6
-/** A row must stay drawn this long before its trend is fetched, so that a fast scroll fetches nothing. */
+/** A row must stay rendered this long before its trend is fetched, so that a fast scroll fetches nothing. */
 const SETTLE_MS = 200
 
 export type Trend = readonly (TrendReading | null)[]
@@ -35,7 +35,7 @@ function fetchVitalTrend(parameterId: string, bid: string, patientId: string, un
     inTurn(async () => {
       const answer = await clientUnlessReset().getParameterTrend({ parameterId, bid, patientId })
       const trend = trendToCells(answer, unit, RECENT_COUNT)
-      // After a sign-out nothing of the patient may go back into the cache.
+      // After a sign-out no patient data may be written back to the cache.
       clientUnlessReset()
       writeVitalTrend(bid, patientId, parameterId, trend)
       return trend
@@ -63,7 +63,7 @@ export class VitalTrends {
     return this.states.get(nalvoId)
   }
 
-  /** Asks for the trends of the rows that are drawn now, and drops what has not started for the others. */
+  /** Requests the trends of the rows that are rendered now, and drops the other rows' queued requests. */
   follow(rows: readonly SmartTableRow[]): void {
     for (const [id, timer] of this.timers) {
       if (rows.some(({ nalvoId }) => nalvoId === id)) continue
@@ -84,7 +84,9 @@ export class VitalTrends {
     this.changed.emit()
   }
 
-  /** The rows with their recent readings after the latest, also rows that were never scrolled into view. */
+  /**
+   * The rows with their recent readings after the latest, including rows that were never scrolled into view.
+   */
   complete(rows: readonly SmartTableRow[]): Promise<SmartTableRow[]> {
     return Promise.all(
       rows.map(async (row) => {
@@ -96,7 +98,7 @@ export class VitalTrends {
     )
   }
 
-  /** After a failure the row is tried again when the drawn rows change. */
+  /** After a failure the row is retried when the rendered rows change. */
   private async fetch(id: string, unit: string): Promise<Trend | null> {
     clearTimeout(this.timers.get(id))
     this.timers.delete(id)
@@ -108,7 +110,7 @@ export class VitalTrends {
   }
 }
 
-/** Asked for under the record's own patient, who may be a linked one. */
+/** Requested under the record's own patient, who may be a linked one. */
 export function useVitalTrends(recordId: string): VitalTrends {
   const { bid } = useSdk()
   const patientId = useRecordPatientId(recordId)
@@ -117,6 +119,6 @@ export function useVitalTrends(recordId: string): VitalTrends {
   return trends
 }
 
-/** Each row follows its own trend, so that an answer redraws one row. */
+/** Each row subscribes to its own trend, so that a response re-renders one row. */
 export const useTrendOf = (trends: VitalTrends, row: SmartTableRow) =>
   useSyncExternalStore(trends.subscribe, () => trends.stateOf(row))

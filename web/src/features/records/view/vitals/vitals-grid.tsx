@@ -18,7 +18,7 @@ function gridStyle(hasTrends: boolean): CSSProperties {
   return { '--columns': columns, minWidth: 160 + readings * 80 + 40 } as CSSProperties
 }
 
-/** Draws only the rows in view, and fetches only their trends. */
+/** Renders only the rows in view, and fetches only their trends. */
 export function VitalsGrid({ rows, selected, ...shared }: VitalsGridProps) {
   const { trends, hasTrends } = shared
   const scroller = useRef<HTMLDivElement>(null)
@@ -29,7 +29,7 @@ export function VitalsGrid({ rows, selected, ...shared }: VitalsGridProps) {
     estimateSize: () => ROW_HEIGHT,
     overscan: OVERSCAN,
     initialRect: { width: 0, height: ROW_HEIGHT },
-    // Behind another tab everything measures 0, which would draw all rows at once.
+    // Behind another tab everything measures 0, which would render all rows at once.
     observeElementRect: (instance, report) =>
       observeElementRect(instance, (rect) => rect.width + rect.height > 0 && report(rect)),
     measureElement: (row, entry, instance) =>

@@ -80,7 +80,7 @@ function Enrolment(props: { sessionId: string; onClose: () => void }) {
       })
     } catch (error) {
       report(error)
-      // An error from the frame is no instance of this page's Error.
+      // An error from the frame is not an instance of this page's Error.
       setStartFailure((error as Partial<Error> | null)?.message || String(error))
     }
   }

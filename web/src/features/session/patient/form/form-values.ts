@@ -10,7 +10,7 @@ export const GENDER_OPTIONS = [
 
 export type Gender = (typeof GENDER_OPTIONS)[number]['value']
 
-/** What the form saves. */
+/** The values that the form saves. */
 export interface PatientFormValues {
   username: string
   age: number
@@ -21,7 +21,7 @@ export interface PatientFormValues {
   ccd?: string
 }
 
-/** What the form's fields hold. */
+/** The raw contents of the form's fields. */
 export interface PatientDraft {
   name: string
   age: string

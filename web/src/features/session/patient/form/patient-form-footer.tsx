@@ -55,7 +55,7 @@ export function PatientFormFooter(props: PatientFormFooterProps) {
   )
 }
 
-/** A disabled button gets no pointer events, so the hint hangs on a wrapper. */
+/** A disabled button gets no pointer events, so the hint is attached to a wrapper. */
 function HintedButton({ hint, ...button }: ButtonProps & { hint: string }) {
   return (
     <Hint text={hint}>

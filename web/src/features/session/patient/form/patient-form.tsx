@@ -19,7 +19,7 @@ import { PatientFormFooter } from './patient-form-footer'
 interface PatientFormProps {
   /** The name that a new patient starts with. */
   searchValue: string
-  /** Read once: give the form a new key to start from another. */
+  /** Read once: give the form a new key to reset it. */
   initialPatient: SessionPatient | null
   isSaving?: boolean
   canStartRecording?: boolean

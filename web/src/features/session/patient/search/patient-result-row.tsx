@@ -29,7 +29,7 @@ export function ResultOption({
       id={optionId(index)}
       tabIndex={-1}
       aria-selected={isActive}
-      // Not on enter: scrolling by keyboard moves rows under a resting pointer.
+      // Not on mouse enter: scrolling by keyboard moves rows under a resting pointer.
       onMouseMove={() => onHover(index)}
       onMouseDown={(event) => event.preventDefault()}
       className="flex w-full items-center gap-2.5 rounded-sm px-2 py-1.5 text-left aria-selected:bg-ink/10"

@@ -12,7 +12,7 @@ interface PatientSearchResultsProps {
   isSearching: boolean
   isShowingRecent: boolean
   hasSearchError: boolean
-  /** Counts the patients first, then the two actions. */
+  /** An index into the patients followed by the two actions. */
   activeIndex: number
   onActiveIndexChange: (index: number) => void
   onSelect: (patient: SessionPatient) => void

@@ -30,7 +30,7 @@ async function readRecentPatients(): Promise<SessionPatient[] | null> {
   })
   return patients.map((patient) => {
     const { uhid, mobile, ccd, age } = current.find(({ oid }) => oid === patient.oid) ?? {}
-    // Without its dial code a foreign number would be taken for an Indian one.
+    // Without its dial code a foreign number would be mistaken for an Indian one.
     return { ...patient, uhid, ccd, mobile: mobile || patient.mobile, age: age || patient.age }
   })
 }

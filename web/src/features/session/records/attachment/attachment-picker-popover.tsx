@@ -60,7 +60,7 @@ function RecentRecords(
       createRecordsClient().listDocuments({ bid, patientId, preferenceType: 'HTML', limit: OFFERED }),
     gcTime: 0,
     retry: false,
-    // The client answers from its own cache when offline.
+    // The client reads from its own cache when offline.
     networkMode: 'always',
   })
   if (!records)

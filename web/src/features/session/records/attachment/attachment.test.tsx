@@ -19,7 +19,7 @@ it('refuses a wrong type and a file over 10 MB, and attaches nothing that is onl
   expect(await uploadAttachment(file('application/pdf', 1), owner)).toBe('Upload failed')
 })
 
-it('offers no upload where the business denies it, and tells a failed list from an empty one', async () => {
+it('offers no upload where the business denies it, and distinguishes a failed list from an empty one', async () => {
   const services = await connectStandIns()
   services.fail({ path: '/configuration/', status: 200, body: { denial_list: ['UPLOAD_MEDICAL_RECORDS'] } })
   services.fail({ path: '/mr/', status: 400 })

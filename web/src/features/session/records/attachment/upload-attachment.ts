@@ -4,7 +4,7 @@ import type { ContextAttachment } from '../../context/context-links'
 export const ACCEPTED_FILES = '.pdf,.jpg,.jpeg,.png,application/pdf,image/jpeg,image/png'
 const MAX_BYTES = 10 * 1024 * 1024
 
-/** Files the upload among the patient's records. Resolves to the attachment, or to the error text to show. */
+/** Uploads the file to the patient's records. Resolves to the attachment, or to the error text to show. */
 export async function uploadAttachment(
   file: File,
   owner: { bid: string; patientId: string },

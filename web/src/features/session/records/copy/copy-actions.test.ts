@@ -47,7 +47,7 @@ beforeEach(async () => {
   await type('Typed')
 })
 
-it('adds to both forms after a running save, withdraws the published note and opens it', async () => {
+it('adds to the JSON and the markdown after a running save, unpublishes the note and opens it', async () => {
   useAppStore
     .getState()
     .setSessionV2Document(sessionId, documentId, { publish: { emr_webhook: { status: 'success' } } })
@@ -63,7 +63,7 @@ it('adds to both forms after a running save, withdraws the published note and op
     .toBe('unpublished')
 })
 
-it('tells a new reading from a repeated and from a differing one', async () => {
+it('distinguishes new, repeated and conflicting readings', async () => {
   for (const value of ['13', '13', '9'])
     expect(await copyToNote(sessionId, documentId, haemoglobin(value))).toBe(true)
   expect(toasts).toEqual([
@@ -92,7 +92,7 @@ it('waits for text whose save has failed, and loses none of it', async () => {
 it.each([
   ['markdown', { method: 'PUT', path: '/' }],
   ['editor document', { method: 'POST', path: '/documents' }],
-])('adds a copy once to each form when the first write of the %s fails', async (_form, request) => {
+])('adds a copy once to each format when the first write of the %s fails', async (_form, request) => {
   services.fail({ ...request, status: 400 })
   expect(await copyToNote(sessionId, documentId, haemoglobin('13'))).toBe(false)
   services.clearFaults()
@@ -101,7 +101,7 @@ it.each([
   expect(markdownWrites().at(-1)).toBe('Typed\n\n**Haemoglobin**: 13 g/dL')
 })
 
-it('says so when the new note cannot be created', async () => {
+it('shows an error when the new note cannot be created', async () => {
   services.fail({ method: 'POST', path: '/documents', status: 400 })
   expect([await copyToNewNote(sessionId, textCopy('Letter')), toasts]).toEqual([false, [FAILED]])
 })

@@ -1,4 +1,5 @@
-// Carries out a copy, tells the doctor how it went and opens its target. Each resolves to whether the target has it.
+// Each action performs a copy, reports the outcome and opens the target. It resolves to whether the target
+// now has the content.
 import type { JSONContent } from '@tiptap/core'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'

@@ -13,7 +13,7 @@ import { toCopiedSection, toLabResultInput } from './prepare-copy'
 /** A copy that waits for the doctor to choose its target. */
 export interface PendingCopy {
   copy: Copy
-  /** The notes on offer. */
+  /** The notes to choose from. */
   notes: SessionDocument[]
   anchor: CopyAnchor | undefined
   settle: (isCopied: boolean) => void
@@ -34,7 +34,7 @@ export function createCopyFlow(sessionId: string) {
     state.setState({ pending: null, isInFlight: false })
   }
 
-  /** A copy that has begun runs to its end. */
+  /** A copy that has started is not cancelled. */
   function close(): void {
     if (!state.getState().isInFlight) finish(false)
   }

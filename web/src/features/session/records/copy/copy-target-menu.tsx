@@ -106,7 +106,7 @@ export function CopyTargetMenu(props: CopyTargetMenuProps) {
         />
       </DropdownMenuTrigger>
       <DropdownMenuContent
-        // Mounted anew for each step, so that it takes the focus that the removed item had.
+        // Remounted for each step, so that it takes the focus that the removed item had.
         key={chosenNote?.document_id}
         aria-labelledby={undefined}
         aria-label={chosenNote ? 'Choose where to paste' : 'Choose a note'}
@@ -123,7 +123,7 @@ export function CopyTargetMenu(props: CopyTargetMenuProps) {
 /** The menu has no trigger of its own, so the focus goes back to the button that started the copy. */
 function useFocusReturn(): void {
   const [opener] = useState(() => document.activeElement as HTMLElement | null)
-  // Later, because that button is disabled until the copy has settled.
+  // Deferred, because that button is disabled until the copy has settled.
   useEffect(
     () => () => void setTimeout(() => document.activeElement === document.body && opener?.focus(), 50),
     [opener],

@@ -32,7 +32,7 @@ async function saveUnsavedText(sessionId: string, documentId: string): Promise<b
   return !failed || documentSaveQueue(failed)
 }
 
-/** Null if either form can't be read. */
+/** Null if either the JSON or the markdown can't be read. */
 async function readBothForms(sessionId: string, documentId: string) {
   const { content: known, get_url } = sessionDocumentOf(sessionOf(sessionId), documentId) ?? {}
   const [content, markdown] = await Promise.all([
@@ -50,7 +50,7 @@ async function readBothForms(sessionId: string, documentId: string) {
   return { blocks, markdown: text }
 }
 
-/** Tells later whether the doctor has typed into the document since. */
+/** The returned function tells whether the doctor has typed into the document since this call. */
 function watchForEdits(sessionId: string, documentId: string): () => boolean {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()
   const before = editor && editorMarkdown(editor)
@@ -66,7 +66,7 @@ interface MergeRequest {
   merge: (existing: JSONContent[]) => CopyMergeResult
 }
 
-/** Adds to a stored document. It never writes back less than the document holds: in doubt it fails. */
+/** Adds to a stored document. It never writes back less than the document holds: when in doubt, it fails. */
 export async function mergeIntoDocument({
   sessionId,
   documentId,
@@ -90,7 +90,7 @@ export async function mergeIntoDocument({
     const parts = position === 'top' ? [block, stored.markdown] : [stored.markdown, block]
     const markdown = parts.filter((part) => part.trim()).join('\n\n')
     const isSaved = await saveMarkdownThenJson({ sessionId, documentId, json, markdown }, () => {
-      // What was published is no longer what the note says.
+      // The published version is now out of date.
       const { publish } = sessionDocumentOf(sessionOf(sessionId), documentId) ?? {}
       if (publish?.emr_webhook?.status === 'success') void unpublishNote(sessionId, documentId)
     })

@@ -1,4 +1,4 @@
-// From what the records view hands over to what a note takes.
+// Converts what the records view copies into what a note accepts.
 import { concurrencyLimit } from '@common/concurrency-limit.ts'
 import { toIsoDate } from '@/features/note/blocks'
 import { fieldText, recordsOf, searchLabTests } from '@/features/note/catalogue'
@@ -37,7 +37,7 @@ export const toLabResultInput = ({ status, ...row }: CopiedVitalRow): LabResultI
 
 const SEARCHES_AT_ONCE = 6
 
-/** Gives each reading the units that the catalogue has for it. A failed search changes nothing. */
+/** Adds the catalogue's units to each reading. A failed search changes nothing. */
 export async function enrichLabUnits(
   rows: LabResultInput[],
   userOid: string | undefined,

@@ -27,7 +27,7 @@ const rowsOf = ([section]: JSONContent[]) =>
   blocksToPayload(section!.attrs!.kind as string, section!.content).rows as Record<string, string>[]
 
 describe('sections', () => {
-  it('makes a valid note of a whole prescription, to which a second copy adds nothing', () => {
+  it('builds a valid note from a whole prescription, and a second copy adds nothing', () => {
     const { sections } = fhirBundleToSections(samplePrescription(new Date()))
     const blocks = sections.map(toCopiedSection).map(sectionToBlock)
     const first = copy([paragraph('Mine')], ...blocks)
@@ -79,7 +79,7 @@ describe('sections', () => {
     ])
   })
 
-  it('keeps the flag of one lab value off another value', () => {
+  it('never puts the flag of one lab value on another value', () => {
     const own = table('LAB_RESULTS', { test_name: 'Potassium', value: '4.2' })
     const incoming = table('LAB_RESULTS', { test_name: 'Potassium', value: '6.1', out_of_range: 'High' })
     const rows = rowsOf(copy([own], incoming).mergedContent)

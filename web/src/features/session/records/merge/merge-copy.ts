@@ -19,7 +19,7 @@ export type Copy =
   | { kind: 'html' | 'text'; text: string }
 
 export interface CopyMergeResult {
-  /** "conflict": the readings were there with other values. "present" and "empty" change nothing. */
+  /** "conflict": the readings already existed with other values. "present" and "empty" change nothing. */
   outcome: 'copied' | 'conflict' | 'present' | 'empty'
   /** The note's new top-level nodes. */
   mergedContent: JSONContent[]

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { cellText } from '@/features/note/blocks'
 
-/** Copies are recognised whatever their letter case and spacing. */
+/** Duplicates are detected regardless of case and spacing. */
 export const normalised = (value: unknown): string =>
   cellText(value).replace(/\s+/g, ' ').trim().toLowerCase()
 

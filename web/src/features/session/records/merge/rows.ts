@@ -1,4 +1,4 @@
-// Which rows of a copy a table or list already has, and what they can add to its rows.
+// Finds the copied rows that a table or list already has, and what they can add to the existing rows.
 import type { JSONContent } from '@tiptap/core'
 import { configByRowName, recordOrEmpty, vitalTableConfig, type TableConfig } from '@/features/note/blocks'
 import { childrenOf, normalised, textOf } from './nodes'
@@ -36,7 +36,7 @@ function copyRowKey(row: JSONContent): string {
   return row.type === 'listItem' ? keyed('text', normalised(textOf(row))) : ''
 }
 
-/** What a row says, by the name of each filled cell. */
+/** A row's non-empty cells, by name. */
 function cellsOf(row: JSONContent): Map<string, string> {
   const config = row.type === 'vitalRow' ? vitalTableConfig : configByRowName(row.type)
   const cells: [string, string][] = []
@@ -120,8 +120,8 @@ export interface RowMergeResult {
 }
 
 /**
- * An incoming row fills or repeats the target's row with its key. Several rows with one key, such as the steps of a
- * taper, are different statements: each is new unless a row of the target says the same.
+ * An incoming row fills in or duplicates the target's row with the same key. Several rows with one key, such
+ * as the steps of a taper, are distinct: each is new unless a row of the target has the same content.
  */
 export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): RowMergeResult {
   const existingRows = [...childrenOf(target)]

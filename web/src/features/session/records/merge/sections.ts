@@ -26,7 +26,7 @@ const withChildren = (node: JSONContent, content: JSONContent[]): JSONContent =>
 /** Markdown, because a follow-up or a table keeps its values in attributes and has no text. */
 const wording = (blocks: JSONContent[]) => normalised(blocksToMarkdown(blocks))
 
-/** Nothing for a container that has only blank rows. */
+/** Empty for a container that has only blank rows. */
 function withoutBlankRows(block: JSONContent): JSONContent[] {
   if (block.type !== GROUPS && block.type !== 'table' && !isRowContainer(block)) return [block]
   const rows =
@@ -110,7 +110,7 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
   const [first, ...trailing] = childrenOf(incoming) as [JSONContent, ...JSONContent[]]
   const blocks = childrenOf(target)
   const isSameType = ({ type }: JSONContent) => type === first.type
-  // Of several lists the last takes the new rows, unless an earlier one has them all.
+  // With several lists, the new rows go to the last, unless an earlier one already has them all.
   const merges = blocks.filter(isSameType).map((own) => ({ own, ...mergeContainer(own, first) }))
   const { own, container, additions, skipped } =
     merges.find((one) => one.container === one.own) ?? merges.at(-1)!

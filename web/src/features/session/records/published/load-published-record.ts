@@ -27,7 +27,10 @@ async function load(documentId: string): Promise<PublishedRecordResult> {
   }
 }
 
-/** A note that an earlier session published. Its outcome, a failure too, is kept for a minute. Never rejects. */
+/**
+ * Loads a note that an earlier session published. The result, even a failure, is cached for a minute. Never
+ * rejects.
+ */
 export function loadPublishedRecord(documentId: string, force = false): Promise<PublishedRecordResult> {
   for (const [id, { loadedAt }] of cache) if (Date.now() - loadedAt >= FRESH_MS) cache.delete(id)
   if (force || !cache.has(documentId))

@@ -32,7 +32,7 @@ it('wraps loose blocks in sections, also a clinical table that has no text', () 
   ])
 })
 
-it('asks once a minute for a note that is not there', async () => {
+it('requests a missing note at most once a minute', async () => {
   const services = await connectStandIns()
   configureSDK()
   for (let time = 0; time < 2; time++)
