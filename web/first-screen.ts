@@ -1,9 +1,45 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { Plugin } from 'vite'
+import type { Plugin, Rolldown } from 'vite'
 
 /** Every start leads to one of the session pages. */
 const firstPage = '/features/session/index.ts'
+
+const isFirstPage = (id: string) => id.endsWith(firstPage)
+
+/**
+ * One script each for the entry, the session page and the sidebar. By default the last two are split into some 50
+ * small files, one for each control or icon that they share with another page.
+ */
+export const firstScreenChunks: Rolldown.CodeSplittingGroup[] = [
+  { name: 'index', tags: ['$initial'], includeDependenciesRecursively: false, priority: 2 },
+  { name: 'session', test: isFirstPage, priority: 1 },
+  { name: 'sidebar', test: /\/features\/shell\/sidebar\/app-sidebar\.tsx$/ },
+]
+
+/** Fetches and compiles the session page alongside the entry, instead of after the entry has run. */
+export function preloadFirstScreen(): Plugin {
+  return {
+    name: 'preload-first-screen',
+    transformIndexHtml(_html, { path, bundle }) {
+      if (!bundle || path !== '/index.html') return []
+      const page = firstPageChunk(bundle)
+      const link = (rel: string, file: string) => ({
+        tag: 'link',
+        attrs: { rel, crossorigin: true, href: `/${file}` },
+        injectTo: 'head' as const,
+      })
+      const styles = Array.from(page.viteMetadata?.importedCss ?? [], (file) => link('stylesheet', file))
+      return [link('modulepreload', page.fileName), ...styles]
+    },
+  }
+}
+
+function firstPageChunk(bundle: Rolldown.OutputBundle): Rolldown.OutputChunk {
+  for (const file of Object.values(bundle))
+    if (file.type === 'chunk' && file.moduleIds.some(isFirstPage)) return file
+  throw new Error(`No script holds ${firstPage}`)
+}
 
 /**
  * Writes down the scripts that must load before the first screen shows: the entry, the session page, and all that
@@ -17,9 +53,7 @@ export function firstScreenReport(reportFile: string): Plugin {
     writeBundle(_options, bundle) {
       if (!bundle['index.html']) return
       const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
-      const page = chunks.find((chunk) => chunk.moduleIds.some((id) => id.endsWith(firstPage)))
-      if (!page) return this.error(`No script holds ${firstPage}`)
-      const needed = new Set([...chunks.filter((chunk) => chunk.isEntry), page])
+      const needed = new Set([...chunks.filter((chunk) => chunk.isEntry), firstPageChunk(bundle)])
       for (const { imports } of needed)
         for (const chunk of chunks) if (imports.includes(chunk.fileName)) needed.add(chunk)
       const report = Array.from(needed, ({ fileName, code, modules }) => ({

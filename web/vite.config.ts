@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
-import { firstScreenReport } from './first-screen.ts'
+import { firstScreenChunks, firstScreenReport, preloadFirstScreen } from './first-screen.ts'
 import { pageFiles } from './page-files.ts'
 import { pdfRendererFiles } from './pdf-renderer-files.ts'
 import { workerScript } from './worker-script.ts'
@@ -20,6 +20,7 @@ export default defineConfig({
     tailwindcss(),
     workerScript(),
     pdfRendererFiles(),
+    preloadFirstScreen(),
     firstScreenReport(here('../out/first-screen.json')),
     {
       // The host's web server answers a route with its file, so the one page is written under each route's name.
@@ -54,6 +55,7 @@ export default defineConfig({
     // Components only describe themselves, so those that the first page doesn't show stay out of its script.
     rolldownOptions: {
       treeshake: { moduleSideEffects: [{ test: /\/core\/ui\/[^.]+\.tsx?$/, sideEffects: false }] },
+      output: { codeSplitting: { groups: firstScreenChunks } },
     },
   },
 })

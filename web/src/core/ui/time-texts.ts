@@ -2,8 +2,14 @@ const minute = 60_000
 const hour = 60 * minute
 const day = 24 * hour
 
-const shortDate = new Intl.DateTimeFormat('en-GB', { day: 'numeric', month: 'short', year: '2-digit' })
-const clockTime = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit', hour12: true })
+const shortDate = lazyFormat('en-GB', { day: 'numeric', month: 'short', year: '2-digit' })
+const clockTime = lazyFormat('en-US', { hour: 'numeric', minute: '2-digit', hour12: true })
+
+/** Creating a formatter loads locale data, which the first paint should not wait for. */
+function lazyFormat(locale: string, options: Intl.DateTimeFormatOptions): (date: Date | number) => string {
+  let formatter: Intl.DateTimeFormat | undefined
+  return (date) => (formatter ??= new Intl.DateTimeFormat(locale, options)).format(date)
+}
 
 /** Epoch seconds (a number or its text) or a date text, as the services send either. */
 type TimeInput = string | number
@@ -36,16 +42,16 @@ export function formatDateTime(time: TimeInput): { date: string; time: string; r
   const date = toDate(time)
   if (!date) return { date: '', time: '', relativeTime: '' }
   return {
-    date: shortDate.format(date),
+    date: shortDate(date),
     // Newer locale data puts a narrow blank before AM and PM.
-    time: clockTime.format(date).replace(/\s/g, ' '),
+    time: clockTime(date).replace(/\s/g, ' '),
     relativeTime: formatRelativeTime(time),
   }
 }
 
 /** "Today" or "Yesterday" for a date as `formatDateTime` gives it. */
 export function dayLabel(date: string): 'Today' | 'Yesterday' | null {
-  if (date === shortDate.format(Date.now())) return 'Today'
-  if (date === shortDate.format(Date.now() - day)) return 'Yesterday'
+  if (date === shortDate(Date.now())) return 'Today'
+  if (date === shortDate(Date.now() - day)) return 'Yesterday'
   return null
 }

@@ -1,3 +1,4 @@
+import { timeZoneName } from '@common/time-zone.ts'
 import { errorText, messageOf } from '@common/error-text.ts'
 import { isRecord } from '@common/is-record.ts'
 import { retry } from '@common/retry.ts'
@@ -51,7 +52,7 @@ export class HttpClient {
     this.maxRetries = options.maxRetries || DEFAULT_MAX_RETRIES
     this.headers = {
       'Content-Type': 'application/json',
-      'X-Timezone': Intl.DateTimeFormat().resolvedOptions().timeZone ?? '',
+      'X-Timezone': timeZoneName() ?? '',
       'x-channel': DEFAULT_CHANNEL,
       ...options.headers,
       ...(options.authorization && { Authorization: options.authorization }),

@@ -1,3 +1,4 @@
+import { timeZoneName } from '@common/time-zone.ts'
 interface ConnectionInfo {
   effectiveType?: string
   rtt?: number
@@ -16,7 +17,7 @@ export function collectSystemInfo() {
   return {
     platform: platform || NOT_AVAILABLE,
     language: language || NOT_AVAILABLE,
-    timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone || '',
+    timeZone: timeZoneName() ?? '',
     ...(hardwareConcurrency ? { hardwareConcurrency } : {}),
     ...(deviceMemory ? { deviceMemory } : {}),
     ...(connection && {
