@@ -3,6 +3,8 @@ import { defineConfig } from 'vitest/config'
 
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 
+const setupFiles = [here('./dev/block-dev-ports.ts')]
+
 export default defineConfig({
   test: {
     silent: 'passed-only',
@@ -14,6 +16,7 @@ export default defineConfig({
         test: {
           name: 'host',
           environment: 'node',
+          setupFiles,
           include: ['common/**/*.test.ts', 'host/**/*.test.ts', 'renderer/**/*.test.ts', 'dev/**/*.test.ts'],
         },
       },
@@ -29,6 +32,7 @@ export default defineConfig({
         test: {
           name: 'web',
           environment: 'happy-dom',
+          setupFiles,
           include: ['web/src/**/*.test.{ts,tsx}'],
           // Tests that open a fresh page load its modules themselves, which takes seconds on a busy machine
           testTimeout: 30_000,

@@ -19,6 +19,7 @@ const atLimit: Partial<SessionContent> = {
 beforeEach(() => {
   sdk = standInSdk()
   resetStore()
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
 })
 
 it('recommits a reopened session with the number of files that the service has', async () => {
