@@ -1,4 +1,4 @@
-/** Small enough for a function's argument list. */
+/** Bytes per call, small enough to spread as arguments. */
 const STEP = 0x8000
 
 export function bytesToBase64(bytes: Uint8Array): string {

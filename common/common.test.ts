@@ -13,7 +13,7 @@ afterEach(() => {
 })
 
 describe('singleFlight', () => {
-  it('shares a running call, and starts afresh after a failure', async () => {
+  it('shares a running call, and starts a new one after a failure', async () => {
     let runs = 0
     const call = singleFlight(async () => {
       if (++runs === 1) throw new Error('first fails')
@@ -24,7 +24,7 @@ describe('singleFlight', () => {
     expect(await call()).toBe(2)
   })
 
-  it('keeps keys apart', async () => {
+  it('runs different keys independently', async () => {
     const runs: string[] = []
     const call = singleFlightByKey(async (key: string) => void runs.push(key))
     await Promise.all([call('a'), call('b'), call('a')])
@@ -77,7 +77,7 @@ describe('withTimeLimit', () => {
     expect(inner?.aborted).toBe(true)
   })
 
-  it('passes an outside abort on', async () => {
+  it('propagates an external abort', async () => {
     const outer = new AbortController()
     const result = withTimeLimit(1000, () => new Promise(() => {}), { signal: outer.signal }).catch(
       (error: Error) => error.name,
@@ -104,7 +104,7 @@ it('SerialQueue keeps the order, also after a failure', async () => {
   expect(queue.size).toBe(0)
 })
 
-it('Listeners calls the others when one throws, and not after removal', () => {
+it('Listeners keeps notifying when one listener throws, and skips removed ones', () => {
   const failures: unknown[] = []
   const heard: string[] = []
   const changed = new Listeners<[string]>((error) => failures.push(error))

@@ -1,3 +1,3 @@
-/** An object with named members: not null, and not a list. */
+/** An object that is neither null nor an array. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,11 +1,11 @@
 /**
- * A set of listeners whose subscription returns its own removal:
+ * A set of listeners where `add` returns an unsubscribe function:
  *
  *     const statusChanged = new Listeners<[status: string]>()
  *     const stop = statusChanged.add((status) => { … })
  *     statusChanged.emit('connected')
  *
- * A listener that throws does not keep the others from hearing; the failure goes to `onFailure`.
+ * A listener that throws does not stop the others; its error goes to `onFailure`.
  */
 export class Listeners<Args extends unknown[] = []> {
   private readonly all = new Set<{ call: (...args: Args) => void }>()

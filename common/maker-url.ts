@@ -1,4 +1,4 @@
-/** Whether a URL's host is the domain itself or one of its subdomains; a text that is no URL never is. */
+/** Whether a URL's host is the domain itself or one of its subdomains; false for an invalid URL. */
 export function belongsToDomain(url: string, domain: string): boolean {
   if (!URL.canParse(url)) return false
   const host = new URL(url).hostname.toLowerCase()

@@ -1,9 +1,9 @@
 /**
- * Sends a request. If it is answered with 401, refreshes the token once and sends it once more.
+ * Sends a request. On a 401, refreshes the token and retries once.
  *
  *     const response = await repeatAfterRefresh({ send: () => fetch(url, withToken()), refresh, statusOf: (r) => r.status })
  *
- * When `refresh` gives false, the first answer is returned. What `send` or `refresh` throws is passed on.
+ * When `refresh` returns false, the first response is returned. Errors from `send` and `refresh` propagate.
  */
 export async function repeatAfterRefresh<T>(options: {
   send: (isRepeat: boolean) => Promise<T>

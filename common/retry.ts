@@ -1,16 +1,16 @@
 import { sleep } from './sleep.ts'
 
 export interface RetryOptions {
-  /** How often the work runs at the most, the first run included. */
+  /** The maximum number of attempts, including the first. */
   attempts: number
-  /** The wait before each further run: one number, or one for each wait (the last one repeats). */
+  /** The delay before each retry: one number, or one per retry (the last one repeats). */
   delayMs: number | readonly number[]
-  /** Says whether a failure is worth another run. Without it, every failure is. */
+  /** Whether to retry after this error. By default every error is retried. */
   shouldRetry?: (error: unknown, attempt: number) => boolean
   signal?: AbortSignal | undefined
 }
 
-/** Runs the work until it succeeds, its attempts are used up, or a failure is not worth another run. */
+/** Runs the work until it succeeds, the attempts run out, or `shouldRetry` returns false. */
 export async function retry<T>(work: (attempt: number) => Promise<T>, options: RetryOptions): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {

@@ -1,5 +1,5 @@
 /**
- * Runs work one piece after the other, in the order in which it was given. A failure rejects its own call only.
+ * Runs jobs one at a time, in order. A failing job rejects only its own call.
  *
  *     const writes = new SerialQueue()
  *     await writes.run(() => save(a))
@@ -8,7 +8,7 @@ export class SerialQueue {
   private last: Promise<unknown> = Promise.resolve()
   private waiting = 0
 
-  /** How many pieces are running or waiting. */
+  /** The number of running and queued jobs. */
   get size(): number {
     return this.waiting
   }
@@ -23,7 +23,7 @@ export class SerialQueue {
     return result
   }
 
-  /** Settles when everything that was given so far has ended. */
+  /** Resolves when all jobs queued so far have finished. */
   async idle(): Promise<void> {
     await this.last
   }

@@ -1,10 +1,10 @@
 /**
- * Lets callers who ask for the same work at the same time share one run of it.
+ * Lets concurrent callers share one run of the same work.
  *
  *     const startServer = singleFlight(async () => { … })
  *     await Promise.all([startServer(), startServer()]) // runs once
  *
- * The run is forgotten when it settles, so a later call starts afresh, also after a failure.
+ * The run is forgotten when it settles, so a later call starts a new one, even after a failure.
  */
 export function singleFlight<T>(work: () => Promise<T>): (() => Promise<T>) & { running(): boolean } {
   let current: Promise<T> | null = null

@@ -1,4 +1,4 @@
-/** Waits. An abort ends the wait at once by rejecting with the signal's reason. */
+/** Resolves after `ms`. An abort rejects immediately with the signal's reason. */
 export function sleep(ms: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) {

@@ -3,12 +3,11 @@ export class TimeLimitError extends Error {
 }
 
 /**
- * Gives work a time limit and passes an outside abort on to it:
+ * Runs work with a time limit, and forwards an external abort to it:
  *
  *     await withTimeLimit(15_000, (signal) => fetch(url, { signal }), { signal: outer })
  *
- * The call ends at the limit with a TimeLimitError, or at the outside abort with its reason, even when the
- * work does not listen to its signal.
+ * Rejects with a TimeLimitError on timeout, or with the abort's reason, even if the work ignores its signal.
  */
 export async function withTimeLimit<T>(
   ms: number,

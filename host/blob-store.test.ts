@@ -35,7 +35,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(userData, { recursive: true }))
 
-it('joins a session in the order of its chunks, and reads it after a restart', async () => {
+it('concatenates a session’s chunks in order, also after a restart', async () => {
   const blobs = openStore()
   await Promise.all([12, 2, 1, 10].map((n) => blobs.save('s1', `${n}.mp3`, bytes(`<${n}>`))))
   await blobs.save('s1', 'elsewhere/2.mp3', bytes('<two>'))
@@ -54,12 +54,12 @@ it.each([
   ['/tmp', '1.mp3', 'Invalid folder name: /tmp'],
   ['../file-storage-2', '1.mp3', 'Invalid folder name'],
   ['s1', '..', 'Invalid file name'],
-])('refuses the folder %s with the file %s', async (folder, file, message) => {
+])('rejects folder %s with file %s', async (folder, file, message) => {
   await expect(openStore().save(folder, file, bytes('x'))).rejects.toThrow(message)
   expect(readdirSync(userData)).toEqual([])
 })
 
-it('keeps its key while the system can not decrypt it, and replaces one that is lost', async () => {
+it('keeps its key while encryption is unavailable, and replaces a key that can’t be decrypted', async () => {
   await openStore().save('s1', '1.mp3', bytes('x'))
   system.available = false
   await expect(openStore().save('s1', '2.mp3', bytes('y'))).rejects.toThrow('encryption is not available')
@@ -98,7 +98,7 @@ it('stores a chunk and switches owner while a virus scanner locks a file', async
   expect(await blobs.list('s1')).toEqual([])
 })
 
-it('removes only audio that the service has', async () => {
+it('deletes only audio that was uploaded', async () => {
   const blobs = openStore()
   for (const session of ['sent', 'unsent', 'continued']) await blobs.save(session, '1.mp3', bytes(session))
   for (const session of ['sent', 'continued', 'never recorded here']) await blobs.markSent(session)

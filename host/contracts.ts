@@ -6,7 +6,7 @@ import type { BrowserWindow, WebContents } from 'electron'
 import type { Listeners } from '../common/listeners.ts'
 import type { CommandWord, NotificationData, ScribeStatus, TokenSnapshot } from './bridge/contract.ts'
 
-/** Crash and event reporting. Nothing here ever fails its caller. */
+/** Crash and event reporting. No method throws. */
 export interface Reporting {
   reportError(error: unknown, context: ReportContext): void
   reportEvent(name: string, data?: Record<string, unknown>): void
@@ -32,7 +32,7 @@ export interface ReportContext {
 /** One of the append-only text logs in the user-data folder; a failed write is ignored. */
 export type WriteLog = (message: string, data?: unknown) => void
 
-/** A JSON file of small settings. A value is read when it is needed and written at once. */
+/** A JSON file of small settings. Values are read on demand and written immediately. */
 export interface SettingsStore {
   get(key: string): unknown
   set(key: string, value: unknown): void
@@ -50,7 +50,7 @@ export interface TokenStore {
   clearTokens(): void
 }
 
-/** Refreshes the token pair at an API host's account service; calls for one host run one after the other. */
+/** Refreshes the token pair at an API host's account service; calls for one host run sequentially. */
 export type ConnectAuthRefresh = (
   host: string,
   clientId: string,
@@ -63,9 +63,9 @@ export interface MainWindow {
   /** The main window's page, or null. */
   page(): WebContents | null
   createMainWindow(): Promise<void>
-  /** Brings the window to the front; without one nothing happens. */
+  /** Brings the window to the front, if there is one. */
   focusMainWindow(): void
-  /** Closes the window without asking its page. */
+  /** Closes the window without running its page's unload handlers. */
   destroy(): void
 }
 
@@ -87,23 +87,23 @@ export type ScribeChange = 'status' | 'completed' | 'error' | 'discarded'
 /** Navigates to the session that a notification or the helper's overlay refers to. */
 export interface ResultNavigation {
   notificationClicked(data: NotificationData): void
-  /** Opens a new main window, whose page is shown the result once it is ready. */
+  /** Opens a new main window, and navigates to the result once its page is ready. */
   openWindowFor(data: NotificationData): void
 }
 
 export interface WebServer {
-  /** Starts the server when none runs, and gives its root URL. */
+  /** Starts the server unless it is running, and returns its root URL. */
   startWebServer(): Promise<string>
   stopWebServer(): Promise<void>
   getWebServerUrl(): string | null
-  /** Serves the HTML at a random path for one read, and gives its URL; null while no server runs. */
+  /** Serves the HTML once at a random path, and returns its URL; null if the server is not running. */
   serveOnce(html: string): string | null
 }
 
-/** The framed link to the native helper program. */
+/** The message connection to the native helper. */
 export interface HelperLink {
   isConnected(): boolean
-  /** Fails when the helper is not connected. */
+  /** Throws if the helper is not connected. */
   sendEvent(name: string, payload: unknown): void
   request(name: string, payload: unknown, options?: { timeoutMs?: number }): Promise<unknown>
 }
@@ -124,6 +124,6 @@ export interface Notifications {
     notification: { title: string; body: string; silent?: boolean; icon?: string; data?: NotificationData },
     options?: { force?: boolean },
   ): void
-  /** Offers the notification permission, where the system asks for one. */
+  /** Prompts for the notification permission on systems that require one. */
   maybeShowNotificationPrompt(): void
 }

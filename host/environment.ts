@@ -28,14 +28,14 @@ export interface HostEnvironment {
 }
 
 export interface HostSettings extends ServiceSettings {
-  /** Lets a second DevTools client join an unpackaged host's window. */
+  /** Lets a second DevTools client attach to the window of an unpackaged host. */
   remoteDebuggingPort: number | null
-  /** Loopback ports. Tests that run side by side each take their own. */
+  /** Loopback ports. Parallel tests each use their own. */
   webServerPort?: number
   signInCallbackPort?: number
 }
 
-/** What the file named by NALVOSCRIBE_SETTINGS may hold; a packaged host ignores it. */
+/** The contents of the file named by NALVOSCRIBE_SETTINGS, which a packaged host ignores. */
 export interface SettingsFile extends Partial<HostSettings> {
   platform?: Platform
   packaged?: boolean

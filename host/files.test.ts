@@ -17,7 +17,7 @@ beforeEach(() => {
   folder = join(mkdtempSync(join(tmpdir(), 'host-files-')), 'made-when-needed')
 })
 
-it('settings are kept for the user alone, and one key never disturbs another', () => {
+it('settings are readable only by the user, and a write preserves the other keys', () => {
   const store = createSettingsStore(folder, 'prefs')
   expect(store.get('a')).toBeUndefined()
   store.set('a', 1)
@@ -33,7 +33,7 @@ it('settings are kept for the user alone, and one key never disturbs another', (
   expect(statSync(join(folder, 'prefs.json')).mode & 0o777).toBe(0o600)
 })
 
-it('settings are stored although another program holds their file for a moment', () => {
+it('settings are saved even if another program briefly locks the file', () => {
   const store = createSettingsStore(folder, 'prefs')
   const held = (code: string) => () => {
     throw Object.assign(new Error(code), { code })
@@ -45,7 +45,7 @@ it('settings are stored although another program holds their file for a moment',
   expect([store.get('a'), readdirSync(folder)]).toEqual([1, ['prefs.json']])
 })
 
-it('a damaged settings file is put aside, not overwritten', () => {
+it('a corrupt settings file is moved aside, not overwritten', () => {
   const store = createSettingsStore(folder, 'prefs')
   store.set('a', 1)
   writeFileSync(join(folder, 'prefs.json'), '{"a": 1')
@@ -55,7 +55,7 @@ it('a damaged settings file is put aside, not overwritten', () => {
   expect(readFileSync(join(folder, 'prefs.json.unreadable'), 'utf8')).toBe('{"a": 1')
 })
 
-it('a log gets one line an entry, also from a message with line breaks, and never fails', () => {
+it('a log writes one line per entry, even with line breaks in the message, and never throws', () => {
   const recordBreadcrumb = vi.fn<Reporting['recordBreadcrumb']>()
   const write = createLogFile({
     folder,

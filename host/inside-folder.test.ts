@@ -10,6 +10,6 @@ it.each([
   ['..\\..\\secret.txt', null],
   ['D:/secret.txt', null],
   ['//server/share/secret.txt', null],
-])('on Windows %s leads to %s', (name, path) => {
+])('on Windows %s resolves to %s', (name, path) => {
   expect(resolveInside('C:/app/out', name)).toBe(path)
 })

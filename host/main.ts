@@ -109,7 +109,7 @@ function startHost(): void {
     },
     'event-loop monitor': () => startEventLoopMonitor(reporting),
     'native helper': () => nativeHelper.launch(),
-    // Its library takes a quarter of a second to load
+    // Its library takes about 250 ms to load
     'WhatsApp of a linked phone': () => whatsApp.autoConnectWhatsApp(),
   }
 

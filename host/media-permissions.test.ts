@@ -69,7 +69,7 @@ it.each([
   },
 )
 
-it('grants pages the microphone and the full screen, and nothing else', async () => {
+it('allows only the microphone and full screen', async () => {
   installMediaPermissions('darwin', (url) => url.startsWith('http://own'))
   const ask = (permission: string, url = 'http://own/') =>
     new Promise<boolean>((answer) => system.request!({ getURL: () => url }, permission, answer))

@@ -3,7 +3,7 @@ import { withTimeLimit } from '../common/time-limit.ts'
 import type { HostChannels } from './bridge/channels.ts'
 import type { Reporting, WebServer } from './contracts.ts'
 
-/** Turns the print page of a note into the bytes of a PDF, in a window that is never shown. */
+/** Renders a note's print page to a PDF in a hidden window. */
 export function registerPrintChannel(
   channels: HostChannels,
   options: { webServer: Pick<WebServer, 'serveOnce'>; reporting: Reporting; timeLimitMs?: number },

@@ -21,7 +21,7 @@ function start() {
   return { client, reporting }
 }
 
-it('marks crashes and fatal components, and lets tags of the caller win', () => {
+it('tags crashes and fatal components, and lets the caller’s tags override them', () => {
   const { client, reporting } = start()
   reporting.reportError('only a text', { domain: 'infra', component: 'native_helper' })
   reporting.reportError(new Error('x'), { domain: 'infra', component: 'webserver' })

@@ -25,7 +25,7 @@ const droppedBreadcrumbs = new Set([
 const unwantedIntegrations = new Set(['OnUncaughtException', 'OnUnhandledRejection', 'PreloadInjection'])
 
 interface HostReporting extends Reporting {
-  /** Configures the client; only the first call does. Call it before the application is ready. */
+  /** Configures the client. Later calls do nothing. Call it before the application is ready. */
   initCrashReporting(): void
 }
 

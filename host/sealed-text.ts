@@ -5,6 +5,6 @@ export const sealedText = {
   /** Some systems have no key store, or keep it locked for a while. */
   available: (): boolean => safeStorage.isEncryptionAvailable(),
   seal: (text: string): string => safeStorage.encryptString(text).toString('hex'),
-  /** Fails when the text was sealed by another user or machine. */
+  /** Throws if the text was encrypted by another user or machine. */
   open: (sealed: string): string => safeStorage.decryptString(Buffer.from(sealed, 'hex')),
 }

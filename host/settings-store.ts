@@ -8,7 +8,7 @@ import type { SettingsStore } from './contracts.ts'
 /** The store that holds the tokens, the blob-store key and the notification and push entries. */
 export const defaultStoreName = 'settings'
 
-/** Keeps small values in the file NAME.json of the folder. */
+/** Stores small values in `<folder>/<name>.json`. */
 export function createSettingsStore(folder: string, name: string): SettingsStore {
   const path = join(folder, `${name}.json`)
 

@@ -10,9 +10,9 @@ export interface ServiceSettings {
   updatesBaseUrl: string
   /** Where crash reports go; none are sent without it. */
   crashReportDsn: string
-  /** Push messages reach a Windows installation only with all of these. */
+  /** Required for push messages on Windows. */
   firebase: FirebaseSettings | null
-  /** The packaging gives the program the same one. */
+  /** Must match the id of the packaged app. */
   bundleIdentifier: string
   /** The product's public web site. */
   productSite: string
@@ -28,10 +28,10 @@ export interface FirebaseSettings {
   senderId: string
 }
 
-/** Links of this scheme open the program. */
+/** Links with this scheme open the app. */
 export const urlScheme = 'nalvodoc'
 
-/** What a release gets for a setting that its file leaves out. */
+/** Defaults for settings that a release's settings file omits. */
 export const defaultSettings: ServiceSettings = {
   issuer: 'https://auth.nalvoscribe.invalid',
   apiHost: 'https://api.nalvoscribe.invalid',
@@ -46,7 +46,7 @@ export const defaultSettings: ServiceSettings = {
   dotnetRuntimePage: 'https://dotnet.microsoft.com/download/dotnet/10.0/runtime',
 }
 
-/** JSON, defined by dev/build.mjs for a release. The bundler then drops the development addresses below. */
+/** JSON, defined by dev/build.mjs for a release. The bundler then drops the development URLs below. */
 declare const RELEASE_SETTINGS: string | undefined
 
 export const builtInSettings: ServiceSettings =

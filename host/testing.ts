@@ -1,4 +1,4 @@
-/** Stand-ins that unit tests of the host's modules share. */
+/** Fakes shared by the host's unit tests. */
 import type { WebContents } from 'electron'
 import type { HostChannels } from './bridge/channels.ts'
 import type { Reporting, SettingsStore } from './contracts.ts'

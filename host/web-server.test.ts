@@ -18,7 +18,7 @@ const make = (port = 0) => {
   return createWebServer({ environment: testEnvironment({}, { folders }), reporting: silentReporting, port })
 }
 
-/** Sent as it is written; fetch would resolve "..". */
+/** Sends the path verbatim; fetch would resolve "..". */
 const ask = (path: string) =>
   new Promise<{ status: number; type: string; cache: string; body: string }>((resolve) => {
     const { port } = new URL(url)
@@ -59,7 +59,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-it('answers each route with its page', async () => {
+it('serves each route’s page', async () => {
   const answers = {
     '/': 'index.html',
     '/session?id=42': 'session.html',
@@ -75,7 +75,7 @@ it('answers each route with its page', async () => {
   expect((await ask('/_next/static/app.js')).cache).toContain('immutable')
 })
 
-it('refuses what lies outside, and never answers an asset with a page', async () => {
+it('rejects paths outside the root, and never serves a page for a missing asset', async () => {
   expect(await ask('/%2e%2e/secret.txt')).toMatchObject({ status: 403, body: 'Forbidden' })
   expect(await ask('/../secret.txt')).toMatchObject({ status: 403 })
   expect(await ask('/_next/static/gone.js')).toMatchObject({ status: 404, body: 'Not Found' })
@@ -83,7 +83,7 @@ it('refuses what lies outside, and never answers an asset with a page', async ()
   expect(await ask('/template/edit?_rsc=1')).toMatchObject({ status: 404, body: 'Not Found' })
 })
 
-it('starts once for two callers, and on another port when its own is taken', async () => {
+it('starts once for concurrent callers, and falls back to another port if its own is taken', async () => {
   const other = createServer()
   await new Promise<void>((done) => other.listen(0, '127.0.0.1', done))
   const taken = (other.address() as AddressInfo).port
@@ -102,12 +102,12 @@ it('serves a print page only once', async () => {
   expect(await ask(path)).toMatchObject({ status: 404 })
 })
 
-it('says which folder is missing when there is nothing to serve', async () => {
+it('names the missing folder when there is nothing to serve', async () => {
   rmSync(join(folder, 'external'), { recursive: true })
   await expect(make().startWebServer()).rejects.toThrow(/node_modules is missing/)
 })
 
-it('reads the environment file line by line', () => {
+it('parses the environment file', () => {
   const file = join(folder, 'host.env')
   writeFileSync(file, `# comment\n\nKEY="value"\nKEY2='v'\nno equals\nA=b=c\n=x\n`)
   expect(Object.fromEntries(readEnvFile(file))).toEqual({ KEY: 'value', KEY2: 'v', A: 'b=c' })

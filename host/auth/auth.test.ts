@@ -20,7 +20,7 @@ import { createTokenStore, type SignInStore } from './token-store.ts'
 const system = vi.hoisted(() => ({
   openBrowser: async (_url: string): Promise<void> => {},
   windows: [] as object[],
-  /** Lets a test do something while a request is on its way. */
+  /** Lets a test do something while a request is in flight. */
   sending: (_url: string): void => {},
 }))
 vi.mock('electron', () => ({
@@ -46,7 +46,7 @@ vi.mock('electron', () => ({
   },
 }))
 
-/** A window that remembers what it was made to be, and what its page was told. */
+/** A fake window that records its state and the messages sent to its page. */
 function createWindow() {
   const pushed: unknown[][] = []
   const loaded: string[] = []
@@ -140,7 +140,7 @@ afterEach(async () => {
   rmSync(userData, { recursive: true })
 })
 
-/** The provider makes its keys and signs for real, which takes a while on a busy machine. */
+/** The provider generates real keys and signatures, which is slow on a busy machine. */
 vi.setConfig({ testTimeout: 30_000 })
 const soon = (check: () => void) => vi.waitFor(check, 15_000)
 
@@ -170,7 +170,7 @@ describe('signing in', () => {
     expect(tokens.getRefreshToken()).toBe(renewed.refreshToken)
   })
 
-  it('keeps the doctor’s audio at a sign-out, also at a second one, and takes no late tokens', async () => {
+  it('keeps the doctor’s audio across repeated sign-outs, and ignores late tokens', async () => {
     const { accessToken, refreshToken } = (await call('auth:startOidcLogin')) as OidcTokens
     tokens.persistTokens(accessToken, refreshToken)
     await Promise.all([call('auth:logout'), call('auth:logout')])
@@ -246,7 +246,7 @@ describe('signing in', () => {
     expect(window.states().at(-1)).toEqual({ type: 'error', message: `[oidc] ${message}` })
   })
 
-  it('does not wait for a connection that the browser never uses', async () => {
+  it('does not wait for an idle browser connection to close', async () => {
     system.openBrowser = async (url) => {
       await new Promise((done) => connect(callbackPort, '127.0.0.1').on('connect', done).on('error', done))
       await signInAs(url, sampleDoctors[0].uuid)
@@ -275,7 +275,7 @@ describe('signing in', () => {
     expect(window.state.onTop).toBe(false)
   })
 
-  it('stores nothing that the provider renewed for a doctor who signed out meanwhile', async () => {
+  it('discards refreshed tokens if the doctor signed out meanwhile', async () => {
     const { accessToken, refreshToken } = (await call('auth:startOidcLogin')) as OidcTokens
     tokens.persistTokens(accessToken, refreshToken)
     system.sending = (url) => void (url.endsWith('/token') && call('auth:logout'))
@@ -283,7 +283,7 @@ describe('signing in', () => {
     expect(tokens.getTokens()).toEqual({ authToken: null, refreshToken: null })
   })
 
-  it('says when another program holds the port', async () => {
+  it('reports that the callback port is in use', async () => {
     const other = createServer().listen(callbackPort, '127.0.0.1')
     await expect(call('auth:startOidcLogin')).rejects.toThrow(`localhost:${callbackPort} is already in use`)
     other.close()

@@ -1,4 +1,4 @@
-/** Does in plain requests what a browser does at the provider, up to the return to the program. */
+/** Signs in at the provider with plain HTTP requests, as a browser would, up to the redirect back to the app. */
 export async function signInByRequests(url: string, form: Record<string, string>): Promise<string> {
   const cookies = new Map<string, string>()
   const visit = async (address: string, init: RequestInit = {}): Promise<string> => {

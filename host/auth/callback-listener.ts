@@ -63,7 +63,7 @@ export async function awaitOidcCallback(options: CallbackListenerOptions): Promi
 interface Outcome {
   status: number
   html?: string
-  /** Ends the wait. Without a callback or an error the listener goes on waiting. */
+  /** Ends the wait. If neither `callback` nor `error` is set, the listener keeps waiting. */
   callback?: OidcCallback
   error?: Error
 }

@@ -22,7 +22,7 @@ type Outcome = Awaited<ReturnType<ConnectAuthRefresh>>
 const refreshed: Outcome = { ok: true, isNetworkError: false }
 const refused: Outcome = { ok: false, isNetworkError: false }
 
-/** Renews the token pair at an API host's account service. Each refresh uses the pair that the one before stored. */
+/** Renews the token pair at an API host's account service. Each refresh uses the pair that the previous one stored. */
 export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAuthRefresh {
   const { environment, reporting, tokens, signOut, broadcastTokens, timeLimitMs = 15_000 } = options
   const queues = new Map<string, SerialQueue>()

@@ -37,7 +37,7 @@ function largeWindow(how: 'maximized' | 'fullScreen') {
     maximize: () => fill('maximized', true),
     unmaximize: () => fill('maximized', false),
     setFullScreen(on: boolean) {
-      // In the order of Windows
+      // Windows emits the event before it changes the state
       if (!on) events.emit('leave-full-screen')
       fill('fullScreen', on)
     },
@@ -50,21 +50,18 @@ function largeWindow(how: 'maximized' | 'fullScreen') {
   return { window: window as unknown as BrowserWindow, state }
 }
 
-it.each(['maximized', 'fullScreen'] as const)(
-  'makes a panel of a window that is %s, and undoes it',
-  (how) => {
-    const { window, state } = largeWindow(how)
-    const panel = createLoginPanel()
-    panel.enterLoginPip(window)
-    vi.advanceTimersByTime(500)
-    expect(state).toEqual({ bounds: corner, maximized: false, fullScreen: false })
-    panel.exitLoginPip('/main/')
-    expect(state).toMatchObject({ bounds: screen, [how]: true })
+it.each(['maximized', 'fullScreen'] as const)('shrinks a %s window to the panel, and restores it', (how) => {
+  const { window, state } = largeWindow(how)
+  const panel = createLoginPanel()
+  panel.enterLoginPip(window)
+  vi.advanceTimersByTime(500)
+  expect(state).toEqual({ bounds: corner, maximized: false, fullScreen: false })
+  panel.exitLoginPip('/main/')
+  expect(state).toMatchObject({ bounds: screen, [how]: true })
 
-    // Left before the window was ready for it
-    panel.enterLoginPip(window)
-    panel.exitLoginPip('/main/')
-    vi.advanceTimersByTime(500)
-    expect(state).toMatchObject({ bounds: screen, [how]: true })
-  },
-)
+  // Exit before the window has finished shrinking
+  panel.enterLoginPip(window)
+  panel.exitLoginPip('/main/')
+  vi.advanceTimersByTime(500)
+  expect(state).toMatchObject({ bounds: screen, [how]: true })
+})

@@ -1,7 +1,7 @@
 import type { Platform } from '../environment.ts'
 
 /**
- * What the bridge script must know before it can ask the host. Windows that load the script pass it on as
+ * Settings that the bridge script needs before it can call the host. Windows that load the script pass them as
  * `additionalArguments: bridgeArguments(...)`.
  */
 export interface BridgeSettings {

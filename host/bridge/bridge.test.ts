@@ -5,7 +5,7 @@ import type { RendererIpc } from './ipc.ts'
 import { createBridgeObjects } from './objects.ts'
 import { setRequestHeaders } from './request-headers.ts'
 
-/** The host's end of the channels. */
+/** A fake of the host's side of the IPC channels. */
 function fakeHost(answers: Record<string, unknown> = {}) {
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>()
   const sent: unknown[][] = []
@@ -38,7 +38,7 @@ function fakeHost(answers: Record<string, unknown> = {}) {
 const onWindows = { platform: 'win32' } as const
 
 describe('recording commands', () => {
-  it('reach the first handler that comes after them, each acknowledged', () => {
+  it('are delivered to the first handler that is registered later, and acknowledged', () => {
     const { ipc, push, acknowledged } = fakeHost()
     const { scribeApi } = createBridgeObjects(ipc, onWindows)
     push('scribe:start')
@@ -68,7 +68,7 @@ describe('recording commands', () => {
   })
 })
 
-it('gives late subscribers what the host pushed before', () => {
+it('replays earlier pushes to late subscribers', () => {
   const { ipc, push } = fakeHost()
   const { scribeApi, whatsappApi, desktopSettingsApi } = createBridgeObjects(ipc, onWindows)
   push('scribe:setup', { accessToken: 'old' })
@@ -88,7 +88,7 @@ it('gives late subscribers what the host pushed before', () => {
   expect(heard).toEqual([{ accessToken: 'new' }, 'disconnected', { version: '2.0.0' }, 'ready'])
 })
 
-it('rejects with the message of the handler alone', async () => {
+it('strips Electron’s prefix from a handler’s error message', async () => {
   const failure = new Error(
     "Error invoking remote method 'auth:startOidcLogin': [oidc] callback state mismatch",
   )
@@ -132,7 +132,7 @@ it('answers a status request even if the page’s handler throws', async () => {
   )
 })
 
-it('finds its settings among the arguments of the process', () => {
+it('reads its settings from the process arguments', () => {
   const given = { platform: 'darwin', settings: { makerDomain: 'maker.test' } } as const
   expect(readBridgeArguments(['/usr/bin/app', '--type=renderer', ...bridgeArguments(given, 'key')])).toEqual({
     platform: 'darwin',
@@ -159,7 +159,7 @@ describe('the version header', () => {
         },
       },
     }
-    // As it reaches the page: as text, without its module.
+    // Evaluated from source text without its module scope, as in the page.
     const sent = runInThisContext(`(${setRequestHeaders.toString()})`) as typeof setRequestHeaders
     sent(globals, { version: '1.2.3', domain: 'maker.test', pageKey: ['page-key', 'key'] })
     sent(globals, { version: '9.9.9', domain: 'maker.test', pageKey: ['page-key', 'other'] })
@@ -179,7 +179,7 @@ describe('the version header', () => {
     expect([fetched[1]!.method, fetched[1]!.headers.get('a')]).toEqual(['POST', 'b'])
   })
 
-  it('is left off a fetch without credentials, which so gets no token', async () => {
+  it('is omitted from a fetch without credentials, so that it gets no token', async () => {
     const { globals, fetched } = page()
     await globals.fetch('https://records.storage.maker.test/form', { credentials: 'omit' })
     expect(fetched[0]!.headers.has('page-key')).toBe(false)

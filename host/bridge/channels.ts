@@ -35,7 +35,7 @@ export interface HostChannels {
   ): void
 }
 
-/** `isOwnPage` tells by its URL whether a page belongs to the application. */
+/** `isOwnPage` decides from the URL whether a page belongs to the application. */
 export function createHostChannels(isOwnPage: (url: string) => boolean): HostChannels {
   const isOwn = (event: { senderFrame?: { url: string } | null; sender: WebContents }) =>
     isOwnPage(event.senderFrame?.url ?? event.sender.getURL())

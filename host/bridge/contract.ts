@@ -1,7 +1,6 @@
 /**
- * Everything that a page and the host can say to each other. The bridge script, the host's handlers and the
- * page's adapters take their types from here: a new channel is a line in one of the four tables, a member of its
- * bridge object and one handler.
+ * Every message between a page and the host. The bridge script, the host's handlers and the page's adapters take their
+ * types from here: a new channel is a line in one of the four tables, a member of its bridge object and one handler.
  */
 
 // ---- payloads
@@ -74,7 +73,7 @@ export interface NetworkRequest {
   headers: Record<string, string>
   /** Sent only when it is not null and the method is neither GET nor HEAD. */
   body: string | null
-  /** Whether a 401 answer refreshes the tokens once and sends the request again. */
+  /** Whether a 401 response refreshes the tokens once and retries the request. */
   retry: boolean
   /** The base URL of the API host that refreshes the tokens; empty when `retry` is false. */
   nalvoHost: string
@@ -248,12 +247,12 @@ export type AudioExport =
   | { ok: false; cancelled: true }
   | { ok: false; cancelled: false; message: string }
 
-/** What the native helper reports about a session; the host passes it on as it came. */
+/** A session event from the native helper, forwarded unchanged. */
 export type NativeSessionEvent = Record<string, unknown> & { localSessionId: string }
 
 // ---- the four tables of channels
 
-/** The page calls, the host answers; a failing handler rejects the page's call with its message. */
+/** Request and response. If the handler throws, the page's call rejects with the error's message. */
 export interface InvokeChannels {
   'auth:getRefreshToken': () => string | null
   'auth:getAuthToken': () => string | null
@@ -328,7 +327,7 @@ export interface InvokeChannels {
   'connectivity:isOnline': () => boolean
 }
 
-/** The page sends, nothing is answered. */
+/** From the page to the host, without a response. */
 export interface OneWayChannels {
   'auth:onAuthSuccess': (refreshToken: string, accessToken: string) => void
   'scribe:statusUpdate': (processingStatus: string, sessionId: string) => void
@@ -342,7 +341,7 @@ export interface OneWayChannels {
   'connectivity:renderer-online': () => void
   'updater:log': (message: string, data?: unknown) => void
   'login-pip:cancel': () => void
-  /** Only the prompt's own page has this one. */
+  /** Only exposed to the notification prompt's page. */
   'notification-prompt:action': (action: NotificationPromptAction) => void
 }
 
@@ -493,7 +492,7 @@ export interface BridgeObjects {
     put: Invoke<'storage:saveAudio'>
     get: Invoke<'storage:fetchAudio'>
     list: Invoke<'storage:listFiles'>
-    /** Empties the whole store, whatever folder and name are given. */
+    /** Clears the whole store; both arguments are ignored. */
     delete: (folder?: string, name?: string) => Promise<void>
   }
   desktopSettingsApi: {

@@ -3,7 +3,7 @@ import { errorText } from '../../common/error-text.ts'
 import type { InvokeChannel, InvokeChannels, OneWayChannel, OneWayChannels, PushChannel } from './contract.ts'
 import type { PushChannels, SyncChannel, SyncChannels } from './contract.ts'
 
-/** What the bridge needs of Electron's ipcRenderer. */
+/** The part of Electron's ipcRenderer that the bridge uses. */
 export type RendererIpc = Pick<IpcRenderer, 'invoke' | 'send' | 'sendSync' | 'on' | 'removeListener'>
 
 /** The four kinds of channels as typed functions. */

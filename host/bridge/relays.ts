@@ -9,8 +9,8 @@ import type {
 import type { TypedChannels } from './ipc.ts'
 
 /**
- * Hands one of the host's recording commands to the page and acknowledges each run of a handler. Commands that come
- * before the page listens are counted, and run by the first handler that it registers.
+ * Passes a recording command from the host to the page, and acknowledges each handler call. Commands that arrive before
+ * the page subscribes are counted, and replayed to its first handler.
  */
 export function relayCommand({ subscribe, send }: TypedChannels, word: CommandWord) {
   const handlers = new Set<{ run: () => void }>()

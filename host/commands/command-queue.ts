@@ -23,7 +23,7 @@ export interface CommandQueue {
   /** Sends the queued commands to this window's page. */
   flushCommandQueue(window: BrowserWindow): void
   acknowledge(word: string): void
-  /** The channels that wait for the page. */
+  /** Commands that are queued until the page can take them. */
   readonly commandQueue: readonly CommandChannel[]
   /** The channels whose command was sent and not acknowledged yet. */
   readonly ackTimers: ReadonlyMap<CommandChannel, unknown>

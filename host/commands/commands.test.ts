@@ -35,7 +35,7 @@ function setUp({ loading = false } = {}) {
   return { commands, focus, mainWindow, page, readiness, scribe, sent, startSettled, state, window }
 }
 
-it('keeps a start until the page is ready, other commands only until it is loaded', () => {
+it('queues a start until the page is ready, and other commands until it has loaded', () => {
   const { commands, page, readiness, sent, window } = setUp({ loading: true })
   commands.sendScribeCommand('start', 'tray')
   commands.sendScribeCommand('start', 'menu')
@@ -50,7 +50,7 @@ it('keeps a start until the page is ready, other commands only until it is loade
   expect([commands.commandQueue.length, commands.ackTimers.has('scribe:start')]).toEqual([0, true])
 })
 
-it('keeps repeated commands once, in order', () => {
+it('collapses consecutive duplicate commands, and keeps the order', () => {
   const { commands, state } = setUp()
   state.window = null
   for (const word of ['stop', 'stop', 'pause', 'stop'] as const) commands.sendScribeCommand(word, 'tray')
@@ -75,7 +75,7 @@ it('sends an unacknowledged command three times, then marks the page unresponsiv
   expect(sent).toHaveLength(6)
 })
 
-it('puts a command back when the page was reloaded before it answered', () => {
+it('requeues a command if the page reloads before acknowledging it', () => {
   const { commands, readiness, sent } = setUp()
   readiness.signalled()
   commands.sendScribeCommand('start', 'tray')
@@ -84,7 +84,7 @@ it('puts a command back when the page was reloaded before it answered', () => {
   expect([sent.length, commands.commandQueue]).toEqual([1, ['scribe:start']])
 })
 
-it('never sends a start into a recording, whether new, waiting or repeated', () => {
+it('never sends a new, queued or resent start during a recording', () => {
   const { commands, focus, readiness, scribe, sent, window } = setUp()
   commands.sendScribeCommand('start', 'tray')
   readiness.signalled()
@@ -107,11 +107,11 @@ it.each([
   ['nalvodoc://recording/stop', false],
   ['https://recording/start', false],
   ['not a link', false],
-])('reads %s as a start: %s', (url, isStart) => {
+])('parses %s as a start command: %s', (url, isStart) => {
   expect(parseDeepLinkCommand(url)).toBe(isStart ? 'start-recording' : null)
 })
 
-it('a link that asks for a start only opens the window while a recording runs', () => {
+it('a start link only focuses the window during a recording', () => {
   const { mainWindow, focus, scribe } = setUp()
   const startRecording = vi.fn<(source: string) => void>()
   const links = createDeepLinks({ environment: testEnvironment(), mainWindow, scribe, startRecording })

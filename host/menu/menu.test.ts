@@ -105,11 +105,11 @@ it.each([
   [[booked], 'Asha Rao • in 1h 15m'],
   [[appointment({ fullDate: '2026-01-05T10:00:20Z' })], 'Asha Rao • Now'],
   [[appointment({ fullDate: '2026-01-05T09:00:00Z' })], ''],
-])('names the next patient', (appointments, title) => {
+])('shows the next patient in the tray title', (appointments, title) => {
   expect(trayTitle(appointments, now)).toBe(title)
 })
 
-it('the File menu follows the recording', () => {
+it('the File menu reflects the recording state', () => {
   const setup = setUp()
   const menuOptions = { ...setup, commands: setup, runUpdateCheck: () => {} }
   const autoLaunch = { getAutoLaunchPref: () => true, setAutoLaunchPref: () => {} }
@@ -121,7 +121,7 @@ it('the File menu follows the recording', () => {
   expect([item?.label, setup.sent]).toEqual(['Stop Recording', ['stop menu']])
 })
 
-it('the toggle shortcut ignores what comes too soon after its own start', () => {
+it('the toggle shortcut is ignored just after it started a recording', () => {
   const setup = setUp()
   const options = { platform: 'win32' as const, reporting: silentReporting, writeOverlayLog: () => {} }
   const shortcuts = createShortcuts({ ...setup, ...options })
@@ -144,7 +144,7 @@ it('the toggle shortcut ignores what comes too soon after its own start', () => 
   ])
 })
 
-it('a refused shortcut is reported, and unregisters no other', () => {
+it('a failed shortcut registration is reported, and leaves other shortcuts registered', () => {
   const reportError = vi.fn<Reporting['reportError']>()
   const options = { platform: 'darwin' as const, writeOverlayLog: () => {} }
   const shortcuts = createShortcuts({

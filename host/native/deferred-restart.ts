@@ -5,8 +5,8 @@ const safetyMs = 10_000
 export const helperLaunchArgs = (): string[] => ['--bridge-stdio']
 
 /**
- * A link that starts a recording ends the Windows helper first, so that it doesn't take part in the start; it comes
- * back once the page has taken the command, or never will.
+ * A link that starts a recording first kills the Windows helper, so that it can't interfere with the start. The helper
+ * is restarted once the page acknowledges the command, or the command is given up.
  */
 export function createDeferredRestart(options: {
   killWindowsHelpers: () => void

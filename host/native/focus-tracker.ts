@@ -3,7 +3,7 @@ import type { HelperLink } from '../contracts.ts'
 
 const debounceMs = 50
 
-/** Tells the helper whether the doctor is looking at the main window; its overlay shows itself accordingly. */
+/** Tells the helper whether the main window has the focus, which decides whether its overlay is shown. */
 export function createFocusTracker() {
   let stop = () => {}
 

@@ -42,7 +42,7 @@ it.each([
   ['paused', 'microphone.usage.changed', { isInUse: false }, []],
   ['recording', 'microphone.usage.changed', { isInUse: 'perhaps' }, []],
   ['recording', 'microphone.usage.changed', undefined, []],
-])('while %s, %s %j asks the page to: %j', (status, name, payload, words) => {
+])('while %s, %s %j sends the commands %j', (status, name, payload, words) => {
   const { onHelperEvent, calls } = setUp(status)
   onHelperEvent(name, payload)
   expect(calls).toEqual(words.map((word) => ['command', word, name]))
@@ -62,7 +62,7 @@ it('treats a burst of identical events as one', () => {
   expect(calls).toHaveLength(3)
 })
 
-it('opens a window for a result only when there is none', () => {
+it('opens a window for a result only if none is open', () => {
   const { onHelperEvent, calls, open } = setUp()
   onHelperEvent('scribe.result.view', { transactionId: 't1' })
   open.window = {} as BrowserWindow
@@ -70,7 +70,7 @@ it('opens a window for a result only when there is none', () => {
   expect(calls).toEqual([['focus'], ['open for', { transactionId: 't1' }], ['focus']])
 })
 
-it('answers the status, and refuses what it does not know', () => {
+it('responds to status requests, and rejects unknown ones', () => {
   const { onHelperRequest } = setUp('paused')
   const responder = { ok: vi.fn(), error: vi.fn() }
   onHelperRequest('scribe.getStatus', undefined, responder)

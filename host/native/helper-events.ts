@@ -16,9 +16,9 @@ export interface HelperEventsOptions {
   sendScribeCommand: SendScribeCommand
   mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   results: Pick<ResultNavigation, 'openWindowFor'>
-  /** How many start commands the page has not taken yet. */
+  /** The number of start commands that the page has not acknowledged yet. */
   countPendingStartCommands: () => number
-  /** Takes the events of sessions that the helper records itself; true when it was one. */
+  /** Handles events of sessions that the helper records itself. Returns false for any other event. */
   handleNativeSessionEvent?: (name: string, payload: unknown) => boolean
 }
 
@@ -32,7 +32,7 @@ const commandOf = {
 
 const isCommandEvent = (name: string): name is keyof typeof commandOf => Object.hasOwn(commandOf, name)
 
-/** What the host does when the helper's overlay is used. */
+/** Handles the events and requests from the helper's overlay. */
 export function createHelperEvents(options: HelperEventsOptions) {
   const { scribe, reporting, writeOverlayLog, sendScribeCommand, mainWindow, results } = options
   const lastArrivals = new Map<string, number>()
@@ -82,7 +82,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
     } else writeOverlayLog('scribe.result.view: window already open — focusing only', { transactionId })
   }
 
-  /** Another program that lets go of the microphone has ended its call, and with it the consultation. */
+  /** When another program releases the microphone, its call has ended, and so has the consultation. */
   function microphoneUsageChanged(sourceEvent: string, rawIsInUse: unknown): void {
     const isInUse = lenientBoolean(rawIsInUse, null)
     const { processingStatus } = scribe.hostScribeStatus

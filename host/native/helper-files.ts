@@ -4,7 +4,7 @@ import type { HostEnvironment } from '../environment.ts'
 
 export const macBundle = 'NalvoCareDesktopHelper.app'
 export const windowsImage = 'NalvoBriskoHelper.exe'
-/** Where the packaging puts the helper, in the resources folder. */
+/** The helper's path within the resources folder of a packaged build. */
 export const macHelperResource = `native/mac/${macBundle}`
 export const windowsHelperResource = 'native/windows/NalvoBriskoHelper'
 
@@ -24,7 +24,7 @@ export function findMacHelperBundle(environment: HostEnvironment): string | null
 
 export const macHelperExecutable = (bundle: string) => join(bundle, 'Contents/MacOS/NalvoCareDesktopHelper')
 
-/** The helper's executable, or where it was expected first when there is none. */
+/** The helper's executable, or the first candidate path if none exists. */
 export function resolveWindowsHelperPath({ packaged, arch, folders }: HostEnvironment): string {
   const built = join(folders.app, 'windows/NalvoBriskoHelper/NalvoBriskoHelper/bin/Debug/net10.0-windows')
   const architectures = arch === 'arm64' ? ['win-arm64', 'win-x64'] : ['win-x64', 'win-arm64']

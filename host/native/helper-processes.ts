@@ -13,7 +13,7 @@ export const spawnHelper: SpawnHelper = (executable, args) =>
 const listArguments = ['/FI', `IMAGENAME eq ${windowsImage}`, '/FO', 'CSV', '/NH']
 const killArguments = (pid: number) => ['/PID', String(pid), '/F']
 
-/** Ends every helper on Windows that an earlier run has left. */
+/** Kills the Windows helper processes left over from an earlier run. */
 export async function endWindowsHelpers(writeOverlayLog: WriteLog): Promise<void> {
   const pids = await listWindowsHelperPids(writeOverlayLog)
   if (!pids.length) return
@@ -21,7 +21,7 @@ export async function endWindowsHelpers(writeOverlayLog: WriteLog): Promise<void
   await terminateProcesses(pids, writeOverlayLog)
 }
 
-/** The same, blocking: for moments when nothing may go on before they have ended, such as the program's end. */
+/** The synchronous variant, for when the helpers must be gone before anything else happens, such as at exit. */
 export function endWindowsHelpersNow(writeOverlayLog: WriteLog): number[] {
   const pids = readPids(runNow('tasklist', listArguments, listFailed(writeOverlayLog)))
   for (const pid of pids) runNow('taskkill', killArguments(pid), terminateFailed(writeOverlayLog, pid))
@@ -50,7 +50,7 @@ const terminateFailed =
   (error) =>
     writeOverlayLog('failed to terminate stale overlay process', { pid, error })
 
-/** A tool that can't be run has failed; one that ends with a code of its own has only found nothing to do. */
+/** Only a failure to run the tool is an error. A non-zero exit code just means that no process matched. */
 function runNow(tool: string, args: string[], failed: Failed): string {
   const { stdout, error } = spawnSync(tool, args, toolOptions)
   if (error) failed(error.message)
@@ -76,7 +76,7 @@ function readPids(list: string): number[] {
     .filter((pid) => Number.isFinite(pid) && pid > 0)
 }
 
-/** Ends what runs from this executable on macOS; whether there was anything is of no interest. */
+/** Kills any macOS processes that run this executable. */
 export function killHelperProcessesByPath(executable: string): Promise<void> {
   const pattern = `^${executable.replaceAll(/[\\^$.*+?()[\]{}|]/g, '\\$&')}`
   return new Promise((done) => execFile('pkill', ['-f', pattern], () => done()))

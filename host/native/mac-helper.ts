@@ -21,7 +21,7 @@ export interface HelperOptions {
   spawn?: SpawnHelper
 }
 
-/** Runs the helper on macOS, and starts it again when it ends by itself: at most three times a minute. */
+/** Runs the helper on macOS, and restarts it if it exits, at most three times a minute. */
 export function createMacHelper(options: HelperOptions & { ownerPidFile: OwnerPidFile }) {
   const { environment, reporting, writeOverlayLog, ownerPidFile, spawned, spawn = spawnHelper } = options
   const { platform, folders } = environment

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 
-/** What the host and the native helper send each other: one envelope for events, requests and their answers. */
+/** The envelope of all events, requests and responses between the host and the native helper. */
 export type BridgeMessage = { v: 1; id: string; ts: number } & MessageContent
 
 export type MessageContent =
@@ -10,7 +10,7 @@ export type MessageContent =
 
 export interface ResponseContent {
   kind: 'response'
-  /** The id of the request that is answered. */
+  /** The id of the request. */
   replyTo: string
   ok: boolean
   payload?: unknown
@@ -33,7 +33,7 @@ const lengthBytes = 4
 /** Stray text on the stream reads as a huge length, which would otherwise be buffered forever. */
 const maxBodyLength = 16 * 1024 * 1024
 
-/** The JSON text's length in bytes, big-endian, and the text. */
+/** A frame is the JSON's byte length (big-endian), followed by the JSON. */
 export function encodeFrame(message: BridgeMessage): Buffer {
   const body = Buffer.from(JSON.stringify(message))
   const frame = Buffer.allocUnsafe(lengthBytes + body.length)
@@ -42,7 +42,7 @@ export function encodeFrame(message: BridgeMessage): Buffer {
   return frame
 }
 
-/** Puts the chunks of a stream together and gives the frames' bodies one by one. */
+/** Reassembles stream chunks into frames. */
 export class FrameReader {
   private inboundBuffer = Buffer.alloc(0)
 
@@ -50,7 +50,7 @@ export class FrameReader {
     this.inboundBuffer = Buffer.concat([this.inboundBuffer, Buffer.from(chunk as string)])
   }
 
-  /** The next body; null until more has come, "invalid" when what came is no frame. */
+  /** The next frame's body; null if more data is needed, "invalid" if the data is not a frame. */
   next(): Buffer | 'invalid' | null {
     if (this.inboundBuffer.length < lengthBytes) return null
     const length = this.inboundBuffer.readUInt32BE()

@@ -10,7 +10,7 @@ afterEach(() => {
   for (const bridge of bridges.splice(0)) bridge.dispose()
 })
 
-/** A bridge on the streams of a helper, with all that it heard and wrote. */
+/** A bridge attached to fake helper streams, which records what it receives and writes. */
 function connected() {
   const bridge = new NativeBridge({ role: 'stdio' })
   bridges.push(bridge)
@@ -72,14 +72,14 @@ it.each([
 })
 
 it.each(['\0\0\0\0', 'Debug: microphone found\n'])(
-  'ends the link at %j, but not the helper',
+  'disconnects on %j, but leaves the helper running',
   async (text) => {
     const { bridge, heard, helper } = connected()
     helper.output.write(Buffer.concat([Buffer.from(text), event('lost')]))
     await settled()
     expect(heard).toEqual(['connected', 'error: Invalid frame length', 'invalid-frame'])
     expect(bridge.isConnected()).toBe(false)
-    // What it goes on to write is taken, and a late failure of its streams harms nobody
+    // Its further output is drained, and late stream errors are ignored
     helper.output.write(Buffer.alloc(200_000))
     helper.input.destroy(new Error('EPIPE'))
     await settled()
@@ -87,7 +87,7 @@ it.each(['\0\0\0\0', 'Debug: microphone found\n'])(
   },
 )
 
-it('matches answers to requests, and answers those of the helper', async () => {
+it('matches responses to requests, and responds to the helper’s requests', async () => {
   const { bridge, helper, written } = connected()
   bridge.onRequest((name, payload, { ok, error }) =>
     name === 'known' ? ok(payload) : error({ code: 'UNKNOWN_REQUEST', message: name }),
@@ -136,7 +136,7 @@ it('rejects pending requests on disconnect', async () => {
   expect(heard).toEqual(['connected', 'stdio-end', 'connected', 'stop'])
 })
 
-it('speaks over TCP too, and connects again when the other side is gone', async () => {
+it('works over TCP, and reconnects after a disconnect', async () => {
   const local = { host: '127.0.0.1', port: 0 }
   const server = new NativeBridge({ role: 'server', ...local })
   await server.start()

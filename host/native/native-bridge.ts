@@ -12,7 +12,7 @@ import {
 import { PendingRequests } from './pending-requests.ts'
 import { SocketTransport, type SocketOptions } from './socket-transport.ts'
 
-/** "stdio" takes the streams of a helper process, one after another; the others speak over TCP. */
+/** "stdio" uses the streams of the current helper process; the other roles use TCP. */
 type NativeBridgeOptions = { role: 'stdio' } | SocketOptions
 
 interface BridgeEvents {
@@ -36,9 +36,9 @@ interface StreamPair {
 
 const defaultTimeoutMs = 10_000
 
-/** The host's end of the link to the native helper program. */
+/** The host's side of the connection to the native helper. */
 export class NativeBridge implements HelperLink {
-  /** Hears of every frame that couldn't be read or handled, on all bridges. */
+  /** Called for every frame that can't be parsed or handled, on any bridge. */
   static onParseError: ((error: Error) => void) | null = null
 
   private readonly emitter = new EventEmitter<BridgeEvents>()
@@ -121,7 +121,7 @@ export class NativeBridge implements HelperLink {
     await socketsStopped
   }
 
-  /** The bridge is never used again. */
+  /** The bridge can't be reused afterwards. */
   dispose(): void {
     this.disposed = true
     void this.stop()

@@ -19,11 +19,11 @@ interface NativeHelperOptions extends Omit<
   environment: HostEnvironment
   commands: Pick<CommandQueue, 'sendScribeCommand' | 'commandQueue' | 'ackTimers'>
   mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'> & { created: Listeners<[window: BrowserWindow]> }
-  /** Brings the recordings that both sides know of in line with a newly connected helper. */
+  /** Reconciles the state of native recordings with a newly connected helper. */
   reconcileNativeSessions?: () => void
 }
 
-/** The helper program that shows the recording overlay: its process, the link to it, and what the two tell each other. */
+/** Manages the native helper that shows the recording overlay: its process, the connection and the messages. */
 export function createNativeHelper(options: NativeHelperOptions) {
   const { environment, reporting, writeOverlayLog, commands, scribe, mainWindow } = options
   const { platform } = environment
@@ -49,7 +49,7 @@ export function createNativeHelper(options: NativeHelperOptions) {
       Number(commands.ackTimers.has('scribe:start')),
   })
 
-  /** Every new helper starts from what the host knows. */
+  /** Sends the host's current state to a newly started helper. */
   function onHelperConnected(): void {
     const status = scribe.hostScribeStatus
     reporting.reportEvent('native_helper_connected', { platform, transport: 'stdio' })
@@ -73,7 +73,7 @@ export function createNativeHelper(options: NativeHelperOptions) {
     ...ownerPidFile,
     link: bridge as HelperLink,
 
-    /** Links up with every helper that will be started. */
+    /** Attaches the bridge to every helper that is started from now on. */
     connect(): void {
       NativeBridge.onParseError = (error) =>
         reporting.reportError(error, {
@@ -107,7 +107,7 @@ export function createNativeHelper(options: NativeHelperOptions) {
       else windows.restartWindowsHelper(helperLaunchArgs())
     },
 
-    /** Ends the helper and whatever an earlier run of the program has left of it. */
+    /** Kills the helper, and any helper processes left over from an earlier run. */
     shutDown(): void {
       deferred.cancelDeferredHelperRestart()
       writeOverlayLog('shutting down overlay helpers on app quit')

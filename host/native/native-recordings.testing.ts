@@ -112,16 +112,16 @@ export async function setUpNativeRecordings() {
       stopHost()
       host = startHost()
     },
-    /** The new helper knows of no session, and the host hears that it has connected. */
+    /** Simulates a fresh helper, with no active session, connecting to the host. */
     async restartHelper(): Promise<void> {
       helper.close()
       helper = startHelper()
-      // Sessions count as older than a connection from the next millisecond on
+      // Let a millisecond pass, so that existing sessions are older than the new connection
       const now = Date.now()
       await soon(() => expect(Date.now()).toBeGreaterThan(now))
       host.reconcileNativeSessions()
     },
-    /** The service holds one session, ended, with exactly these chunks. */
+    /** Asserts that the service has one ended session with exactly this many chunks. */
     async expectUploaded(id: string, chunks: number): Promise<void> {
       await reaches(id, { state: 'synced', chunksUploaded: chunks, lastError: null })
       const files = Array.from(

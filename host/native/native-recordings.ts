@@ -20,7 +20,7 @@ interface NativeRecordingsOptions extends Omit<NativeSessionOptions, 'store' | '
   backoffDelay?: (attempt: number) => number
 }
 
-/** Recordings that the native helper makes on macOS: their store, their upload, and the pages' channels to both. */
+/** Recordings that the native helper makes on macOS: the local store, the upload, and the IPC channels for both. */
 export function createNativeRecordings(options: NativeRecordingsOptions) {
   const { environment, reporting, tokens, connectAuthRefresh } = options
   const { apiHost } = environment.settings
@@ -43,7 +43,7 @@ export function createNativeRecordings(options: NativeRecordingsOptions) {
       if (isStarted) void session.reconcileNativeSessions()
     },
 
-    /** If this fails, the host goes on without local sessions. */
+    /** If this fails, the host continues without local sessions. */
     start(channels: HostChannels): void {
       if (environment.platform !== 'darwin') return
       try {
@@ -51,7 +51,7 @@ export function createNativeRecordings(options: NativeRecordingsOptions) {
         connectivity.startConnectivityMonitor(channels)
         session.registerNativeSessionIpc(channels)
         registerLocalSessionsIpc(channels, { store, sync, reporting })
-        // First, or an ended session would be closed at the service without its last chunk
+        // Must come first, or a session could be ended at the service without its last chunk
         session.adoptOrphanChunks()
         sync.startSessionSyncTriggers()
         isStarted = true

@@ -3,7 +3,7 @@ import type { Platform } from '../environment.ts'
 
 const defaultPath = '/tmp/brisko-pill-owner.nalvoscribe.pid'
 
-/** Tells the helper on macOS which process it belongs to. */
+/** A file that tells the macOS helper which host process owns it. */
 export function createOwnerPidFile(platform: Platform, path = defaultPath) {
   const attempt = (what: string, work: () => void) => {
     if (platform !== 'darwin') return
@@ -16,7 +16,7 @@ export function createOwnerPidFile(platform: Platform, path = defaultPath) {
   return {
     writeOwnerPidFile: () =>
       attempt('write', () => {
-        // Everybody may write to that folder: a link that somebody put there must not be followed
+        // The folder is world-writable, so never follow a symlink that someone planted there
         rmSync(path, { force: true })
         writeFileSync(path, String(process.pid), { flag: 'wx', mode: 0o600 })
       }),

@@ -5,7 +5,7 @@ import type { ResponseContent } from './messages.ts'
 export class PendingRequests {
   private readonly pendingById = new PendingReplies<unknown>()
 
-  /** Waits for the answer to a request; a time limit of 0 or less means none. */
+  /** Waits for the response to a request. A timeout of 0 or less disables the limit. */
   wait(id: string, name: string, timeoutMs: number): Promise<unknown> {
     return this.pendingById.wait(id, {
       limitMs: timeoutMs,

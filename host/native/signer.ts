@@ -2,8 +2,8 @@ import { execFile } from 'node:child_process'
 import type { HostEnvironment } from '../environment.ts'
 
 /**
- * A packaged host starts only a helper that its own maker has signed. Development builds are not signed, and pass.
- * The tools take a while, so the program goes on meanwhile.
+ * A packaged host only starts a helper that has the same signer as itself. Development builds are unsigned and skip the
+ * check. Asynchronous, because the signing tools are slow.
  */
 export async function verifyMacHelperSigner(
   { platform, packaged }: HostEnvironment,
@@ -13,7 +13,7 @@ export async function verifyMacHelperSigner(
   const [host, helper, intact] = await Promise.all([
     readMacTeamIdentifier(process.execPath),
     readMacTeamIdentifier(helperPath),
-    // The identity alone can be read from a file that was changed since
+    // The signer's identity is still readable from a file that was modified after signing
     run('codesign', ['--verify', helperPath]),
   ])
   const details = { hostPath: process.execPath, helperPath, host, helper }
@@ -46,7 +46,7 @@ export async function verifyWindowsHelperSigner(
   return false
 }
 
-/** None for a file without a signer, and for one that was changed after it was signed. */
+/** Null if the file is unsigned, or was modified after signing. */
 async function readWindowsSignerThumbprint(path: string): Promise<string | null> {
   const script = [
     `$signature = Get-AuthenticodeSignature -LiteralPath ${quoted(path)}`,
@@ -58,7 +58,7 @@ async function readWindowsSignerThumbprint(path: string): Promise<string | null>
   return (ok && stdout.trim().toUpperCase()) || null
 }
 
-/** PowerShell takes typographic quotes for plain ones. */
+/** PowerShell treats typographic quotes as plain quotes. */
 const quoted = (text: string) => `'${text.replaceAll(/['\u2018-\u201b]/g, '$&$&')}'`
 
 function run(tool: string, args: string[], timeout = 0) {

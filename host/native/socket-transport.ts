@@ -4,13 +4,13 @@ export interface SocketOptions {
   role: 'client' | 'server'
   host: string
   port: number
-  /** Client: connect again after the socket closes. */
+  /** Client: reconnect after the socket closes. */
   autoReconnect?: boolean
   reconnectBaseDelayMs?: number
   reconnectMaxDelayMs?: number
-  /** Server: a new client takes the place of the present one; on unless it is switched off. */
+  /** Server: a new client replaces the current one. Defaults to true. */
   singleClient?: boolean
-  /** Server: listen again after an error; on unless it is switched off. */
+  /** Server: listen again after an error. Defaults to true. */
   autoRestart?: boolean
   restartBaseDelayMs?: number
   restartMaxDelayMs?: number
@@ -19,7 +19,7 @@ export interface SocketOptions {
 interface SocketEvents {
   connected(): void
   data(chunk: Buffer): void
-  /** The other side closed the socket, or it broke. */
+  /** The peer closed the socket, or the connection failed. */
   lost(): void
   disconnected(reason: string): void
   error(error: Error): void
@@ -52,13 +52,13 @@ export class SocketTransport {
     return typeof address === 'object' ? (address ?? null) : null
   }
 
-  /** A failure of this first try is the caller's to handle. */
+  /** The caller must handle a failure of this first attempt. */
   start(): Promise<void> {
     this.stopped = false
     return this.opts.role === 'client' ? this.connectClient() : this.listenServer()
   }
 
-  /** Also cancels a connect or listen that is under way. */
+  /** Also cancels a connect or listen that is in progress. */
   async stop(): Promise<void> {
     this.stopped = true
     clearTimeout(this.reconnectTimer)

@@ -96,11 +96,11 @@ function options(platform: 'darwin' | 'win32', packaged = false) {
   }
 }
 
-/** The system's tools are real processes, and a busy machine takes its time over them. */
+/** The fake tools are real processes, which can be slow on a busy machine. */
 const patiently = { interval: 0, timeout: 20_000 }
 vi.setConfig({ testTimeout: 60_000 })
 const started = (count: number) => vi.waitFor(() => expect(helpers).toHaveLength(count), patiently)
-/** Lets what runs besides the clock go on. */
+/** Lets pending I/O callbacks run while the timers are faked. */
 const idle = async () => {
   for (let i = 0; i < 20; i++) await new Promise((done) => setImmediate(done))
 }
@@ -112,7 +112,7 @@ function macHelper(packaged = false) {
   return { ...mac, ...given, pidFile }
 }
 
-it('starts the macOS helper again at most three times a minute', async () => {
+it('restarts the macOS helper at most three times a minute', async () => {
   const { launchMacHelper, spawned, file } = macHelper()
   void launchMacHelper()
   void launchMacHelper()
@@ -138,7 +138,7 @@ it('starts the macOS helper again at most three times a minute', async () => {
   expect(String(reportError.mock.calls[3])).toContain('Native helper exited: code=null signal=SIGSEGV')
 })
 
-it('stops the macOS helper permanently, also one that is just about to start', async () => {
+it('stops the macOS helper for good, including one that is about to start', async () => {
   const { launchMacHelper, stopMacHelper, pidFile } = macHelper()
   symlinkSync(join(folder, 'planted'), pidFile)
   void launchMacHelper()
@@ -170,7 +170,7 @@ it.each([
   ["of somebody else's", teamOf('OTHERS'), 0],
   ['without a signer', 'echo "TeamIdentifier=not set" >&2', 0],
   ['changed since it was signed', `${teamOf('OURS')}; [ "$1" != --verify ]`, 0],
-])('starts a packaged macOS helper %s: %#', async (_what, codesign, count) => {
+])('checks the signature of a packaged macOS helper %s: %#', async (_what, codesign, count) => {
   useTools({ codesign })
   await macHelper(true).launchMacHelper()
   expect(helpers).toHaveLength(count)
@@ -180,14 +180,14 @@ it.each([
   ['of our own', 'echo ab12', 1],
   ["of somebody else's", 'case "$*" in *Brisko*) echo ab12;; *) echo cd34;; esac', 0],
   ['without a signer', 'exit 3', 0],
-])('starts a packaged Windows helper %s: %#', async (_what, powershell, count) => {
+])('checks the signature of a packaged Windows helper %s: %#', async (_what, powershell, count) => {
   useTools({ powershell })
   await createWindowsHelper(options('win32', true)).launchWindowsHelper()
   expect(helpers).toHaveLength(count)
   expect(tools.calls().join()).toContain('Get-AuthenticodeSignature -LiteralPath')
 })
 
-it('starts the Windows helper again only when it ends early', async () => {
+it('restarts the Windows helper only if it exits early', async () => {
   const { restartWindowsHelper } = createWindowsHelper(options('win32'))
   restartWindowsHelper(['--bridge-stdio'])
   await started(1)
@@ -215,7 +215,7 @@ it('starts the Windows helper again only when it ends early', async () => {
   expect(log.at(-1)).toBe('overlay restart limit reached')
 })
 
-it('ends old Windows helpers, and their late exits do not touch the new one', async () => {
+it('kills old Windows helpers, and ignores their late exits', async () => {
   useTools({
     tasklist: `echo 'INFO: nothing'; echo '"NalvoBriskoHelper.exe","1,234","Console"'; echo '"x","PID"'`,
   })
@@ -236,7 +236,7 @@ it('ends old Windows helpers, and their late exits do not touch the new one', as
   expect(helpers).toHaveLength(2)
 })
 
-it.each(['acknowledged', 'never taken'])('brings the helper back once a start is %s', (end) => {
+it.each(['acknowledged', 'never taken'])('restarts the helper once a start command is %s', (end) => {
   const calls: string[] = []
   const deferred = createDeferredRestart({
     killWindowsHelpers: () => calls.push('kill'),

@@ -7,10 +7,10 @@ import { verifyWindowsHelperSigner } from './signer.ts'
 
 const maxRestarts = 3
 const restartDelayMs = 1000
-/** A helper that ends sooner than this has failed to start. */
+/** A helper that exits sooner than this has failed to start. */
 const earlyExitMs = 10_000
 
-/** Runs the helper on Windows, and starts it again, at most three times, when it fails to start. */
+/** Runs the helper on Windows, and retries up to three times if it fails to start. */
 export function createWindowsHelper(options: HelperOptions) {
   const { environment, reporting, writeOverlayLog, spawned, spawn = spawnHelper } = options
   const { platform } = environment
@@ -18,7 +18,7 @@ export function createWindowsHelper(options: HelperOptions) {
   let helper: ChildProcessWithoutNullStreams | null = null
   let restartCount = 0
   let restartTimer: NodeJS.Timeout | undefined
-  /** Raised by every launch and kill, so that an older launch still in its signer check gives up. */
+  /** Incremented by every launch and kill, so that an older launch still in its signer check gives up. */
   let turn = 0
 
   async function launchWindowsHelper(args: readonly string[] = []): Promise<void> {
@@ -101,7 +101,7 @@ export function createWindowsHelper(options: HelperOptions) {
   function restartWindowsHelper(args: readonly string[]): void {
     if (isWindows) {
       writeOverlayLog('restarting overlay helper', { args })
-      endOwnHelper() // the launch ends all others
+      endOwnHelper() // the launch kills any others
       restartCount = 0
     }
     void launchWindowsHelper(args)

@@ -1,5 +1,5 @@
 import type { Platform } from '../environment.ts'
 
-/** How the host names itself to the services, in the header "flavour". */
+/** The value of the "flavour" header, which identifies this client to the services. */
 export const clientFlavour = (platform: Platform) =>
   `nalvoscribe-desktop-${platform === 'darwin' ? 'mac' : 'windows'}`

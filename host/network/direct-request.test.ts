@@ -6,7 +6,7 @@ import { sendDirect } from './direct-request.ts'
 const request = vi.hoisted(() => vi.fn<() => object>())
 vi.mock('electron', () => ({ net: { request } }))
 
-/** An answer as Electron gives it: unlike Node's, its stream knows nothing of the connection. */
+/** A response like Electron's: unlike Node's, its stream is not tied to the connection. */
 function answered(head: object) {
   const body = Object.assign(
     new Readable({ read() {} }),
@@ -20,7 +20,7 @@ function answered(head: object) {
   return { response, body, abort: outgoing.abort }
 }
 
-it('passes on a file whose name is not in Latin letters', async () => {
+it('forwards a response with a non-Latin file name', async () => {
   const { response, body, abort } = answered({
     headers: { 'content-disposition': 'inline; filename="दवा.pdf"' },
   })
@@ -32,7 +32,7 @@ it('passes on a file whose name is not in Latin letters', async () => {
   expect(abort).not.toHaveBeenCalled()
 })
 
-it('fails at an answer that can not be passed on', async () => {
+it('rejects a response that can’t be forwarded', async () => {
   const { response, abort } = answered({ statusCode: 999 })
   await expect(response).rejects.toThrow(RangeError)
   expect(abort).toHaveBeenCalled()

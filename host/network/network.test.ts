@@ -30,7 +30,7 @@ vi.mock('electron', async () => ({
   },
 }))
 
-// One server, reached by two names: "localhost" is the maker's domain here, 127.0.0.1 is not.
+// One server, reached under two host names: "localhost" is the maker's domain here, 127.0.0.1 is not.
 const environment = testEnvironment({ makerDomain: 'localhost' })
 let server: Server
 let maker: string
@@ -60,7 +60,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-describe('a request that the host sends for a page', () => {
+describe('a request that the host sends on behalf of a page', () => {
   let token = 'old'
   const connectAuthRefresh = vi.fn(async () => {
     token = 'new'
@@ -95,7 +95,7 @@ describe('a request that the host sends for a page', () => {
     expect(seen[1]!.headers).not.toHaveProperty('auth')
   })
 
-  it('is sent once more with the fresh token after a 401', async () => {
+  it('is retried with the fresh token after a 401', async () => {
     answer = ({ headers }, response) => response.writeHead(headers['auth'] === 'new' ? 200 : 401).end()
     expect((await ask({ retry: false })).status).toBe(401)
     expect(connectAuthRefresh).not.toHaveBeenCalled()
@@ -122,7 +122,7 @@ describe('a request that the host sends for a page', () => {
   it.each([
     ['no answer', () => {}],
     ['a broken connection', (_request, response) => response.destroy()],
-  ] satisfies [string, RequestListener][])('answers status 0 for %s', async (_what, listener) => {
+  ] satisfies [string, RequestListener][])('returns status 0 for %s', async (_what, listener) => {
     answer = listener
     expect(await ask({}, 200)).toEqual({
       status: 0,
@@ -134,7 +134,7 @@ describe('a request that the host sends for a page', () => {
   })
 })
 
-describe('a request of a window', () => {
+describe('a request from a window', () => {
   const page = 'http://127.0.0.1:3876'
   const reportError = vi.fn<() => void>()
   const forward = (url: string, init: RequestInit = {}) => windows.forward!(new Request(url, init))
@@ -173,21 +173,21 @@ describe('a request of a window', () => {
     })
   })
 
-  it('keeps the server’s own rules for other pages', async () => {
+  it('keeps the server’s own CORS headers for other pages', async () => {
     answer = (_request, response) => response.writeHead(200, { 'Access-Control-Allow-Origin': 'null' }).end()
     const { headers } = await forward(outside, { headers: { origin: 'https://elsewhere.test' } })
     expect(headers.get('access-control-allow-origin')).toBe('null')
     expect(seen[0]!.headers).not.toHaveProperty('app-version')
   })
 
-  it('fails with the network, which is reported at the first and every twentieth time', async () => {
+  it('rejects on network errors, and reports the first and every twentieth', async () => {
     answer = (_request, response) => response.destroy()
     for (let i = 0; i < 20; i++) await expect(forward(`${maker}/?secret`)).rejects.toThrow()
     expect(reportError).toHaveBeenCalledTimes(2)
     expect(JSON.stringify(vi.mocked(console.log).mock.calls)).not.toContain('secret')
   })
 
-  it('tells when the maker’s server has confirmed the end of a recording session', async () => {
+  it('notifies when the maker’s server confirms the end of a recording session', async () => {
     const ended: string[] = []
     const stop = sessionEnds.ended.add((id) => void ended.push(id))
     const end = `${maker}/v1/sessions/s%201/end`

@@ -48,7 +48,7 @@ beforeEach(() => {
   Object.assign(system, { focused: null, shown: [], prompts: [], opened: [] })
 })
 
-/** One start of the program; the store outlives it. */
+/** Simulates one launch of the app. The store persists across launches. */
 function start(store = memoryStore(), permission = 'default') {
   const clicked = vi.fn()
   const webContents = { executeJavaScript: async () => permission }
@@ -72,7 +72,7 @@ function start(store = memoryStore(), permission = 'default') {
 
 const settled = () => new Promise((done) => setImmediate(done))
 
-it('leaves the host’s own notifications out while the doctor looks at the program', () => {
+it('suppresses the host’s own notifications while the app has the focus', () => {
   const { showNotification, pages, clicked } = start()
   system.focused = {}
   showNotification({ title: 'Analysis Complete', body: 'Ready' })
@@ -82,7 +82,7 @@ it('leaves the host’s own notifications out while the doctor looks at the prog
   expect(clicked).toHaveBeenCalledWith({ sessionId: 's1' })
 })
 
-it('asks for the permission at every third start, once', async () => {
+it('prompts for the permission once on every third launch', async () => {
   const store = memoryStore()
   const prompts: number[] = []
   for (let i = 1; i <= 7; i++) {
@@ -101,7 +101,7 @@ it('asks for the permission at every third start, once', async () => {
   })
 })
 
-it.each(['allow', 'neverAsk', 'granted'] as const)('asks no more after: %s', async (end) => {
+it.each(['allow', 'neverAsk', 'granted'] as const)('stops prompting after: %s', async (end) => {
   const store = memoryStore()
   const first = start(store, end)
   first.maybeShowNotificationPrompt()

@@ -9,7 +9,7 @@ interface NotificationsOptions extends Omit<PermissionPromptOptions, 'showNotifi
   clicked: (data: NotificationData) => void
 }
 
-/** Shows notifications of the operating system, and asks for its permission where it needs one. */
+/** Shows OS notifications, and prompts for the permission where one is required. */
 export function createNotifications(options: NotificationsOptions) {
   /** Holds references: a garbage-collected notification no longer reports clicks. */
   const live = new Set<Notification>()

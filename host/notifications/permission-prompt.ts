@@ -21,7 +21,9 @@ export interface PermissionPromptOptions {
   promptPreload: string
 }
 
-/** On macOS the doctor has to allow notifications: a small window beside the main one offers it at every third start. */
+/**
+ * On macOS the doctor has to allow notifications: a small window beside the main one offers it on every third launch.
+ */
 export function createPermissionPrompt(options: PermissionPromptOptions) {
   const { platform, store, mainWindow, showNotification } = options
   let checked = false

@@ -12,7 +12,7 @@ interface AutoLaunch {
   register(channels: HostChannels): void
 }
 
-/** Whether the program starts when the user logs in; it does until they switch that off. */
+/** Whether the app launches at login. On by default. */
 export function createAutoLaunch(options: {
   environment: HostEnvironment
   store: SettingsStore

@@ -6,7 +6,7 @@ import type { HostEnvironment } from '../environment.ts'
 
 const requiredMajorVersion = 10
 
-/** Answers whether the runtime that the Windows helper needs is installed. The check blocks, so it runs once. */
+/** Reports whether the runtime that the Windows helper needs is installed. The check blocks, so it runs once. */
 export function registerDotnetRuntime(channels: HostChannels, environment: HostEnvironment): void {
   let lastResult: DotnetRuntimeStatus | null = null
   channels.handle('system:getDotnetRuntimeStatus', (_page, options) => {

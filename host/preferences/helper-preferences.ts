@@ -32,9 +32,9 @@ export function normalizeShortcutPrefs(value: unknown, platform: Platform): Shor
  * Preferences that the native helper owns. The host caches them, and uses the cache while the helper is disconnected.
  */
 function createHelperPreference<T extends object>(options: {
-  /** As in the helper's request names. */
+  /** The name used in requests to the helper. */
   name: string
-  /** As in the log lines. */
+  /** The name used in log lines. */
   label: string
   normalise: (value: unknown) => T
   helper: () => HelperLink | null

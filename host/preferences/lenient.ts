@@ -1,4 +1,4 @@
-/** Settings may come from a page, the native helper or a file: each field is read by itself, with a default. */
+/** Settings may come from a page, the native helper or a file: each field is parsed separately, with a default. */
 import { isRecord } from '../../common/is-record.ts'
 
 export const asRecord = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})

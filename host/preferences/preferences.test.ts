@@ -30,7 +30,7 @@ function setUpHelperPreferences(helper: HelperLink | null = null) {
   return { say, applied }
 }
 
-it('reads what pages send field by field, and applies the shortcut', async () => {
+it('parses each field from a page separately, and applies the shortcut', async () => {
   const { say, applied } = setUpHelperPreferences()
   await say('desktop:notification-prefs:update', { meetingIsSummarized: ' FALSE', other: 1 })
   expect(await say('desktop:notification-prefs:update', { meetingIsBeingRecorded: 'perhaps' })).toEqual({
@@ -47,7 +47,7 @@ it('reads what pages send field by field, and applies the shortcut', async () =>
   ])
 })
 
-it("uses the helper's answer, and its own cache while the helper fails", async () => {
+it("uses the helper's values, and falls back to the cache when the helper fails", async () => {
   const request = vi.fn<HelperLink['request']>(async () => ({ enabled: true, shortcut: 'Alt + R' }))
   const { say } = setUpHelperPreferences({ isConnected: () => true, sendEvent: () => {}, request })
   expect(await say('desktop:shortcut-prefs:get')).toEqual({ enabled: true, shortcut: 'Alt + R' })
@@ -67,7 +67,7 @@ it.each([
   [{ auto_send_rate_limit: 0 }, 1],
   [{ auto_send_rate_limit: 2.5 }, 3],
   [{ auto_send_rate_limit: '4', send_via_linked_device: 'false' }, 1],
-])('keeps the automatic sending within bounds: %o', (partial, auto_send_rate_limit) => {
+])('clamps the auto-send settings: %o', (partial, auto_send_rate_limit) => {
   const { channels, say } = testChannels()
   registerWhatsAppPreferences(channels, memoryStore(), new Listeners())
   say('desktop:whatsapp-auto-send-prefs:update', partial)
@@ -78,7 +78,7 @@ it.each([
   })
 })
 
-it('lets the WhatsApp switches follow the connection, except one set by hand, also after a restart', () => {
+it('syncs the WhatsApp switches with the connection unless set manually, also after a restart', () => {
   const store = memoryStore()
   const start = () => {
     const { channels, say } = testChannels()
@@ -99,7 +99,7 @@ it('lets the WhatsApp switches follow the connection, except one set by hand, al
   })
 })
 
-it('starts at login until that is switched off', () => {
+it('launches at login until that is disabled', () => {
   const { channels, say } = testChannels()
   const autoLaunch = createAutoLaunch({ environment: testEnvironment(), store: memoryStore() })
   autoLaunch.register(channels)
@@ -111,7 +111,7 @@ it('starts at login until that is switched off', () => {
 })
 
 it.skipIf(process.platform === 'win32')(
-  'finds the runtime that the Windows helper needs, and asks once',
+  'detects the runtime that the Windows helper needs, and caches the result',
   () => {
     const folder = mkdtempSync(join(tmpdir(), 'host-dotnet-'))
     const lists = (...lines: string[]) => {

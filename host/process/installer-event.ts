@@ -1,6 +1,6 @@
 import type { HostEnvironment } from '../environment.ts'
 
-/** The Windows installer starts the program for a moment when it installs, updates or removes it. */
+/** The Windows installer briefly launches the app on install, update and uninstall. */
 export function servesInstallerEvent({ platform, argv }: HostEnvironment): boolean {
   return (
     platform === 'win32' &&

@@ -24,7 +24,7 @@ function setUp(phase = 'recording') {
   })
   const report = (processingStatus: string) => scribe.set({ processingStatus, sessionId: 's1' }, 'status')
   report(phase)
-  /** Whether a quit that is asked for now goes on at once. */
+  /** Requests a quit, and returns whether it proceeds immediately. */
   const ask = () => {
     let prevented = false
     quit.onBeforeQuit({ preventDefault: () => (prevented = true) })
@@ -55,7 +55,7 @@ it('also waits when the recording was stopped right before the quit', () => {
   expect(quitApp).toHaveBeenCalledTimes(1)
 })
 
-it.each(['completed', 'error', 'discarded'] as const)('goes on when the session is %s', (cause) => {
+it.each(['completed', 'error', 'discarded'] as const)('resumes the quit when the session is %s', (cause) => {
   const { ask, report, scribe } = setUp()
   ask()
   report('processing')
@@ -63,7 +63,7 @@ it.each(['completed', 'error', 'discarded'] as const)('goes on when the session 
   expect(quitApp).toHaveBeenCalledTimes(1)
 })
 
-it('stops waiting after ten seconds, permanently', () => {
+it('stops waiting after ten seconds, and does not wait again', () => {
   const { ask, destroy, stopActiveNativeSession } = setUp()
   ask()
   vi.advanceTimersByTime(6500)
@@ -72,7 +72,7 @@ it('stops waiting after ten seconds, permanently', () => {
   expect([destroy.mock.calls.length, quitApp.mock.calls.length, ask()]).toEqual([1, 1, true])
 })
 
-it('a second request goes through at once; without a recording there is nothing to wait for', () => {
+it('does not defer a second request, or a quit without a recording', () => {
   const recording = setUp()
   expect([recording.ask(), recording.ask()]).toEqual([false, true])
   const idle = setUp('output')

@@ -20,12 +20,12 @@ interface QuitControl {
   onBeforeUpdate(): void
   /** The server has confirmed the end of a session. */
   sessionEnded(sessionId: string): void
-  /** The page that recorded is gone, and can't finish anything. */
+  /** The recording page is gone, so there is nothing left to wait for. */
   pageLost(): void
 }
 
 /**
- * Defers a quit while a recording runs or its last audio is uploading: the page is told to stop, and the quit resumes
+ * Defers a quit while a recording runs or its last audio is uploading: the page is asked to stop, and the quit resumes
  * once the session has ended, or after 10 s. A second quit request is not deferred.
  */
 export function createQuitControl(options: {

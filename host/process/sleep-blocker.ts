@@ -6,7 +6,7 @@ interface SleepBlocker {
   releaseSleepBlocker(): void
 }
 
-/** Keeps the system from suspending the application while a recording runs; a paused one lets it sleep. */
+/** Keeps the system from suspending the application during a recording, unless it is paused. */
 export function createSleepBlocker(options: { scribe: ScribeState; reporting: Reporting }): SleepBlocker {
   const { scribe, reporting } = options
   let sleepBlockerId: number | null = null

@@ -7,7 +7,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('retries after a captive portal has answered', async () => {
+it('retries after a captive portal intercepted the request', async () => {
   const fetched = vi.fn(async () => new Response('<html>Sign in to use this network</html>'))
   vi.stubGlobal('fetch', fetched)
   const receiver = createPushReceiver({
@@ -21,7 +21,7 @@ it('retries after a captive portal has answered', async () => {
   await expect(receiver.connect()).rejects.toThrow()
   expect(fetched).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(60_000)
-  // The library makes its keys outside the timers before it asks
+  // The library generates its keys before the request, which fake timers can't speed up
   await vi.waitFor(() => expect(fetched).toHaveBeenCalledTimes(2), { timeout: 4000 })
   receiver.destroy()
   await vi.advanceTimersByTimeAsync(120_000)

@@ -4,7 +4,7 @@ import type { FirebaseSettings } from '../settings.ts'
 
 /** Receives push messages on Windows, where the system has no service for it. */
 export interface PushReceiver {
-  /** Settles once messages can arrive. */
+  /** Resolves once messages can arrive. */
   connect(): Promise<void>
   destroy(): void
 }
@@ -23,7 +23,7 @@ export interface PushReceiverOptions {
   firebase: FirebaseSettings
   bundleId: string
   credentials: PushCredentials | null
-  /** The ids of the messages that have arrived, which are not sent again. */
+  /** The ids of received messages, so that the server doesn't resend them. */
   persistentIds: string[]
   credentialsChanged(credentials: PushCredentials): void
   received(message: PushMessage, persistentId: string): void

@@ -62,7 +62,7 @@ const registered = () =>
   sendDirect.mock.calls.map(([{ body }]) => (JSON.parse(body as string) as { token: string }).token)
 const settled = () => new Promise((done) => setImmediate(done))
 
-it('registers a device until the back end has taken it, and again for the next doctor', async () => {
+it('retries the device registration until it succeeds, and repeats it for the next doctor', async () => {
   signedIn = false
   const first = await start('darwin')
   expect(registered()).toEqual([])
@@ -82,7 +82,7 @@ it('registers a device until the back end has taken it, and again for the next d
   })
 })
 
-it('registers for the next doctor although the registration for the last one is still in flight', async () => {
+it('registers the next doctor while the previous registration is still in flight', async () => {
   const { push } = await start('darwin')
   let answer!: (response: Response) => void
   sendDirect.mockImplementationOnce(() => new Promise((done) => (answer = done)))
@@ -94,7 +94,7 @@ it('registers for the next doctor although the registration for the last one is 
   expect(registered()).toHaveLength(3)
 })
 
-it('registers for the next doctor although the last registration is never answered', async () => {
+it('registers the next doctor even if the previous registration hangs', async () => {
   const { push } = await start('darwin')
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   sendDirect.mockImplementationOnce(() => new Promise(() => {}))
@@ -106,7 +106,7 @@ it('registers for the next doctor although the last registration is never answer
   expect(registered()).toHaveLength(3)
 })
 
-it('stores what the receiver needs encrypted, and reads what an earlier version left in plain text', async () => {
+it('encrypts the receiver’s credentials, and reads plain-text ones from earlier versions', async () => {
   const { receiver } = await start('win32')
   receiver.credentialsChanged({ fcm: { token: 'windows-1' } })
   await settled()
@@ -140,7 +140,7 @@ it.each([
     { title: 'Other', body: 'Text' },
   ],
   [{ body: 'Plain' }, { title: 'NalvoScribe', body: 'Plain' }],
-])('reads a message of macOS: %j', async (payload, shown) => {
+])('parses a macOS message: %j', async (payload, shown) => {
   const { showNotification } = await start('darwin')
   apple.received(null, payload)
   expect(showNotification).toHaveBeenCalledWith(shown)

@@ -132,7 +132,7 @@ function readCredentials(store: SettingsStore): PushCredentials | null {
   try {
     return JSON.parse(sealedText.open(stored)) as PushCredentials
   } catch {
-    return null // the receiver makes new ones
+    return null // the receiver generates new ones
   }
 }
 

@@ -8,7 +8,7 @@ interface StatusChannelsOptions {
   scribe: ScribeStateKeeper
   reporting: Reporting
   writeOverlayLog: WriteLog
-  /** The link to the native helper, while there is one. */
+  /** The connection to the native helper, if there is one. */
   helper: () => HelperLink | null
   notifications: Pick<Notifications, 'showNotification'>
   mainWindow: { pageLost: Listeners<[reason: string]> }

@@ -39,7 +39,7 @@ function setUp() {
   return { say, scribe, toHelper, showNotification, pageLost }
 }
 
-it("follows the page's session, and lets the helper and the system's sleep follow it too", () => {
+it("tracks the page's session, and updates the helper and the sleep blocker", () => {
   const { say, scribe, toHelper, showNotification } = setUp()
   const blocked = () => desk.blockers.size > 0
   say('scribe:statusUpdate', 'Recording', 's1')
@@ -60,7 +60,7 @@ it("follows the page's session, and lets the helper and the system's sleep follo
   expect(showNotification.mock.calls[0]?.[0]).toMatchObject({ title: 'Analysis Complete' })
 })
 
-it('a page that is lost while it records has discarded its session', () => {
+it('treats the session as discarded if the page is lost during a recording', () => {
   const { say, scribe, toHelper, pageLost } = setUp()
   say('scribe:error', 'upload_failed', 'Some audio chunks failed to upload.')
   pageLost.emit('navigated')
@@ -71,7 +71,7 @@ it('a page that is lost while it records has discarded its session', () => {
   expect(toHelper.at(-1)).toEqual(['scribe.session.discarded', null])
 })
 
-it('a notification opens a window when there is none, and its page is shown the result once it is ready', () => {
+it('a notification click opens a window if needed, and shows the result once the page is ready', () => {
   const activated = vi.fn<() => void>()
   app.once('activate', activated)
   const readiness = createPageReadiness(silentReporting)

@@ -2,7 +2,7 @@ import type { Reporting } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { readHostEnv } from '../web-server/env-file.ts'
 
-/** Where new versions are announced. A clinic may name a server of its own in the file host.env. */
+/** The update feed's URL. A clinic can override it in host.env. */
 export function updateFeedUrl(environment: HostEnvironment, reporting: Reporting): string {
   const { platform, arch, settings } = environment
   const configured = readHostEnv(environment).get('UPDATES_BASE_URL')?.trim()

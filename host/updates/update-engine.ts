@@ -9,7 +9,7 @@ export interface UpdateEngine {
   /** Null when this installation can't be updated. */
   check(): Promise<{ version: string; isNewer: boolean } | null>
   download(): Promise<unknown>
-  /** Ends the program, installs the downloaded version and starts that. */
+  /** Quits, installs the downloaded version and launches it. */
   quitAndInstall(): void
 }
 
@@ -18,7 +18,7 @@ export interface UpdateEvents {
   notAvailable(version: string): void
   progress(percent: number): void
   downloaded(version: string): void
-  /** macOS has unpacked the download, so that a restart installs it at once. */
+  /** macOS has unpacked the download, so a restart will install it immediately. */
   staged(): void
   failed(error: Error): void
   log(message: string): void
@@ -32,7 +32,7 @@ export type CreateUpdateEngine = (
 
 export const createUpdateEngine: CreateUpdateEngine = (environment, feedUrl, events) => {
   const { platform, packaged, folders } = environment
-  // Loaded late: it is large, and only an installed program needs it
+  // Loaded lazily: it is large, and only an installed program needs it
   const library = createRequire(import.meta.url)('electron-updater') as typeof ElectronUpdater
   const Updater = { win32: library.NsisUpdater, darwin: library.MacUpdater, linux: library.AppImageUpdater }
   const updater = new Updater[platform]()

@@ -57,7 +57,7 @@ function setUp(platform: 'win32' | 'darwin' = 'win32') {
   })
   updates.setupAutoUpdates()
   vi.advanceTimersByTime(2000)
-  /** What pages were told since the last look. */
+  /** The update events pushed to pages since the last call. */
   const told = () => pushed.splice(0).map(([channel]) => String(channel).replace('desktop:update-', ''))
   return { updates, engine, events, press: () => relaunchAndInstall(), told, recording }
 }
@@ -72,7 +72,7 @@ it('downloads and installs only after the doctor confirms', async () => {
   press()
   expect(engine.download).toHaveBeenCalledOnce()
   events.progress(41.6)
-  events.available('2.0.0') // the next check finds what is on its way
+  events.available('2.0.0') // the next check finds the version that is already downloading
   press()
   expect(engine.download).toHaveBeenCalledOnce()
   events.downloaded('2.0.0')
@@ -153,7 +153,7 @@ it.each([
   ['https://clinic.test/feed//', 'https://clinic.test/feed/latest/', 0],
   ['http://clinic.test/feed', 'https://updates.maker.test/nalvoscribe/latest/', 1],
   ['clinic', 'https://updates.maker.test/nalvoscribe/latest/', 1],
-])('looks at %j for updates', (configured, feedUrl, reports) => {
+])('resolves the feed URL for %j', (configured, feedUrl, reports) => {
   const folder = mkdtempSync(join(tmpdir(), 'feed-'))
   writeFileSync(join(folder, 'host.env'), `UPDATES_BASE_URL=${configured}`)
   const reportEvent = vi.fn()

@@ -21,7 +21,7 @@ interface UpdatesOptions {
   createEngine?: CreateUpdateEngine
 }
 
-/** Finds new versions by itself; downloading and installing one is the doctor's choice. */
+/** Checks for new versions automatically. The doctor decides whether to download and install one. */
 export function createUpdates(options: UpdatesOptions): Updates {
   const { environment, reporting, channels, writeUpdaterLog, secondLog, mayRestart } = options
   const { platform, packaged, version: ownVersion, arch } = environment
@@ -47,7 +47,7 @@ export function createUpdates(options: UpdatesOptions): Updates {
   const pushReady = () =>
     pushToAllWindows(state.installing ? 'desktop:update-installing' : 'desktop:update-ready')
 
-  /** Read once, since a wrong address is reported. */
+  /** Cached, so that an invalid URL is reported only once. */
   const getFeedUrl = () => (feedUrl ??= updateFeedUrl(environment, reporting))
 
   const startEngine = () =>

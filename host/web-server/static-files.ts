@@ -31,7 +31,7 @@ const assetExtensions = new Set(
   '.js .mjs .css .json .txt .map .svg .png .jpg .jpeg .gif .webp .mp4 .ico .woff .woff2 .ttf'.split(' '),
 )
 
-/** Answers requests with the files of the web application's build, and its routes with their pages. */
+/** Serves the files of the web application's build, and the page for each route. */
 export function createStaticFiles(folder: string, reporting: Reporting) {
   const root = resolve(folder)
   const notFound = async (response: ServerResponse, asPage: boolean) => {

@@ -39,7 +39,7 @@ export function createLinkedDeviceClient(userData: string): LinkedDeviceClient {
   }
 
   async function connect(events: LinkedDeviceEvents): Promise<LinkedDevice> {
-    // Loaded late: it is the largest library of the host, and many doctors never link a phone
+    // Loaded lazily: it is the largest library of the host, and many doctors never link a phone
     const library = await import('baileys')
     const { state, save } = await openPairing(library)
     const version = await latestVersion(library)

@@ -8,7 +8,7 @@ export interface LinkedDevice {
 }
 
 export interface LinkedDeviceEvents {
-  /** A new text for the QR code, until the phone has scanned one. */
+  /** New QR code content. Emitted until the phone scans one. */
   qrCode(text: string): void
   opened(phoneNumber: string | null): void
   /** `loggedOut` is true if the phone has unlinked this device. */

@@ -25,7 +25,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(parent, { recursive: true }))
 
-it('keeps texts encrypted and for the user alone, also those of an earlier version', async () => {
+it('encrypts files, including those of earlier versions, and makes them readable only by the user', async () => {
   mkdirSync(folder())
   writeFileSync(join(folder(), 'creds.json'), '{"me":1}')
   const files = await createSealedFolder(folder()).open()
@@ -52,7 +52,7 @@ it('waits for a locked file instead of treating it as missing', async () => {
   expect(await files.read('other')).toBeNull()
 })
 
-it('does not come back once it is removed', async () => {
+it('is not recreated by a write after it was removed', async () => {
   const sealed = createSealedFolder(folder())
   const files = await sealed.open()
   await sealed.open() // for the next connection
@@ -63,7 +63,7 @@ it('does not come back once it is removed', async () => {
   expect(readdirSync(parent)).toEqual([])
 })
 
-it('stores nothing while the system can not encrypt', async () => {
+it('stores nothing while encryption is unavailable', async () => {
   system.available = false
   await expect(createSealedFolder(folder()).open()).rejects.toThrow('encryption is not available')
   expect(readdirSync(parent)).toEqual([])

@@ -8,7 +8,9 @@ import { sealedText } from '../sealed-text.ts'
 
 export interface SealedFolder {
   exists(name: string): boolean
-  /** Null when there is no such file, or another user or machine encrypted it. Fails when it can't be read now. */
+  /**
+   * Null if the file is missing, or was encrypted by another user or machine. Rejects if it is temporarily unreadable.
+   */
   read(name: string): Promise<string | null>
   write(files: Record<string, string | null>): Promise<void>
 }

@@ -27,7 +27,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-/** WhatsApp as a script: each connection waits for what the test lets it report. */
+/** A fake WhatsApp: the test triggers each connection's events. */
 function setUp() {
   const connections: LinkedDeviceEvents[] = []
   const device = { sendPdf: vi.fn(async () => {}), logOut: vi.fn(async () => {}), end: vi.fn() }
@@ -78,7 +78,7 @@ it('links a phone and sends prescriptions from it', async () => {
   expect(pushed).toEqual(['connecting', 'scan me', 'connected'])
 })
 
-it('connects again after 3, 6, 9, 12 and 15 s, then leaves it to the doctor', async () => {
+it('reconnects after 3, 6, 9, 12 and 15 s, then gives up', async () => {
   const { whatsApp, connections, connect, call } = setUp()
   await whatsApp.autoConnectWhatsApp()
   for (const seconds of [3, 6, 9, 12, 15]) {
@@ -108,15 +108,15 @@ it('forgets the phone when either side unlinks, and does not reconnect', async (
   await call('whatsapp:connect')
   connections[1]!.closed(false)
   device.logOut.mockRejectedValue(new Error('Connection Closed'))
-  await call('whatsapp:disconnect') // while a reconnect waits
+  await call('whatsapp:disconnect') // while a reconnect is pending
   await vi.advanceTimersByTimeAsync(60_000)
-  connections[1]!.opened('+45') // a late word of the old connection
+  connections[1]!.opened('+45') // a late event from the old connection
   expect(connect).toHaveBeenCalledTimes(2)
   expect(pairing.forget).toHaveBeenCalledTimes(2)
   expect(await call('whatsapp:status')).toEqual({ status: 'disconnected' })
 })
 
-it('can connect after a connection that could not be made', async () => {
+it('can connect again after a failed attempt', async () => {
   const { connect, call } = setUp()
   connect.mockRejectedValueOnce(new Error('no key store'))
   await expect(call('whatsapp:connect')).rejects.toThrow('no key store')
@@ -131,6 +131,6 @@ it.each([
   ['+45 12 34 56 78', '4512345678'],
   ['(91) 98765 43210', '919876543210'],
   ['(+65) 6123 4567', '6561234567'],
-])('writes to %s as %s', (given, digits) => expect(toWhatsAppDigits(given)).toBe(digits))
+])('normalises the number %s to %s', (given, digits) => expect(toWhatsAppDigits(given)).toBe(digits))
 
 it('sends nothing to an invalid number', () => expect(() => toWhatsAppDigits('see file')).toThrow())

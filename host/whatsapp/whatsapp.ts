@@ -10,7 +10,7 @@ const reconnectDelayMs = (attempt: number) => Math.min(3000 * attempt, 15_000)
 export interface WhatsApp {
   readonly statusChanged: Listeners<[WhatsAppStatus]>
   registerChannels(channels: HostChannels): void
-  /** Connects when the doctor's phone was linked before. */
+  /** Connects if the doctor's phone was linked before. */
   autoConnectWhatsApp(): Promise<void>
 }
 

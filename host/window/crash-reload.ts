@@ -4,7 +4,7 @@ import type { Reporting, WriteLog } from '../contracts.ts'
 const crashWindowMs = 300_000
 const allowedReloads = 3
 
-/** Loads a crashed page again, unless it keeps crashing. */
+/** Reloads a crashed page, unless it keeps crashing. */
 export function reloadAfterCrashes(
   window: BrowserWindow,
   { reporting, writeOverlayLog }: { reporting: Reporting; writeOverlayLog: WriteLog },

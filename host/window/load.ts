@@ -10,7 +10,9 @@ interface PageLoaderOptions {
 }
 
 export interface PageLoader {
-  /** Loads the web application for a signed-in doctor, else the login page. True when it is the application. */
+  /**
+   * Loads the web application for a signed-in doctor, else the login page. Returns true if it loaded the application.
+   */
   loadFirstPage(): Promise<boolean>
   scheduleLoadRetry(trigger: string): void
   /** Resets the retry count after a finished load, and cancels a pending retry if the right page is showing. */

@@ -23,7 +23,7 @@ interface MainWindowOptions {
   bridge: NonNullable<BrowserWindowConstructorOptions['webPreferences']>
   /** Path of the login page. */
   loginPage: string
-  /** True while the program ends, or is about to be replaced by an update. */
+  /** True while the app is quitting, or is about to be replaced by an update. */
   isEnding: () => boolean
   /** True if a quit waits for the page to save its edits. */
   waitForSaves: () => boolean
@@ -210,7 +210,7 @@ function showWhenReady(window: BrowserWindow, atLogin: boolean): void {
   })
 }
 
-/** Hands the page the access token. */
+/** Sends the access token to the page. */
 function pushSetupToWindow(window: BrowserWindow, tokens: TokenStore): void {
   push(window.webContents, 'scribe:setup', { accessToken: tokens.getAuthToken() })
 }

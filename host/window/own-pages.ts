@@ -2,7 +2,7 @@ import { isAbsolute, relative, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { shell, type BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
 
-/** Tells by its URL whether a page belongs to the application: only such a page gets the bridge and is answered. */
+/** Whether a URL is one of the application's own pages. Only those get the bridge and may call the host. */
 export type IsOwnPage = (url: string) => boolean
 
 export function createIsOwnPage(options: {
@@ -28,19 +28,19 @@ function isInFolder(folder: string, file: URL): boolean {
     const path = relative(folder, fileURLToPath(file))
     return !isAbsolute(path) && path.split(sep)[0] !== '..'
   } catch {
-    return false // no path of this machine
+    return false // not a local path
   }
 }
 
-/** Opens a web address in the system's browser; anything else is ignored. */
+/** Opens an HTTP(S) URL in the system's browser; anything else is ignored. */
 export function openInBrowser(url: string): void {
   const scheme = URL.canParse(url) ? new URL(url).protocol : ''
   if (scheme === 'https:' || scheme === 'http:') void shell.openExternal(url).catch(() => {})
 }
 
 /**
- * Keeps a window on the application's pages: other web addresses open in the system's browser. The print settings
- * open in a window of their own.
+ * Keeps a window on the application's pages: other web URLs open in the system's browser. The print settings open in a
+ * window of their own.
  */
 export function keepOnOwnPages(
   window: BrowserWindow,

@@ -42,7 +42,7 @@ export function createPageReadiness(reporting: Reporting): PageReadiness {
     },
     armRendererReadyWatchdog(url) {
       disarm()
-      // A quick page signals before its load has finished.
+      // A fast page can signal before its load has finished.
       if (rendererReady) return
       const armedAt = Date.now()
       const timer = setTimeout(() => {

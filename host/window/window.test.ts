@@ -70,7 +70,7 @@ it('shows the login page when the application can not be served', async () => {
   quiet.mockRestore()
 })
 
-it('tries a failed page three times, and afresh after a finished load', async () => {
+it('retries a failed load three times, and resets the count after a successful load', async () => {
   const { loader, loadURL, reports } = setUpLoader(true)
   const attempts: number[] = []
   for (const wait of [1000, 3000, 8000]) {
@@ -107,7 +107,7 @@ it('skips the retry when the application has loaded, but not when the login page
   quiet.mockRestore()
 })
 
-it('loads a crashed page again at most three times in five minutes', () => {
+it('reloads a crashed page at most three times in five minutes', () => {
   const { page, window, reporting, reports } = setUp()
   reloadAfterCrashes(window, { reporting, writeOverlayLog: () => {} })
   const crash = (reason = 'crashed') => {
@@ -128,7 +128,7 @@ it('loads a crashed page again at most three times in five minutes', () => {
   expect(page.reload).toHaveBeenCalledTimes(4)
 })
 
-it('reports a page that never gets ready, but not one that was ready early or has gone', () => {
+it('reports a page that never becomes ready, but not one that was ready early or is gone', () => {
   const { reporting, reports } = setUp()
   const readiness = createPageReadiness(reporting)
   readiness.signalled()
@@ -159,7 +159,7 @@ it.each([
   ['file:///DRRAO~1/app%20[%C3%A9]/pages-of-another/index.html', false],
   ['data:text/html,x', false],
   ['', false],
-])('knows whether %s is its own page', (url, own) => {
+])('decides whether %s is its own page', (url, own) => {
   const isOwnPage = createIsOwnPage({
     ownFolder: '/DRRAO~1/app [é]/pages',
     webServerUrl: () => 'http://127.0.0.1:3876',
@@ -167,7 +167,7 @@ it.each([
   expect(isOwnPage(url)).toBe(own)
 })
 
-it('opens the print settings itself, and other web addresses in the browser', () => {
+it('opens the print settings in its own window, and other URLs in the browser', () => {
   desk.opened.length = 0
   const { page, window, open } = setUp()
   keepOnOwnPages(

@@ -26,7 +26,7 @@ export async function askHelper(bridge: HelperLink, name: string, payload: unkno
   return asRecord(await requireHelperBridge(bridge).request(name, payload, { timeoutMs }))
 }
 
-/** A helper that can't be asked counts as idle. */
+/** An unreachable helper counts as idle. */
 export async function askHelperSessionStatus(bridge: HelperLink): Promise<Omit<NativeSessionState, 'sync'>> {
   const { localSessionId, state, chunkCount, durationMs } = await askHelper(
     bridge,

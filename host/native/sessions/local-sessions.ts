@@ -64,7 +64,7 @@ export function registerLocalSessionsIpc(
 
   function readSessionAudio(id: string): Uint8Array {
     if (!store.getSession(id)) throw new Error('Session not found')
-    // Copied, since a small Buffer is a view of a pool that would cross the bridge whole
+    // Copied, since a small Buffer is a view of a shared pool, all of which would be sent over IPC
     return new Uint8Array(
       Buffer.concat(store.listChunks(id).map((chunk) => store.readChunkFile(id, chunk.chunk_name))),
     )

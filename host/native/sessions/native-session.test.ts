@@ -26,7 +26,7 @@ it.each([
   expect(link.request).not.toHaveBeenCalled()
 })
 
-it('answers a missing helper with a result record', async () => {
+it('returns an error result when the helper is disconnected', async () => {
   const { call, link, start } = await setUpNativeRecordings()
   link.isConnected.mockReturnValue(false)
   const failure = { ok: false, code: 'HELPER_DISCONNECTED' }
@@ -41,7 +41,7 @@ it('stops the helper after a start that timed out', async () => {
   expect(link.request).toHaveBeenLastCalledWith('session.stop', { localSessionId: id }, { timeoutMs: 30_000 })
 })
 
-it('leaves a running recording and its upload alone when a repeated start fails', async () => {
+it('a failed duplicate start does not affect the running recording or its upload', async () => {
   const rig = await setUpNativeRecordings()
   await rig.start(id)
   expect(await rig.start(id, {})).toMatchObject({ ok: false, code: 'ALREADY_RECORDING' })
@@ -56,7 +56,7 @@ it('leaves a running recording and its upload alone when a repeated start fails'
   await rig.expectUploaded(id, 1)
 })
 
-it('ends and uploads the session of a crashed helper, and tells the page once', async () => {
+it('ends and uploads the session of a crashed helper, and notifies the page once', async () => {
   const rig = await setUpNativeRecordings()
   await rig.start(id)
   rig.scribeStatus.processingStatus = 'recording'
@@ -71,7 +71,7 @@ it('ends and uploads the session of a crashed helper, and tells the page once', 
   ])
 })
 
-it('does not end a session that began while the new helper was asked for its status', async () => {
+it('does not end a session that started during the new helper’s status request', async () => {
   const rig = await setUpNativeRecordings()
   let answer!: (status: object) => void
   rig.link.request.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
@@ -86,7 +86,7 @@ it('does not end a session that began while the new helper was asked for its sta
   expect(rig.pushed.map(([channel]) => channel)).not.toContain('native-session:error')
 })
 
-it('lets a start stand, and passes events on, when the store fails', async () => {
+it('still starts and forwards events when the store fails', async () => {
   const rig = await setUpNativeRecordings()
   rig.link.request.mockImplementationOnce(async () => rig.host().closeLocalStore())
   expect(await rig.start(id)).toMatchObject({ ok: true })
@@ -95,7 +95,7 @@ it('lets a start stand, and passes events on, when the store fails', async () =>
   expect(rig.reporting.reportError).toHaveBeenCalled()
 })
 
-it('checks a noise suppression level before the helper hears of it', async () => {
+it('validates a noise suppression level before sending it to the helper', async () => {
   const { call, link } = await setUpNativeRecordings()
   await expect(call('desktop:noise-suppression:update', 'low' as never)).rejects.toThrow(
     'Invalid noise suppression level: low',
@@ -105,7 +105,7 @@ it('checks a noise suppression level before the helper hears of it', async () =>
   expect(await call('desktop:noise-suppression:get')).toBe('high')
 })
 
-it('lists sessions by the hundred, newest first', async () => {
+it('lists sessions in pages of 100, newest first', async () => {
   const { call, helper } = await setUpNativeRecordings()
   for (let n = 1; n <= 102; n++)
     helper().run(`INSERT INTO sessions VALUES (?, 'ended', ?, 0, 'w', 'u', 'synced')`, idOf(n), n)

@@ -38,7 +38,7 @@ export interface NativeSessionOptions {
 
 const stopLimitMs = 10_000
 
-/** The fields of "session.ended" that are reported, by their names in the event. */
+/** The reported fields of "session.ended", with their names in the event. */
 const endedFields = {
   local_session_id: 'localSessionId',
   chunk_count: 'chunkCount',
@@ -62,7 +62,7 @@ function validateStart(request: unknown): string | null {
     : 'createPayload.session_id must equal localSessionId'
 }
 
-/** Lets a page record through the native helper, and keeps the upload in step with what the helper reports. */
+/** Lets a page record through the native helper, and drives the upload from the helper's events. */
 export function createNativeSession(options: NativeSessionOptions) {
   const { store, sync, owners, reporting, writeOverlayLog, getBridge, getPage, getScribeStatus } = options
   /** The session that the host believes the helper is recording. */
@@ -75,7 +75,7 @@ export function createNativeSession(options: NativeSessionOptions) {
   const report = (error: unknown, extra: Record<string, unknown>) =>
     reporting.reportError(error, { domain: 'recording', component: 'native_session', extra })
 
-  /** A failing store must neither undo what the helper did nor keep its events from the page. */
+  /** A store error must not undo the helper's action or keep its events from reaching the page. */
   function reportingFailure(localSessionId: string, work: () => void): void {
     try {
       work()
@@ -100,7 +100,7 @@ export function createNativeSession(options: NativeSessionOptions) {
     let isRepeat = activeNativeSessionId === localSessionId
     try {
       isRepeat ||= !!store.getSession(localSessionId)
-      // The stored payload of a running upload may name a re-created back-end session
+      // Keep the payload of a running upload: it may refer to a re-created back-end session
       if (!isRepeat || !store.getSyncMeta(localSessionId))
         store.createSyncMeta({
           localSessionId,
@@ -142,7 +142,7 @@ export function createNativeSession(options: NativeSessionOptions) {
   function abandonStart(localSessionId: string, code: string): void {
     reportingFailure(localSessionId, () => sync.cancelSessionSync(localSessionId))
     if (code !== 'BRIDGE_TIMEOUT') return
-    // The helper may still begin to record, with nobody there to stop it
+    // The helper may still start recording, and nothing would stop it
     ask('session.stop', { localSessionId }, 30_000).then(
       () => writeOverlayLog('stopped helper session after start timeout', { localSessionId }),
       (error: unknown) =>
@@ -153,7 +153,7 @@ export function createNativeSession(options: NativeSessionOptions) {
     )
   }
 
-  /** Answers a page's call about one session with a result record, never with a failure. */
+  /** Runs a page's call for one session. Errors are returned as a result, never thrown. */
   async function withSession<T>(id: unknown, work: (id: string) => Promise<T>) {
     try {
       if (typeof id !== 'string') throw new Error('localSessionId required')
@@ -164,7 +164,7 @@ export function createNativeSession(options: NativeSessionOptions) {
   }
 
   async function stopNativeSession(id: string) {
-    // The last chunk is in the store only once the helper says "session.ended"
+    // The last chunk is in the store only once the helper emits "session.ended"
     const ended = new Promise<void>((resolve) => {
       const end = () => {
         clearTimeout(timer)
@@ -184,7 +184,7 @@ export function createNativeSession(options: NativeSessionOptions) {
   async function getNativeSessionState(id: unknown): Promise<NativeSessionState> {
     const activeBefore = activeNativeSessionId
     const status = await askHelperSessionStatus(getBridge())
-    // A start or stop that finished meanwhile is newer than this answer
+    // A start or stop that finished meanwhile is newer than this response
     if (activeNativeSessionId === activeBefore)
       activeNativeSessionId = status.state === 'idle' ? null : (status.localSessionId ?? activeBefore)
     const shown = textOrNull(id) ?? status.localSessionId
@@ -233,14 +233,14 @@ export function createNativeSession(options: NativeSessionOptions) {
     if (count > 0) reporting.reportEvent('native_session_orphan_chunks_adopted', { count })
   }
 
-  /** A helper has connected: what the one before it left open is ended and uploaded. */
+  /** Runs when a helper connects: ends and uploads the sessions that the previous helper left open. */
   async function reconcileNativeSessions(): Promise<void> {
     const connectedAt = Date.now()
     const activeBefore = activeNativeSessionId
     try {
       adoptOrphanChunks()
       const status = await askHelperSessionStatus(getBridge())
-      // A quit while the helper was asked has closed the store
+      // A quit during the status request has closed the store
       if (!unsubscribeStatus) return
       const recorded = status.state === 'idle' ? null : status.localSessionId
       const sessions = store.finalizeOrphanSessions(recorded, connectedAt)
@@ -297,7 +297,7 @@ export function createNativeSession(options: NativeSessionOptions) {
       )
     },
 
-    /** At a quit that the page did not answer in time, so that the helper still writes its last chunk. */
+    /** Used at quit if the page doesn't stop the recording in time, so that the helper still writes its last chunk. */
     async stopActiveNativeSession(timeoutMs = 3000): Promise<void> {
       const localSessionId = activeNativeSessionId
       if (!localSessionId || !getBridge().isConnected()) return

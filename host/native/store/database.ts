@@ -6,7 +6,7 @@ import type { Reporting } from '../../contracts.ts'
 import { schema } from './schema.ts'
 
 export interface DatabaseOptions {
-  /** The folder "localstore" in the user data, which the helper is given too. */
+  /** The "localstore" folder in the user data, shared with the helper. */
   folder: string
   reporting: Reporting
   busyTimeoutMs?: number
@@ -61,7 +61,7 @@ export function createDatabase({ folder, reporting, busyTimeoutMs = 5000 }: Data
     open = null
   }
 
-  /** Runs `work` under the write lock, and again from the start while the helper keeps the database busy. */
+  /** Runs `work` under the write lock, and retries it while the helper keeps the database busy. */
   function runTransaction<T>(op: string, work: () => T): T {
     const database = connection()
     for (let retry = 1; ; retry++) {
@@ -98,7 +98,7 @@ export function createDatabase({ folder, reporting, busyTimeoutMs = 5000 }: Data
       (connection()
         .prepare(sql)
         .get(...values) ?? null) as Row | null,
-    /** Gives the number of changed rows. */
+    /** Returns the number of changed rows. */
     run: (sql: string, ...values: Value[]) =>
       connection()
         .prepare(sql)

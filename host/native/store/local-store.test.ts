@@ -18,7 +18,7 @@ function closedStore() {
   return { folder, file: join(folder, 'nalvoscribe.db'), reportError, store }
 }
 
-/** With the open session "a", and the helper's own connection. */
+/** A store with one open session, "a", and a second connection that acts as the helper. */
 function openStore() {
   const parts = closedStore()
   parts.store.openLocalStore()

@@ -133,7 +133,7 @@ export function createLocalStore(options: DatabaseOptions) {
         run('UPDATE sessions SET sync_status = ? WHERE local_session_id = ?', status, id),
       ),
 
-    /** False when a chunk has arrived meanwhile: the session is then left as it is. */
+    /** Returns false, and changes nothing, if a new chunk has arrived meanwhile. */
     markSessionSynced: (id: string) =>
       runTransaction(
         'setSessionSyncStatus',
@@ -144,7 +144,7 @@ export function createLocalStore(options: DatabaseOptions) {
           ) > 0,
       ),
 
-    /** Ends the open sessions that began before `startedBefore`, except the active one, and gives their ids. */
+    /** Ends the open sessions that began before `startedBefore`, except the active one, and returns their ids. */
     finalizeOrphanSessions: (activeId: string | null, startedBefore: number) =>
       runTransaction('finalizeOrphanSessions', () =>
         all<Pick<LocalSessionRow, 'local_session_id'>>(
@@ -162,7 +162,7 @@ export function createLocalStore(options: DatabaseOptions) {
         run(`UPDATE chunks SET sync_status = 'synced', sync_time = ? WHERE chunk_id = ?`, time, chunkId),
       ),
 
-    /** Marks every chunk as unsent and changes the sync meta with it, so that a crash can't leave half of it. */
+    /** Marks every chunk as unsent and updates the sync meta in one transaction. */
     resetChunksForResync: (id: string, change: SyncMetaChange = {}) =>
       runTransaction('resetChunksForResync', () => {
         run(`UPDATE chunks SET sync_status = 'not_synced', sync_time = NULL WHERE local_session_id = ?`, id)
@@ -193,7 +193,7 @@ export function createLocalStore(options: DatabaseOptions) {
           )?.attempts ?? 0,
       ),
 
-    /** Adds rows for chunk files that a crashed helper wrote but did not register, and gives their number. */
+    /** Adds rows for chunk files that a crashed helper wrote but did not register, and returns their count. */
     adoptOrphanChunkFiles: () =>
       entriesOf(chunkFolder)
         .filter((entry) => entry.isDirectory() && getSession(entry.name))

@@ -1,4 +1,4 @@
-// The life of a session at the voice service: created or adopted, re-created when it is lost, and ended.
+// A session's lifecycle at the voice service: created or adopted, re-created if it is lost, and ended.
 import { isRecord } from '../../../common/is-record.ts'
 import { parseJson } from '../../../common/parse-json.ts'
 import { randomSessionId } from '../../../common/session-id.ts'
@@ -52,7 +52,7 @@ export async function createBackendSession(step: StepContext): Promise<void> {
     storeBackendSession(step, backendId, answer, 'native_session_created_backend')
   } else {
     if (isRetryableStatus(response.status)) throw new RetryableSyncError(parseSyncError(response))
-    // An earlier attempt may have created it without hearing the answer
+    // An earlier attempt may have created it, and lost the response
     if (!backendId || !(await adoptBackendSession(step, backendId)))
       throw new TerminalSyncError(parseSyncError(response))
   }
@@ -87,7 +87,7 @@ function storeBackendSession(
   reporting.reportEvent(event, { local_session_id: id, backend_session_id: backendId })
 }
 
-/** Gives the sync meta with a fresh upload URL. */
+/** Returns the sync meta with a fresh upload URL. */
 export async function refreshUploadUrl(step: StepContext, backendId: string): Promise<SessionSyncMeta> {
   const response = await step.call('refresh upload url', 'GET', `${sessionPath(backendId)}?version=v2`)
   if (response.status === 404 || response.status === 410) recreateBackendSession(step, backendId)
@@ -119,7 +119,9 @@ function recreateBackendSession({ id, meta, store }: StepContext, lostId: string
   throw new RetryableSyncError({ code: 'session_recreated', message: 'backend session expired; re-creating' })
 }
 
-/** `record.endUnanswered` remembers a request that may have arrived: the service then refuses the next one. */
+/**
+ * `record.endUnanswered` marks an earlier request that may have arrived, in which case the service rejects this one.
+ */
 export async function endBackendSession(
   step: StepContext,
   record: { endUnanswered: boolean },
@@ -134,7 +136,7 @@ export async function endBackendSession(
       audio_files_uploaded: synced,
     })
     .catch((error: Error) => {
-      // A request that was held back, or refused with 401, has certainly not ended the session
+      // A request that was never sent, or was rejected with 401, can't have ended the session
       if (error.cause && !isAuthRefreshFailure(error.cause)) record.endUnanswered = true
       throw error
     })

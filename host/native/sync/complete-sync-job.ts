@@ -3,7 +3,9 @@ import type { Reporting } from '../../contracts.ts'
 import type { LocalStore } from '../store/local-store.ts'
 import type { SessionSync } from './session-sync.ts'
 
-/** "Sync everything": runs until each ended session has been uploaded or has met an error. Retries go on afterwards. */
+/**
+ * "Sync everything": runs until each ended session has been uploaded or has hit an error. Retries continue afterwards.
+ */
 export class CompleteSyncJob {
   private readonly parts: { sync: SessionSync; store: LocalStore; reporting: Reporting }
   private pending = new Set<string>()
@@ -15,7 +17,7 @@ export class CompleteSyncJob {
     this.parts = parts
   }
 
-  /** False when it is running already. */
+  /** Returns false if the job is already running. */
   start(): boolean {
     if (this.unsubscribe) return false
     const { sync, store, reporting } = this.parts
@@ -25,7 +27,7 @@ export class CompleteSyncJob {
       if (isDone && this.pending.delete(localSessionId) && this.pending.size === 0) this.finish()
     })
     try {
-      // A session without sync meta is never worked on, so nothing would ever be heard of it
+      // A session without sync meta is never processed, so the job would wait for it forever
       const isAwaited = (id: string) =>
         store.getSession(id)?.session_status === 'ended' && store.getSyncMeta(id)
       this.pending = new Set(sync.queueUnsyncedSessions().filter(isAwaited))

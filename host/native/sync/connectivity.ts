@@ -9,7 +9,7 @@ const pollingMs = 30_000
 
 export type Connectivity = ReturnType<typeof createConnectivity>
 
-/** Whether the API host can be reached, as far as the last probe or request has shown. */
+/** Whether the API host is reachable, according to the last probe or request. */
 export function createConnectivity(apiHost: string) {
   const wentOnline = new Listeners()
   const wentOffline = new Listeners()
@@ -27,7 +27,7 @@ export function createConnectivity(apiHost: string) {
     return value
   }
 
-  /** Any answer counts as online, whatever its status. */
+  /** Any response counts as online, whatever its status. */
   const isReachable = () =>
     sendDirect({
       url: new URL('/', apiHost).href,
@@ -75,7 +75,7 @@ export function createConnectivity(apiHost: string) {
       })
     },
 
-    /** Probes regularly until every caller has called the function that it got. */
+    /** Probes periodically until every caller has called the returned release function. */
     acquireConnectivityPolling(): () => void {
       pollingUsers++
       polling ??= setInterval(probe, pollingMs)

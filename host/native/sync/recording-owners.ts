@@ -4,8 +4,8 @@ import type { SettingsStore, TokenStore } from '../../contracts.ts'
 export type RecordingOwners = ReturnType<typeof createRecordingOwners>
 
 /**
- * Which account made a recording. A session row names its user by oid and a token by `sub`, and the two need not be
- * the same id, so the pair is remembered when a recording starts.
+ * Records which account made a recording. Session rows identify the user by oid, and tokens by `sub`. The two ids can
+ * differ, so the pair is saved when a recording starts.
  */
 export function createRecordingOwners(store: SettingsStore, tokens: Pick<TokenStore, 'getAuthToken'>) {
   const keyOf = (userOid: string) => `subject:${userOid}`
@@ -20,7 +20,7 @@ export function createRecordingOwners(store: SettingsStore, tokens: Pick<TokenSt
     remember(userOid: string, subject: string | null): void {
       if (subject) store.set(keyOf(userOid), subject)
     },
-    /** False when either side is unknown. */
+    /** False if the owner or the current account is unknown. */
     isAnotherSignedIn(userOid: string): boolean {
       const [owner, current] = [store.get(keyOf(userOid)), currentSubject()]
       return typeof owner === 'string' && current !== null && owner !== current

@@ -33,7 +33,7 @@ function goOffline(rig: NativeRecordingsRig): () => void {
   }
 }
 
-describe('a recording arrives whole', () => {
+describe('a recording is uploaded completely', () => {
   it.each<[string, (rig: NativeRecordingsRig) => unknown]>([
     ['with nothing in its way', () => {}],
     ['after a 401', (rig) => rig.control('expire-token')],
@@ -94,7 +94,7 @@ describe('a recording arrives whole', () => {
     await rig.start(id)
     await rig.call('native-session:stop', id)
     await soon(() => expect(rig.services.log.some((request) => request.path.includes(path))).toBe(true))
-    // The request still arrives, but its answer finds the host gone
+    // The request still arrives, but the host is gone before the response
     release()
     rig.restartHost()
     await rig.expectUploaded(id, 1)
@@ -120,7 +120,7 @@ describe('a recording arrives whole', () => {
     await rig.expectUploaded(id, 1)
   })
 
-  it('into an existing session that its payload only names', async () => {
+  it('into an existing session, when the payload has only its id', async () => {
     const rig = await setUpNativeRecordings()
     rig.held.create(id)
     await rig.start(id, {})
@@ -147,7 +147,7 @@ describe('a recording arrives whole', () => {
   })
 })
 
-it('holds a recording back while another account is signed in, also across a restart', async () => {
+it('defers the upload while another account is signed in, also across a restart', async () => {
   const rig = await recording()
   rig.account.token = createToken(otherSampleDoctor.uuid)
   await rig.call('native-session:stop', id)
@@ -158,7 +158,7 @@ it('holds a recording back while another account is signed in, also across a res
   await rig.expectUploaded(id, 2)
 })
 
-it('does not take a refused end as done after a refused token refresh', async () => {
+it('does not treat a rejected end request as success after a failed token refresh', async () => {
   const rig = await recording()
   rig.account.refreshes = false
   rig.services.fail({ path: '/end', status: 401, times: 1 })
@@ -167,7 +167,7 @@ it('does not take a refused end as done after a refused token refresh', async ()
   await rig.reaches(id, { state: 'failed', lastError: { code: 'session_end_failed' } })
 })
 
-it('does not call a session synced while a late chunk is unsent', async () => {
+it('does not mark a session as synced while a late chunk is unsent', async () => {
   const rig = await recording()
   await rig.call('native-session:stop', id)
   await rig.expectUploaded(id, 2)
@@ -177,7 +177,7 @@ it('does not call a session synced while a late chunk is unsent', async () => {
   await rig.reaches(id, { state: 'failed', lastError: { code: 'chunk_file_missing' } })
 })
 
-it('keeps a cancelled session from the service until it is retried, and frees the queue at once', async () => {
+it('does not upload a cancelled session until it is retried, and frees the queue immediately', async () => {
   const rig = await setUpNativeRecordings()
   const goOnline = goOffline(rig)
   await rig.start(id)
@@ -194,7 +194,7 @@ it('keeps a cancelled session from the service until it is retried, and frees th
   await rig.expectUploaded(id, 1)
 })
 
-it('finishes "sync everything" although a session has no sync meta', async () => {
+it('finishes "sync everything" even if a session has no sync meta', async () => {
   const rig = await recording()
   rig.helper().run(`INSERT INTO sessions VALUES (?, 'ended', 1, 2, 'w', 'u', 'not_synced')`, idOf(2))
   rig.helper().run(`UPDATE sessions SET session_status = 'ended'`)
@@ -224,6 +224,6 @@ it.each([
   [new Date(Date.now() + 3_600_000).toISOString(), false],
   [new Date(0).toISOString(), true],
   ['soon', false],
-])('reads expiry %# of an upload URL', (expiresAt, expiring) =>
+])('parses upload URL expiry %#', (expiresAt, expiring) =>
   expect(isUploadUrlExpiring(expiresAt)).toBe(expiring),
 )

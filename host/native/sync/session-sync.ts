@@ -7,7 +7,7 @@ import { syncStatusSnapshot, type SyncStatusSnapshot } from './status.ts'
 import type { SyncServices } from './step-context.ts'
 import { isActive, stepSessionSync, type SessionSyncState } from './steps.ts'
 
-/** About 4 s before the first retry, doubling up to a minute, each within 20 % either way. */
+/** About 4 s before the first retry, doubling up to a minute, with ±20% jitter. */
 export function syncBackoffDelay(attempt: number): number {
   const delay = Math.min(60_000, 2000 * 2 ** Math.min(attempt, 10))
   return Math.round(delay + delay * 0.2 * (2 * Math.random() - 1))
@@ -148,7 +148,7 @@ export function createSessionSync(
     emitStatus(id)
   }
 
-  /** Holds the whole queue: without a network no other session would get further. */
+  /** Blocks the whole queue: without a network no other session could make progress. */
   async function waitForNetwork(record: SessionSyncState): Promise<void> {
     networkWait = new AbortController()
     const { signal } = networkWait
@@ -202,7 +202,7 @@ export function createSessionSync(
     subscribeSyncStatus: (listener: (snapshot: SyncStatusSnapshot) => void) => statusChanged.add(listener),
     getSyncStatus: (id: string) => lastSnapshots.get(id) ?? snapshotOf(id),
 
-    /** The helper has news of this session, so it goes to the front of the queue. */
+    /** The helper reported a change to this session, so move it to the front of the queue. */
     kickSessionSync(id: string): void {
       const record = stopped.aborted ? undefined : recordOf(id)
       if (!record) return

@@ -5,7 +5,7 @@ import type { SessionSyncState } from './steps.ts'
 
 export type SyncStatusSnapshot = SessionSyncStatus
 
-/** What the page sees of a session's upload. Null while the helper has not written the session's row. */
+/** A session's upload status, for the page. Null while the helper has not written the session's row. */
 export function syncStatusSnapshot(
   store: LocalStore,
   id: string,

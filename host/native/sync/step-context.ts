@@ -13,20 +13,20 @@ export interface SyncServices {
   syncFetch: SyncFetch
 }
 
-/** What one step of one session's upload works with. */
+/** The context of one step of a session's upload. */
 export interface StepContext {
   id: string
   meta: SessionSyncMeta
   store: LocalStore
   reporting: Reporting
-  /** Throws a `RetryableSyncError`, with the transport's own error as its cause, when no answer came. */
+  /** Throws a `RetryableSyncError`, with the transport's own error as its cause, if there was no response. */
   send(
     label: string,
     url: string,
     request: SyncRequest,
     options?: Partial<SyncFetchOptions>,
   ): Promise<SyncResponse>
-  /** `send` to the voice service, with JSON both ways. The path follows "/voice/v1/sessions". */
+  /** Sends a JSON request to the voice service. `path` is appended to "/voice/v1/sessions". */
   call(label: string, method: SyncRequest['method'], path: string, body?: object): Promise<SyncResponse>
 }
 

@@ -22,7 +22,7 @@ type Step = (
   record: SessionSyncState,
 ) => Promise<ActiveState | 'synced'>
 
-/** What each state does, and the state that follows it. */
+/** Each state's step, which returns the next state. */
 const steps: Record<ActiveState, Step> = {
   async creating(step) {
     if (!step.meta.backend_session_id) await createBackendSession(step)
@@ -57,7 +57,7 @@ const steps: Record<ActiveState, Step> = {
 export const isActive = (record: SessionSyncState | null | undefined): boolean =>
   !!record && record.state in steps
 
-/** Runs the step of an active session's state, and gives the next state. */
+/** Runs the step for the session's current state, and returns the next state. */
 export async function stepSessionSync(
   services: SyncServices,
   id: string,

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { classifyTransportError } from './errors.ts'
 import { createSyncFetch } from './sync-fetch.ts'
 
-it('times out on an answer whose body never ends', async () => {
+it('times out on a response whose body never ends', async () => {
   const server = createServer((_request, response) => response.write('{')).listen(0, '127.0.0.1')
   onTestFinished(() => server.close().closeAllConnections())
   await once(server, 'listening')

@@ -17,11 +17,11 @@ export interface SyncFetchOptions {
   retryOn401?: boolean
   /** The API host that refreshes the token. */
   nalvoHost: string
-  /** Runs before the request and before its repeat, and may throw to hold it back. */
+  /** Runs before the request and before its retry. Throwing prevents the send. */
   beforeSend?: () => void
 }
 
-/** The body is read already, since the time limit covers it. */
+/** The body has already been read, so that the time limit covers it. */
 export interface SyncResponse {
   ok: boolean
   status: number
@@ -44,7 +44,7 @@ class AuthRefreshError extends Error {
 export const isAuthRefreshFailure = (error: unknown): error is AuthRefreshError =>
   error instanceof AuthRefreshError
 
-/** Gives every HTTP status to the caller. Throws when no answer came, or when the token can't be refreshed. */
+/** Returns the response for any HTTP status. Throws if there is no response, or the token can't be refreshed. */
 export function createSyncFetch(dependencies: {
   flavour: string
   tokens: Pick<TokenStore, 'getAuthToken'>

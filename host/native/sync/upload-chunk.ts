@@ -11,7 +11,7 @@ type Audio = Uint8Array<ArrayBuffer>
 
 const uploadLimitMs = 60_000
 const expiryMarginMs = 30_000
-/** The service's limit. Later chunks are still uploaded; passing it is only reported. */
+/** The service's limit. Later chunks are still uploaded; exceeding it is only reported. */
 const chunkLimit = 500
 const audioType = 'audio/mp3'
 
