@@ -1,7 +1,7 @@
 /** String constants that several features store, compare and send. Use the member names in code. */
 type ValueOf<T> = T[keyof T]
 
-/** Where a session stands. The values are persisted, so they must not change. */
+/** A session's phase. The values are persisted, so they must not change. */
 export const SessionPhase = {
   IDLE: 'idle',
   RECORDING: 'recording',
@@ -57,7 +57,7 @@ export const AnalyticsEvent = {
 } as const
 export type AnalyticsEvent = ValueOf<typeof AnalyticsEvent>
 
-/** What a usage event was about: the `type` beside its name. */
+/** The `type` property of a usage event, which says what it was about. */
 export const AnalyticsEventType = {
   START_RECORDING: 'start_recording',
   UPLOAD_RECORDING: 'upload_recording',

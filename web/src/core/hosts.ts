@@ -11,7 +11,7 @@ export interface HostTable {
   MDB_HOST: string
 }
 
-/** Only in production does the voice API v2 live on the main API host. */
+/** The voice API v2 is on the main API host only in production. */
 const hostTable = (hosts: ServiceHosts, voiceHost: string): HostTable => ({
   NALVO_HOST: hosts.api,
   NALVO_QIMBO_HOST_V2: `${voiceHost}/voice/api/v2`,
@@ -30,12 +30,12 @@ let clientId = 'scribe-web'
 let accessToken: string | undefined
 
 interface HostConfig {
-  /** "PROD", or anything else for the other environments' hosts. */
+  /** "PROD" selects the production hosts; any other value selects the DEV table. */
   env?: string | undefined
   clientId?: string | undefined
   /** Always replaces the current token: leaving it out clears it. */
   auth_token?: string | undefined
-  /** Accepted and not kept: the refresh token stays with the host. */
+  /** Accepted but not stored: the refresh token stays with the host. */
   refresh_token?: string | undefined
 }
 

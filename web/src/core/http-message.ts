@@ -1,6 +1,6 @@
-/** What callers use of an answer, whichever way the request left the page. */
+/** The part of a response that callers use, whichever transport sent the request. */
 export interface TransportResponse {
-  /** 0 means that no answer came; `json` then rejects, since there is nothing to read. */
+  /** 0 means that there was no response; `json` then rejects. */
   status: number
   /** True from 200 to 299. */
   ok: boolean

@@ -1,7 +1,7 @@
 import { singleFlight } from '@common/single-flight.ts'
 import { sleep } from '@common/sleep.ts'
 
-/** The browser suspends a context whose sound device fails: the rest of the consultation would go unrecorded. */
+/** The browser suspends a context when its audio device fails, and the rest of the consultation would go unrecorded. */
 export function keepAudioRunning(context: AudioContext): void {
   const resume = singleFlight(async () => {
     while (context.state === 'suspended') {

@@ -3,7 +3,7 @@ import { settings, withOverrides } from './settings'
 
 beforeEach(() => vi.resetModules())
 
-it('takes each value from the variable of its name', () => {
+it('overrides each setting from its environment variable', () => {
   const defaults = { hosts: { PROD: { api: 'a', doctorProfiles: 'b' } }, agentId: 'c' }
   const environment = { VITE_HOSTS_PROD_DOCTOR_PROFILES: 'x', VITE_AGENT_ID: '', VITE_HOSTS: 'y' }
   expect(withOverrides(defaults, environment)).toEqual({
@@ -12,7 +12,7 @@ it('takes each value from the variable of its name', () => {
   })
 })
 
-it('the host table starts in production, and a configuration without a token clears the token', async () => {
+it('the host table defaults to production, and a configuration without a token clears the token', async () => {
   settings.hosts.DEV = { ...settings.hosts.DEV, api: 'https://api.dev', voice: 'https://voice.dev' }
   vi.doMock('./settings', () => ({ settings }))
   const { currentAccessToken, getApiHost, getVoiceApiHost, setHostConfig } = await import('./hosts')

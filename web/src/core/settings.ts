@@ -1,5 +1,5 @@
 /**
- * The build's settings: host names, keys and addresses. Everything that differs between a development build and a
+ * The build's settings: host names, keys and URLs. Everything that differs between a development build and a
  * packaged one is here, and nowhere else.
  *
  * Each value can be replaced when the web application is built, by an environment variable (or a line in an `.env`
@@ -10,7 +10,7 @@
 export interface ServiceHosts {
   /** Accounts, sessions, notes and templates. */
   api: string
-  /** The voice API v2, where it does not live on the main API host; unused in the PROD table. */
+  /** The voice API v2, if it is not on the main API host; unused in the PROD table. */
   voice: string
   /** Patient profiles. */
   profiles: string
@@ -18,7 +18,7 @@ export interface ServiceHosts {
   realtimeTokens: string
   /** Business, clinic and queue configuration. */
   hub: string
-  /** The medical-database search. Must end in "/mdb", by which its requests are recognised in reports. */
+  /** The medical-database search. Must end in "/mdb", which identifies its requests in reports. */
   medicalDatabase: string
   /** Documents of the patients' records. */
   vault: string
@@ -28,11 +28,11 @@ export interface ServiceHosts {
 
 export interface Settings {
   hosts: { PROD: ServiceHosts; DEV: ServiceHosts }
-  /** The agent platform, of the partner summaries and the assistant. */
+  /** The agent platform, used for partner summaries and the assistant. */
   agentHost: string
   /** The assistant's id on the agent platform. The assistant is off without it. */
   agentId: string
-  /** Host names, separated by commas, from which the assistant's cards may load pictures besides the maker's domain. */
+  /** Comma-separated hosts from which the assistant's cards may load images, in addition to the maker's domain. */
   agentPictureHosts: string
   /** The maker's domain: it and its subdomains get the doctor's token. */
   makerDomain: string
@@ -40,26 +40,26 @@ export interface Settings {
   fhirExtensionBase: string
   /** Part of every URL of the object storage that recordings are uploaded to. */
   objectStorageSuffix: string
-  /** The browser login, for a page that no desktop host serves. */
+  /** The browser login, for a page that runs without the desktop host. */
   loginHost: string
-  /** Where the web application itself is reached in a browser. */
+  /** The web application's own URL in a browser. */
   webAppUrl: string
   /** The account console, with its privacy page. */
   accountConsole: string
-  /** Serves the desktop installers that a browser is offered. */
+  /** Serves the desktop installers offered to browser users. */
   updateServer: string
-  /** Stands in until the doctor's own workspace is known. */
+  /** Used until the doctor's own workspace is known. */
   defaultWorkspaceId: string
-  /** Asked in this order in which country the doctor is. */
+  /** Services that look up the doctor's country, tried in this order. */
   geolocation: { primary: string; fallback: string }
-  /** A small public picture. The computer is online when it can be fetched. */
+  /** A small public image. The computer is online when it can be fetched. */
   connectivityCheck: string
   /**
    * The ABHA enrolment SDK: abha.js and abha.css below `<cdnBase>/<version>`. It loads only when both integrity
    * digests ("sha384-…") are set. The logo is the URL of a 32 x 32 picture.
    */
   abha: { cdnBase: string; version: string; scriptDigest: string; styleDigest: string; logo: string }
-  /** The script of the support chat's widget. Without it there is no chat, and nothing is loaded. */
+  /** The support chat widget's script. If empty, the chat is disabled. */
   supportChat: { script: string }
   /** The product's web pages, opened in the system browser. */
   pages: { download: string; changelog: string }
@@ -77,7 +77,7 @@ export interface Settings {
     /** A stand-in of the database and its sign-in, such as "http://localhost:4810"; empty for the real ones. */
     standIn: string
   }
-  /** Pictures at the top and bottom of printed notes whose template brings none. */
+  /** Default header and footer images, for printed notes whose template has none. */
   print: { headerImage: string; footerImage: string }
 }
 
@@ -193,7 +193,7 @@ const development: Settings = {
   },
 }
 
-/** Replaces every string setting that has an environment variable of its name. */
+/** Overrides each string setting with its environment variable, if that is set. */
 export function withOverrides<T extends object>(defaults: T, environment: object, prefix = 'VITE'): T {
   const entries = Object.entries(defaults).map(([key, value]: [string, unknown]) => {
     const name = `${prefix}_${key.replace(/([a-z])([A-Z])/g, '$1_$2').toUpperCase()}`

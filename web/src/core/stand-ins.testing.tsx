@@ -10,7 +10,7 @@ import { setHostConfig } from './hosts'
 import { PlatformProvider } from './platform/react'
 import { useAppStore } from './store'
 
-// A busy machine may take longer than the usual second.
+// The default timeout of one second is too short on a busy machine.
 configure({ asyncUtilTimeout: 15_000 })
 
 /** Sends this test's requests to fresh stand-in services, signed in as the sample doctor with an empty store. */
@@ -33,7 +33,7 @@ export async function connectStandIns(token = 'access'): Promise<ServicesServer>
   return server
 }
 
-/** The JSON bodies of the requests that the services got with this method and part of a path. */
+/** The JSON bodies of the logged requests with this method whose path contains `path`. */
 export const sentBodies = <Body,>(server: ServicesServer, method: string, path: string) =>
   server.log
     .filter((request) => request.method === method && request.path.includes(path) && request.body)

@@ -31,7 +31,7 @@ describe('network', () => {
     request.mockReset().mockResolvedValue({ status: 200, ok: true, body: '{"a":1}' })
   })
 
-  it('sends plain records through the host', async () => {
+  it('sends serialisable requests through the host', async () => {
     const headers = new Headers({ 'client-id': 'scribe-web' })
     const answer = await network.request('https://api.test/x', { method: 'post', headers, body: '{}' })
     await network.request('https://api.test/x')
@@ -50,7 +50,7 @@ describe('network', () => {
     await expect(answer.json()).rejects.toThrow(SyntaxError)
   })
 
-  it('refuses files, and pages without a host', async () => {
+  it('rejects file bodies, and requests without a host', async () => {
     await expect(network.request('https://api.test', { body: new Blob() })).rejects.toThrow('Only texts')
     delete bridge['networkApi']
     await expect(network.request('https://api.test')).rejects.toThrow('network bridge is not available')
@@ -93,11 +93,11 @@ describe('tokens', () => {
   })
 })
 
-describe('recording control in a frame of another page', () => {
+describe('recording control when embedded in a frame', () => {
   const post = (data: unknown, origin = window.location.origin) =>
     window.dispatchEvent(new MessageEvent('message', { data, origin }))
 
-  it("takes only the commands of its own page's origin", () => {
+  it('accepts commands only from its own origin', () => {
     const [start, setup, pause] = [vi.fn(), vi.fn(), vi.fn()]
     const stops = [hostBridge.onStart(start), hostBridge.onSetup(setup), hostBridge.onPause(pause)]
     const payload = { accessToken: 'a' }
@@ -114,7 +114,7 @@ describe('recording control in a frame of another page', () => {
     expect(start).toHaveBeenCalledOnce()
   })
 
-  it('uses the desktop host when there is one, from then on', () => {
+  it('switches to the desktop host once it is available', () => {
     const stop = vi.fn()
     const onStartRequest = vi.fn(() => stop)
     lend({ scribeApi: { onStartRequest, onStart: vi.fn() } })
@@ -128,7 +128,7 @@ describe('recording control in a frame of another page', () => {
   })
 })
 
-it('desktop settings without a host answer the defaults, and store nothing', async () => {
+it('without a host, desktop settings return the defaults and store nothing', async () => {
   expect(await desktopSettings.updateShortcutPreferences({ enabled: false })).toEqual({
     enabled: false,
     shortcut: 'Ctrl + S',
@@ -155,14 +155,14 @@ it.each([
   expect(await filePicker.pickFiles()).toEqual([])
 })
 
-it('files: closing the browser’s chooser answers the empty list', async () => {
+it('files: cancelling the browser’s file chooser returns an empty list', async () => {
   vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementation(function cancel(this: HTMLInputElement) {
     this.dispatchEvent(new Event('cancel'))
   })
   expect(await filePicker.pickFiles()).toEqual([])
 })
 
-it('printing: the host makes the document; without it nothing in the printed page can run', async () => {
+it('printing: the host renders the PDF; without a host, scripts in the printed page are blocked', async () => {
   lend({ printApi: { htmlToPdf: async (html: string) => new TextEncoder().encode(`%PDF ${html}`) } })
   const made = await printer.htmlToPdf('<p>Note</p>')
   expect([made.type, await made.text()]).toEqual(['application/pdf', '%PDF <p>Note</p>'])
@@ -173,7 +173,7 @@ it('printing: the host makes the document; without it nothing in the printed pag
   expect(frame.getAttribute('sandbox')).toBe('allow-same-origin allow-modals')
 })
 
-it('the clipboard, notifications and web addresses go through the host', async () => {
+it('the clipboard, notifications and external links go through the host', async () => {
   const [write, show, openExternal] = [vi.fn(), vi.fn(), vi.fn()]
   lend({
     clipboardApi: { write },
@@ -190,7 +190,7 @@ it('the clipboard, notifications and web addresses go through the host', async (
   expect(system.getAppVersion()).toBe('1.2.3')
 })
 
-it('storage: only the local area is copied to hosts that keep one', () => {
+it('storage: only local storage is mirrored to hosts that support it', () => {
   const set = vi.fn()
   lend({ storageApi: { set } })
   storage.local.set('a', '1')

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-it('asks the host for the microphone, and the browser when the host fails', async () => {
+it('requests the microphone permission from the host, and falls back to the browser', async () => {
   browser({ mediaDevices: { getUserMedia }, permissions: { query: async () => status } })
   const startSystemAudio = vi
     .fn()
@@ -30,7 +30,7 @@ it('asks the host for the microphone, and the browser when the host fails', asyn
   expect(stop).toHaveBeenCalledOnce()
 })
 
-it('returns a neutral state when neither host nor browser knows', async () => {
+it('returns a neutral state when neither the host nor the browser can report the permission', async () => {
   expect(await capture.queryPermission()).toBe('unsupported')
   expect(await capture.requestPermission()).toBe('unsupported')
   expect(await capture.getMicrophonePermission()).toBe('unknown')
@@ -40,7 +40,7 @@ it('returns a neutral state when neither host nor browser knows', async () => {
   capture.onPermissionChange(() => {})()
 })
 
-it('opens the raw signal of the chosen microphone', async () => {
+it('opens the chosen microphone without audio processing', async () => {
   browser({ mediaDevices: { getUserMedia } })
   await capture.start({ deviceId: 'A' })
   const raw = { echoCancellation: false, noiseSuppression: false, autoGainControl: false }

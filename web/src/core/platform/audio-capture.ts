@@ -16,11 +16,11 @@ const rawSignal: MediaTrackConstraints = {
   autoGainControl: false,
 }
 
-// Pages outside a secure context have neither.
+// Both are undefined outside a secure context.
 const mediaDevices = () => navigator.mediaDevices as MediaDevices | undefined
 const permissions = () => navigator.permissions as Permissions | undefined
 
-/** Microphones and their permission, as every browser has them. */
+/** Microphone access and its permission, using standard browser APIs. */
 export class BrowserAudioCapture {
   async queryPermission(): Promise<MicrophonePermission> {
     try {
@@ -35,7 +35,7 @@ export class BrowserAudioCapture {
       const stream = await navigator.mediaDevices.getUserMedia({ audio: true })
       for (const track of stream.getTracks()) track.stop()
     } catch {
-      // The permission below says whether it was refused.
+      // The permission query below shows whether it was denied.
     }
     return this.queryPermission()
   }
@@ -83,7 +83,7 @@ export class BrowserAudioCapture {
   }
 }
 
-/** Adds the system's own permissions and the computer's sound, which the desktop host provides. */
+/** Adds the OS permissions and system audio, which the desktop host provides. */
 export class DesktopAudioCapture extends BrowserAudioCapture {
   private tearDown: (() => void) | null = null
 
@@ -134,8 +134,8 @@ export class DesktopAudioCapture extends BrowserAudioCapture {
   }
 
   /**
-   * From now on the page's microphone requests are answered with microphone and computer sound in one stream.
-   * Returns the removal, or nothing when the page can't open microphones at all.
+   * Makes the page's microphone requests return the microphone mixed with system audio. Returns a function that
+   * uninstalls the mix, or undefined if the page has no microphone API.
    */
   installSessionMixing(deviceId?: string, onError?: (error: unknown) => void): (() => void) | undefined {
     this.teardownSessionMixing()

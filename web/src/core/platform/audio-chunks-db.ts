@@ -46,7 +46,7 @@ export function openAudioChunksDb(): Promise<IDBDatabase> {
   return withTimeLimit(limitMs, open, { message: 'IndexedDB open timed out after 30 seconds' })
 }
 
-/** One request in a transaction of its own; it has succeeded only when the transaction is written. */
+/** Runs one request in its own transaction, and resolves only once the transaction has committed. */
 function inTransaction<T>(
   db: IDBDatabase,
   mode: IDBTransactionMode,
@@ -66,7 +66,7 @@ function inTransaction<T>(
 
 const allOf = (txnID: string) => IDBKeyRange.bound([txnID, ''], [txnID, '\u00ff'])
 
-/** Fails with a `SaveResult`, which tells a full disk from other failures. */
+/** Rejects with a `SaveResult`, which distinguishes a full disk from other errors. */
 export async function saveChunkToIndexedDB(chunk: {
   txnID: string
   fileName: string
@@ -96,7 +96,7 @@ function saveFailure(error: Error): SaveResult {
   return { message: known ? error.message : 'IndexedDB error', is_db_limit_exceeded: false }
 }
 
-/** The session's audio in the order of its file numbers, and the connection it was read with. */
+/** Returns the session's chunks, sorted by file number, and the connection that was used. */
 export async function getChunksFromIndexedDB(
   txnID: string,
   connection?: IDBDatabase,
@@ -121,7 +121,7 @@ export async function checkAudioChunksExist(
   return { exists: count > 0, db }
 }
 
-/** Empties the whole store, of every session, and closes the connection. */
+/** Clears the audio of all sessions, and closes the connection. */
 export async function deleteChunksFromIDB(connection: IDBDatabase | null | undefined): Promise<void> {
   if (!connection) return
   try {

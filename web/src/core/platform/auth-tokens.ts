@@ -7,13 +7,13 @@ export interface TokenPair {
   refreshToken?: string
 }
 
-/** The host keeps the doctor's tokens; the page reads them, and asks for fresh ones. */
+/** The host stores the doctor's tokens; the page reads them and requests refreshes. */
 export interface AuthTokensAdapter {
   /** Null before the sign-in. */
   getTokens(): Promise<TokenPair | null>
-  /** Null when the host got no new pair. */
+  /** Null if the refresh failed. */
   refresh(): Promise<TokenPair | null>
-  /** The same, telling a refusal from a missing connection, which says nothing about the session. */
+  /** Like `refresh`, but distinguishes a rejection from a network error, after which the login may still be valid. */
   tryRefresh(): Promise<{ tokens: TokenPair | null; isNetworkError: boolean }>
   /** The host then shows the login page. */
   logout(): Promise<void>

@@ -8,7 +8,7 @@ const audio = (text: string) => new Blob([text])
 describe('without a host', () => {
   afterEach(() => blobStore.delete('', ''))
 
-  it("joins a session's chunks in the order of their numbers", async () => {
+  it("concatenates a session's chunks in numeric order", async () => {
     await blobStore.put('s1', '2.mp3', audio('a'))
     await blobStore.put('s1', '10.mp3', new TextEncoder().encode('b'))
     await blobStore.put('s1', '1.mp3', audio('c'))
@@ -19,7 +19,7 @@ describe('without a host', () => {
     expect(await blobStore.get('s3', '')).toBeNull()
   })
 
-  it('stores only the bytes of a view, and keeps the first chunk of a name', async () => {
+  it('stores only a view’s own bytes, and keeps the first of two chunks with the same name', async () => {
     const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
     await blobStore.put('s1', '1.mp3', new TextEncoder().encode('before after').subarray(7))
     await blobStore.put('s1', '1.mp3', audio('again'))
@@ -27,7 +27,7 @@ describe('without a host', () => {
     expect(warned).toHaveBeenCalledOnce()
   })
 
-  it('is emptied as a whole, and works on afterwards', async () => {
+  it('can be cleared, and still works afterwards', async () => {
     await blobStore.put('s1', '1.mp3', audio('a'))
     await blobStore.put('s2', '1.mp3', audio('b'))
     await Promise.all([blobStore.delete('s1', '1.mp3'), blobStore.has('s1')])
@@ -49,7 +49,7 @@ describe('without a host', () => {
   it.each([
     ['QuotaExceededError', { message: 'Storage limit reached. Please free up disk space.', full: true }],
     ['UnknownError', { message: 'IndexedDB error', full: false }],
-  ])('tells a full disk from other failures: %s', async (name, { message, full }) => {
+  ])('distinguishes a full disk from other errors: %s', async (name, { message, full }) => {
     const db = await openAudioChunksDb()
     const transaction = vi.spyOn(db, 'transaction').mockImplementation(() => {
       throw new DOMException('no', name)
@@ -66,7 +66,7 @@ describe('with a host', () => {
     delete window.blobApi
   })
 
-  it('keeps audio as files of the host', async () => {
+  it('stores audio in the host’s files', async () => {
     const files = new Map<string, Uint8Array>()
     window.blobApi = {
       put: async (folder, name, data) => void files.set(`${folder}/${name}`, data),

@@ -10,10 +10,10 @@ import { hostMember } from './bridge'
 /** Local copies of recorded audio: a folder for each session, a name for each chunk. */
 export interface BlobStore {
   put(folder: string, name: string, data: Blob | Uint8Array): Promise<void>
-  /** An empty name gives the whole folder's audio as one blob; null when there is none. */
+  /** With an empty name, returns the whole folder's audio as one blob. Null if there is none. */
   get(folder: string, name: string): Promise<Blob | null>
   list(folder: string): Promise<string[]>
-  /** Empties the whole store, whatever folder and name are given. */
+  /** Clears the whole store; both arguments are ignored. */
   delete(folder: string, name: string): Promise<void>
   has(folder: string): Promise<boolean>
 }
@@ -41,7 +41,7 @@ function connect(): Promise<IDBDatabase> {
   return opened
 }
 
-/** Its `get` gives the whole folder whatever name is asked for, and its `list` the positions of the pieces. */
+/** Here `get` ignores the name and returns the whole folder, and `list` returns chunk indexes. */
 export const indexedDbBlobStore: BlobStore = {
   async put(folder, name, data) {
     const bytes = await toBytes(data)
@@ -58,7 +58,7 @@ export const indexedDbBlobStore: BlobStore = {
   },
   async delete() {
     const opened = connect()
-    // Clearing closes the connection, so whoever comes next opens a new one.
+    // Clearing closes the connection, so the next call opens a new one.
     connection = null
     await deleteChunksFromIDB(await opened)
   },

@@ -1,6 +1,6 @@
 import type { BridgeObjects } from '@bridge/contract.ts'
 
-/** What other embedding hosts provide beside, or in place of, the desktop host's members. */
+/** Members that other embedding hosts provide in addition to, or instead of, the desktop host's. */
 interface OtherHosts {
   scribeApi: {
     onStart: (handler: () => void) => void
@@ -28,7 +28,7 @@ declare global {
 type FunctionOf<T> = T extends (...args: infer A) => infer R ? (...args: A) => R : never
 
 /**
- * A member of a bridge object when the host has it right now. Ask at every call: the host may add an object later.
+ * A bridge object's member, if the host provides it. Don't cache the result: the host may add objects later.
  *
  *     const write = hostMember('clipboardApi', 'write')
  *     if (write) await write({ text })

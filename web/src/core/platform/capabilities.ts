@@ -27,7 +27,7 @@ export interface Platform {
   printer: PrinterAdapter
   storage: { local: WebStorageArea; session: WebStorageArea }
   system: SystemAdapter
-  /** Only under a host that had its WhatsApp bridge when the page loaded. */
+  /** Only set if the host's WhatsApp bridge existed when the page loaded. */
   whatsapp?: WhatsAppAdapter
 }
 
@@ -48,7 +48,7 @@ export const desktopPlatform: Platform = {
   ...(window.whatsappApi ? { whatsapp } : {}),
 }
 
-/** What features ask for by name, so that they need not know which adapter serves it. */
+/** Features look up capabilities by these ids, so they don't depend on a particular adapter. */
 export const CAPABILITY_IDS = {
   appUpdates: ['app-updates'],
   desktopSettings: ['desktop-settings'],

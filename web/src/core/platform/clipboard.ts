@@ -4,7 +4,7 @@ const textPart = (type: string, text: string) => ({ [type]: new Blob([text], { t
 
 export interface ClipboardAdapter {
   writeText(text: string): Promise<void>
-  /** Writes formatted text, with plain text for programs that take no formatting. */
+  /** Writes rich text, with a plain-text fallback. */
   writeRich(html: string, text?: string): Promise<void>
 }
 

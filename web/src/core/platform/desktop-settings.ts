@@ -12,7 +12,7 @@ const WHATSAPP_AUTO_SEND_DEFAULTS: WhatsAppAutoSendPrefs = {
   allow_partner_emr_auto_send: true,
 }
 
-/** What a page without a host answers. */
+/** Used when there is no host. */
 export const DESKTOP_SETTINGS_DEFAULTS = {
   notifications: {
     joinVideoConferencingAndStartTranscribing: true,
@@ -25,7 +25,7 @@ export const DESKTOP_SETTINGS_DEFAULTS = {
 }
 const defaults = DESKTOP_SETTINGS_DEFAULTS
 
-/** The preferences that live on this computer. Updates take a part of a record and answer the whole. */
+/** Preferences stored on this computer. Updates take a partial record and return the full one. */
 export interface DesktopSettingsAdapter {
   getNotificationPreferences(): Promise<NotificationPrefs>
   updateNotificationPreferences(patch: Partial<NotificationPrefs>): Promise<NotificationPrefs>

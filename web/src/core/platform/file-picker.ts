@@ -1,7 +1,7 @@
 import { hostMember } from './bridge'
 
 export interface PickOptions {
-  /** As the accept attribute of a file input has it: "audio/*", ".pdf,.png". */
+  /** Same format as a file input's `accept` attribute: "audio/*", ".pdf,.png". */
   accept?: string
   multiple?: boolean
 }

@@ -10,17 +10,17 @@ import { hostMember, nothing } from './bridge'
 type ScribeApi = BridgeObjects['scribeApi']
 
 /**
- * The page's end of the host's recording control. Without a desktop host, the page may run in a frame of another
- * page of its own origin: start, stop and setup then come as window messages, and the phase is reported back as one.
+ * The page's side of the host's recording control. Without a desktop host, the page may run in a frame of another page
+ * of its own origin: start, stop and setup then come as window messages, and the phase is reported back as one.
  */
 export interface HostBridgeAdapter {
   onStart(handler: () => void): () => void
   onPause(handler: () => void): () => void
   onResume(handler: () => void): () => void
   onStop(handler: () => void): () => void
-  /** An earlier setup message is replayed at once. */
+  /** An earlier setup message is replayed immediately. */
   onSetup(handler: (setup: SetupPayload) => void): () => void
-  /** The handler answers the current status at once. */
+  /** The handler must return the current status synchronously. */
   onGetStatusRequest(handler: () => ScribeStatus): () => void
   onViewTransaction(handler: (id: string) => void): () => void
   onStartWithAppointment(handler: (appointment: AppointmentStartRequest) => void): () => void
@@ -68,7 +68,7 @@ export const hostBridge: HostBridgeAdapter = {
   },
 }
 
-/** Other embedding hosts take a handler, and offer no removal. */
+/** Other embedding hosts accept a handler, but have no way to unsubscribe. */
 function subscribeWithoutRemoval(
   subscribe: ((handler: () => void) => void) | undefined,
   handler: () => void,

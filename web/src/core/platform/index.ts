@@ -1,6 +1,6 @@
 /**
- * The one way from the application to the desktop host and the browser. Every adapter uses the host's bridge when
- * it is there, and the browser's own means, or a neutral answer, when it is not.
+ * The application's only access to the desktop host and the browser. Every adapter uses the host's bridge if it exists,
+ * and otherwise falls back to a browser API or a neutral result.
  */
 export {
   getAppVersion,

@@ -2,7 +2,7 @@ import { hostMember } from './bridge'
 
 export interface PrinterAdapter {
   printHtml(html: string): Promise<void>
-  /** Without a host it opens the print dialog instead, and answers an empty document. */
+  /** Without a host it opens the print dialog instead, and returns an empty blob. */
   htmlToPdf(html: string): Promise<Blob>
 }
 
@@ -28,7 +28,7 @@ function printInHiddenFrame(html: string): void {
   const url = URL.createObjectURL(new Blob([html], { type: 'text/html' }))
   const frame = document.createElement('iframe')
   frame.style.cssText = 'position:fixed;width:0;height:0;border:0;visibility:hidden'
-  // What is printed may hold text from outside, so nothing in it may run.
+  // The HTML may contain untrusted text, so scripts must not run.
   frame.setAttribute('sandbox', 'allow-same-origin allow-modals')
   const cleanUp = () => {
     URL.revokeObjectURL(url)

@@ -1,4 +1,4 @@
-/** The platform for components. The root layout mounts the provider; features import from the index. */
+/** Access to the platform from components. The root layout mounts the provider; features import from the index. */
 import { createContext, use, useState, type ReactNode } from 'react'
 import { getCapabilitySet, type CapabilityId, type Platform } from './capabilities'
 import { getFlavour, getHost, getPlatform, registered, type HostKind } from './getters'
@@ -46,7 +46,7 @@ export const useHostBridge = () => usePlatform().hostBridge
 export const useAuthTokens = () => usePlatform().authTokens
 export const useAppUpdates = () => usePlatform().appUpdates
 export const useDesktopSettings = () => usePlatform().desktopSettings
-/** Nothing when the host had no WhatsApp bridge as the page loaded. */
+/** Undefined if the host had no WhatsApp bridge when the page loaded. */
 export const useWhatsApp = () => usePlatform().whatsapp
 
 interface ConditionalProps {

@@ -1,7 +1,7 @@
-/** The download has to have started before its URL goes. */
+/** The download must start before its URL is revoked. */
 const REVOKE_AFTER_MS = 120_000
 
-/** Offers a file in memory for saving, as a download. */
+/** Saves a blob as a download. */
 export function saveBlob(blob: Blob, fileName: string): void {
   const href = URL.createObjectURL(blob)
   Object.assign(document.createElement('a'), { href, download: fileName }).click()

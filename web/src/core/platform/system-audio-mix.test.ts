@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { DesktopAudioCapture } from './audio-capture'
 
-/** Every stream that was opened, so that a test sees what stays open. */
+/** Every stream that was opened, so that tests can check for leaks. */
 let streams: FakeStream[]
 let contexts: (EventTarget & Record<'close' | 'resume', ReturnType<typeof vi.fn>> & { state: string })[]
 /** What was connected to the mix, in order. */
@@ -11,7 +11,7 @@ class FakeStream {
   readonly kind: string
   live = true
   readonly tracks: { stop: () => void; addEventListener: (type: string, listener: () => void) => void }[]
-  /** As when its device is unplugged. */
+  /** Simulates unplugging the device. */
   end = () => {}
 
   constructor(kind: string, hasAudio = true) {
@@ -67,7 +67,7 @@ afterEach(() => vi.unstubAllGlobals())
 
 const request = (constraints?: MediaStreamConstraints) => navigator.mediaDevices.getUserMedia(constraints)
 
-it('answers microphone requests with tracks of one mix, and closes everything at the end', async () => {
+it('serves microphone requests from one shared mix, and closes everything on teardown', async () => {
   const tearDown = capture.installSessionMixing('A')
   await Promise.all([request({ audio: { deviceId: 'B' } }), request()])
   expect(getUserMedia.mock.calls).toEqual([[{ audio: { deviceId: { exact: 'A' } }, video: false }]])
@@ -81,7 +81,7 @@ it('answers microphone requests with tracks of one mix, and closes everything at
 })
 
 it.each([{ audio: true, video: true }, { audio: false }])(
-  'leaves other requests alone: %o',
+  'passes other requests through: %o',
   async (asked) => {
     capture.installSessionMixing()
     await request(asked)
@@ -97,7 +97,7 @@ it.each([
     async () => new FakeStream('system', false) as never,
     'System audio capture was not granted',
   ],
-])('records the microphone alone when the system audio %s', async (_, answer, message) => {
+])('records only the microphone when the system audio %s', async (_, answer, message) => {
   getDisplayMedia.mockImplementationOnce(answer)
   const onError = vi.fn()
   capture.installSessionMixing(undefined, onError)
@@ -126,7 +126,7 @@ it.each(['microphone', 'system audio'])('closes the %s that opens after the tear
   expect(onError).not.toHaveBeenCalled()
 })
 
-it('takes the default microphone when its own is unplugged, at the latest when one is plugged in', async () => {
+it('switches to the default microphone when its own is unplugged, or once one is plugged in', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const devices = Object.assign(new EventTarget(), { getUserMedia, getDisplayMedia })
   Object.defineProperty(navigator, 'mediaDevices', { configurable: true, value: devices })
@@ -144,7 +144,7 @@ it('takes the default microphone when its own is unplugged, at the latest when o
   expect(openKinds()).toEqual([])
 })
 
-it('goes on after a sound device failed', async () => {
+it('resumes after an audio device fails', async () => {
   vi.useFakeTimers()
   capture.installSessionMixing()
   await request()

@@ -1,13 +1,12 @@
 import { keepAudioRunning } from '../keep-audio-running'
 
 /**
- * While it is installed, every request of the page for a microphone alone is answered with one stream in which the
- * microphone and the computer's own sound are mixed. Each caller gets tracks of its own, so stopping them leaves
- * the mix running for the others.
+ * While installed, every audio-only `getUserMedia` call returns the microphone mixed with system audio. Each caller
+ * gets its own tracks, so stopping them leaves the mix running for the others.
  */
 const stopTracks = (stream: MediaStream) => stream.getTracks().forEach((track) => track.stop())
 
-/** The streams and the audio context of a mix. One that is added after the teardown is closed at once. */
+/** The streams and the audio context of a mix. Anything added after the teardown is closed immediately. */
 class MixResources {
   ended = false
   private readonly closers: (() => void)[] = []
@@ -29,7 +28,10 @@ class MixResources {
 
 type AudioConstraints = MediaStreamConstraints['audio']
 
-/** Installs the mix and returns its removal. `onError` is called once if only the microphone can be recorded. */
+/**
+ * Installs the mix and returns a function that uninstalls it. `onError` is called once if only the microphone can be
+ * recorded.
+ */
 export function installSystemAudioMix(
   devices: MediaDevices,
   options: { deviceId?: string | undefined; onError?: ((error: unknown) => void) | undefined },
@@ -95,7 +97,7 @@ async function mixWithSystemAudio(
     context.createMediaStreamSource(stream).connect(gain).connect(mixed)
   }
 
-  /** The mix goes on in silence when its microphone is unplugged, so no caller would notice and take another. */
+  /** The mix would continue silently after its microphone is unplugged, so callers can't notice and switch. */
   const connectMicrophone = (stream: MediaStream) => {
     connect(stream, 1)
     stream.getAudioTracks()[0]?.addEventListener('ended', () => void replaceMicrophone())

@@ -2,9 +2,9 @@ import type { DotnetRuntimeStatus } from '@bridge/contract.ts'
 import { hostMember, nothing } from './bridge'
 
 export interface SystemAdapter {
-  /** Nothing without a host; empty when the host knows no version. */
+  /** Undefined without a host; empty if the host doesn't know its version. */
   getAppVersion(): string | undefined
-  /** Opens a web address outside the application. */
+  /** Opens a URL in the system browser. */
   openExternal(url: string): Promise<void>
   getRuntimeStatus(): Promise<DotnetRuntimeStatus | { host: 'electron' }>
   /** The application menu's "Settings…". */

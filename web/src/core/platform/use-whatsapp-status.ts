@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { WhatsAppStatus } from '@bridge/contract.ts'
 import { useWhatsApp } from './react'
 
-/** Follows the link to the doctor's phone. "disconnected" until the status `isKnown`, and without a host. */
+/** Tracks the connection to the doctor's phone. The status is "disconnected" until `isKnown`, and without a host. */
 export function useWhatsAppStatus() {
   const whatsApp = useWhatsApp()
   const [link, setLink] = useState<{ status: WhatsAppStatus; phoneNumber?: string }>({
@@ -12,7 +12,7 @@ export function useWhatsAppStatus() {
 
   useEffect(() => {
     if (!whatsApp) return undefined
-    // Only the host's answer has the phone number. It is dropped if the status changed meanwhile.
+    // Only the status query returns the phone number. Its result is dropped if the status changed meanwhile.
     let latest = 0
     const read = () => {
       const own = ++latest

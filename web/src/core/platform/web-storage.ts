@@ -7,7 +7,7 @@ export interface WebStorageArea {
   clear(): void
 }
 
-/** Other embedding hosts keep a copy of the local area. */
+/** Other embedding hosts mirror local storage. */
 const local: WebStorageArea = {
   get: (key) => window.localStorage.getItem(key),
   set(key, value) {

@@ -7,7 +7,7 @@ export interface WhatsAppAdapter {
   disconnect(): Promise<void>
   getStatus(): Promise<{ status: WhatsAppStatus; phoneNumber?: string }>
   sendDocument(document: WhatsAppDocument): Promise<{ success: boolean; error?: string }>
-  /** Both subscriptions start with the latest value, when there is one. */
+  /** Both subscriptions replay the latest value, if there is one. */
   onQrCode(handler: (code: string) => void): () => void
   onStatusChange(handler: (status: WhatsAppStatus) => void): () => void
 }

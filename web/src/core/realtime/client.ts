@@ -13,7 +13,7 @@ import { settings } from '../settings'
 const { standIn, ...config } = settings.realtimeDatabase
 const app = getApps()[0] ?? initializeApp(config)
 
-// The sign-in must not outlast the page's session, or the next doctor would act as the last one.
+// The sign-in must not outlast the page's session, or the next doctor would act as the previous one.
 const auth = initializeAuth(app, { persistence: browserSessionPersistence })
 
 /** Not the project's default database. */

@@ -1,5 +1,5 @@
 /**
- * The realtime document database of the clinic's appointments. Its client is big, and is loaded on first use; load
+ * The realtime document database of the clinic's appointments. Its client is large and is loaded on first use; load
  * its functions in the same way, never with a plain import:
  *
  *     const db = await getFirestoreDb()
@@ -19,10 +19,10 @@ export type RealtimeUser = User
 /** Always the same handle. */
 export const getFirestoreDb = async (): Promise<Firestore> => (await load()).db
 
-/** Fails as the client does, for instance with an expired token. */
+/** Rejects with the client's error, for example for an expired token. */
 export const signInWithFirebaseToken = async (token: string): Promise<User> => (await load()).signIn(token)
 
-/** After a reload this is false until the client has found its sign-in again: see `onFirebaseAuthChange`. */
+/** After a reload this is false until the client has restored its sign-in: see `onFirebaseAuthChange`. */
 export const isFirebaseSignedIn = (): boolean => Boolean(client?.currentUser())
 
 /** Calls the listener with the signed-in user or null: once soon after the call, and at every change. */

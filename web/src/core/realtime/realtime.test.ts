@@ -4,7 +4,7 @@ import { realtimeDatabase } from '@services/realtime/index.ts'
 import { startServices, type ServicesServer } from '@services/server.ts'
 import { settings } from '../settings'
 
-// The packages give Node builds of their own; a page runs these.
+// Under Node the packages resolve to their Node builds; use the browser builds instead.
 const packages = vi.hoisted(() => '../../../../node_modules/@firebase')
 vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
 vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
@@ -20,7 +20,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await terminate(db)
-  // Its streams say goodbye in the background.
+  // The client terminates its streams in the background.
   const goodbyes = () => services.log.filter((request) => request.path.includes('TYPE=terminate'))
   await eventually(() => expect(goodbyes()).toHaveLength(2))
   await services.close()

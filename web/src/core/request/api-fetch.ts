@@ -4,10 +4,10 @@ import { authorizedFetch } from './authorized'
 
 /**
  * An authenticated request to one of the maker's services. Every HTTP status is returned; callers test `ok`. A 401
- * refreshes the token once and repeats the call once.
+ * refreshes the token once and retries once.
  *
- * @throws when no answer came from the page's transport, when the token can't be refreshed, and an AbortError as soon
- * as the signal aborts. The desktop host answers a missing connection with status 0 instead.
+ * @throws when the page's transport gets no response, when the token can't be refreshed, and an AbortError as soon
+ * as the signal aborts. The desktop host reports a network error as status 0 instead.
  */
 export function apiFetch(
   target: string | { url: string },

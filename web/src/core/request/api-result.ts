@@ -6,12 +6,12 @@ import type { TransportResponse } from '@/core/http-message'
 import { isAbortError } from './abort'
 import { apiFetch } from './api-fetch'
 
-/** Every failure has a `status_code` of 400 or more: 499 when aborted, 500 when no usable answer came. */
+/** Every failure has a `status_code` of 400 or more: 499 when aborted, 500 when there was no usable response. */
 export type ApiResult<T> =
   | { ok: true; status_code: number; data: T }
   | { ok: false; status_code: number; error: string; body?: unknown; unanswered?: true }
 
-/** `apiFetch` as a result record, with the JSON body as its data. It never throws. */
+/** `apiFetch` wrapped in a result, with the JSON body as its data. Never throws. */
 export const apiResult = <T>(url: string, init?: RequestInit, fallback?: string): Promise<ApiResult<T>> =>
   toApiResult<T>(() => apiFetch(url, init), fallback)
 

@@ -9,8 +9,8 @@ const EXPIRED = 'Your session has expired. Please log in again.'
 let scheduled = false
 
 /**
- * The login has expired: tells the doctor and signs out shortly after. A live recording prevents that, even one
- * that starts during the delay.
+ * The login has expired: warns the doctor and signs out shortly after. A live recording prevents that, even one that
+ * starts during the delay.
  */
 export function handleAuthDead(): void {
   if (refreshWentUnanswered() || isRecordingLive() || scheduled || isSigningOut()) return

@@ -2,8 +2,8 @@ import { handleAuthDead } from './auth-dead'
 import { authorizedCall } from './authorized'
 
 /**
- * Runs a call that answers with a result record. A 401 refreshes the token and repeats the call once; a 403, a failed
- * refresh or a second 401 ends the session. The label names the call in the console.
+ * Runs a call that returns a result object. A 401 refreshes the token and retries once; a 403, a failed refresh or a
+ * second 401 ends the session. The label identifies the call in logs.
  */
 export const withAuthRetry = <T>(call: () => Promise<T>, label: string): Promise<T> =>
   authorizedCall(call, label, handleAuthDead)

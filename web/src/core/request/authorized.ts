@@ -1,4 +1,4 @@
-// Authenticated requests. The caller decides what an expired login leads to, since the sign-out uses these too.
+// Authenticated requests. The caller decides how to handle an expired login, since the sign-out uses these too.
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { currentAccessToken, getClientId } from '@/core/hosts'
 import { lowerCaseHeaders, type TransportResponse } from '@/core/http-message'
@@ -64,7 +64,7 @@ export async function authorizedCall<T>(
   return result
 }
 
-/** The status of a result record, whichever field holds it. */
+/** The status of a result object, whichever field holds it. */
 function statusOf(result: unknown): number | undefined {
   const record = (result ?? {}) as { status_code?: number; code?: number; error?: { httpStatus?: number } }
   return record.status_code ?? record.code ?? record.error?.httpStatus

@@ -11,7 +11,7 @@ const SERVICES_BY_PATH: [service: string, parts: string[]][] = [
   ['mdb', ['/mdb/v1/']],
 ]
 
-/** The group under which a call is reported. */
+/** The service name that a call is reported under. */
 function serviceOf(url: string): string {
   if (isObjectStorage(url)) return 's3'
   return SERVICES_BY_PATH.find(([, parts]) => parts.some((part) => url.includes(part)))?.[0] ?? 'unknown'
@@ -20,7 +20,7 @@ function serviceOf(url: string): string {
 /** The path without its query, which may name a patient. */
 const endpointOf = (url: string) => (URL.canParse(url) ? new URL(url).pathname : url)
 
-/** Measures one call, and reports it when it fails or takes long. */
+/** Measures one call, and reports it when it fails or is slow. */
 export function startCallReport(url: string, method: string, isRetry: boolean) {
   const started = Date.now()
   const service = serviceOf(url)

@@ -15,7 +15,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it('matches answers to their requests, whatever their order', async () => {
+it('matches responses to their requests in any order', async () => {
   const { transport, sent, answer } = bridge()
   const first = transport.request('https://a/1', {
     method: 'put',
@@ -39,7 +39,7 @@ it('rejects reading JSON from an empty body', async () => {
   await expect((await response).json()).rejects.toThrow(SyntaxError)
 })
 
-it('fails requests that are refused, unanswered, or cut off', async () => {
+it('rejects requests that are refused, time out or are interrupted', async () => {
   vi.useFakeTimers()
   const { transport, sent, answer } = bridge()
   const messages = [1, 2, 3].map((n) =>

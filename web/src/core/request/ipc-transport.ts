@@ -24,7 +24,7 @@ export interface MessageBridge {
 
 const ANSWER_LIMIT_MS = 15_000
 
-/** Sends each request as a message, and matches the answers by their id. */
+/** Sends each request as a message, and matches responses by id. */
 export class IpcTransport {
   private readonly bridge: MessageBridge
   private readonly pending = new PendingReplies<TransportResponse>()

@@ -2,7 +2,7 @@ import { getStorage } from '@/core/platform'
 
 const KEY = 'nalvoscribe-last-user'
 
-/** Whose data the page's databases hold. Like them, and unlike the store, this outlives a restart. */
+/** The user whose data is in the page's databases. Like them, and unlike the store, this survives a restart. */
 interface LastUser {
   uuid: string
   workspaceIds: string[]

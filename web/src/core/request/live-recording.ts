@@ -12,7 +12,7 @@ export async function keepSignedInDuring<T>(work: () => Promise<T>): Promise<T> 
   }
 }
 
-/** A sign-out now would lose audio: something is being recorded, is paused, or is just being ended. */
+/** True if a sign-out now would lose audio: a recording is running, paused or being ended. */
 export function isRecordingLive(): boolean {
   return ending > 0 || isRecordingEndable(recordingSession(useAppStore.getState()))
 }

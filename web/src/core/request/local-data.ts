@@ -8,16 +8,16 @@ type Cleaner = (workspaceId: string | undefined) => void | Promise<void>
 
 const cleaners: Cleaner[] = []
 
-/** Features clear here what they keep of a workspace in databases or memory of their own, when the doctor leaves. */
+/** Registers a function that clears a feature's own databases or caches for a workspace when the doctor leaves. */
 export function addLocalDataCleaner(cleaner: Cleaner): void {
   cleaners.push(cleaner)
 }
 
-/** A database that does not answer must not keep a doctor signed in. */
+/** A hanging database must not block the sign-out. */
 const CLEARING_LIMIT_MS = 5000
 
 const currentWorkspace = () => useAppStore.getState().loggedInUserDetails?.['b-id']
-/** The next doctor's configuration may have replaced it before the page finds out that the doctor has changed. */
+/** Captured at load: the next doctor's configuration may overwrite it before the user change is detected. */
 const restoredWorkspace = currentWorkspace()
 
 const PATIENT_DIRECTORY_DATABASE = 'MorvaneProfilesDB'
@@ -26,17 +26,16 @@ const AUDIO_DATABASE = 'ScribeAudioChunksDB'
 let holdsUnsentAudio: () => boolean | Promise<boolean> = () => false
 
 /**
- * The recording engine says here whether the page's audio database holds audio that the service does not have yet.
- * That outlives a sign-out; the engine gives it to nobody but the doctor who recorded it.
+ * Lets the recording engine report whether the page's audio database holds audio that was not uploaded yet. Such audio
+ * survives a sign-out, and the engine only returns it to the doctor who recorded it.
  */
 export function setUnsentAudioCheck(check: () => boolean | Promise<boolean>): void {
   holdsUnsentAudio = check
 }
 
 /**
- * Clears what a signed-in doctor leaves in the page, so that nothing of it reaches the next one. Store and storage are
- * cleared at once. Wait for the rest before leaving the page, which would undo what a database has not finished.
- * It never fails.
+ * Clears the doctor's local data, so that none of it reaches the next user. The store and web storage are cleared
+ * synchronously. Await the result before navigating away, which would abort pending database work. Never rejects.
  */
 export async function clearLocalUserData(): Promise<void> {
   const workspaces = Array.from(
@@ -72,7 +71,7 @@ export async function clearLocalUserData(): Promise<void> {
 }
 
 async function deleteSentAudio(): Promise<void> {
-  // In doubt, keep the audio.
+  // If in doubt, keep the audio.
   const unsent = await Promise.resolve(holdsUnsentAudio()).catch(() => true)
   if (!unsent) indexedDB.deleteDatabase(AUDIO_DATABASE)
 }

@@ -4,7 +4,7 @@ import { settings } from '@/core/settings'
 /** Presigned storage URLs carry their own authorisation, and must get no token. */
 export const isObjectStorage = (url: string) => url.includes(settings.objectStorageSuffix)
 
-/** Whether the doctor's access token may travel to this address: only to the maker's services. */
+/** Whether the doctor's access token may be sent to this URL, which is only true for the maker's services. */
 export function takesAccessToken(url: string): boolean {
   if (isObjectStorage(url) || !URL.canParse(url)) return false
   const { origin, hostname } = new URL(url)

@@ -19,7 +19,7 @@ const refused: ConnectRefreshResult = {
 }
 const unreachable = { ...refused, isNetworkError: true }
 
-/** A page that is signed in under the host. Its modules start afresh. */
+/** A signed-in page under the desktop host, with freshly loaded modules. */
 async function openPage(respond: (url: string, init: RequestInit) => unknown = () => answer(200)) {
   vi.resetModules()
   const host = {
@@ -73,7 +73,7 @@ afterEach(() => {
 })
 
 describe('apiFetch', () => {
-  it('shares one refresh among calls that meet 401 together, and repeats each once', async () => {
+  it('shares one refresh among concurrent 401s, and retries each call once', async () => {
     const page = await openPage(onlyNewToken)
     const responses = await Promise.all([1, 2, 3].map(() => page.apiFetch(page.url)))
     expect(responses.map((response) => response.status)).toEqual([200, 200, 200])
@@ -97,7 +97,7 @@ describe('apiFetch', () => {
     expect(page.host.logout).toHaveBeenCalledOnce()
   })
 
-  it('fails, and signs nobody out, when the refresh finds no connection', async () => {
+  it('fails without signing out when the refresh hits a network error', async () => {
     const page = await openPage(() => answer(401))
     page.host.refreshConnectToken.mockResolvedValue(unreachable)
     await expect(page.apiFetch(page.url)).rejects.toThrow('Unable to refresh user token')
@@ -130,7 +130,7 @@ describe('apiFetch', () => {
     expect(page.send.mock.lastCall?.[1]?.headers).toEqual({ authorization: 'Mine', 'client-id': 'other' })
   })
 
-  it('rejects at once when it is aborted, although the transport knows no abort', async () => {
+  it('rejects immediately on abort, even if the transport can’t abort', async () => {
     const page = await openPage(() => new Promise(() => {}))
     const stop = new AbortController()
     const call = page.apiFetch(page.url, { signal: stop.signal }).catch((error: unknown) => error)
@@ -139,7 +139,7 @@ describe('apiFetch', () => {
     expect(page.errors).not.toHaveBeenCalled()
   })
 
-  it('reports refused and slow calls, without the query', async () => {
+  it('reports failed and slow calls, without the query', async () => {
     let takes = 0
     let status = 500
     const page = await openPage(async () => {
@@ -181,7 +181,7 @@ describe('withAuthRetry', () => {
 })
 
 describe('an expired session', () => {
-  it.each(['recording', 'paused'] as const)('holds while the session is %s', async (phase) => {
+  it.each(['recording', 'paused'] as const)('does not sign out while the session is %s', async (phase) => {
     const page = await openPage()
     page.record(phase)
     page.handleAuthDead()
@@ -226,7 +226,7 @@ describe('a sign-out', () => {
       }
     })
 
-  it('leaves nothing of the doctor in the page, also without a connection', async () => {
+  it('clears all of the doctor’s data, even when offline', async () => {
     vi.useRealTimers()
     await openDatabase('MorvaneProfilesDB')
     await openDatabase('ScribeAudioChunksDB')
@@ -277,7 +277,7 @@ describe('a sign-out', () => {
     expect(page.host.logout).toHaveBeenCalledOnce()
   })
 
-  it('does not wait for a service that never answers', async () => {
+  it('does not wait for a service that never responds', async () => {
     const page = await openPage(() => new Promise(() => {}))
     const signedOut = page.logout()
     await vi.advanceTimersByTimeAsync(5000)

@@ -7,12 +7,12 @@ import { LOGIN_URL } from '@/core/app-constants'
 import { authorizedCall, authorizedFetch } from './authorized'
 import { clearLocalUserData } from './local-data'
 
-/** Without a connection the doctor should not wait for the host's own limit. */
+/** Shorter than the host's own timeout, so that an offline sign-out doesn't keep the doctor waiting. */
 const SERVICE_LIMIT_MS = 5000
 
 const alreadyLeaving = () => {}
 
-/** Signs out at the service, clears the page, and hands over to the login page. It never fails. */
+/** Signs out at the service, clears the page, and opens the login page. Never rejects. */
 export const logout = singleFlight(async (): Promise<void> => {
   try {
     await withTimeLimit(SERVICE_LIMIT_MS, () =>

@@ -14,7 +14,7 @@ export const accessTokenRefreshed = new Listeners<[accessToken: string]>((error)
   console.error('Failed to propagate refreshed token to the SDK', error),
 )
 
-/** Hands a fresh access token to the request stack and its listeners. The refresh token stays with the host. */
+/** Passes a fresh access token to the request stack and its listeners. The refresh token stays with the host. */
 export function storeRefreshedTokens({ accessToken, refreshToken }: RefreshedTokens): void {
   setHostConfig({ auth_token: accessToken, refresh_token: refreshToken })
   accessTokenRefreshed.emit(accessToken)
@@ -26,8 +26,8 @@ let unansweredAt = -Infinity
 const UNANSWERED_HOLDS_MS = 1000
 
 /**
- * Whether a refresh has just failed for lack of a connection. The login may still be valid then, so no failed
- * call may end it.
+ * Whether a refresh has just failed with a network error. The login may still be valid, so a failed call must not sign
+ * the doctor out.
  */
 export const refreshWentUnanswered = () => Date.now() - unansweredAt < UNANSWERED_HOLDS_MS
 

@@ -8,7 +8,7 @@ import { provideUserConfigSources, type UserConfig } from '../user-config'
 import { AuthGate } from './auth-gate'
 import { QueryClientRoot } from './query-client-root'
 
-// A busy machine may take longer than the usual second.
+// The default timeout of one second is too short on a busy machine.
 configure({ asyncUtilTimeout: 15_000 })
 
 const answer = (status: number, body: object | null = null): TransportResponse => ({
@@ -63,21 +63,21 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('leads a fresh start to the latest session, with its details loaded', async () => {
+test('opens the latest session on start-up, with its details loaded', async () => {
   latestSession.getLatestSessionId.mockResolvedValue('a b')
   start('/')
   await arrivesAt('/session?id=a%20b')
   expect(latestSession.loadSessionDetails).toHaveBeenCalledExactlyOnceWith('a b')
 })
 
-test('leads a fresh start during a recording to the recording', async () => {
+test('opens the running recording on start-up', async () => {
   useAppStore.getState().setRecordingSessionId('live')
   start('/')
   await arrivesAt('/new-session')
   expect(latestSession.getLatestSessionId).not.toHaveBeenCalled()
 })
 
-test('leads a new user to the onboarding without showing another page', async () => {
+test('redirects a new user to the onboarding without showing another page', async () => {
   readUserConfig.mockResolvedValue({})
   const seen = new Set<unknown>()
   const { container } = start('/new-session?from=mail')
@@ -94,13 +94,13 @@ test('shows public pages without checking the user', () => {
   expect(readUserConfig).not.toHaveBeenCalled()
 })
 
-test('a path that only begins like an open page is not open', async () => {
+test('does not treat a path as public just because it starts with a public one', async () => {
   start('/settings/printer')
   expect(place()).not.toBe('/settings/printer')
   await arrivesAt('/settings/printer')
 })
 
-test('without a connection the offline screen stays, and tries by itself once', async () => {
+test('stays on the offline screen without a connection, and retries once automatically', async () => {
   whoAmI.mockReturnValue(noConnection)
   start('/new-session')
   const title = await screen.findByText("You're offline")
@@ -116,7 +116,7 @@ test('without a connection the offline screen stays, and tries by itself once', 
   await arrivesAt('/new-session')
 })
 
-test('says that the session has expired in place of "offline"', async () => {
+test('shows "session expired" instead of the offline screen', async () => {
   whoAmI.mockReturnValue(answer(401))
   vi.useFakeTimers({ shouldAdvanceTime: true })
   const leave = vi.spyOn(getAuthTokens(), 'logout')
@@ -127,7 +127,7 @@ test('says that the session has expired in place of "offline"', async () => {
   expect(screen.queryByText("You're offline")).toBeNull()
 })
 
-test('another user gets an emptied page that starts anew', async () => {
+test('clears the page and reloads it for a different user', async () => {
   getStorage().session.set('nalvoscribe-user-uuid', 'doctor-1')
   getStorage().local.set('note', 'of the first doctor')
   whoAmI.mockReturnValue(signedIn('doctor-2'))
@@ -140,7 +140,7 @@ test('another user gets an emptied page that starts anew', async () => {
   expect(place()).not.toBe('/session?id=1')
 })
 
-test('notices another user after a restart, and clears every workspace of the last one', async () => {
+test('detects a different user after a restart, and clears all of the previous user’s workspaces', async () => {
   const cleaner = vi.fn<(workspaceId: string | undefined) => void>()
   addLocalDataCleaner(cleaner)
   const reload = vi.spyOn(window.location, 'replace').mockReturnValue()
@@ -164,7 +164,7 @@ test('notices another user after a restart, and clears every workspace of the la
   expect(reload).toHaveBeenCalledOnce()
 })
 
-test('a sign-out takes the application away permanently', async () => {
+test('unmounts the application for good on sign-out', async () => {
   start('/new-session')
   await arrivesAt('/new-session')
   const seen = new Set<unknown>()
@@ -174,7 +174,7 @@ test('a sign-out takes the application away permanently', async () => {
   expect(Array.from(seen)).toEqual([undefined])
 })
 
-test('a whoami response without a user ends no recording', async () => {
+test('does not end a recording when whoami returns no user', async () => {
   start('/new-session')
   await arrivesAt('/new-session')
   useAppStore.getState().setSessionV2Content('live', { phase: 'recording' })
@@ -187,7 +187,7 @@ test('a whoami response without a user ends no recording', async () => {
   expect(useAppStore.getState().sessionV2Ongoing.recording_session_id).toBe('live')
 })
 
-test('an unreadable configuration offers a retry and does not start onboarding', async () => {
+test('offers a retry instead of the onboarding when the configuration can’t be loaded', async () => {
   readUserConfig.mockRejectedValue(new Error('No connection'))
   start('/new-session')
   await screen.findByText("Your settings couldn't be loaded")

@@ -8,7 +8,7 @@ import { useOnboardingCheck } from './use-onboarding-check'
 import { useStartRoute, type LatestSession } from './use-start-route'
 import { useWhoAmI } from './who-am-i'
 
-/** Pages that are shown without knowing the user. */
+/** Public pages, shown without checking the user. */
 const AUTH_GATE_BYPASS_ROUTES = ['/nalvoscribe', '/integrations', '/mic-permission', '/settings/print']
 
 const isBypassed = (path: string) =>
@@ -16,11 +16,11 @@ const isBypassed = (path: string) =>
 
 interface AuthGateProps {
   children?: ReactNode
-  /** Finds the session that opens after a fresh start. */
+  /** Finds the session to open on start-up. */
   latestSession: LatestSession
 }
 
-/** Shows the application only to a user who is known, and says what is wrong when that can't be found out. */
+/** Renders the application only once the user is known, and an error screen if that check fails. */
 export function AuthGate({ children, latestSession }: AuthGateProps) {
   const { pathname } = useLocation()
   const enabled = !isBypassed(pathname)
@@ -31,7 +31,7 @@ export function AuthGate({ children, latestSession }: AuthGateProps) {
   const known = enabled && whoAmI.checked && !onboarding.loading && !onboarding.unknown && !onboarding.emptied
   useStartRoute(known, onboarding.onboarded, latestSession)
 
-  // A screen that retries stays until its retry has ended, whatever the queries say meanwhile.
+  // Keeps the retry screen mounted until its retry finishes, whatever state the queries are in meanwhile.
   const [retrying, setRetrying] = useState<'user' | 'config' | null>(null)
   const retry = async (what: 'user' | 'config') => {
     setRetrying(what)
@@ -48,6 +48,6 @@ export function AuthGate({ children, latestSession }: AuthGateProps) {
   if (whoAmI.loading || !whoAmI.checked) return <FullScreenLoader />
   if (onboarding.emptied) return <LeavingScreen />
   if (onboarding.unknown || retrying) return <ConfigFailedScreen onRetry={() => retry('config')} />
-  // Pages act as soon as they are shown, so a user on the way to the onboarding must not see another one.
+  // Pages have side effects on mount, so none may render while the user is being redirected to the onboarding.
   return onboarding.loading || !onboarding.onboarded ? <FullScreenLoader /> : children
 }

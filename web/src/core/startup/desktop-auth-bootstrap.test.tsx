@@ -38,7 +38,7 @@ test('renders the application only once the host has sent the token', async () =
   expect(currentAccessToken()).toBe('stored')
 })
 
-test('a pushed token wins over the stored one, and the last pushed over all', async () => {
+test('a pushed token overrides the stored one, and the latest push wins', async () => {
   pushSetup('first')
   expect(isReady()).toBe(false)
   await act(async () => answerTokens({ accessToken: 'stored' }))
@@ -47,7 +47,7 @@ test('a pushed token wins over the stored one, and the last pushed over all', as
   expect(currentAccessToken()).toBe('second')
 })
 
-test('goes on after 10 seconds without an answer, and reports it', async () => {
+test('continues after 10 seconds without a response, and reports it', async () => {
   const report = vi.spyOn(telemetry, 'error')
   await act(() => vi.advanceTimersByTimeAsync(9999))
   expect(isReady()).toBe(false)

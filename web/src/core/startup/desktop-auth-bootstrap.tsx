@@ -14,8 +14,8 @@ const storeToken = ({ accessToken, refreshToken }: TokenPair | SetupPayload) =>
   setHostConfig({ auth_token: accessToken ?? undefined, refresh_token: refreshToken ?? undefined })
 
 /**
- * On the desktop, requests travel through the host and carry the host's token. This holds the application back until
- * both are in place.
+ * On the desktop, requests go through the host and carry the host's token. This delays rendering until both are in
+ * place.
  */
 export function DesktopAuthBootstrap({ children }: { children?: ReactNode }) {
   const isDesktop = getHost() === 'desktop'
@@ -54,10 +54,10 @@ export function DesktopAuthBootstrap({ children }: { children?: ReactNode }) {
     void (async () => {
       try {
         const pair = await tokens?.getTokens()
-        // The pair was read before any setup came, so a setup is newer.
+        // The pair was read before any setup message arrived, so a setup message is newer.
         if (pair && !setupSeen && !cancelled) storeToken(pair)
       } catch {
-        // Requests without a token meet a refusal, which refreshes it or signs out.
+        // A request without a token gets a 401, which triggers a refresh or a sign-out.
       }
       becomeReady()
     })()

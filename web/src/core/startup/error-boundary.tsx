@@ -14,7 +14,7 @@ interface ErrorBoundaryState {
   error: unknown
 }
 
-/** Reports what fails to render below it and shows an error in its place, until the page reloads. */
+/** Reports render errors in its children, and shows an error screen instead until the page reloads. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
   override state: ErrorBoundaryState = { hasError: false, error: null }
 

@@ -8,11 +8,11 @@ interface FullPageNoticeProps {
   text: ReactNode
   /** Technical detail, above the title. */
   detail?: ReactNode
-  /** What can be done: buttons. */
+  /** Action buttons. */
   children?: ReactNode
 }
 
-/** Takes the place of the whole application to say one thing. */
+/** A message that replaces the whole application. */
 export function FullPageNotice({
   icon,
   tone = 'neutral',

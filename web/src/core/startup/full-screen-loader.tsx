@@ -2,7 +2,7 @@ import { useLayoutEffect } from 'react'
 import { useAppStore } from '../store'
 import { LogoMark } from '../ui/logo'
 
-/** Covers the page while the application prepares itself. Hints elsewhere wait until none is shown. */
+/** Covers the page while the application starts up. Hints elsewhere wait until none is shown. */
 export function FullScreenLoader() {
   useLayoutEffect(() => {
     const { incrementFullScreenLoaderCount, decrementFullScreenLoaderCount } = useAppStore.getState()

@@ -8,7 +8,7 @@ import { OfflineScreen } from './offline-screen'
 import { RetryScreen } from './retry-screen'
 
 export function UnknownUserScreen({ onRetry }: { onRetry: () => Promise<unknown> }) {
-  // An expired session is announced in the store, which no other page can show now.
+  // The "session expired" warning is in the store, and no other page is mounted to show it.
   const warning = useAppStore((state) => (state.warningType === 'error' ? state.warningMessage : undefined))
   // The sign-out clears the store while this screen still shows.
   const [shown, setShown] = useState(warning)

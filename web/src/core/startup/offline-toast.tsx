@@ -4,7 +4,7 @@ import { useOnlineStatus } from '../ui/use-online-status'
 
 const id = 'offline-indicator'
 
-/** Shows a lasting toast while the page is offline. */
+/** Shows a persistent toast while the page is offline. */
 export function OfflineToast() {
   const online = useOnlineStatus()
   useEffect(() => {

@@ -16,7 +16,7 @@ interface RetryScreenProps {
   onRetry: () => Promise<unknown>
 }
 
-/** Replaces the application while something it needs can't be loaded, and retries by itself once online. */
+/** Replaces the application while something it needs can't be loaded, and retries automatically once online. */
 export function RetryScreen({ icon, title, text, retryLabel, retryingLabel, onRetry }: RetryScreenProps) {
   const online = useOnlineStatus()
   const running = useRef(false)
@@ -29,7 +29,7 @@ export function RetryScreen({ icon, title, text, retryLabel, retryingLabel, onRe
     try {
       await onRetry()
     } catch {
-      // The screen stays, and so does the button.
+      // The screen stays, so the user can retry again.
     } finally {
       running.current = false
       setRetrying(false)

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { useAppStore } from '../store'
 import { loadSupportChat } from './support-chat'
 
-/** Loads the support chat and tells it who is writing. */
+/** Loads the support chat and identifies the user to it. */
 export function SupportChatIdentity() {
   const user = useAppStore((state) => state.loggedInUserDetails)
   useEffect(loadSupportChat, [])

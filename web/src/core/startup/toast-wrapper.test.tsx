@@ -3,10 +3,10 @@ import { expect, test } from 'vitest'
 import { Dialog, DialogContent, toast } from '../ui'
 import { ToastWrapper } from './toast-wrapper'
 
-// A busy machine may take longer than the usual second.
+// The default timeout of one second is too short on a busy machine.
 configure({ asyncUtilTimeout: 15_000 })
 
-test('a toast can be dismissed over an open dialog, which stays', async () => {
+test('a toast can be dismissed without closing an open dialog', async () => {
   render(
     <>
       <Dialog defaultOpen>
@@ -17,7 +17,7 @@ test('a toast can be dismissed over an open dialog, which stays', async () => {
   )
   toast.warning('Low microphone level', { untilDismissed: true })
   const cross = await screen.findByLabelText('Close toast')
-  // The dialog begins to listen for presses outside it a moment after it has opened.
+  // The dialog starts listening for outside clicks one tick after it opens.
   await new Promise((resolve) => setTimeout(resolve))
   fireEvent.pointerDown(cross)
   fireEvent.click(cross)

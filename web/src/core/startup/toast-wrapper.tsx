@@ -34,7 +34,7 @@ export function ToastWrapper() {
       closeButton
       expand
       style={colours}
-      // A modal dialog takes the pointer from everything but itself.
+      // A modal dialog disables pointer events on everything else.
       toastOptions={{ className: 'pointer-events-auto font-sans! shadow-overlay!' }}
     />
   )

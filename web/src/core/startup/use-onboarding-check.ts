@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { useAppStore } from '../store'
 import type { useScribeConfig } from '../user-config'
 
-/** Whether the user has been through the onboarding, by what the server knows and what happened in this page. */
+/** Whether the user has completed the onboarding, according to the server or to this page's own state. */
 export function useOnboardingCheck(
   { data, isLoading }: Pick<ReturnType<typeof useScribeConfig>, 'data' | 'isLoading'>,
   path: string,
@@ -19,7 +19,7 @@ export function useOnboardingCheck(
   }, [step, state, emptied])
 
   return {
-    /** Only a sign-out takes the state away again. The page has lost its data and is about to be left. */
+    /** The state was cleared, which only a sign-out does. The page is about to navigate away. */
     emptied,
     loading: isLoading || (!!step && !state),
     /** The configuration could not be read. That must not send a known doctor through the onboarding. */

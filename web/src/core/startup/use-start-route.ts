@@ -9,17 +9,17 @@ export interface LatestSession {
   loadSessionDetails: (sessionId: string) => Promise<unknown>
 }
 
-/** Where a fresh start leads: the session being recorded, else the latest one, else a new one. */
+/** The page to open on start-up: the session being recorded, else the latest one, else a new one. */
 async function firstPage({ getLatestSessionId, loadSessionDetails }: LatestSession): Promise<string> {
   if (useAppStore.getState().sessionV2Ongoing.recording_session_id) return '/new-session'
   const latest = await getLatestSessionId()
   if (!latest) return '/new-session'
-  // The session's page loads what could not be loaded here.
+  // The session page retries whatever fails to load here.
   await loadSessionDetails(latest).catch(() => null)
   return sessionRoute(latest)
 }
 
-/** Sends the user where they belong, once it is known who they are. */
+/** Redirects to the start page or the onboarding once the user is known. */
 export function useStartRoute(known: boolean, onboarded: boolean, latestSession: LatestSession) {
   const { pathname, search } = useLocation()
   const navigate = useNavigate()
@@ -39,7 +39,7 @@ export function useStartRoute(known: boolean, onboarded: boolean, latestSession:
         .catch(() => '/new-session')
         .then((page) => {
           firstVisit.current = 'done'
-          // A recording started from the tray may have moved on meanwhile.
+          // A recording started from the tray may have navigated elsewhere meanwhile.
           if (currentPath.current === '/') void navigate(page, { replace: true })
         })
     }

@@ -4,8 +4,8 @@ import { clearLocalUserData, lastUser, rememberUser } from '../request'
 const USER_ID_KEY = 'nalvoscribe-user-uuid'
 
 /**
- * Lets nobody see what another user left, in this page or before a restart. When the user has changed, this clears
- * the local data, reloads the page and returns false.
+ * Keeps a user from seeing the previous user's data, even across a restart. When the user has changed, this clears the
+ * local data, reloads the page and returns false.
  */
 export async function isUserOfThisPage(uuid: string, workspaceId: string | undefined): Promise<boolean> {
   const { session } = getStorage()

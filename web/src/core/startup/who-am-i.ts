@@ -42,7 +42,7 @@ async function askWhoAmI(): Promise<SignedInUser> {
   if (reply.status_code !== 200) throw new Error(reply.error ?? `WhoAmI answered ${reply.status_code}`)
   const { uuid, primary_oid, workspace_id } = reply
   if (!uuid) {
-    // A sign-out would cut the recording off. The next answer decides.
+    // A sign-out would cut the recording off. The next response decides.
     if (isRecordingLive()) throw new Error('WhoAmI named no user')
     void logout()
     return { uuid, isSame: false }
@@ -55,7 +55,7 @@ async function askWhoAmI(): Promise<SignedInUser> {
   return { uuid, isSame: await isUserOfThisPage(uuid, workspace_id) }
 }
 
-/** Who is signed in, asked at the start and whenever the page comes back into view. */
+/** Fetches the signed-in user on start-up, and whenever the page becomes visible again. */
 export function useWhoAmI(enabled: boolean) {
   const { data, isFetched, refetch } = useQuery({
     ...readOnce,
@@ -74,7 +74,7 @@ export function useWhoAmI(enabled: boolean) {
   }, [enabled, refetch])
 
   return {
-    /** True until the first answer or failure only, so that a retry doesn't take the screen away. */
+    /** True only until the first response or error, so that a retry doesn't replace the screen with the loader. */
     loading: !isFetched,
     /** No attempt has succeeded yet. */
     failed: isFetched && !data,

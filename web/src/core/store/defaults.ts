@@ -37,7 +37,7 @@ export const defaultSessionUi = (): SessionUiState => ({
   context_summary_loading: false,
 })
 
-/** What only a running recording knows; gone with the page. */
+/** Initial values of the live recording state, which does not survive a reload. */
 export const noRecordingYet = () => ({
   session_duration: 0,
   audio_amplitudes: [],

@@ -1,4 +1,4 @@
-/** The patient as a session carries it. */
+/** The patient as stored on a session. */
 export interface SessionPatient {
   oid: string
   /** The display name. */
@@ -14,7 +14,7 @@ export interface SessionPatient {
   uhid?: string | undefined
 }
 
-/** The patient as the clinic's directory has it. */
+/** The patient as stored in the clinic's directory. */
 export interface PatientRecord {
   oid: string
   /** Workspace id. */

@@ -17,8 +17,8 @@ interface ThrottledStorage<S> extends PersistStorage<S> {
 }
 
 /**
- * Keeps a store's state in a storage area, at most once a second and when the page goes: turning a few megabytes
- * into text takes longer than the gap between two frames of a recording.
+ * Persists a store's state at most once a second, and when the page unloads: serialising a few megabytes takes
+ * longer than the gap between two frames of a recording.
  *
  * A failed write, for example to a full storage, does not throw: the state in memory stays, and
  * `onFailure` is called once. `beforeWrite` runs once per write, not once per change.

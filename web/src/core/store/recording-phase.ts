@@ -1,10 +1,10 @@
 import type { SessionContent } from './session-types'
 
-/** At the limit of its length a recording waits for the doctor to say whether it goes on. */
+/** A recording that reaches its length limit waits for the doctor to decide whether to continue. */
 const isAtLimit = ({ phase, error }: SessionContent) =>
   phase === 'error' && error?.code === 'chunk_limit_reached'
 
-/** Whether a session has a recording that an end would finish. */
+/** Whether the session has a recording in progress that can be ended. */
 export const isRecordingEndable = (session: SessionContent | null | undefined): boolean =>
   !!session && (session.phase === 'recording' || session.phase === 'paused' || isAtLimit(session))
 

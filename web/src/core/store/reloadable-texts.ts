@@ -3,7 +3,10 @@ import type { SessionContent, SessionDocument } from './session-types'
 
 const onScreen = new Set<string>()
 
-/** The texts of a session on screen survive a reload, also offline. Returns the function that ends this. */
+/**
+ * Keeps this session's texts in the persisted state, so that they survive an offline reload. Returns a function that
+ * undoes this.
+ */
 export function markSessionOnScreen(sessionId: string): () => void {
   onScreen.add(sessionId)
   return () => void onScreen.delete(sessionId)

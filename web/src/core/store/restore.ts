@@ -4,7 +4,7 @@ import { isRecordingEndable, wasNeverCreated } from './recording-phase'
 import type { SessionContent } from './session-types'
 import type { AppStoreState } from './state'
 
-/** What a reload of the tab brings back. */
+/** The keys that survive a reload. */
 export const PERSISTED_STORE_KEYS = [
   'workspaceID',
   'appConfig',
@@ -29,8 +29,8 @@ export function persistedPart(state: AppStoreState): PersistedState {
 }
 
 /**
- * Takes over what was stored, without what cannot survive a reload: recordings, loading flags, hand-offs. What
- * can't be understood leaves the defaults.
+ * Merges the stored state into the current one, minus what can't survive a reload: recordings, loading flags and
+ * hand-offs. Invalid stored state is ignored.
  */
 export function restored<T extends AppStoreState>(stored: unknown, current: T): T {
   if (!isRecord(stored)) return current

@@ -17,7 +17,7 @@ function withDocuments(
   return merged(content, Object.fromEntries(DOCUMENT_LISTS.map((list) => [list, next(content[list])])))
 }
 
-/** All but `setSessionV2Content` leave a session alone that has no record. */
+/** Every action except `setSessionV2Content` does nothing if the session is not in the store. */
 export function sessionActions(change: Change): SessionActions {
   const changeSession = (sessionId: string, next: (content: SessionContent) => SessionContent) =>
     change(({ sessionV2ContentById: all }) => {

@@ -4,7 +4,7 @@ import { useAppStore } from './store'
 
 /**
  * Selects from one session, which may not exist (yet). A recording changes its session 16 times a second, so select
- * only what is drawn: `useSession(id, (session) => session?.phase)`.
+ * only what you render: `useSession(id, (session) => session?.phase)`.
  */
 export const useSession = <T>(sessionId: string, select: (session: SessionContent | undefined) => T): T =>
   useAppStore((state) => select(state.sessionV2ContentById[sessionId]))
@@ -19,7 +19,7 @@ export const recordingSessionId = () => useAppStore.getState().sessionV2Ongoing.
 export const sessionOf = (sessionId: string): SessionContent | undefined =>
   useAppStore.getState().sessionV2ContentById[sessionId]
 
-/** Changes a session that is still there. One that was discarded meanwhile must not come back with a late answer. */
+/** Updates a session only if it still exists, so that a late response can't bring back a discarded one. */
 export function changeSession(
   sessionId: string,
   change: Partial<SessionContent> | ((session: SessionContent) => Partial<SessionContent>),

@@ -17,20 +17,20 @@ export interface SessionDocument {
   /** The output template that produced the note; empty when none did. */
   template_id: string
   document_name: string
-  /** "context", "transcript", "notes", "custom", or another type that the server names. */
+  /** "context", "transcript", "notes", "custom", or another type defined by the server. */
   document_type: string
   /** The format of the content, "markdown" unless another was asked for. */
   type: string
-  /** "success", "in-progress" or "failure" as the server says it. */
+  /** The server's status: "success", "in-progress" or "failure". */
   status: string
   errors: DocumentProblem[]
   warnings: DocumentProblem[]
   publish: PublishState
   publish_document_type?: string | null | undefined
   vault_document_type: string | null
-  /** Presigned address to read the content. */
+  /** Presigned URL for reading the content. */
   get_url: string | null
-  /** Presigned address to write the content. */
+  /** Presigned URL for writing the content. */
   edit_url: string | null
   /** The markdown once loaded or saved, null until then. */
   content: string | null
@@ -53,7 +53,7 @@ export interface PublishState {
 export interface SessionError {
   code: string
   message: string
-  /** The server's code of a failed creation. */
+  /** The server's error code, if creating the session failed. */
   api_code?: string
   /** The chunk files that failed to upload. */
   failed_files?: string[]
@@ -95,7 +95,7 @@ export interface SessionContent {
   patient_details: SessionPatient | null
   /** Epoch seconds as a string, or a date string; empty until the server has the session. */
   created_at: string
-  /** The upload form that the server gave for this session's audio. */
+  /** The upload form that the server issued for this session's audio. */
   upload_url: Record<string, unknown> | string
   expires_at: string
   tele_link: string | null

@@ -55,7 +55,7 @@ export interface AppStoreState {
   bannerActionComponent: ReactNode
   bannerTimeout: number | undefined
   showBannerCrossIcon: boolean | undefined
-  /** Counts the banners, so that a repeated one can be told from the one on screen. */
+  /** Incremented for each banner, to distinguish a repeated banner from the one on screen. */
   bannerNumber: number
   onboarding_state: OnboardingState | null
   sidebarActiveTab: SidebarTab
@@ -119,10 +119,10 @@ export interface AppActions {
   setAutoStartRecording: Setter<'autoStartRecording'>
   setNewSessionId: Setter<'newSessionId'>
 
-  /** Replaces the whole warning: what is not given is unset. */
+  /** Replaces the whole warning: omitted fields are cleared. */
   setWarningInfo: (info: WarningInfo) => void
   clearWarningInfo: () => void
-  /** Replaces the whole banner: what is not given is unset. */
+  /** Replaces the whole banner: omitted fields are cleared. */
   setBannerInfo: (info: BannerInfo) => void
   clearBannerInfo: () => void
   clearOnboardingState: () => void
@@ -133,7 +133,7 @@ export interface AppActions {
   setRecordingSessionId: (sessionId: string) => void
   clearRecordingSessionId: () => void
   setPatientByOid: (oid: string, patient: SessionPatient) => void
-  /** Resets what is on view and keeps the work: sessions, settings and the signed-in doctor stay. */
+  /** Resets the view state. Sessions, settings and the signed-in doctor are kept. */
   clearStore: () => void
 }
 

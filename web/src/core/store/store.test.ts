@@ -80,7 +80,7 @@ describe('session records', () => {
   })
 })
 
-it('clearStore resets the view and keeps the work', async () => {
+it('clearStore resets the view state and keeps the sessions', async () => {
   const { state } = await openPage()
   state().setSessionV2Content('s1', { user_status: 'commit' })
   state().setWorkspaceID('w1')
@@ -131,7 +131,7 @@ describe('a reload of the tab', () => {
     })
   })
 
-  it('asks nothing about a recording that was at its limit and is gone', async () => {
+  it('drops the length-limit prompt of a recording that is no longer running', async () => {
     const first = await openPage()
     const error = { code: 'chunk_limit_reached', message: '' }
     first.state().setSessionV2Content('s1', { phase: 'error', error, user_status: 'recording_started' })

@@ -25,8 +25,8 @@ const storage = throttledStorage<PersistedState>(
 
 /**
  * The page's one client-side store. Components read it through selectors, `useAppStore((state) => state.queueCount)`,
- * other code through `useAppStore.getState()`. Every action builds new records along the path that it changes, and
- * one that changes nothing notifies nobody.
+ * other code through `useAppStore.getState()`. Actions update the state immutably, and don't notify subscribers if
+ * nothing changed.
  */
 export const useAppStore = create<AppStore>()(
   persist(

@@ -104,7 +104,7 @@ export interface QueueSelection {
   dayStartMs: number | null
 }
 
-/** What a start from the queue or the tray hands to the new-session page. */
+/** Data passed to the new-session page when a recording is started from the queue or the tray. */
 export interface PendingQueueHandoff {
   appointmentId: string | null
   doctorId: string | null
@@ -144,6 +144,6 @@ export interface BannerInfo {
   subtitle?: string
   ActionComponent?: ReactNode
   showBannerCrossIcon?: boolean
-  /** After how many milliseconds it clears itself. */
+  /** Milliseconds until it is dismissed automatically. */
   bannerTimeout?: number
 }

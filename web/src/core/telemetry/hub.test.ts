@@ -15,7 +15,7 @@ function provider(...handles: TelemetryKind[]) {
   }
 }
 
-it('keeps early calls for each provider of their kind, in order', () => {
+it('replays early calls, in order, to each provider of their kind', () => {
   const hub = new TelemetryHub()
   hub.identify('u1')
   hub.track({ name: 'used' })
@@ -31,7 +31,7 @@ it('keeps early calls for each provider of their kind, in order', () => {
   expect(reports.calls).toEqual(['identify u1', 'logged', 'broken', 'later'])
 })
 
-it('keeps 200 calls at the most', () => {
+it('buffers at most 200 calls', () => {
   const hub = new TelemetryHub()
   for (let i = 1; i <= 201; i++) hub.track({ name: `event ${i}` })
   const analytics = provider('track')
@@ -40,7 +40,7 @@ it('keeps 200 calls at the most', () => {
   expect(analytics.calls.at(-1)).toBe('event 200')
 })
 
-it('never fails its caller, and still tells the other providers', () => {
+it('never throws, and still calls the other providers', () => {
   const hub = new TelemetryHub()
   const [broken, working] = [provider('track'), provider('track')]
   broken.track.mockImplementation(() => {

@@ -9,15 +9,15 @@ export interface TelemetryEvent {
 export interface TelemetryErrorContext {
   domain: 'api' | 'auth' | 'recording' | 'processing' | 'patient' | 'crash' | 'infra'
   component?: string | undefined
-  /** `error_code` marks the error's code. */
+  /** `error_code` holds the error's code. */
   tags?: Record<string, string> | undefined
-  /** `session_id` names the session concerned. */
+  /** `session_id` identifies the related session. */
   extra?: Record<string, unknown> | undefined
 }
 
 export type TelemetryKind = 'track' | 'log' | 'error'
 
-/** Sends what it handles to one reporting service. Log events come through its `track`, too. */
+/** An adapter for one reporting service. Log events are also passed to its `track`. */
 export interface TelemetryProvider {
   readonly name: string
   readonly handles: readonly TelemetryKind[]
@@ -37,8 +37,8 @@ interface Call {
 const bufferLimit = 200
 
 /**
- * Everything that the application reports goes through one hub, which knows no reporting service. Calls that come
- * before their provider are kept, and every provider that registers later gets those of its kinds. No call fails.
+ * All telemetry goes through this hub, which is independent of any reporting service. Calls made before a provider
+ * registers are buffered, and replayed to each provider of their kind. No method throws.
  */
 export class TelemetryHub {
   private readonly providers: TelemetryProvider[] = []
@@ -49,7 +49,7 @@ export class TelemetryHub {
     this.dispatch({ kind: 'track', make: (provider) => provider.track(event) })
   }
 
-  /** A diagnostic event, for the trail of the crash reports. */
+  /** A diagnostic event, recorded as a breadcrumb for crash reports. */
   log(event: TelemetryEvent): void {
     this.dispatch({ kind: 'log', make: (provider) => provider.track(event) })
   }
@@ -62,7 +62,7 @@ export class TelemetryHub {
     this.dispatch({ kind: null, make: (provider) => provider.identify(id, traits) })
   }
 
-  /** Goes with everything that is reported from now on. */
+  /** Attached to everything that is reported from now on. */
   setContext(props: Record<string, unknown>): void {
     this.dispatch({ kind: null, make: (provider) => provider.setContext(props) })
   }

@@ -5,10 +5,10 @@ import { TelemetryHub, type TelemetryProvider } from './hub'
 
 export type { TelemetryErrorContext, TelemetryEvent } from './hub'
 
-/** Reports usage events (`track`), diagnostic events (`log`) and errors (`error`). Never fails. */
+/** Reports usage events (`track`), diagnostic events (`log`) and errors (`error`). Never throws. */
 export const telemetry = new TelemetryHub()
 
-/** Loads the reporting clients, which are not part of the first screen's scripts. Never fails. */
+/** Loads the reporting clients, which are not part of the first screen's scripts. Never rejects. */
 export async function initTelemetry(): Promise<void> {
   await Promise.all([
     register('mixpanel', async () => {
@@ -51,7 +51,7 @@ export function resetTelemetry(): void {
   telemetry.reset()
 }
 
-/** Notes that an action on a recording was refused, and why: "in_flight", "no_session", "phase_not_endable". */
+/** Logs that a recording action was blocked, and why: "in_flight", "no_session", "phase_not_endable". */
 export function logBlocked(
   action: string,
   sessionId: string | null | undefined,

@@ -10,10 +10,10 @@ const criticalCodes = new Set([
   'chunk_limit_reached',
 ])
 
-/** The trail to an error holds the application's own events only: these could hold what a patient said. */
+/** Dropped, because they could contain what a patient said. Only the application's own events become breadcrumbs. */
 const automaticBreadcrumbs = new Set(['fetch', 'xhr', 'console', 'ui.click', 'ui.input', 'navigation'])
 
-/** Sends log events and errors to the crash reports. Without an address it stays idle. */
+/** Sends log events and errors to the crash reports. Does nothing without a DSN. */
 export class SentryProvider implements TelemetryProvider {
   readonly name = 'sentry'
   readonly handles = ['log', 'error'] as const

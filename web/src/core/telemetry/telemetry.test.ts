@@ -74,7 +74,7 @@ it('marks the errors that leave a doctor without notes as fatal', () => {
   expect(sentry.logger.error).toHaveBeenCalledOnce()
 })
 
-it('goes on with one provider when the other fails', async () => {
+it('keeps using one provider when the other fails', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.mocked(sentry.init).mockImplementation(() => {
     throw new Error('Bad DSN')

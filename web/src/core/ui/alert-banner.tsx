@@ -51,7 +51,7 @@ export function AlertBanner({
   )
 }
 
-/** The store's warning, whichever screen it names: mount it only while `warningScreen` is yours. */
+/** Shows the store's warning regardless of its screen, so mount it only while `warningScreen` matches yours. */
 export function GlobalWarningBanner() {
   const warning = useAppStore(
     useShallow((state): AlertBannerProps => ({

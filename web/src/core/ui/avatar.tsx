@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 
-/** A disc with a person's initials or an icon. The name stands beside it, so screen readers skip it. */
+/** A circle with a person's initials or an icon. Hidden from screen readers, since the name is shown next to it. */
 export function Avatar({ className, ...props }: ComponentProps<'span'>) {
   return (
     <span

@@ -6,7 +6,7 @@ interface ButtonWrapperProps extends ButtonProps {
   isLoading?: boolean
 }
 
-/** A button that shows a spinner while its work runs, and keeps its width meanwhile. */
+/** A button that shows a spinner while loading, without changing its width. */
 export function ButtonWrapper({ isLoading = false, disabled, children, ...props }: ButtonWrapperProps) {
   return (
     <Button {...props} disabled={isLoading || disabled} aria-busy={isLoading || undefined}>

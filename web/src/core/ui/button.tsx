@@ -34,7 +34,7 @@ const buttonLook = cva(
 )
 
 export interface ButtonProps extends ComponentProps<'button'>, VariantProps<typeof buttonLook> {
-  /** Gives its look to the one child, for instance a link. */
+  /** Applies the button's styles to its only child, such as a link. */
   asChild?: boolean
 }
 

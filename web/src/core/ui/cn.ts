@@ -1,5 +1,5 @@
 import { clsx, type ClassValue } from 'clsx'
 import { twMerge } from 'tailwind-merge'
 
-/** Joins class names; of two that set the same thing, the later one wins. */
+/** Joins class names. If two Tailwind classes conflict, the later one wins. */
 export const cn = (...classes: ClassValue[]) => twMerge(clsx(classes))

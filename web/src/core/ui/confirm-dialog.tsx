@@ -14,7 +14,7 @@ interface ConfirmDialogProps {
   confirmText?: string
   cancelText?: string
   variant?: 'default' | 'destructive'
-  /** A press beside the dialog cancels it. */
+  /** Whether a click on the backdrop cancels the dialog. */
   cancelOnBackdrop?: boolean
   titleClassName?: string
   descriptionClassName?: string

@@ -1,4 +1,4 @@
-/** The frame that every field shares: text, choice or date. */
+/** The styles shared by all fields: text inputs, selects and date pickers. */
 export const controlLook = [
   'w-full rounded-md border border-line-strong bg-surface px-3 text-sm text-ink transition-colors',
   'not-disabled:hover:border-ink-faint focus-visible:border-primary focus-visible:outline-offset-0',

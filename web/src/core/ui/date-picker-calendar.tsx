@@ -9,7 +9,7 @@ function Chevron({ orientation }: { orientation?: string }) {
   return orientation === 'left' ? <ChevronLeft className="size-4" /> : <ChevronRight className="size-4" />
 }
 
-/** A month to pick days from. Takes every property of the day picker (mode, selected, onSelect, ...). */
+/** A month calendar. Accepts all of the day picker's props (mode, selected, onSelect, ...). */
 export function DatePickerCalendar({
   showOutsideDays = true,
   className,
@@ -36,7 +36,7 @@ export function DatePickerCalendar({
           'group-data-today:font-semibold group-data-today:text-primary group-data-today:inset-ring group-data-today:inset-ring-primary',
           'group-data-outside:text-ink-faint group-data-outside:font-light',
           'group-data-disabled:text-ink-faint group-data-disabled:line-through',
-          // Today's colour would make its number vanish on the selection.
+          // The text colour for today would be invisible on the selected background.
           'group-data-selected:bg-primary! group-data-selected:text-primary-foreground!',
         ),
         hidden: 'invisible',

@@ -16,13 +16,13 @@ interface DialogContentProps extends Omit<ComponentProps<typeof Primitive.Conten
   title: ReactNode
   description?: ReactNode
   size?: keyof typeof widths
-  /** Buttons at the foot, which stay in view while the content scrolls. */
+  /** Footer buttons, which stay in view while the content scrolls. */
   footer?: ReactNode
   /** Keeps the title for screen readers only. */
   hideTitle?: boolean
 }
 
-/** A toast that is dismissed must not take the dialog, and what was typed into it, along. */
+/** Dismissing a toast must not close the dialog and lose what was typed into it. */
 const isToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null
 

@@ -11,7 +11,7 @@ interface FieldProps {
   error?: ReactNode
   required?: boolean
   className?: string
-  /** Draws the control; spread the given properties on it. */
+  /** Renders the control. Spread the given props onto it. */
   children: (control: {
     id: string
     'aria-describedby': string | undefined

@@ -2,7 +2,7 @@ import type { ReactElement, ReactNode } from 'react'
 import { TooltipContent, TooltipRoot, TooltipTrigger, type TooltipContentProps } from './tooltip'
 
 interface HintProps {
-  /** Without one there is no tooltip, and the child stays mounted. */
+  /** If empty, there is no tooltip, but the child stays mounted. */
   text: ReactNode
   side?: TooltipContentProps['side']
   children: ReactElement
@@ -13,7 +13,7 @@ export function Hint({ text, side, children }: HintProps) {
   return (
     <TooltipRoot disableHoverableContent>
       <TooltipTrigger
-        // Focus that a closing popover hands back should not open the tooltip.
+        // Focus restored by a closing popover should not open the tooltip.
         onFocus={(event) => !event.relatedTarget && event.preventDefault()}
       >
         {children}

@@ -1,6 +1,6 @@
 import { cn } from './cn'
 
-/** Height of the five bars and how late each starts, so that the wave runs from the centre outwards. */
+/** Height of the five bars and their animation delays, so that the wave runs from the centre outwards. */
 const bars = [
   { height: 10, delay: 300 },
   { height: 18, delay: 150 },
@@ -9,7 +9,7 @@ const bars = [
   { height: 10, delay: 300 },
 ]
 
-/** Five bars of sound: the sign of the product. They move while something is being prepared. */
+/** The product's logo: five sound bars, which can be animated as a loading indicator. */
 export function LogoMark({ moving = false, className }: { moving?: boolean; className?: string }) {
   return (
     <svg viewBox="0 0 32 32" aria-hidden className={cn('size-8 fill-primary', className)}>

@@ -14,13 +14,13 @@ interface NoticeProps {
   tone?: keyof typeof tones
   title: ReactNode
   children?: ReactNode
-  /** What can be done about it: buttons, at the right. */
+  /** Action buttons, shown on the right. */
   action?: ReactNode
   onDismiss?: () => void
   className?: string
 }
 
-/** A message within the page, for what stays true until something is done. */
+/** An inline message, for a condition that lasts until it is dealt with. */
 export function Notice({ tone = 'info', title, children, action, onDismiss, className }: NoticeProps) {
   const { icon: Icon, look } = tones[tone]
   const isOneLine = !children

@@ -29,6 +29,6 @@ export function onDemand<Props extends object>(
     if (failure) throw failure
     return Component ? <Component {...props} /> : fallback
   }
-  // A failed preload is repeated, and reported, when the component is rendered.
+  // A failed preload is retried, and reported, when the component is rendered.
   return Object.assign(OnDemand, { preload: () => void loadOnce().catch(() => {}) })
 }

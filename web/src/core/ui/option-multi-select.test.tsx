@@ -26,7 +26,7 @@ const chosen = () =>
 
 afterEach(cleanup)
 
-test('finds by name, and takes no more than the limit', () => {
+test('filters by name, and enforces the selection limit', () => {
   render(<Languages />)
   fireEvent.click(screen.getByRole('button', { name: 'Hindi' }))
   fireEvent.change(screen.getByPlaceholderText('Search...'), { target: { value: 'TE' } })

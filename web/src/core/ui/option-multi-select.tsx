@@ -15,7 +15,7 @@ interface MultiSelectOption {
 interface OptionMultiSelectProps<T extends MultiSelectOption> {
   options: readonly T[]
   selected: readonly T[]
-  /** Gets the whole new selection. */
+  /** Called with the whole new selection. */
   onSelectionChange: (selected: T[]) => void
   placeholder?: string
   maxSelections?: number
@@ -26,7 +26,7 @@ interface OptionMultiSelectProps<T extends MultiSelectOption> {
   className?: string
 }
 
-/** Several choices out of many, found by name. */
+/** A searchable multi-select. */
 export function OptionMultiSelect<T extends MultiSelectOption>({
   options,
   selected,
@@ -60,7 +60,7 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
     <Popover open={open} onOpenChange={changeOpen}>
       <PopoverAnchor asChild>
         <div className={cn('relative', className)}>
-          {/* The button lies under the badges, whose crosses are buttons too. */}
+          {/* The trigger is behind the badges, because their remove buttons can't be nested in it. */}
           <PopoverTrigger
             id={id}
             disabled={disabled}

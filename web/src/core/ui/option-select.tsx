@@ -32,7 +32,7 @@ interface OptionSelectProps {
   'aria-required'?: true | undefined
 }
 
-/** One choice of a few. */
+/** A select for a short list of options. */
 export function OptionSelect({
   name,
   value,

@@ -1,4 +1,4 @@
-/** What floats above the page shares its look and movement. */
+/** Styles and animations shared by overlays. */
 export const overlayMotion =
   'data-[state=open]:animate-overlay-in data-[state=delayed-open]:animate-overlay-in data-[state=closed]:animate-overlay-out'
 

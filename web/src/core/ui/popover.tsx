@@ -14,7 +14,7 @@ export function PopoverContent({ className, onWheel, ...props }: ComponentProps<
       <Primitive.Content
         sideOffset={4}
         collisionPadding={8}
-        // A modal dialog stops the wheel everywhere outside itself, and a popover opened from it lies outside.
+        // A modal dialog blocks wheel scrolling outside itself, which includes popovers opened from it.
         onWheel={(event) => {
           event.stopPropagation()
           onWheel?.(event)

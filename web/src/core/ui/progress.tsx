@@ -1,7 +1,7 @@
 import { Progress as Primitive } from 'radix-ui'
 import { cn } from './cn'
 
-/** Value 0 to 100. Needs an `aria-label` that says what progresses. */
+/** `value` is 0 to 100. The `aria-label` should name the operation. */
 export function Progress(props: { value: number; 'aria-label': string; className?: string }) {
   const value = Math.min(100, Math.max(0, props.value))
   return (

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 
-/** A scroll container with no control in it. It takes the focus itself, so that the keyboard can scroll it. */
+/** A scroll container without focusable content. It is focusable itself, so that it can be scrolled by keyboard. */
 export function ScrollRegion({ className, ...props }: ComponentProps<'div'> & { 'aria-label': string }) {
   return (
     <div

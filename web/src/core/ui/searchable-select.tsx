@@ -19,7 +19,7 @@ interface SearchableSelectProps {
   className?: string
 }
 
-/** One choice out of many, found by name. */
+/** A searchable select for a long list of options. */
 export function SearchableSelect({
   value,
   options,

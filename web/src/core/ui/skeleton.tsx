@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 
-/** Holds the place of what is still being loaded. Give it the size of what comes. */
+/** A loading placeholder. Give it the size of the content that it stands in for. */
 export function Skeleton({ className, ...props }: ComponentProps<'div'>) {
   return <div aria-hidden className={cn('animate-pulse rounded-sm bg-hover', className)} {...props} />
 }

@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react'
 import { cn } from './cn'
 
-/** Shows that something runs. What runs is said by the text beside it. */
+/** A decorative spinner. The text next to it should say what is loading. */
 export function Spinner({ className }: { className?: string }) {
   return <LoaderCircle aria-hidden className={cn('size-4 animate-spin', className)} />
 }

@@ -26,17 +26,17 @@ test.each([
   expect(formatRelativeTime(secondsAgo(seconds))).toBe(text)
 })
 
-test('seconds, their text and a date text of the same moment read the same', () => {
+test('formats epoch seconds, a numeric string and a date string alike', () => {
   const expected = { date: '21 Dec 26', time: '3:05 PM', relativeTime: 'Just now' }
   expect(formatDateTime(secondsAgo(0))).toEqual(expected)
   expect(formatDateTime(String(secondsAgo(0)))).toEqual(expected)
   expect(formatDateTime(now.toISOString())).toEqual(expected)
 })
 
-test('a time that cannot be read gives no text', () => {
+test('returns empty strings for an invalid time', () => {
   expect(formatDateTime('soon')).toEqual({ date: '', time: '', relativeTime: '' })
 })
 
-test('names today and yesterday', () => {
+test('labels today and yesterday', () => {
   expect(['21 Dec 26', '20 Dec 26', '19 Dec 26'].map(dayLabel)).toEqual(['Today', 'Yesterday', null])
 })

@@ -11,7 +11,7 @@ function lazyFormat(locale: string, options: Intl.DateTimeFormatOptions): (date:
   return (date) => (formatter ??= new Intl.DateTimeFormat(locale, options)).format(date)
 }
 
-/** Epoch seconds (a number or its text) or a date text, as the services send either. */
+/** Epoch seconds (as a number or a string) or a date string; the services send both. */
 type TimeInput = string | number
 
 function toDate(time: TimeInput): Date | null {
@@ -20,7 +20,7 @@ function toDate(time: TimeInput): Date | null {
   return Number.isNaN(date.getTime()) ? null : date
 }
 
-/** "Just now", "5m ago", "3w ago". Empty when the time can't be read. */
+/** "Just now", "5m ago", "3w ago". Empty when the time is invalid. */
 export function formatRelativeTime(time: TimeInput): string {
   const date = toDate(time)
   if (!date) return ''
@@ -37,19 +37,19 @@ export function formatRelativeTime(time: TimeInput): string {
   return `${years}y ago`
 }
 
-/** The parts of a moment as the application shows them: "21 Dec 26", "3:05 PM", "5m ago". */
+/** A time formatted for display: "21 Dec 26", "3:05 PM", "5m ago". */
 export function formatDateTime(time: TimeInput): { date: string; time: string; relativeTime: string } {
   const date = toDate(time)
   if (!date) return { date: '', time: '', relativeTime: '' }
   return {
     date: shortDate(date),
-    // Newer locale data puts a narrow blank before AM and PM.
+    // Newer locale data puts a narrow space before AM and PM.
     time: clockTime(date).replace(/\s/g, ' '),
     relativeTime: formatRelativeTime(time),
   }
 }
 
-/** "Today" or "Yesterday" for a date as `formatDateTime` gives it. */
+/** "Today" or "Yesterday" for a date formatted by `formatDateTime`. */
 export function dayLabel(date: string): 'Today' | 'Yesterday' | null {
   if (date === shortDate(Date.now())) return 'Today'
   if (date === shortDate(Date.now() - day)) return 'Yesterday'

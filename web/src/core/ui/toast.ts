@@ -2,12 +2,12 @@ import type { ReactNode } from 'react'
 import { toast } from 'sonner'
 
 interface ToastOptions {
-  /** A toast with the id of one on screen takes its place. */
+  /** Replaces a visible toast with the same id. */
   id?: string
   description?: ReactNode
   /** Stays until the doctor, or `dismiss`, removes it. */
   untilDismissed?: boolean
-  /** For a lasting toast that would cover what it is about in the usual place. */
+  /** For a persistent toast that would cover the relevant controls in the default position. */
   position?: 'bottom-right'
 }
 

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type RefObject } from 'react'
 
-/** For handlers that are subscribed once: they find the value of the latest render. */
+/** A ref to the latest render's value, for handlers that are subscribed only once. */
 export function useLatest<T>(value: T): Readonly<RefObject<T>> {
   const latest = useRef(value)
   useLayoutEffect(() => {

@@ -19,5 +19,5 @@ function subscribe(changed: () => void) {
   }
 }
 
-/** Whether the browser believes to be online. */
+/** Whether the browser reports that it is online. */
 export const useOnlineStatus = (): boolean => useSyncExternalStore(subscribe, isOnline, () => true)

@@ -1,8 +1,8 @@
 import { useRef } from 'react'
 
 /**
- * Props for a dialog's content that give the focus back to the control that opened it. Radix does that only for its
- * own trigger element, which most of our dialogs don't have.
+ * Props for a dialog's content that return the focus to the control that opened it. Radix does that only for its own
+ * trigger element, which most of our dialogs don't have.
  */
 export function useReturnFocus() {
   const opener = useRef<Element | null>(null)

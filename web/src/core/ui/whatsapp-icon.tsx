@@ -1,7 +1,7 @@
 import { MessageCircle, Phone } from 'lucide-react'
 import { cn } from './cn'
 
-/** A receiver in a speech bubble. */
+/** A telephone handset in a speech bubble. */
 export function WhatsAppIcon({ className }: { className?: string }) {
   return (
     <MessageCircle aria-hidden className={cn('size-4 shrink-0', className)}>

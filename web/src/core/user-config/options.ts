@@ -1,4 +1,4 @@
-/** What a doctor can choose for a session, as far as the service offers nothing else. */
+/** The built-in session options, used when the service offers none. */
 import { ModelType } from '@/core/enums'
 import type { DescribedOption, NamedOption, TemplateOption } from '@/core/store'
 
@@ -59,7 +59,7 @@ export const MODEL_TYPES: readonly DescribedOption[] = [
   { id: ModelType.LITE, name: 'Lite', desc: 'Lightweight, faster results with balanced accuracy.' },
 ]
 
-/** The first one is the output template of last resort. */
+/** The first one is the fallback output template. */
 export const DEFAULT_TEMPLATES: readonly [TemplateOption, ...TemplateOption[]] = [
   { id: '9d9675c6-b29b-424a-abac-99ddd3b8909c', name: 'Clinical Notes', template_type: 'custom' },
 ]

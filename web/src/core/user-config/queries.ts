@@ -11,7 +11,7 @@ export const readOnce = {
   networkMode: 'always',
 } as const
 
-/** Writers of the configuration invalidate this key, so that it is read again. */
+/** Invalidate this key after writing the configuration, so that it is refetched. */
 export const scribeConfigQueryKey = () => ['get-nalvoscribe-config'] as const
 
 const scribeConfigQuery = queryOptions({
@@ -19,7 +19,7 @@ const scribeConfigQuery = queryOptions({
   queryKey: scribeConfigQueryKey(),
   queryFn: async ({ client }) => {
     const config = await readUserConfig()
-    // A failure here keeps the configuration that the page has.
+    // Throwing keeps the cached configuration.
     if (!config && client.getQueryData(scribeConfigQueryKey()))
       throw new Error("The user's configuration could not be read again")
     return config

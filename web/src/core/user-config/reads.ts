@@ -3,7 +3,7 @@ import { userConfigSource } from './sources'
 import { isUserConfigMirrored, mirrorUserConfig } from './store-mirror'
 import type { UserConfig } from './user-config'
 
-/** What the page really has from the server. Null and false: the last read failed, or there was none. */
+/** What was actually loaded from the server. Null and false if the last read failed, or there was none yet. */
 let config: UserConfig | null = null
 let libraryIsKnown = false
 
@@ -13,7 +13,7 @@ export async function readUserConfig(): Promise<UserConfig | null> {
   return config
 }
 
-/** An empty list when it can't be read; the store then keeps the library that it has. */
+/** Returns an empty list if the read fails; the store then keeps its current library. */
 export async function readTemplateLibrary(): Promise<TemplateOption[]> {
   libraryIsKnown = false
   const answer = await userConfigSource('loadMyTemplates')()
@@ -25,8 +25,8 @@ export const latestUserConfig = () => config
 export const isTemplateLibraryKnown = () => libraryIsKnown
 
 /**
- * For writers that replace a whole list at the server, such as the template library or the favourite notes: reads
- * again what could not be read before. False means that the store may hold half a list, so nothing must be written.
+ * Call this before replacing a whole list on the server, such as the template library or the favourite notes. It
+ * retries earlier failed reads. If it returns false, the store may hold an incomplete list, so don't write.
  */
 export async function ensureServerListsKnown(): Promise<boolean> {
   if (config && libraryIsKnown && isUserConfigMirrored()) return true

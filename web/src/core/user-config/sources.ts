@@ -3,13 +3,13 @@ import type { UserConfig } from './user-config'
 
 /** Where the configuration comes from. `wireFeatures` supplies it. */
 interface UserConfigSources {
-  /** Null when the service refuses. */
+  /** Null if the request fails. */
   readUserConfig: () => Promise<UserConfig | null>
   /** Reads the doctor's template library into the store. */
   loadMyTemplates: () => Promise<{ ok: true; data: TemplateOption[] } | { ok: false; message: string }>
-  /** The list of all templates, to be at hand before the template pages open. */
+  /** The query for all templates, prefetched before the template pages open. */
   allTemplatesQuery: { queryKey: readonly string[]; queryFn: () => Promise<unknown> }
-  /** Tells when another window changed the letterhead. */
+  /** Subscribes to letterhead changes made in another window. */
   onPrintConfigUpdated: (callback: () => void) => () => void
 }
 

@@ -63,7 +63,7 @@ function mirror(config: UserConfig, libraryIsKnown: boolean): void {
     template_type: 'custom',
   }))
   const templates = library.length ? library : [...DEFAULT_TEMPLATES]
-  // A library that could not be read stays as it was: whoever adds to it writes the whole list.
+  // Keep the current library if the read failed: adding a template writes the whole list back.
   if (libraryIsKnown) store.setUserSelectedTemplatesList(templates)
 
   const languages = config.supported_languages ?? [...INPUT_LANGUAGES]
@@ -87,13 +87,13 @@ function mirror(config: UserConfig, libraryIsKnown: boolean): void {
     store.setUserLevelPreferences(preferencesOfRegion())
   }
 
-  // Saving the defaults writes the consent back, so it is taken over even when no preferences were saved.
+  // Saving the defaults writes the consent back, so copy it even if no preferences were saved.
   const model_training_consent = config.settings?.model_training_consent
   if (model_training_consent && !config.selected_preferences)
     store.setUserLevelPreferences({ ...useAppStore.getState().userLevelPreferences, model_training_consent })
 }
 
-/** The service may leave out when a note was added; the store still knows. */
+/** The service may omit when a note was added; keep the time from the store. */
 function withKnownTimes(notes: FavouriteNote[], known: FavouriteNote[]): FavouriteNote[] {
   const times = new Map(known.flatMap(({ id, added_at }) => (added_at ? [[id, added_at] as const] : [])))
   return notes.map((note) => {

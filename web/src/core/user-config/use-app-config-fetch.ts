@@ -6,7 +6,7 @@ import { isTemplateLibraryKnown, latestUserConfig } from './reads'
 import { userConfigSource } from './sources'
 import { mirrorUserConfig } from './store-mirror'
 
-/** While mounted, keeps the user's configuration and template library loaded and the store in step with them. */
+/** While mounted, keeps the user's configuration and template library loaded and the store in sync with them. */
 export function useAppConfigFetch() {
   const appConfig = useAppStore((state) => state.appConfig)
   const { data, isLoading: configLoading, refetch } = useScribeConfig()

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { UserConfig } from './user-config'
 
-// A busy machine may take longer than the usual second.
+// The default timeout of one second is too short on a busy machine.
 configure({ asyncUtilTimeout: 15_000 })
 
 const hindi = { id: 'hi', name: 'Hindi' }
@@ -19,7 +19,7 @@ const document: UserConfig = {
   notes_ids: [{ id: 'n1', name: 'Note' }],
 }
 
-/** A page whose service answers with these, in order; the last answer stays. */
+/** A page whose service returns these responses in order, and then repeats the last one. */
 async function openPage(answers: { config: (UserConfig | null)[]; library?: (object[] | null)[] }) {
   vi.resetModules()
   const { useAppStore } = await import('@/core/store')
@@ -58,8 +58,8 @@ async function openPage(answers: { config: (UserConfig | null)[]; library?: (obj
 beforeEach(() => sessionStorage.clear())
 afterEach(() => vi.restoreAllMocks())
 
-describe('the store follows the configuration', () => {
-  it('with what is saved and still offered', async () => {
+describe('mirroring the configuration to the store', () => {
+  it('copies the saved preferences that are still offered', async () => {
     const page = await openPage({ config: [document] })
     page
       .state()
@@ -85,7 +85,7 @@ describe('the store follows the configuration', () => {
   it.each([
     ['languages that are no longer offered', [{ id: 'xx', name: 'Gone' }], [hindi], false],
     ['automatic detection', [detect], [detect], true],
-  ])('with %s', async (_name, languages, input_languages, auto_detect_language) => {
+  ])('handles %s', async (_name, languages, input_languages, auto_detect_language) => {
     const page = await openPage({ config: [{ ...document, selected_preferences: { languages } }] })
     await page.mount()
     expect(page.state().userLevelPreferences).toMatchObject({ input_languages, auto_detect_language })
@@ -95,13 +95,13 @@ describe('the store follows the configuration', () => {
     [{ ai_memory_enabled: false, settings: { ai_memory_enabled: true } }, false],
     [{ settings: { ai_memory_enabled: true } }, true],
     [{}, false],
-  ])('with the memory flag of %j', async (fields, enabled) => {
+  ])('reads the memory flag from %j', async (fields, enabled) => {
     const page = await openPage({ config: [{ ...document, ...fields }] })
     await page.mount()
     expect(page.state().appConfig.ai_memory_enabled).toBe(enabled)
   })
 
-  it('and always has a language, also for a doctor who saved no preferences', async () => {
+  it('always sets a language, even without saved preferences', async () => {
     const page = await openPage({ config: [{ ...document, selected_preferences: null }] })
     page.state().setUserRegion({ isIndia: true, country: 'India', countryCode: 'IN' })
     await page.mount()
@@ -117,7 +117,7 @@ describe('the store follows the configuration', () => {
     expect(page.state().userLevelPreferences).toBe(own)
   })
 
-  it('and has defaults when it can not be read', async () => {
+  it('uses defaults when the configuration can’t be loaded', async () => {
     const page = await openPage({ config: [null], library: [null] })
     await page.mount()
     const { userLevelPreferences, appConfig, userSelectedTemplatesList } = page.state()
@@ -126,13 +126,13 @@ describe('the store follows the configuration', () => {
     expect(userSelectedTemplatesList).toEqual([])
   })
 
-  it("and keeps the doctor's output template when only the library can not be read", async () => {
+  it("keeps the doctor's output template when only the library fails to load", async () => {
     const page = await openPage({ config: [document], library: [null] })
     await page.mount()
     expect(page.state().userLevelPreferences.output_format_template).toEqual([soap])
   })
 
-  it('and keeps it when a later read fails', async () => {
+  it('keeps the configuration when a later read fails', async () => {
     const page = await openPage({ config: [document, null] })
     await page.mount()
     await act(async () => page.notice())
@@ -142,8 +142,8 @@ describe('the store follows the configuration', () => {
   })
 })
 
-describe('a writer that replaces a whole list of the server', () => {
-  it('first gets what could not be read before', async () => {
+describe('ensureServerListsKnown', () => {
+  it('retries the reads that failed earlier', async () => {
     const page = await openPage({ config: [null, document], library: [null, [soap]] })
     await page.mount()
     expect(await page.ensureServerListsKnown()).toBe(true)
@@ -157,7 +157,7 @@ describe('a writer that replaces a whole list of the server', () => {
     ['the configuration', { config: [null] }],
     ['a configuration of another form', { config: [{ ...document, supported_languages: {} as never }] }],
     ['the library', { config: [document], library: [null] }],
-  ])('is refused while %s stays unknown', async (_name, answers) => {
+  ])('returns false while %s can’t be loaded', async (_name, answers) => {
     const page = await openPage(answers)
     await page.mount()
     expect(await page.ensureServerListsKnown()).toBe(false)

@@ -8,7 +8,7 @@ import type {
   TemplateOption,
 } from '@/core/store'
 
-/** The user's configuration as the service answers it: its offers, the saved defaults, letterhead and favourites. */
+/** The user's configuration from the service: available options, saved defaults, letterhead and favourites. */
 export interface UserConfig {
   supported_languages?: NamedOption[]
   consultation_modes?: DescribedOption[]

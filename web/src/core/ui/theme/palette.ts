@@ -13,7 +13,7 @@ const shadeOffsets = {
 
 type Rgb = [red: number, green: number, blue: number]
 
-/** The colour as "#" and six lower-case digits, or null when the text is no such colour. */
+/** The colour as "#" and six lower-case hex digits, or null if the string is not such a colour. */
 export function normaliseHexColour(text: string | undefined): string | null {
   const digits = /^#?([0-9a-f]{6})$/i.exec(text?.trim() ?? '')?.[1]
   return digits ? `#${digits.toLowerCase()}` : null

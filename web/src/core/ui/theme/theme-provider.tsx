@@ -18,7 +18,7 @@ interface ThemeProviderProps {
   defaultTheme?: ThemeName
   /** The element to theme, when it isn't the whole page. */
   node?: HTMLElement | null
-  /** CSS properties that win over the theme's own. */
+  /** CSS properties that override the theme's. */
   customVariables?: Record<string, string>
   /** Six hexadecimal digits; the whole primary palette is made from it. Anything else is ignored. */
   primaryColor?: string
@@ -33,7 +33,7 @@ export function ThemeProvider({
 }: ThemeProviderProps) {
   const [theme, setTheme] = useState<ThemeName>(defaultTheme)
   const colour = normaliseHexColour(primaryColor)
-  // As text, so that a new object with the same properties changes nothing on the page.
+  // Serialised, so that a new object with the same properties doesn't re-run the effect.
   const properties = JSON.stringify({ ...(colour && primaryPalette(colour)), ...customVariables })
 
   useLayoutEffect(
@@ -46,7 +46,7 @@ export function ThemeProvider({
   return <ThemeContext value={choice}>{children}</ThemeContext>
 }
 
-/** Returns what takes the properties off again, and puts back what stood there. */
+/** Returns a function that restores the element's previous values. */
 function applyTheme(element: HTMLElement, theme: ThemeName, properties: Record<string, string>) {
   element.dataset.theme = theme
   const before = Object.keys(properties).map((name) => [name, element.style.getPropertyValue(name)] as const)

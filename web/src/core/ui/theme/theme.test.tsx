@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { normaliseHexColour, primaryPalette } from './palette'
 import { ThemeProvider } from './theme-provider'
 
-test('takes six digits with or without "#", and nothing else', () => {
+test('accepts only six hex digits, with or without "#"', () => {
   expect(['#ABCDEF', 'abcdef', ' abcdef ', '#abcde', '#abcdef0', undefined].map(normaliseHexColour)).toEqual([
     '#abcdef',
     '#abcdef',
@@ -14,7 +14,7 @@ test('takes six digits with or without "#", and nothing else', () => {
   ])
 })
 
-test('makes the shades from one colour', () => {
+test('derives the shades from one colour', () => {
   expect(primaryPalette('#b32c90')).toMatchObject({
     '--color-primary-500': '#b32c8f',
     '--color-primary': '#b32c8f',
