@@ -7,6 +7,12 @@ const SIGN_OUT_AFTER_MS = 2500
 const EXPIRED = 'Your session has expired. Please log in again.'
 
 let scheduled = false
+let holdsSignOut = () => false
+
+/** `hold` is called just before an expired login is signed out. If it returns true, the doctor has to log out. */
+export function setExpiredSignOutHold(hold: () => boolean): void {
+  holdsSignOut = hold
+}
 
 /**
  * The login has expired: warns the doctor and signs out shortly after. A live recording prevents that, even one that
@@ -24,7 +30,7 @@ async function signOutUnlessRecording(): Promise<void> {
     if (isRecordingLive()) {
       const { warningMessage, clearWarningInfo } = useAppStore.getState()
       if (warningMessage === EXPIRED) clearWarningInfo()
-    } else {
+    } else if (!holdsSignOut()) {
       await logout()
     }
   } catch (error) {

@@ -13,6 +13,13 @@ export function addLocalDataCleaner(cleaner: Cleaner): void {
   cleaners.push(cleaner)
 }
 
+const keptKeys = new Set<string>()
+
+/** Exempts a local storage key from the clearing. Only for facts about unsent audio, and never a patient's details. */
+export function keepAfterSignOut(key: string): void {
+  keptKeys.add(key)
+}
+
 /** A hanging database must not block the sign-out. */
 const CLEARING_LIMIT_MS = 5000
 
@@ -55,7 +62,7 @@ export async function clearLocalUserData(): Promise<void> {
       store.clearOnboardingState()
       store.setSelectedMicrophone(null)
     },
-    () => getStorage().local.clear(),
+    clearLocalStorage,
     () => getStorage().session.clear(),
     () => indexedDB.deleteDatabase(PATIENT_DIRECTORY_DATABASE),
     deleteSentAudio,
@@ -68,6 +75,13 @@ export async function clearLocalUserData(): Promise<void> {
       ),
     ),
   )
+}
+
+function clearLocalStorage(): void {
+  const { local } = getStorage()
+  const kept = Array.from(keptKeys, (key) => [key, local.get(key)] as const)
+  local.clear()
+  for (const [key, value] of kept) if (value !== null) local.set(key, value)
 }
 
 async function deleteSentAudio(): Promise<void> {

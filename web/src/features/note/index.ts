@@ -10,6 +10,7 @@ export {
   autoGenerationStarted,
   cancelAgentRun,
   cancelDocumentRuns,
+  cancelSessionRuns,
   documentBackendVerified,
   documentHasActiveRun,
   documentHasErroredRun,

@@ -1,6 +1,7 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { createRef } from 'react'
 import { describe, expect, it, vi } from 'vitest'
+import { handleAuthDead, logout } from '@/core/request'
 import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
 import { serveNote, textDocument } from '@/features/note/documents/documents.testing'
@@ -9,6 +10,7 @@ import { clickInto, leave, typeAtEnd } from '../editor.testing'
 import { editableEditor, renderView, streamSections } from './views.testing'
 
 vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
+vi.mock('@/core/request/sign-out', () => ({ logout: vi.fn(), isSigningOut: () => false }))
 
 type ServedNote = ReturnType<typeof serveNote>
 
@@ -154,6 +156,29 @@ describe('saving', () => {
       'Rest well',
       null,
     ])
+  })
+
+  it('stays on the page with unsaved edits when the login expires, and tells the doctor', async () => {
+    const note = await openNote()
+    const toasts = watchToasts()
+    async function expire() {
+      vi.useFakeTimers()
+      handleAuthDead()
+      await act(() => vi.advanceTimersByTimeAsync(2500))
+      vi.useRealTimers()
+    }
+    note.server.refuses.write = 503
+    await typeAtEnd(note.editor, ' well')
+    await leave(note.editor)
+    await screen.findByText('This note could not be saved.')
+    await expire()
+    expect(toasts.at(-1)).toMatch(/expired.*unsaved changes/)
+    expect(logout).not.toHaveBeenCalled()
+
+    note.server.refuses = {}
+    await act(() => note.ref.current!.save())
+    await expire()
+    expect(logout).toHaveBeenCalledOnce()
   })
 
   it('saves on unload, and prompts only while something is unsaved', async () => {

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { addLocalDataCleaner } from '@/core/request'
+import { addLocalDataCleaner, setExpiredSignOutHold } from '@/core/request'
 import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
 import {
@@ -34,6 +34,17 @@ function saveBeforeUnload(event: Event): void {
 
 // A doctor who is signed out can save nothing, and must not be kept on the page
 addLocalDataCleaner(() => window.removeEventListener('beforeunload', saveBeforeUnload))
+
+// Unsaved edits exist only in this page, so the doctor gets the chance to copy them
+setExpiredSignOutHold(() => {
+  if (![...watched].some((saver) => saver.hasUnsavedEdits())) return false
+  toast.error('Your session has expired, and a note has unsaved changes.', {
+    id: 'expired-with-unsaved-note',
+    description: 'Copy the text you need, then log out and log in again.',
+    untilDismissed: true,
+  })
+  return true
+})
 
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
 export class NoteSaver {

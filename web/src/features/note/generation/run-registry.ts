@@ -54,6 +54,11 @@ export function cancelAgentRun(streamKey: string): void {
   runChanged.emit(streamKey)
 }
 
+export function cancelSessionRuns(sessionId: string): void {
+  for (const [streamKey, entry] of Array.from(aguiRunRegistry))
+    if (entry.sessionId === sessionId) cancelAgentRun(streamKey)
+}
+
 export const runDocumentId = ({ snapshot, documentId }: AgentRunEntry) =>
   snapshot.state.document_id || documentId || null
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setHostConfig } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken, setTransport } from '@/core/request'
 import { sessionOf, useAppStore } from '@/core/store'
-import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
+import { discardSessionById, scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import {
   cancelAgentRun,
   decodeMarkdown,
@@ -265,4 +265,13 @@ it('runs saves in order, also after a failure, and does not mark later typing as
   expect([await first, await second]).toEqual([false, true])
   expect(savedTexts()).toEqual(['first', 'first', 'second'])
   expect([saveStatus('first'), saveStatus('d1'), note().content]).toEqual(['error', 'typing', 'second'])
+})
+
+it("cancels a discarded session's runs, and no others", () => {
+  vi.spyOn(scribeService, 'cancelSession').mockReturnValue(new Promise(() => {}))
+  agent.mockReturnValue(new Promise(() => {}))
+  start()
+  startAgentRun({ sessionId: 's2', templateId: 't/1', streamKey: 'other' })
+  discardSessionById('s1', () => {})
+  expect(agent.mock.calls.map(([, { signal }]) => signal!.aborted)).toEqual([true, false])
 })

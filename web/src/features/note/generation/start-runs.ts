@@ -1,4 +1,5 @@
 import { sessionOf, useAppStore } from '@/core/store'
+import { sessionDiscarded } from '@/features/recording/engine'
 import { effectiveOutputTemplates } from '../output-templates'
 import { DEFAULT_AGENT_STATE } from './agent-state'
 import { runAgentStream } from './agent-stream'
@@ -7,6 +8,7 @@ import {
   aguiRunRegistry,
   autoDocumentStreamKey,
   cancelAgentRun,
+  cancelSessionRuns,
   documentHasActiveRun,
   hasAgentRun,
   runChanged,
@@ -15,6 +17,8 @@ import {
 } from './run-registry'
 import type { RunOrder } from './run-request'
 import { IDLE_RUN_SNAPSHOT } from './run-snapshot'
+
+sessionDiscarded.add(cancelSessionRuns)
 
 /** Starts generating one note. Each key has one run: to run it again, cancel it first. */
 export function startAgentRun({ streamKey, ...order }: RunOrder & { streamKey: string }): void {

@@ -1,3 +1,4 @@
+import { Listeners } from '@common/listeners.ts'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
@@ -6,6 +7,9 @@ import { cancelAtService } from './pending-cancels'
 import { isSessionBusy } from './recording-phase'
 import { endSessionMixing } from './session-mixing'
 import { abortSessionPoll } from './session-poll'
+
+/** Emits when a session has been discarded, so that work on its notes can stop. */
+export const sessionDiscarded = new Listeners<[sessionId: string]>()
 
 /** Discards a session, by default the recording session. `onDone` navigates away from it. */
 export function discardSession(sessionId: string | undefined, onDone: () => void, source?: string): void {
@@ -39,6 +43,7 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
     abortSessionPoll(sessionId)
 
     useAppStore.getState().clearSessionV2Content(sessionId)
+    sessionDiscarded.emit(sessionId)
     leaveSession(sessionId)
     const { setWarningInfo } = useAppStore.getState()
     setWarningInfo({ message: 'Session was discarded', type: 'success', screen: 'start_session' })

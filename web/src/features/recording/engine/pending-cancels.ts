@@ -2,26 +2,39 @@
  * Discarded sessions that are still open on the service, for example because the app was offline. Their audio
  * is still on this computer, and must not be mistaken for an interrupted recording and uploaded.
  */
+import { isRecord } from '@common/is-record.ts'
+import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
-import { withAuthRetry } from '@/core/request'
+import { keepAfterSignOut, lastUser, withAuthRetry } from '@/core/request'
 import { scribeService } from './scribe-service'
 
 const KEY = 'nalvoscribe.pending_session_cancels'
 
-const readPending = () => getStorage().local.get(KEY)?.split(' ') ?? []
+// The audio outlives a sign-out, so this has to as well.
+keepAfterSignOut(KEY)
+
+const signedInDoctor = () => lastUser()?.uuid ?? ''
+
+/** The doctor of each session, by session id. */
+function readPending(): Map<string, unknown> {
+  const stored = parseJson(getStorage().local.get(KEY) ?? '')
+  return new Map(isRecord(stored) ? Object.entries(stored) : [])
+}
 
 function setPending(sessionId: string, isPending: boolean): void {
   const { local } = getStorage()
-  const ids = [...readPending().filter((id) => id !== sessionId), ...(isPending ? [sessionId] : [])]
+  const pending = readPending()
+  if (isPending) pending.set(sessionId, signedInDoctor())
+  else pending.delete(sessionId)
   try {
-    if (ids.length) local.set(KEY, ids.join(' '))
+    if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
     else local.remove(KEY)
   } catch (error) {
     console.error('A discarded session could not be noted:', error)
   }
 }
 
-export const hasPendingCancel = (sessionId: string) => readPending().includes(sessionId)
+export const hasPendingCancel = (sessionId: string) => readPending().has(sessionId)
 
 /** Never throws: a failed cancel is retried by `repeatPendingCancels`. */
 export async function cancelAtService(sessionId: string): Promise<void> {
@@ -34,6 +47,8 @@ export async function cancelAtService(sessionId: string): Promise<void> {
   }
 }
 
+/** Skips other doctors' sessions: the service would answer 404, which counts as cancelled. */
 export async function repeatPendingCancels(): Promise<void> {
-  await Promise.all(readPending().map(cancelAtService))
+  const own = [...readPending()].filter(([, doctor]) => doctor === signedInDoctor())
+  await Promise.all(own.map(([sessionId]) => cancelAtService(sessionId)))
 }

@@ -1,6 +1,7 @@
 import { renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getFlavour, getPlatform } from '@/core/platform'
+import { clearLocalUserData, rememberUser } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore, type PendingQueueHandoff } from '@/core/store'
 import {
   discardSessionById,
@@ -14,6 +15,7 @@ import {
 } from '.'
 import { createSession } from './create-session'
 import { loadSession } from './load-session'
+import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { later, standInSdk } from './sdk.testing'
 
 let sdk: ReturnType<typeof standInSdk>
@@ -393,6 +395,23 @@ describe('after a reload', () => {
     resumeInterruptedRecordings()
     await vi.waitFor(() => expect(localStorage).toHaveLength(0))
     expect(sdk.cancelSession.mock.calls).toEqual([[id], [id], [id]])
+  })
+
+  it('remembers an offline discard across sign-outs, and retries it only as the same doctor', async () => {
+    rememberUser('asha', undefined)
+    const id = await record()
+    sdk.cancelSession.mockResolvedValueOnce({ success: false, status_code: 1005 })
+    discardSessionById(id, () => {})
+    await clearLocalUserData()
+
+    rememberUser('vikram', undefined)
+    await repeatPendingCancels()
+    await clearLocalUserData()
+    expect([sdk.cancelSession.mock.calls.length, hasPendingCancel(id)]).toEqual([1, true])
+
+    rememberUser('asha', undefined)
+    await repeatPendingCancels()
+    expect([sdk.cancelSession.mock.calls.length, hasPendingCancel(id)]).toEqual([2, false])
   })
 
   it("leaves another computer's recording alone", async () => {

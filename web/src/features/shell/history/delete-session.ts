@@ -1,5 +1,6 @@
 import { withAuthRetry } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { cancelSessionRuns } from '@/features/note'
 import {
   discardSessionById,
   getAppointmentIdForSession,
@@ -39,6 +40,7 @@ export async function deleteSession(
   if (appointmentId) void unlinkSessionFromAppointment(appointmentId, txn_id)
   if (recordingSessionId() === txn_id) store.clearRecordingSessionId()
   store.clearSessionV2Content(txn_id)
+  cancelSessionRuns(txn_id)
   store.setWarningInfo({ message: 'Session deleted', type: 'success', screen: 'start_session' })
   return true
 }

@@ -2,6 +2,7 @@ import { act, renderHook, screen, waitFor } from '@testing-library/react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { hasAgentRun, startAgentRun } from '@/features/note'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { useSessionHistory } from './use-session-history'
@@ -142,6 +143,13 @@ describe('deleting', () => {
     await waitFor(() => expect(address()).toBe('/new-session'))
     expect(sdk.cancelSession).toHaveBeenCalledBefore(deleteSession)
     expect([recordingSessionId(), sessionOf('s0')]).toEqual(['', undefined])
+  })
+
+  it('cancels the generation of its note', async () => {
+    startAgentRun({ sessionId: 's0', templateId: 't1', streamKey: 'stream' })
+    expect(hasAgentRun('stream')).toBe(true)
+    await deleteFirst()
+    await waitFor(() => expect(hasAgentRun('stream')).toBe(false))
   })
 
   it('restores the session when the request gets no response', async () => {
