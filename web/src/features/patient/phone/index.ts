@@ -4,6 +4,7 @@ export { PhoneField, type PhoneFieldProps } from './phone-field'
 export {
   formatPhone,
   isValidPhone,
+  nationalDigits,
   parsePhone,
   splitPhone,
   toE164,

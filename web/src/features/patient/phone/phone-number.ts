@@ -19,6 +19,15 @@ export const toInternational = ({ country, digits }: PhoneValue) =>
 export const toE164 = (phone: PhoneValue): string =>
   parsePhoneNumberFromString(toInternational(phone))?.number ?? toInternational(phone)
 
+/** The national number to store, without a trunk prefix. A zero that is part of the number, as in Italy, stays. */
+export function nationalDigits(phone: PhoneValue): string {
+  const { country, digits } = phone
+  const international = digits.startsWith('0') ? splitInternational(toInternational(phone)) : null
+  const hasSameCode =
+    international && countryByIso2(international.country).dialCode === countryByIso2(country).dialCode
+  return hasSameCode ? international.digits : digits
+}
+
 export const isValidPhone = (phone: PhoneValue) => isValidPhoneNumber(toInternational(phone))
 
 const withPlus = (ccd = '') => (!ccd || ccd.startsWith('+') ? ccd : `+${ccd}`)

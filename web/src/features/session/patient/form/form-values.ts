@@ -1,6 +1,12 @@
 import type { SessionPatient } from '@/core/store'
 import { dobFromAge, type PatientFields } from '@/features/patient'
-import { countryByIso2, splitPhone, toInternational, type PhoneValue } from '@/features/patient/phone'
+import {
+  countryByIso2,
+  nationalDigits,
+  splitPhone,
+  toInternational,
+  type PhoneValue,
+} from '@/features/patient/phone'
 
 export const GENDER_OPTIONS = [
   { value: 'M', label: 'Male' },
@@ -50,7 +56,7 @@ export function toFormValues({ name, age, gender, phone, uhid }: PatientDraft): 
     age: Number(age),
     biologicalSex: gender,
     uhid: uhid.trim(),
-    ...(phone.digits && { mobile: phone.digits, ccd: `+${countryByIso2(phone.country).dialCode}` }),
+    ...(phone.digits && { mobile: nationalDigits(phone), ccd: `+${countryByIso2(phone.country).dialCode}` }),
   }
 }
 
