@@ -1,1 +1,2 @@
 export { resetRecordsClient } from './reset-records-client'
+export { sendPendingRecords } from './send-pending-records'

@@ -6,24 +6,33 @@ import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/
 import { ConfirmDialog, toast } from '@/core/ui'
 import { finishAllSaves } from '@/features/note'
 import { endRecording, isRecordingEndable, PROCESSING_FAILED } from '@/features/recording/engine'
+import { sendPendingRecords } from '@/features/records'
 
 const useIsAsking = create<boolean>(() => false)
-const useHasUnsavedNote = create<boolean>(() => false)
+const useUnsavedPrompt = create(() => ({ open: false, description: '' }))
 const TOAST_ID = 'logout'
 const SAVE_LIMIT_MS = 5000
+const UNSAVED_NOTE = 'A note could not be saved. Its latest changes are lost if you log out now.'
+const UNSENT_RECORDS =
+  'Some medical record uploads or changes have not been sent. They are lost if you log out now.'
 
-/** Signs out, but asks first when that would cut off a recording or lose a note's edits. */
+/** Signs out, but asks first when that would cut off a recording or lose unsaved changes. */
 export function requestLogout(): void {
   if (isRecordingLive()) useIsAsking.setState(true)
-  else void saveNotesAndLogout()
+  else void saveAndLogout()
 }
 
-async function saveNotesAndLogout(): Promise<void> {
+async function saveAndLogout(): Promise<void> {
   // An editor saves one tick after it loses the focus, and the application menu does not take the focus
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   await sleep(0)
-  if (await withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false)) await logout()
-  else useHasUnsavedNote.setState(true)
+  const [areNotesSaved, areRecordsSent] = await Promise.all([
+    withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false),
+    sendPendingRecords(SAVE_LIMIT_MS),
+  ])
+  if (areNotesSaved && areRecordsSent) return logout()
+  const losses = [!areNotesSaved && UNSAVED_NOTE, !areRecordsSent && UNSENT_RECORDS]
+  useUnsavedPrompt.setState({ open: true, description: losses.filter(Boolean).join(' ') })
 }
 
 async function endRecordingAndLogout(): Promise<void> {
@@ -38,7 +47,7 @@ async function endRecordingAndLogout(): Promise<void> {
   toast.dismiss(TOAST_ID)
   if (failure && failure.code !== PROCESSING_FAILED.code)
     toast.error('The recording could not be sent, so you are still logged in.')
-  else if (!isRecording()) await saveNotesAndLogout()
+  else if (!isRecording()) await saveAndLogout()
 }
 
 export function LogoutPrompt() {
@@ -54,11 +63,10 @@ export function LogoutPrompt() {
         onConfirm={() => void endRecordingAndLogout()}
       />
       <ConfirmDialog
-        open={useHasUnsavedNote()}
-        onOpenChange={(open) => useHasUnsavedNote.setState(open)}
+        {...useUnsavedPrompt()}
+        onOpenChange={(open) => useUnsavedPrompt.setState({ open })}
         variant="destructive"
         title="Log out with unsaved changes?"
-        description="A note could not be saved. Its latest changes are lost if you log out now."
         confirmText="Log out anyway"
         onConfirm={() => void logout()}
       />

@@ -12,6 +12,9 @@ import { postFiles, requestForms } from './repository/uploads'
 /** One run at a time in the page, whichever client starts it. */
 const runs = new SerialQueue()
 
+/** Resolves when the runs started so far have ended. */
+export const whenSynced = () => runs.idle()
+
 /** Sends one row, and returns whether to log that as done. */
 type Send = (id: string, log: OperationLog) => Promise<unknown>
 

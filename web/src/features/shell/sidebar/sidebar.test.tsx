@@ -1,3 +1,4 @@
+import 'fake-indexeddb/auto'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { Profiler } from 'react'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -7,6 +8,7 @@ import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
 import { askAiPanelStore } from '@/features/askai'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
+import { createRecordsClient } from '@/features/records/client'
 import { SidebarFrame } from '../frame/sidebar-frame'
 import { TopBannerStrip } from '../frame/top-banner-strip'
 import { setRecordingSession, showSidebar } from './sidebar.testing'
@@ -51,6 +53,34 @@ describe('logging out during a recording', () => {
     await waitFor(() => expect(toasts.at(-1)).toMatch(/still logged in/))
     expect(logout).not.toHaveBeenCalled()
   })
+})
+
+it('sends a queued record before logging out, and asks first if that fails', async () => {
+  const services = await connectStandIns()
+  const { user } = showSidebar('past_sessions')
+  async function logOut() {
+    await user.click(screen.getByRole('button', { name: 'Dr Asha' }))
+    await user.click(screen.getByRole('button', { name: 'Log out' }))
+  }
+  services.fail({ path: '/mr/', status: 400 })
+  const client = createRecordsClient()
+  await client.addDocument({
+    bid: store().loggedInUserDetails!['b-id']!,
+    patientId: 'p1',
+    batchRequests: [{ files: [{ contentType: 'application/pdf', file_size: 1 }] }],
+    files: [[new Blob(['x'])]],
+  })
+  await logOut()
+  await screen.findByText(/medical record uploads or changes have not been sent/)
+  expect(logout).not.toHaveBeenCalled()
+
+  await user.click(screen.getByRole('button', { name: 'Cancel' }))
+  services.clearFaults()
+  // The fake database does not keep a blob's bytes, so the storage would refuse the file.
+  services.fail({ path: '/storage/', status: 204 })
+  await logOut()
+  await waitFor(() => expect(logout).toHaveBeenCalledOnce())
+  expect(await client.getPendingCounts()).toEqual({ documents: 0, cases: 0 })
 })
 
 it('offers an update, and installs it on a click', async () => {

@@ -3,6 +3,7 @@ import { fireEvent, screen } from '@testing-library/react'
 import { expect, it } from 'vitest'
 import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
+import { createRecordsClient } from '@/features/records/client'
 import { AttachmentLink } from '../../context/attachment-link'
 import { uploadAttachment } from './upload-attachment'
 
@@ -17,6 +18,16 @@ it('refuses a wrong type and a file over 10 MB, and attaches nothing that is onl
     'File size must be under 10MB',
   )
   expect(await uploadAttachment(file('application/pdf', 1), owner)).toBe('Upload failed')
+})
+
+it.each([
+  ['/mr/', 'Upload failed'],
+  ['/storage/', 'Failed to upload file'],
+])('does not keep an upload that failed at %s for later, since the doctor retries it', async (path, text) => {
+  const services = await connectStandIns()
+  services.fail({ path, status: 503 })
+  expect(await uploadAttachment(file('application/pdf', 1), owner)).toBe(text)
+  expect(await createRecordsClient().getPendingCounts()).toEqual({ documents: 0, cases: 0 })
 })
 
 it('offers no upload where the business denies it, and distinguishes a failed list from an empty one', async () => {

@@ -11,15 +11,22 @@ export async function uploadAttachment(
 ): Promise<ContextAttachment | string> {
   if (!UPLOAD_LIMITS.validContentTypes.includes(file.type)) return 'Supported formats: PDF, JPG, PNG'
   if (file.size > MAX_BYTES) return 'File size must be under 10MB'
+  const client = createRecordsClient()
+  const id = crypto.randomUUID()
+  const files = [{ contentType: file.type, file_size: file.size }]
+  let failure = 'Upload failed'
   try {
-    const { batch_response } = await createRecordsClient().addDocument({
+    const { batch_response } = await client.addDocument({
       ...owner,
-      batchRequests: [{ files: [{ contentType: file.type, file_size: file.size }], title: file.name }],
+      batchRequests: [{ document_id: id, files, title: file.name }],
       files: [[file]],
     })
     const { document_id: documentId, error_details } = batch_response[0] ?? {}
-    return documentId && !error_details ? { documentId, name: file.name } : 'Upload failed'
+    if (documentId && !error_details) return { documentId, name: file.name }
   } catch {
-    return 'Failed to upload file'
+    failure = 'Failed to upload file'
   }
+  // The client would send it at its next sync, and the doctor's own retry would then file it twice.
+  await client.deleteDocument({ ...owner, documentId: id })
+  return failure
 }
