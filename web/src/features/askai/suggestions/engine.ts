@@ -152,7 +152,7 @@ function withoutColumns(
     cells: dropsExtra ? { changes, extra: {}, extraWith: null } : { ...cells, changes },
     guard: withGuardFingerprint(doc, {
       ...guard,
-      keys: guard.keys?.filter((key) => !keys.includes(key)) ?? [],
+      keys: guard.keys?.filter((key) => key === guard.nameKey || !keys.includes(key)) ?? [],
     }),
   }
   return { type: 'add', items: [rest], superseded: [id] }

@@ -28,6 +28,8 @@ export type NoteEdit = Range & {
 export interface GuardTarget extends Range {
   mode: 'position' | 'content' | 'title' | 'node' | 'cells'
   keys?: readonly string[]
+  /** The one of `keys` that names the row. It stays guarded after its own change is accepted or dismissed. */
+  nameKey?: string
 }
 
 export interface SuggestionGuard extends GuardTarget {

@@ -5,6 +5,7 @@ import { addColumnBefore } from '@tiptap/pm/tables'
 import { describe, expect, it } from 'vitest'
 import { markdownToEditorJson } from '@/features/editor'
 import { editNote, readNote } from '.'
+import { acceptSuggestionCells } from '../suggestions'
 import {
   inPayload,
   narrative,
@@ -79,6 +80,24 @@ describe('what the doctor did meanwhile', () => {
     changeMedicine(note, { drug_name: 'B', medication_id: 'id-B' })
     note.accept()
     expect(note.attrs('medicationRow')).toMatchObject([{ drug_name: 'B', medication_id: 'id-B' }])
+  })
+
+  it('withdraws a suggested dose when the doctor changes the medicine', async () => {
+    const note = openNote(prescription({ drug_name: 'A' }))
+    await note.edit(inPayload('replace', 'rows/0/dosage', { value: '500 mg' }))
+    changeMedicine(note, { duration: '5 days' })
+    expect(note.pending()).toHaveLength(1)
+    changeMedicine(note, { drug_name: 'B' })
+    expect(note.pending()).toEqual([])
+  })
+
+  it('also withdraws the dose that remains after the suggested medicine was accepted', async () => {
+    const note = openNote(prescription({ drug_name: 'A' }))
+    await note.edit(inPayload('replace', 'rows/0', { value: { drug_name: 'B', dosage: '500 mg' } }))
+    acceptSuggestionCells(note.editor, note.pending()[0]!.id, ['drug_name'])
+    expect(note.pending()).toHaveLength(1)
+    changeMedicine(note, { drug_name: 'C' })
+    expect(note.pending()).toEqual([])
   })
 
   it('does not add a row to a table whose columns have changed', async () => {

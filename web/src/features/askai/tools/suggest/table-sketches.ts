@@ -82,12 +82,12 @@ function cellChanges(
     ([name, value]) =>
       !isCell(name) && (name in resetByName || canonicalJson(value) !== canonicalJson(old[name])),
   )
-  // Ids that were meant for this name must not land on another
-  if (extra.length && nameKey !== undefined && !extraWith) keys.push(nameKey)
+  // A dose or an id that was meant for this name must not land on another
+  if (nameKey !== undefined && !extraWith) keys.push(nameKey)
   return {
     kind: 'cells',
     edits: [],
-    guard: { ...rangeOf(row), mode: 'cells', keys },
+    guard: { ...rangeOf(row), mode: 'cells', keys, ...(nameKey !== undefined && { nameKey }) },
     rowTitle: nameKey ? cellText(old[nameKey]) : cellTextOf(old, table.columns[0]!),
     cells: { changes, extra: Object.fromEntries(extra), extraWith },
   }
