@@ -1,4 +1,4 @@
-import { all, build, entryNodes, flattenText, type Entry } from './markup'
+import { all, build, entryNodes, flattenText, runTogether, type Entry } from './markup'
 import { byFirstCell } from './table-blocks'
 
 /** What a line of plain text can't show. Struck-out text would read as valid. */
@@ -41,7 +41,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
       return [...element.children].every(read)
     if (element.querySelector(NOT_SIMPLE)) return false
     const detail = flattenText(element)
-    if (detail && text) text.detail += ` ${detail}`
+    if (detail && text) text.detail = runTogether([text.detail, detail])
     else if (detail) entries.push((text = { detail }))
     return true
   }
@@ -53,7 +53,7 @@ function foldTable(table: Element): Entry[] | null {
   const rows = all(table, 'tr')
     .filter((row) => row.querySelector('td'))
     .map((row) => [...row.children].map(flattenText))
-  return byFirstCell(' ')({ headers: [], rows })
+  return byFirstCell(runTogether)({ headers: [], rows })
 }
 
 function compactLine(section: Element, title: string, entries: Entry[]): Element {

@@ -16,6 +16,15 @@ export const normalise = (text: string | null | undefined) => (text ?? '').repla
 export const joined = (parts: readonly (string | undefined)[], separator: string) =>
   parts.filter(Boolean).join(separator)
 
+/** Joins separate texts by a space, or by a semicolon between numbers: "Take 1" and "5 days" is not "1 5 days". */
+export const runTogether = (parts: readonly string[]) =>
+  parts
+    .filter(Boolean)
+    .reduce(
+      (line, next) => joined([line, next], /\p{N}$/u.test(line) && /^\p{N}/u.test(next) ? '; ' : ' '),
+      '',
+    )
+
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
 
@@ -27,11 +36,15 @@ export function flattenText(element: Element | null | undefined): string {
   if (element.matches('input')) return normalise(element.getAttribute('value'))
   if (element.matches('ul, ol')) return joined([...element.children].map(flattenText), ', ')
   if (!element.querySelector(BLOCKS)) return normalise(element.textContent)
-  const textOf = (node: Node) => {
-    if (!(node instanceof Element)) return node.textContent ?? ''
-    return node.matches(BLOCKS) || node.querySelector(BLOCKS) ? ` ${flattenText(node)} ` : node.textContent
+  const parts: string[] = []
+  let inline = ''
+  for (const node of element.childNodes) {
+    if (node instanceof Element && (node.matches(BLOCKS) || node.querySelector(BLOCKS))) {
+      parts.push(normalise(inline), flattenText(node))
+      inline = ''
+    } else inline += node.textContent ?? ''
   }
-  return normalise([...element.childNodes].map(textOf).join(''))
+  return runTogether([...parts, normalise(inline)])
 }
 
 export const textAt = (root: Element, selector: string) => flattenText(root.querySelector(selector))

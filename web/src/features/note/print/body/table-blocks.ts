@@ -6,6 +6,7 @@ import {
   inParentheses,
   joined,
   plainTable,
+  runTogether,
   type BlockPrinter,
   type Entry,
   type Grid,
@@ -50,9 +51,9 @@ function byColumns(names: string[], detailOf: (values: string[], extras: string[
 
 /** The first cell is the label, and the others are the detail. */
 export const byFirstCell =
-  (separator: string): Fold =>
+  (join: (cells: string[]) => string): Fold =>
   ({ rows }) =>
-    orNull(rows.map(([label = '', ...others]) => ({ label, detail: joined(others, separator) })))
+    orNull(rows.map(([label = '', ...others]) => ({ label, detail: join(others) })))
 
 function orNull(entries: Entry[]): Entry[] | null {
   const filled = entries.filter(({ label, detail }) => label || detail)
@@ -152,7 +153,7 @@ export const TABLE_PRINTERS: BlockPrinter[] = [
     'examination-findings-table',
     'examination-findings-row',
     'EXAMINATION_FINDINGS',
-    byFirstCell(', '),
+    byFirstCell((cells) => listed(...cells)),
   ),
-  configuredTable('plain-table', 'plain-table-row', 'TABLE', byFirstCell(' ')),
+  configuredTable('plain-table', 'plain-table-row', 'TABLE', byFirstCell(runTogether)),
 ]

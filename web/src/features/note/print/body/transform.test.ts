@@ -121,7 +121,9 @@ describe('the compact layout', () => {
       'Diet: Low salt | Walk: Daily',
     ],
     ['LIST', '<ul><li><p>Rest</p></li><li><p>Fluids</p></li></ul>', 'Rest, Fluids'],
-    ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5 10 days Hb <b>9'],
+    ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days Hb <b>9'],
+    ['NARRATIVE', '<p>Take 1</p><p>5 days</p><p>2 hourly</p>', 'Take 1; 5 days 2 hourly'],
+    ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting, ☐ Consent'],
     [
       'VITAL_TABLE',
