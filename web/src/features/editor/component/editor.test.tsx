@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react
 import { AllSelection } from '@tiptap/pm/state'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { renderPage } from '@/core/stand-ins.testing'
+import { buildLineItemList } from '@/features/note/sections'
 import { TiptapWysiwygEditor, userEdit } from '..'
 import { sectionOf } from '../blocks/blocks.testing'
 import { clickInto, leave, openEditor, typeAtEnd } from '../editor.testing'
@@ -93,6 +94,17 @@ describe('the clipboard', () => {
   it('copies words without their section’s title', async () => {
     const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown: 'If SpO2 <92% admit' })])
     expect(editor.view.serializeForClipboard(editor.state.doc.slice(5, 14, true)).text).toBe('SpO2 <92%')
+  })
+
+  it.each([
+    ['lineItemAttrKey', 'Severity: Mild; Since: 2019'],
+    ['lineItemAttrValue', 'Mild; Since: 2019'],
+  ])("copies each of a line item's details once, from inside a %s", async (start, text) => {
+    const details = Object.entries({ Severity: 'Mild', Since: '2019' })
+    const { editor } = await openEditor([buildLineItemList('diagnosis', [{ name: 'Asthma', details }])])
+    const last = editor.$nodes('lineItemAttrValue')!.at(-1)!
+    const slice = editor.state.doc.slice(editor.$node(start)!.pos, last.pos + last.textContent.length, true)
+    expect(editor.view.serializeForClipboard(slice).text).toBe(text)
   })
 
   it.each([

@@ -119,12 +119,19 @@ export function labelledLinesMarkdown(label: string, lines: string[]): string {
   return filled.length ? [`**${label}**`, ...filled].join('\n') : ''
 }
 
+/** An item that was copied from the middle has no name, and its first detail may have no key. */
+const copiedDetailsText = (item: JSONContent) =>
+  childrenOf(item, 'lineItemAttribute')
+    .map(({ content = [] }) => content.map(nodeText).filter(Boolean).join(': '))
+    .filter(Boolean)
+    .join('; ')
+
 export function lineItemListMarkdown(list: JSONContent): string {
   const { label, free, unlabeled } = categoryOf(textOf(list.attrs?.categoryKey))
-  const lines = lineItemsOf(list)
-    .map(readLineItem)
-    .map(({ name, details }) =>
-      lineItemMarkdownLine(name, details.filter(([key, value]) => key && value).map(detailText), free),
-    )
+  const lines = lineItemsOf(list).map((item) => {
+    if (item.content?.[0]?.type === 'lineItemAttribute') return copiedDetailsText(item)
+    const { name, details } = readLineItem(item)
+    return lineItemMarkdownLine(name, details.filter(([key, value]) => key && value).map(detailText), free)
+  })
   return unlabeled ? lines.filter(Boolean).join('\n') : labelledLinesMarkdown(label, lines)
 }
