@@ -1,4 +1,4 @@
-export interface CaptionFacts {
+export interface CaptionDetails {
   patientName?: string
   doctorName?: string
   /** Epoch seconds, as a number or a string, or a date string. */
@@ -25,7 +25,7 @@ export function buildPrescriptionCaption({
   patientName,
   doctorName,
   sessionCreatedAt,
-}: CaptionFacts): string {
+}: CaptionDetails): string {
   return [
     patientName ? `Hi *${patientName}*,` : 'Hi,',
     'Your *Prescription* is ready. Please find it attached and save it for your records.',

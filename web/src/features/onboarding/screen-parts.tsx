@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-/** A picture or clip that ships with the application. */
+/** An image or clip that ships with the application. */
 export const assetUrl = (name: string) => `/assets/onboarding-v2/${name}`
 
 export const Headline = ({ children }: { children: ReactNode }) => (

@@ -22,11 +22,11 @@ export async function fetchPatientSessions(
   label: string,
 ): Promise<PatientSessions | null> {
   const { sessionId, patientOid: oid, count } = request
-  const answer = await withAuthRetry(
+  const response = await withAuthRetry(
     () => scribeService.getSessionHistory({ txn_count: count, oid }),
     label,
   ).catch(() => null)
-  if (answer?.status_code !== 200) return null
-  const all = answer.data ?? []
+  if (response?.status_code !== 200) return null
+  const all = response.data ?? []
   return { sessions: all.filter(({ txn_id }) => txn_id !== sessionId), hasMore: all.length >= count }
 }

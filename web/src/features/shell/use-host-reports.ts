@@ -25,9 +25,10 @@ export function useHostReports(): void {
 
   useEffect(() => {
     // Don't announce a session that was already complete before a reload.
-    const isNews = !isFirst.current || phase !== OUTPUT
+    const shouldAnnounce = !isFirst.current || phase !== OUTPUT
     isFirst.current = false
-    if (isNews) report(bridge, { phase, previous: previous.current, sessionId, errorCode, errorMessage })
+    if (shouldAnnounce)
+      report(bridge, { phase, previous: previous.current, sessionId, errorCode, errorMessage })
     previous.current = phase
   }, [bridge, phase, sessionId, errorCode, errorMessage])
 }

@@ -17,18 +17,21 @@ const setLibrary = (list: MyTemplateEntry[]) => useAppStore.getState().setUserSe
 
 /** Reads the doctor's template library into the store. */
 export async function loadMyTemplates(): Promise<TemplateResult<MyTemplateEntry[]>> {
-  const answer = await withAuthRetry(() => getSDK().sessions.getConfigMyTemplates(), 'get nalvoscribe config')
-  if (answer.status_code >= 400) return FAILED
-  const data = answer.data?.my_templates ?? []
+  const response = await withAuthRetry(
+    () => getSDK().sessions.getConfigMyTemplates(),
+    'get nalvoscribe config',
+  )
+  if (response.status_code >= 400) return FAILED
+  const data = response.data?.my_templates ?? []
   setLibrary(data)
   return { ok: true, data }
 }
 
 /** Reads every template that the doctor can use, and their names into the store. */
 export async function loadAllTemplates(): Promise<TemplateResult<TemplateListEntry[]>> {
-  const answer = await withAuthRetry(() => getSDK().documents.getAllTemplates(), 'get all templates')
-  if (answer.status_code >= 400) return FAILED
-  const data = answer.items ?? []
+  const response = await withAuthRetry(() => getSDK().documents.getAllTemplates(), 'get all templates')
+  if (response.status_code >= 400) return FAILED
+  const data = response.items ?? []
   const names = data.filter((template) => template.id).map(({ id, title }) => [id, title || ''])
   useAppStore.getState().setTemplateNameById(Object.fromEntries(names) as Record<string, string>)
   return { ok: true, data }
@@ -91,8 +94,8 @@ async function sendLibrary(label: string, lastId?: string): Promise<boolean> {
   if (!my_templates.length) return false
   try {
     const request = { data: { my_templates }, request_type: 'user' }
-    const answer = await withAuthRetry(() => getSDK().sessions.updateConfig(request), label)
-    if (answer.status_code >= 400) return false
+    const response = await withAuthRetry(() => getSDK().sessions.updateConfig(request), label)
+    if (response.status_code >= 400) return false
   } catch (error) {
     console.error('The template library could not be saved:', error)
     return false

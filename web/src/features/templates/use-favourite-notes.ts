@@ -54,8 +54,8 @@ function changeFavourite(client: QueryClient, id: string, entry?: FavouriteNote)
     putEntry(id, entry)
     const request = { request_type: 'user', data: { notes_ids: currentList() } }
     const label = entry ? 'update config - save note' : 'update config - remove note'
-    const answer = await withAuthRetry(() => scribeService.updateConfig(request), label).catch(() => null)
-    if (!answer || answer.status_code < 200 || answer.status_code > 299) {
+    const response = await withAuthRetry(() => scribeService.updateConfig(request), label).catch(() => null)
+    if (!response || response.status_code < 200 || response.status_code > 299) {
       putEntry(id, before, index)
       return false
     }

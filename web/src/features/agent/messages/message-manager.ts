@@ -180,13 +180,13 @@ export class MessageManager {
     const { fileManager } = this
     if (!fileManager || !Array.isArray(targets) || targets.length === 0) return
     // The files of a session that has ended must not be confirmed to the next one
-    const sessionGoesOn = () => this.fileManager === fileManager
+    const isSameSession = () => this.fileManager === fileManager
     try {
       const { ids, message } = await fileManager.uploadFilesToPresignedUrl(targets as PresignedUploadTarget[])
-      if (sessionGoesOn()) this.sendSocketMessage({ urls: ids, message })
+      if (isSameSession()) this.sendSocketMessage({ urls: ids, message })
     } catch (error) {
       const context = { stage: 'handleIncomingSocketChatMessage', urls: targets.length }
-      if (sessionGoesOn()) this.report(normalizeError(error, FileError, UPLOAD_FAILED_TEXT, { context }))
+      if (isSameSession()) this.report(normalizeError(error, FileError, UPLOAD_FAILED_TEXT, { context }))
     }
   }
 

@@ -64,8 +64,8 @@ export class Session extends BaseResource {
 export class Config extends BaseResource {
   async retrieve(agentId: string): Promise<AgentConfig | undefined> {
     const path = this.buildPath('/vantri/agent-config/:agentId', { agentId })
-    const answer = await this.http.get<{ success?: boolean; data?: AgentConfig } | null>(path)
-    return (answer?.success === true && answer.data) || undefined
+    const response = await this.http.get<{ success?: boolean; data?: AgentConfig } | null>(path)
+    return (response?.success === true && response.data) || undefined
   }
 }
 

@@ -45,7 +45,7 @@ export class Reconnector {
   }
 
   /** The transport is confirmed, so cancel every pending reconnect. */
-  standDown(): void {
+  cancelPending(): void {
     this.cancelTimer()
     window.removeEventListener('online', this.boundOnlineHandler)
   }
@@ -60,7 +60,7 @@ export class Reconnector {
 
   reset(): void {
     this.connectionAttempts = 0
-    this.standDown()
+    this.cancelPending()
     document.removeEventListener('visibilitychange', this.boundVisibilityHandler)
   }
 

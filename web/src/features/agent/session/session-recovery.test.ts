@@ -157,7 +157,7 @@ describe.each([
     expect(errors).toEqual([])
   })
 
-  it(`${busy} is reported, and the chat goes on after the backoff`, async () => {
+  it(`${busy} is reported, and the chat continues after the backoff`, async () => {
     const { errors, reconnected, passBackoff, roundTrip } = await refusedClient(busy)
     await passBackoff()
     await reconnected()

@@ -72,7 +72,7 @@ export class SessionRecovery {
     connection.onDisconnect(ifCurrent((details) => this.onDisconnect(details)))
     connection.on(TIRSA_REALTIME_EVENTS.CONNECTED, () => {
       this.unconfirmed.clear()
-      this.reconnector.standDown()
+      this.reconnector.cancelPending()
     })
     connection.on(RESERVED.SESSION_TOKEN_EXPIRED, () => this.handleAuthExpiry())
     connection.on(RESERVED.SESSION_INACTIVE, () => this.handleSessionInactiveMessage())

@@ -23,12 +23,12 @@ interface AskAiAgentProviderProps {
 /** Whether the host has reported on its tokens, which it adds to this page's requests. */
 function useHostTokenGate(): boolean {
   const authTokens = useAuthTokens()
-  const [hasAnswered, setHasAnswered] = useState(false)
+  const [hasResponded, setHasResponded] = useState(false)
   useEffect(() => {
-    const open = () => setHasAnswered(true)
+    const open = () => setHasResponded(true)
     authTokens?.getTokens().then(open, open)
   }, [authTokens])
-  return hasAnswered || !authTokens
+  return hasResponded || !authTokens
 }
 
 /** Connects one chat to the agent platform. Its context, storage and tools are fixed when it mounts. */

@@ -23,13 +23,13 @@ interface NodeViewOptions extends Partial<ReactNodeViewRendererOptions> {
    * attributes change, not on each keystroke: every React commit walks the whole focused editor to save its
    * selection.
    */
-  drawsOfContent?: (node: EditorNode) => unknown[]
+  contentDeps?: (node: EditorNode) => unknown[]
 }
 
 /** A node type's `addNodeView`. A view that throws shows a message in its place, and its node stays in the note. */
 export function reactNodeView(
   View: ComponentType<ReactNodeViewProps>,
-  { ownsEventsIn, drawsOfContent, ...options }: NodeViewOptions = {},
+  { ownsEventsIn, contentDeps, ...options }: NodeViewOptions = {},
 ): () => NodeViewRenderer {
   const GuardedView = (props: ReactNodeViewProps) => (
     <NodeViewBoundary node={props.node}>
@@ -44,20 +44,17 @@ export function reactNodeView(
   return () =>
     ReactNodeViewRenderer(GuardedView, {
       stopEvent,
-      update: drawsOfContent && updateWhenChanged(drawsOfContent),
+      update: contentDeps && updateWhenChanged(contentDeps),
       ...options,
     })
 }
 
 const updateWhenChanged =
-  (drawsOfContent: (node: EditorNode) => unknown[]): NodeViewOptions['update'] =>
+  (contentDeps: (node: EditorNode) => unknown[]): NodeViewOptions['update'] =>
   ({ oldNode, newNode, updateProps }) => {
     if (oldNode === newNode) return true
-    const before = drawsOfContent(oldNode)
-    if (
-      !oldNode.sameMarkup(newNode) ||
-      drawsOfContent(newNode).some((value, index) => value !== before[index])
-    )
+    const before = contentDeps(oldNode)
+    if (!oldNode.sameMarkup(newNode) || contentDeps(newNode).some((value, index) => value !== before[index]))
       updateProps()
     return true
   }

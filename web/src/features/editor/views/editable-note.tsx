@@ -14,7 +14,7 @@ import type { NoteEditorHandle } from '../component/editor-handle'
 import { TiptapWysiwygEditor } from '../component/tiptap-wysiwyg-editor'
 import { buildNoteEditorExtensions } from '../schema/note-extensions'
 import { NoteSaver, SAVE_FAILED } from './note-saver'
-import { useDocumentSave, type NoteAddress } from './use-document-save'
+import { useDocumentSave, type NoteIds } from './use-document-save'
 import { useNoteEditorRegistration } from './use-note-editor-registration'
 
 /** The state of a note while an editor shows it. */
@@ -24,7 +24,7 @@ export interface OpenNote {
   save(): Promise<boolean>
 }
 
-interface EditableNoteProps extends NoteAddress {
+interface EditableNoteProps extends NoteIds {
   documentName?: string
   initialJSON?: JSONContent
   initialValue?: string
@@ -48,9 +48,9 @@ export function EditableNote(props: EditableNoteProps) {
     ref,
     ...shown
   } = props
-  const address = useLatest({ sessionId, documentId, streamKey })
+  const ids = useLatest({ sessionId, documentId, streamKey })
   const { save: write } = useDocumentSave({ sessionId, documentId, streamKey })
-  const [saver] = useState(() => new NoteSaver(() => address.current, write))
+  const [saver] = useState(() => new NoteSaver(() => ids.current, write))
   const [extensions] = useState(() => buildNoteEditorExtensions())
   const [editor, setEditor] = useState<Editor | null>(null)
   const editorRef = useRef<NoteEditorHandle>(null)

@@ -12,7 +12,7 @@ import {
   unsavedRequests,
 } from '@/features/note/documents'
 import { editorMarkdown } from '../interchange/editor-markdown'
-import type { NoteAddress, NoteForms } from './use-document-save'
+import type { NoteIds, NoteForms } from './use-document-save'
 
 export const SAVE_FAILED = 'This note could not be saved.'
 
@@ -54,11 +54,11 @@ export class NoteSaver {
   private changes = 0
   private queuedChanges = 0
   private isClosed = false
-  private readonly address: () => NoteAddress
+  private readonly ids: () => NoteIds
   private readonly write: (forms: NoteForms) => Promise<boolean>
 
-  constructor(address: () => NoteAddress, write: (forms: NoteForms) => Promise<boolean>) {
-    this.address = address
+  constructor(ids: () => NoteIds, write: (forms: NoteForms) => Promise<boolean>) {
+    this.ids = ids
     this.write = write
   }
 
@@ -69,7 +69,7 @@ export class NoteSaver {
     this.isClosed = false
     watched.add(this)
     window.addEventListener('beforeunload', saveBeforeUnload)
-    const { documentId } = this.address()
+    const { documentId } = this.ids()
     if (hasFailedSave(documentId)) {
       toast.dismiss(unsavedToastId(documentId))
       this.setStatus('error')
@@ -91,7 +91,7 @@ export class NoteSaver {
 
   /** Edits that were reverted, by Escape or undo, need no save and must not unpublish the note. */
   private isAsSaved(): boolean {
-    const { documentId } = this.address()
+    const { documentId } = this.ids()
     if (!this.savedDoc || isDocumentSaving(documentId) || hasFailedSave(documentId)) return false
     return !!this.editor?.state.doc.eq(this.savedDoc)
   }
@@ -103,12 +103,12 @@ export class NoteSaver {
   }
 
   hasUnsavedEdits(): boolean {
-    return this.changes > this.queuedChanges || unsavedRequests.has(this.address().documentId)
+    return this.changes > this.queuedChanges || unsavedRequests.has(this.ids().documentId)
   }
 
   /** Saves new edits, or retries a save that failed. True once the server has everything. */
   saveIfNeeded = async (): Promise<boolean> => {
-    const { documentId, streamKey } = this.address()
+    const { documentId, streamKey } = this.ids()
     const { editor } = this
     if (!editor) return !hasFailedSave(documentId)
     if (this.changes > this.queuedChanges) {
@@ -149,7 +149,7 @@ export class NoteSaver {
     await this.saveIfNeeded()
     if (!this.isClosed) return
     if (!this.hasUnsavedEdits()) watched.delete(this)
-    const { sessionId, documentId } = this.address()
+    const { sessionId, documentId } = this.ids()
     if (!hasFailedSave(documentId)) return
     const name = sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'the note'
     toast.error(SAVE_FAILED, {
@@ -159,7 +159,7 @@ export class NoteSaver {
   }
 
   private setStatus(status: DocumentSaveStatus): void {
-    const { sessionId, documentId, streamKey = documentId } = this.address()
+    const { sessionId, documentId, streamKey = documentId } = this.ids()
     // This runs on every keystroke, and a write notifies all of the store's subscribers
     if (sessionOf(sessionId)?.ui.save_status_by_doc[streamKey] === status) return
     useAppStore.getState().setDocSaveStatus(sessionId, streamKey, status)

@@ -13,7 +13,7 @@ import { ErrorStatePanel, type ErrorState } from '../status'
 import { EditableNote, type OpenNote } from './editable-note'
 import { noteViewLayout, type NoteViewHandle } from './note-view-handle'
 import type { useDocumentLoader } from './use-document-loader'
-import type { NoteAddress } from './use-document-save'
+import type { NoteIds } from './use-document-save'
 import { usePasteScroll } from './use-paste-scroll'
 
 type Loader = ReturnType<typeof useDocumentLoader>
@@ -25,7 +25,7 @@ const loadFailedState: ErrorState = {
   showDownload: false,
 }
 
-interface StoredNoteProps extends NoteAddress {
+interface StoredNoteProps extends NoteIds {
   loader: Loader
   documentName?: string
   /** Shown in place of the editor. */

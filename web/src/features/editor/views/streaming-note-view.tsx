@@ -32,7 +32,7 @@ import { noteViewLayout, type NoteViewHandle } from './note-view-handle'
 import { StoredNote, useReloadRequest } from './stored-note'
 import { GeneratingPlaceholder, StreamErrorBanner, StreamingCaret, StreamMessages } from './stream-status'
 import { useDocumentLoader } from './use-document-loader'
-import type { NoteAddress } from './use-document-save'
+import type { NoteIds } from './use-document-save'
 import { useFollowStream, useLiveDocument } from './use-live-document'
 import { usePasteScroll } from './use-paste-scroll'
 
@@ -107,7 +107,7 @@ function RunNote(props: RunNoteProps) {
   return showsServerCopy ? <ServerCopy {...props} /> : <LiveNote {...props} />
 }
 
-const addressOf = ({ sessionId, documentId, streamKey, savesAsDocument }: RunNoteProps): NoteAddress => ({
+const noteIdsOf = ({ sessionId, documentId, streamKey, savesAsDocument }: RunNoteProps): NoteIds => ({
   sessionId,
   documentId,
   streamKey: savesAsDocument ? undefined : streamKey,
@@ -117,7 +117,7 @@ function ServerCopy(props: RunNoteProps) {
   const { sessionId, documentId, documentName, ref } = props
   const loader = useDocumentLoader(sessionId, documentId)
   useReloadRequest(sessionId, documentId, loader.reload)
-  return <StoredNote {...addressOf(props)} {...{ documentName, loader, ref }} />
+  return <StoredNote {...noteIdsOf(props)} {...{ documentName, loader, ref }} />
 }
 
 function LiveNote(props: RunNoteProps) {
@@ -171,7 +171,7 @@ function LiveNote(props: RunNoteProps) {
       <StreamMessages messages={messages} />
       <EditableNote
         ref={openNote}
-        {...addressOf(props)}
+        {...noteIdsOf(props)}
         {...{ documentName, initialJSON }}
         editable={isComplete}
         className={cn(isActive && 'pb-0 [&_.scribe-editor]:min-h-0')}

@@ -49,7 +49,7 @@ export function useDocumentRun({
   const activeKey = useRunValue(() => activeStreamKeyForDocument(documentId))
   const hasRun = useRunValue(() => documentHasRun(documentId))
   const canGenerate = record.document_type === 'custom' && Boolean(record.template_id)
-  const startsByItself =
+  const startsAutomatically =
     canGenerate &&
     record.status === 'success' &&
     loader.state.status === 'empty' &&
@@ -57,7 +57,7 @@ export function useDocumentRun({
     !autoGenerationStarted.has(documentId)
 
   const [shown, setShown] = useState<{ key: string; isOver: boolean } | null>(null)
-  const dueKey = activeKey ?? (startsByItself ? autoDocumentStreamKey(documentId) : null)
+  const dueKey = activeKey ?? (startsAutomatically ? autoDocumentStreamKey(documentId) : null)
   if (dueKey && (!shown || shown.isOver)) setShown({ key: dueKey, isOver: false })
   const streamKey = shown?.key ?? null
 

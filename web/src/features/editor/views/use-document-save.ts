@@ -4,7 +4,7 @@ import { useLatest } from '@/core/ui'
 import { setStreamContent } from '@/features/note'
 import { documentSaveQueue } from '@/features/note/documents'
 
-export interface NoteAddress {
+export interface NoteIds {
   sessionId: string
   /** Empty until the run has a document id. */
   documentId: string
@@ -18,8 +18,8 @@ export interface NoteForms {
 }
 
 /** Saves the doctor's edits of a note. Has a stable identity, and uses the ids of the latest render. */
-export function useDocumentSave(address: NoteAddress) {
-  const latest = useLatest(address)
+export function useDocumentSave(ids: NoteIds) {
+  const latest = useLatest(ids)
   return useMemo(
     () => ({
       save: ({ json, markdown }: NoteForms) => {

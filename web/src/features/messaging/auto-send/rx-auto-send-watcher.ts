@@ -13,7 +13,7 @@ function useAutoSendPrefs() {
   const prefs = useRef<WhatsAppAutoSendPrefs | null>(null)
   useEffect(() => {
     desktopSettings.getWhatsAppAutoSendPrefs().then(
-      (answer) => (prefs.current ??= answer),
+      (response) => (prefs.current ??= response),
       () => {},
     )
     return desktopSettings.onWhatsAppPrefsUpdated((updated) => (prefs.current = updated))

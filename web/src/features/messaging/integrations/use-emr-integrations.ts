@@ -16,14 +16,16 @@ export interface Integration {
   actionType?: 'whatsapp_setup'
 }
 
-interface IntegrationsAnswer {
+interface IntegrationsResponse {
   /** When present, overrides the HTTP status. */
   status_code?: number
   data?: { integrations?: Integration[] }
 }
 
 async function fetchIntegrations() {
-  const result = await apiResult<IntegrationsAnswer | undefined>(`${getApiHost()}/voice/api/v1/integrations`)
+  const result = await apiResult<IntegrationsResponse | undefined>(
+    `${getApiHost()}/voice/api/v1/integrations`,
+  )
   const body = result.ok ? result.data : undefined
   return { ...body, status_code: body?.status_code ?? result.status_code }
 }
@@ -43,9 +45,9 @@ export function useEmrIntegrations() {
     gcTime: 0,
     queryKey,
     queryFn: async () => {
-      const answer = await withAuthRetry(fetchIntegrations, 'get integrations')
-      if (answer.status_code >= 400) throw new Error('Failed to fetch integrations')
-      return answer.data?.integrations ?? []
+      const response = await withAuthRetry(fetchIntegrations, 'get integrations')
+      if (response.status_code >= 400) throw new Error('Failed to fetch integrations')
+      return response.data?.integrations ?? []
     },
   })
 

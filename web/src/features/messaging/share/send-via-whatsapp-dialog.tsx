@@ -15,7 +15,7 @@ import {
   type PhoneFieldProps,
   type PhoneValue,
 } from '@/features/patient/phone'
-import { buildPrescriptionCaption, formatVisitDate, type CaptionFacts } from '../caption'
+import { buildPrescriptionCaption, formatVisitDate, type CaptionDetails } from '../caption'
 import { isWhatsAppDailyLimitReached, sendAndCount, WHATSAPP_DAILY_LIMIT } from '../daily-counter'
 import { withCountryCode } from '../patient-number'
 
@@ -33,7 +33,11 @@ const SENT_SHOWN_MS = 1500
 const focusNumber = () => document.getElementById(PHONE_ID)?.focus()
 
 /** Resolves to an error message, or to null when the note was sent. */
-async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFacts): Promise<string | null> {
+async function sendNote(
+  note: SharedNote,
+  phoneNumber: string,
+  details: CaptionDetails,
+): Promise<string | null> {
   const limitText = `Daily WhatsApp limit reached (${WHATSAPP_DAILY_LIMIT} prescriptions per day)`
   const { whatsapp } = getPlatform()
   if (!whatsapp) return 'Failed to send via WhatsApp'
@@ -47,7 +51,7 @@ async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFac
       phoneNumber,
       pdfBuffer: new Uint8Array(pdf.buffer),
       fileName: pdf.fileName,
-      caption: buildPrescriptionCaption(facts),
+      caption: buildPrescriptionCaption(details),
     })
     return success ? null : error || 'Failed to send via WhatsApp'
   } catch (error) {
@@ -57,7 +61,7 @@ async function sendNote(note: SharedNote, phoneNumber: string, facts: CaptionFac
 }
 
 /** The caption's details and the patient's number, which is empty while its country is unknown. */
-function useRecipient(sessionId: string): { facts: CaptionFacts; number: string } {
+function useRecipient(sessionId: string): { details: CaptionDetails; number: string } {
   const patient = useSession(sessionId, (session) => session?.patient_details)
   const sessionCreatedAt = useSession(sessionId, (session) => session?.created_at)
   const doctor = useAppStore((state) => state.loggedInUserDetails)
@@ -67,16 +71,16 @@ function useRecipient(sessionId: string): { facts: CaptionFacts; number: string 
   // The session's copy often lacks the country code. Until the directory has responded, it could be a foreign
   // number.
   const number = withCountryCode((listed?.mobile ? listed : patient) ?? {})
-  const isInDoubt = !!patient?.oid && !listed && !number.startsWith('+')
+  const isCountryUnknown = !!patient?.oid && !listed && !number.startsWith('+')
   return {
-    facts: { patientName: patient?.username, doctorName, sessionCreatedAt },
-    number: isInDoubt ? '' : number,
+    details: { patientName: patient?.username, doctorName, sessionCreatedAt },
+    number: isCountryUnknown ? '' : number,
   }
 }
 
 /** Sends a note that is open in the session screen to the patient, as a PDF. Mount it to open it. */
 export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onClose: () => void }) {
-  const { facts, number } = useRecipient(note.sessionId)
+  const { details, number } = useRecipient(note.sessionId)
   const [typed, setTyped] = useState<PhoneValue | null>(null)
   const [phase, setPhase] = useState<'editing' | 'sending' | 'sent'>('editing')
   const phone = typed ?? splitPhone(number)
@@ -89,7 +93,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     if (!isValid || phase !== 'editing') return
     setTyped(phone)
     setPhase('sending')
-    const problem = await sendNote(note, toE164(phone), facts)
+    const problem = await sendNote(note, toE164(phone), details)
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
     if (!problem) return toast.success('Prescription sent via WhatsApp')
     toast.error(problem)
@@ -130,13 +134,13 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
         }
       >
         <form id={FORM_ID} className="space-y-3" onSubmit={(event) => void send(event)}>
-          {facts.patientName && (
+          {details.patientName && (
             <p className="text-ink-soft">
-              Patient: <span className="font-medium text-ink capitalize">{facts.patientName}</span>
+              Patient: <span className="font-medium text-ink capitalize">{details.patientName}</span>
             </p>
           )}
           <WhatsAppPhoneInput value={phone} onChange={setTyped} disabled={phase !== 'editing'} />
-          <MessagePreview {...facts} />
+          <MessagePreview {...details} />
         </form>
       </DialogContent>
     </Dialog>
@@ -172,7 +176,7 @@ const SEND_BUTTON = {
   sent: { icon: <Check />, label: 'Sent!' },
 }
 
-function MessagePreview({ patientName, doctorName, sessionCreatedAt }: CaptionFacts) {
+function MessagePreview({ patientName, doctorName, sessionCreatedAt }: CaptionDetails) {
   return (
     <section
       aria-label="Message preview"

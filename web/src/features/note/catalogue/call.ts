@@ -15,7 +15,7 @@ interface CatalogueCall<T> {
   component?: 'mdb' | 'voice' | 'voice_api'
   /** Goes into the error report. */
   extra: { action: string } & Record<string, unknown>
-  /** An abort gives status 499 and is not reported. Without this it counts as a failure. */
+  /** An abort returns status 499 and is not reported. Without this it counts as a failure. */
   quietAbort?: boolean
 }
 

@@ -7,7 +7,7 @@ import { DrugDetailsLoader } from './drug-details'
 import { searchDrugsAndLabs, searchLabTests } from './medical-database'
 
 type Answer = [status: number, body: unknown]
-let answer: (url: URL, body: string) => Answer | Promise<Answer>
+let respond: (url: URL, body: string) => Answer | Promise<Answer>
 let requests: { url: URL; body: string }[]
 
 beforeEach(() => {
@@ -16,7 +16,7 @@ beforeEach(() => {
     async request(address, init) {
       const request = { url: new URL(address), body: typeof init?.body === 'string' ? init.body : '' }
       requests.push(request)
-      return toResponse(...(await answer(request.url, request.body)))
+      return toResponse(...(await respond(request.url, request.body)))
     },
   })
 })
@@ -27,7 +27,7 @@ afterEach(() => {
 
 describe('searches', () => {
   it('sends the query and adapts the response, skipping malformed entries', async () => {
-    answer = () => [200, { drugs: [{ id: 7, name: 'A & B', generic_name: 'Ab' }, null, { id: 8 }] }]
+    respond = () => [200, { drugs: [{ id: 7, name: 'A & B', generic_name: 'Ab' }, null, { id: 8 }] }]
     expect(await searchMedicines('a & b', 'doc')).toEqual([{ id: '7', name: 'A & B', subtitle: 'Ab' }])
     expect(requests[0]!.url.search).toBe(
       '?q=a+%26+b&limit=8&show_custom=true&s_type=drug&flavour=dw&docid=doc',
@@ -40,7 +40,7 @@ describe('searches', () => {
     [200, { unexpected: true }],
     [503, { message: 'Down' }],
   ])('returns no items for status %i with %j', async (...given) => {
-    answer = () => given
+    respond = () => given
     expect(await searchLabResults('hb', undefined)).toEqual([])
   })
 
@@ -49,7 +49,7 @@ describe('searches', () => {
     [searchLabTests, 500, 1],
   ])('ends an aborted search at once', async (search, status, reports) => {
     const report = vi.spyOn(telemetry, 'error')
-    answer = () => new Promise(() => {})
+    respond = () => new Promise(() => {})
     const controller = new AbortController()
     const result = search({ q: 'a', signal: controller.signal })
     controller.abort()
@@ -63,7 +63,7 @@ describe('searches', () => {
   })
 
   it('leaves empty lists out of a memory request', async () => {
-    answer = () => [200, { sig: [] }]
+    respond = () => [200, { sig: [] }]
     const result = await suggestFromMemory({ conceptType: 'medication', contextIds: [], diagnosisIds: [] })
     expect(requests[0]!.body).toBe('{"concept_type":"medication"}')
     expect(result).toMatchObject({ data: { sig: {}, medications: [] } })
@@ -79,7 +79,7 @@ describe('drug details', () => {
   })
 
   it('requests each id once, in batches of 50', async () => {
-    answer = (_, body) => [200, Object.fromEntries(idsOf(body).map((id) => [id, { id }]))]
+    respond = (_, body) => [200, Object.fromEntries(idsOf(body).map((id) => [id, { id }]))]
     for (let count = 0; count < 240; count++) loader.request(String(count % 120))
     await vi.advanceTimersByTimeAsync(150)
     expect(requests.map(({ body }) => idsOf(body).length)).toEqual([50, 50, 20])
@@ -91,7 +91,7 @@ describe('drug details', () => {
       [503, {}],
       [200, { a: { id: 'a' } }],
     ] satisfies Answer[]) {
-      answer = () => given
+      respond = () => given
       loader.request('a')
       await vi.advanceTimersByTimeAsync(50)
     }
@@ -100,14 +100,14 @@ describe('drug details', () => {
 
   it('searches by name when the id has no details', async () => {
     const drugs = [{ name: 'Ibuprofen' }, { name: 'Paracetamol 500 mg' }]
-    answer = (url) => [200, url.pathname.endsWith('drug-details') ? {} : { drugs }]
+    respond = (url) => [200, url.pathname.endsWith('drug-details') ? {} : { drugs }]
     loader.request('gone', 'Tab Paracetamol 500')
     await vi.advanceTimersByTimeAsync(50)
     expect([loader.get('gone', 'paracetamol-500'), loader.get('gone')]).toEqual([drugs[1], null])
   })
 
   it('runs at most three name searches at a time', async () => {
-    answer = () => new Promise((resolve) => setTimeout(resolve, 10, [200, { drugs: [] }]))
+    respond = () => new Promise((resolve) => setTimeout(resolve, 10, [200, { drugs: [] }]))
     for (const name of 'aabcde') loader.request('', name)
     await vi.advanceTimersByTimeAsync(5)
     expect(requests).toHaveLength(3)

@@ -7,19 +7,21 @@ export const isAccepted = ({ status_code }: { status_code: number }) =>
 
 /** The document's details, or null when they could not be read. */
 export async function readDocumentDetails(documentId: string, label: string) {
-  const answer = await withAuthRetry(() => scribeService.getDocument({ documentId }), label).catch(() => null)
-  return (answer && isAccepted(answer) && answer.data) || null
+  const response = await withAuthRetry(() => scribeService.getDocument({ documentId }), label).catch(
+    () => null,
+  )
+  return (response && isAccepted(response) && response.data) || null
 }
 
 /** The response if it succeeded, or null. An exception is logged under `logPrefix`. */
-export async function send<Answer extends { status_code: number }>(
-  call: () => Promise<Answer>,
+export async function send<Result extends { status_code: number }>(
+  call: () => Promise<Result>,
   label: string,
   logPrefix: string,
-): Promise<Answer | null> {
+): Promise<Result | null> {
   try {
-    const answer = await withAuthRetry(call, label)
-    return isAccepted(answer) ? answer : null
+    const response = await withAuthRetry(call, label)
+    return isAccepted(response) ? response : null
   } catch (error) {
     console.error(logPrefix, error)
     return null

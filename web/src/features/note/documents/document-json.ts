@@ -51,8 +51,8 @@ export async function saveDocumentJson(
 ): Promise<boolean> {
   try {
     const update = { document_id, session_id, tiptap_json, params: 'tiptap_json=true' }
-    const answer = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')
-    return isAccepted(answer)
+    const response = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')
+    return isAccepted(response)
   } catch (error) {
     const extra = { action: 'save_document_json', session_id, doc_id: document_id }
     telemetry.error(error, { domain: 'api', component: 's3', extra })

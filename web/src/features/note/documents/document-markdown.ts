@@ -35,11 +35,11 @@ async function put(url: string, body: string): Promise<boolean> {
 }
 
 async function fetchFreshEditUrl(sessionId: string, documentId: string): Promise<string | null> {
-  const answer = await withAuthRetry(
+  const response = await withAuthRetry(
     () => scribeService.updateDocument({ document_id: documentId, session_id: sessionId }),
     'fetch document edit url',
   ).catch(() => null)
-  const url = answer && isAccepted(answer) && answer.data?.presigned_url
+  const url = response && isAccepted(response) && response.data?.presigned_url
   if (!url) return null
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { edit_url: url })
   return url

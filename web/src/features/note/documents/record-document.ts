@@ -28,13 +28,13 @@ export interface RecordDocument {
 
 /** A note of an earlier session. A 403 here means another doctor's note, so it must not sign the user out. */
 export async function fetchRecordDocument(documentId: string): Promise<RecordDocument> {
-  const answer = await repeatAfterRefresh({
+  const result = await repeatAfterRefresh({
     send: () => scribeService.getDocument({ documentId }),
     statusOf: ({ status_code }) => status_code,
     refresh: refreshUserToken,
   })
-  const { data } = answer
-  if (!isAccepted(answer) || !data) throw new ScribeRecordDocumentError(answer.status_code)
+  const { data } = result
+  if (!isAccepted(result) || !data) throw new ScribeRecordDocumentError(result.status_code)
   const published = isPublished(data)
   const json = await editorJsonOf(data)
   if (isRecord(json)) return { tiptapJson: json, markdown: '', published }

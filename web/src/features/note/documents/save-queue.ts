@@ -89,13 +89,14 @@ export function discardUnsavedContent(documentId: string): void {
 async function save({ sessionId, documentId, json, markdown }: DocumentSaveRequest): Promise<boolean> {
   const record = sessionDocumentOf(sessionOf(sessionId), documentId)
   // The published version is now out of date, whether the note was edited or regenerated
-  const withdrawal = record?.publish.emr_webhook?.status === 'success' && unpublishNote(sessionId, documentId)
+  const unpublishing =
+    record?.publish.emr_webhook?.status === 'success' && unpublishNote(sessionId, documentId)
   const written = await Promise.all([
     !json || saveDocumentJson(sessionId, documentId, json),
     saveDocumentMarkdown(sessionId, documentId, markdown, record?.edit_url),
   ])
   // Otherwise the unpublish could land after a publish that is waiting for this save
-  await withdrawal
+  await unpublishing
   if (written.includes(false)) return false
   recordSave(sessionId, documentId, markdown)
   return true

@@ -14,7 +14,7 @@ import { fetchDocument } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
 import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
-import { agentEvents, type RunOrder } from './run-request'
+import { agentEvents, type RunParams } from './run-request'
 import { isRunActive, reduceAgentEvent } from './run-snapshot'
 import { setStreamContent } from './stream-content'
 
@@ -24,19 +24,19 @@ const VERIFY_AGAIN_MS = 800
 export async function runAgentStream(
   streamKey: string,
   entry: AgentRunEntry,
-  order: RunOrder,
+  params: RunParams,
 ): Promise<void> {
   const { signal } = entry.controller
-  const facts = { session_id: order.sessionId, template_id: order.templateId }
+  const properties = { session_id: params.sessionId, template_id: params.templateId }
   const startedAt = Date.now()
-  const timed = () => ({ ...facts, duration_ms: Date.now() - startedAt })
+  const timed = () => ({ ...properties, duration_ms: Date.now() - startedAt })
   const notify = () => signal.aborted || runChanged.emit(streamKey)
-  telemetry.log({ name: 'agui_streaming_started', properties: facts })
-  const copyBefore = replacesContent(streamKey, order) ? await readCopyBefore(order) : ''
+  telemetry.log({ name: 'agui_streaming_started', properties: properties })
+  const copyBefore = replacesContent(streamKey, params) ? await readCopyBefore(params) : ''
   const recover = () => markRunRecovered(entry, copyBefore)
   try {
     if (signal.aborted) return
-    for await (const event of agentEvents(order, entry.snapshot.runId, signal)) {
+    for await (const event of agentEvents(params, entry.snapshot.runId, signal)) {
       if (signal.aborted) return
       // The run stays active until its note is saved, so that no view opens it half-way
       if (event.type === 'RUN_FINISHED') await finishAgentRun(streamKey, entry)
@@ -49,7 +49,7 @@ export async function runAgentStream(
     if (!isRunActive(entry.snapshot)) telemetry.log({ name: 'agui_streaming_completed', properties: timed() })
     else if (!(await recover())) {
       const failure = new Error('agui stream closed without terminal frame')
-      const extra = { ...facts, doc_verified: false }
+      const extra = { ...properties, doc_verified: false }
       fail(entry, 'Connection lost before the note finished generating.', failure, extra)
     }
   } catch (error) {
@@ -57,7 +57,7 @@ export async function runAgentStream(
     if (await recover())
       telemetry.log({
         name: 'agui_recovered_from_backend',
-        properties: { ...facts, trigger: 'stream_error' },
+        properties: { ...properties, trigger: 'stream_error' },
       })
     else fail(entry, errorText(error), error, timed())
   } finally {
@@ -139,13 +139,13 @@ async function readServerCopy(sessionId: string, documentId: string): Promise<Se
     : ''
 }
 
-function replacesContent(streamKey: string, { sessionId, documentId }: RunOrder): boolean {
+function replacesContent(streamKey: string, { sessionId, documentId }: RunParams): boolean {
   const note = sessionOf(sessionId)?.documents.find(({ document_id }) => document_id === documentId)
   return streamKey.startsWith('regen:') || Boolean(note?.content?.trim())
 }
 
 /** Waits for the doctor's last edits to save, which would otherwise be mistaken for the run's output. */
-async function readCopyBefore({ sessionId, documentId = '' }: RunOrder): Promise<ServerCopy> {
+async function readCopyBefore({ sessionId, documentId = '' }: RunParams): Promise<ServerCopy> {
   await awaitDocumentSaves(documentId)
   return readServerCopy(sessionId, documentId)
 }

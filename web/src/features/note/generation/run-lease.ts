@@ -16,16 +16,16 @@ export interface RunLease {
 export function acquireRunLease(documentId: string, runId: string, overrule: boolean): RunLease | null {
   const key = `agui-run-lease:${documentId}`
   const { local } = getStorage()
-  const read = () => quietly(() => local.get(key))?.split(':') ?? []
+  const read = () => ignoringErrors(() => local.get(key))?.split(':') ?? []
   let writtenAt = 0
   const write = () => {
     writtenAt = Date.now()
-    quietly(() => local.set(key, `${runId}:${writtenAt}`))
+    ignoringErrors(() => local.set(key, `${runId}:${writtenAt}`))
   }
   const isOwn = () => read()[0] === runId
   const release = () => {
     window.removeEventListener('pagehide', release)
-    if (isOwn()) quietly(() => local.remove(key))
+    if (isOwn()) ignoringErrors(() => local.remove(key))
   }
 
   if (!overrule && Date.now() - Number(read()[1]) < HOLDS_MS) return null
@@ -40,7 +40,7 @@ export function acquireRunLease(documentId: string, runId: string, overrule: boo
   }
 }
 
-function quietly<T>(access: () => T): T | undefined {
+function ignoringErrors<T>(access: () => T): T | undefined {
   try {
     return access()
   } catch {

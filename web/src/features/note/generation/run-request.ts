@@ -10,7 +10,7 @@ import type { AgentEvent } from './run-snapshot'
 
 export const RUN_FAILED = 'AG-UI run failed:'
 
-export interface RunOrder {
+export interface RunParams {
   sessionId: string
   templateId: string
   /** The note to generate; without it the service creates a new one. */
@@ -30,11 +30,11 @@ interface AgentRunRequest {
 
 /** Breaking out of the loop over the events aborts the request. */
 export async function* agentEvents(
-  order: RunOrder,
+  params: RunParams,
   runId: string,
   signal: AbortSignal,
 ): AsyncGenerator<AgentEvent> {
-  const response = await sendRunRequest(() => post(order, runId, signal))
+  const response = await sendRunRequest(() => post(params, runId, signal))
   if (!response.ok) {
     const text = await response.text().catch(() => '')
     throw new Error(`${RUN_FAILED} ${response.status} ${response.statusText} ${text}`)
@@ -59,7 +59,7 @@ async function sendRunRequest(send: () => Promise<Response>): Promise<Response> 
   return response
 }
 
-function post({ sessionId, templateId, documentId }: RunOrder, runId: string, signal: AbortSignal) {
+function post({ sessionId, templateId, documentId }: RunParams, runId: string, signal: AbortSignal) {
   const query = documentId ? `?document_id=${encodeURIComponent(documentId)}` : ''
   const token = currentAccessToken()
   const request: AgentRunRequest = {

@@ -172,8 +172,8 @@ it.each([
     () => stream([...written('d2'), FINISHED]),
     'Generated document did not match the requested document.',
   ],
-])('saves nothing when %s', async (_name, answer, error) => {
-  agent.mockResolvedValue(answer())
+])('saves nothing when %s', async (_name, respond, error) => {
+  agent.mockResolvedValue(respond())
   expect(await run()).toMatchObject({ phase: 'error', error })
   expect(savedTexts()).toEqual([])
   expect(note().status).toBe('in-progress')
@@ -252,16 +252,16 @@ it('generates a note per template for a session that has none', async () => {
 })
 
 it('runs saves in order, also after a failure, and does not mark later typing as saved', async () => {
-  let answer = (_response: Response) => {}
+  let respond = (_response: Response) => {}
   storage
-    .mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+    .mockReturnValueOnce(new Promise((resolve) => (respond = resolve)))
     .mockResolvedValueOnce(new Response('', { status: 503 }))
   const of = { sessionId: 's1', documentId: 'd1' }
   const first = documentSaveQueue({ ...of, markdown: 'first', statusKey: 'first' })
   const second = documentSaveQueue({ ...of, markdown: 'second', preserveTyping: true })
   useAppStore.getState().setDocSaveStatus('s1', 'd1', 'typing')
   await vi.waitFor(() => expect(savedTexts()).toEqual(['first']))
-  answer(new Response('', { status: 503 }))
+  respond(new Response('', { status: 503 }))
   expect([await first, await second]).toEqual([false, true])
   expect(savedTexts()).toEqual(['first', 'first', 'second'])
   expect([saveStatus('first'), saveStatus('d1'), note().content]).toEqual(['error', 'typing', 'second'])

@@ -15,14 +15,14 @@ import {
   templateStreamKey,
   type AgentRunEntry,
 } from './run-registry'
-import type { RunOrder } from './run-request'
+import type { RunParams } from './run-request'
 import { IDLE_RUN_SNAPSHOT } from './run-snapshot'
 
 sessionDiscarded.add(cancelSessionRuns)
 
 /** Starts generating one note. Each key has one run: to run it again, cancel it first. */
-export function startAgentRun({ streamKey, ...order }: RunOrder & { streamKey: string }): void {
-  const { sessionId, templateId, documentId } = order
+export function startAgentRun({ streamKey, ...params }: RunParams & { streamKey: string }): void {
+  const { sessionId, templateId, documentId } = params
   if (!templateId || hasAgentRun(streamKey)) return
   const runId = crypto.randomUUID()
   const lease = documentId ? acquireRunLease(documentId, runId, streamKey.startsWith('regen:')) : null
@@ -43,7 +43,7 @@ export function startAgentRun({ streamKey, ...order }: RunOrder & { streamKey: s
   }
   aguiRunRegistry.set(streamKey, entry)
   runChanged.emit(streamKey)
-  if (!isRefused) void runAgentStream(streamKey, entry, order)
+  if (!isRefused) void runAgentStream(streamKey, entry, params)
 }
 
 /**

@@ -15,7 +15,7 @@ export interface PrintLetterhead {
   headerTopMargin?: string | undefined
 }
 
-/** The letterhead of the print settings, else that of the doctor's profile. It never fails; it may be empty. */
+/** The letterhead of the print settings, else that of the doctor's profile. Never rejects; may be empty. */
 export async function getPrintHeaderFooter(): Promise<PrintLetterhead> {
   const own = await fromUserConfig().catch((): PrintLetterhead => ({}))
   if (own.headerImage || own.footerImage || own.headerHeight || own.footerHeight) return own
@@ -23,8 +23,8 @@ export async function getPrintHeaderFooter(): Promise<PrintLetterhead> {
 }
 
 async function fromUserConfig(): Promise<PrintLetterhead> {
-  const answer = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get config for print')
-  const { header, footer }: UserConfig = answer.data ?? {}
+  const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get config for print')
+  const { header, footer }: UserConfig = response.data ?? {}
   return {
     headerImage: imageOf(header),
     footerImage: imageOf(footer),

@@ -14,7 +14,7 @@ let statuses: { publish: number; form: number; uploads: number[] }
 let requests: { url: string; body: unknown }[]
 const upload = vi.fn<typeof fetch>()
 
-const answer = (status: number, body: object = {}) =>
+const respond = (status: number, body: object = {}) =>
   ({ status, text: async () => JSON.stringify(body) }) as Response
 const publish = (more = {}) =>
   publishNote({
@@ -34,11 +34,11 @@ beforeEach(() => {
     async request(url, init) {
       requests.push({ url, body: init?.body })
       return url.endsWith('/publish')
-        ? answer(statuses.publish)
-        : answer(statuses.form, { data: { upload: form } })
+        ? respond(statuses.publish)
+        : respond(statuses.form, { data: { upload: form } })
     },
   })
-  upload.mockReset().mockImplementation(async () => answer(statuses.uploads.shift()!))
+  upload.mockReset().mockImplementation(async () => respond(statuses.uploads.shift()!))
   vi.stubGlobal('fetch', upload)
   vi.spyOn(getPlatform().printer, 'htmlToPdf').mockResolvedValue(new Blob(['%PDF-1.7']))
   const documents = [{ document_id: 'n1', publish: {} } as SessionDocument]

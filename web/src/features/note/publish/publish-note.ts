@@ -85,9 +85,9 @@ function withoutSuggestions(section: NoteSection): NoteSection {
 }
 
 export async function fetchVaultUploadForm(target: Target): Promise<VaultUploadForm | null> {
-  const answer = await requestVaultUploadForm(target.sessionId, target.documentId, target.documentType)
-  if (isAccepted(answer) && answer.upload) return answer.upload
-  const { status_code, error: vault_error } = answer
+  const response = await requestVaultUploadForm(target.sessionId, target.documentId, target.documentType)
+  if (isAccepted(response) && response.upload) return response.upload
+  const { status_code, error: vault_error } = response
   report(new Error(`Vault upload form failed: ${status_code}`), target, {
     action: 'vault_form_fetch_failed',
     status_code,

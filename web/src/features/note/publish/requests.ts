@@ -16,16 +16,20 @@ interface RequestOutcome {
   error?: unknown
 }
 
-interface AnswerBody {
+interface ResponseBody {
   message?: string
   error?: unknown
   data?: { upload?: VaultUploadForm }
 }
 
-async function call(path: string, init: RequestInit, fallback: string): Promise<RequestOutcome & AnswerBody> {
+async function call(
+  path: string,
+  init: RequestInit,
+  fallback: string,
+): Promise<RequestOutcome & ResponseBody> {
   try {
     const response = await apiFetch(`${getApiHost()}/voice/api/v1${path}`, init)
-    return { ...(parseJson(await response.text()) as AnswerBody | undefined), status_code: response.status }
+    return { ...(parseJson(await response.text()) as ResponseBody | undefined), status_code: response.status }
   } catch (error) {
     return { status_code: 500, error: messageOf(error, fallback) }
   }

@@ -18,7 +18,7 @@ const markOfTag: Record<string, string> = {
 }
 const markOrder = ['link', 'bold', 'code', 'italic', 'strike', 'underline', 'highlight']
 const blockTag = /^(p|div|h[1-6]|ul|ol|li|blockquote|pre|hr|table)$/
-const safeAddress = /^(https?|ftps?|mailto|tel|sms):|^[^:]*$/i
+const safeUrl = /^(https?|ftps?|mailto|tel|sms):|^[^:]*$/i
 
 export function htmlToBlocks(html: string): JSONContent[] {
   return blocksIn(new DOMParser().parseFromString(`<body>${html}</body>`, 'text/html').body)
@@ -158,7 +158,7 @@ function piecesOf(node: Node, marks: Mark[]): JSONContent[] {
 
 function withMarkOf(element: Element, marks: Mark[]): Mark[] {
   const href = element.localName === 'a' && element.getAttribute('href')
-  const type = href && safeAddress.test(href) ? 'link' : markOfTag[element.localName]
+  const type = href && safeUrl.test(href) ? 'link' : markOfTag[element.localName]
   // The code mark excludes all other marks
   if (!type || marks.some((mark) => mark.type === type || mark.type === 'code')) return marks
   if (type === 'code') return [{ type }]

@@ -9,7 +9,7 @@ import type { SectionPayload } from './section'
 export type Field = [name: string, text: string]
 
 /** The payload's extra fields, beyond those that its kind defines, by key. */
-export function furtherFields(payload: SectionPayload, ownKeys: readonly string[]): Field[] {
+export function extraFields(payload: SectionPayload, ownKeys: readonly string[]): Field[] {
   return Object.entries(payload)
     .filter(([key, value]) => !ownKeys.includes(key) && !isHiddenCodeKey(key) && isScalar(value))
     .map(([key, value]) => [key, trimmedText(value)])
@@ -30,6 +30,6 @@ export function readFields(block: JSONContent | undefined, fieldType: string): M
   return fields
 }
 
-export function furtherEntries(fields: Map<string, string>, ownKeys: readonly string[]): SectionPayload {
+export function extraEntries(fields: Map<string, string>, ownKeys: readonly string[]): SectionPayload {
   return Object.fromEntries([...fields].filter(([key, text]) => text && !ownKeys.includes(key)))
 }

@@ -4,8 +4,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { SdkConfig } from './config'
 import { getPatientDirectory, PatientDirectorySDK } from './sdk'
 
-function open(answer: (url: URL) => Response | Promise<Response>, config: Partial<SdkConfig> = {}) {
-  const fetch = vi.fn(async (url: string, _init: RequestInit) => answer(new URL(url)))
+function open(respond: (url: URL) => Response | Promise<Response>, config: Partial<SdkConfig> = {}) {
+  const fetch = vi.fn(async (url: string, _init: RequestInit) => respond(new URL(url)))
   vi.stubGlobal('fetch', fetch)
   const directory = getPatientDirectory({ workspaceId: 'w1', accessToken: 'token', ...config })
   const paths = () => fetch.mock.calls.map(([url]) => url.split('/profiles/v1/patient')[1])
@@ -53,8 +53,8 @@ describe('requests', () => {
   it.each([
     ['PatientDirectoryNetworkError', () => Promise.reject(new TypeError('Failed to fetch'))],
     ['PatientDirectoryTimeoutError', () => new Promise<Response>(() => {})],
-  ])('fails with %s when no response comes', async (name, answer) => {
-    const { directory } = open(answer, { timeout: 20 })
+  ])('fails with %s when no response comes', async (name, respond) => {
+    const { directory } = open(respond, { timeout: 20 })
     await expect(directory.patients.get('1')).rejects.toMatchObject({ name })
   })
 

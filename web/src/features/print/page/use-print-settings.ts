@@ -18,9 +18,9 @@ export type Change<T> = (current: T) => T
 export type PrintSettings = ReturnType<typeof usePrintSettings>
 
 async function loadLayout(): Promise<PrintLayoutState> {
-  const answer = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get config - print settings')
-  if (answer.status_code >= 400 || !answer.data) throw new Error(answer.message)
-  const { header, footer } = answer.data as UserConfig
+  const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get config - print settings')
+  if (response.status_code >= 400 || !response.data) throw new Error(response.message)
+  const { header, footer } = response.data as UserConfig
   return header || footer ? parsePrintLayout(header, footer) : DEFAULT_PRINT_LAYOUT
 }
 

@@ -23,15 +23,15 @@ export class ScribeCallbackRegistry {
 
   /** Runs every handler, and returns the first value that any of them returned. */
   async dispatch(name: string, ...args: unknown[]): Promise<unknown> {
-    let answer: unknown
+    let response: unknown
     for (const handler of Array.from(this.handlers.get(name) ?? [])) {
       try {
         const result = await (handler as (...args: unknown[]) => unknown)(...args)
-        if (answer === undefined) answer = result
+        if (response === undefined) response = result
       } catch (error) {
         console.error(`[NalvoScribe] Callback error in '${name}':`, error)
       }
     }
-    return answer
+    return response
   }
 }

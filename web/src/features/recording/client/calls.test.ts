@@ -9,7 +9,7 @@ import { startServices, type ServicesServer } from '@services/server.ts'
 import { SessionStore } from '@services/recording/session-store.ts'
 import { voiceApi } from '@services/voice-api/index.ts'
 import { getInstance, type ScribeClient } from './index'
-import { answerAtLimit } from './time-limit.testing'
+import { resultAfterTimeout } from './time-limit.testing'
 
 /** Runs every call that needs no microphone against the stand-in service: success, failure and timeout. */
 
@@ -22,7 +22,7 @@ interface Setting {
 interface Call {
   name: string
   make: (setting: Setting) => Promise<unknown>
-  answer: Record<string, unknown>
+  expected: Record<string, unknown>
   /** A substring of the request path. */
   path: string
   /** Set only when the call sends another request before its own. */
@@ -59,7 +59,7 @@ const calls: Call[] = [
   {
     name: 'getAllTemplates',
     make: ({ client }) => client.documents.getAllTemplates(),
-    answer: { items: listWith(holding({ id: clinicalNotesId })) },
+    expected: { items: listWith(holding({ id: clinicalNotesId })) },
     path: '/v1/template',
     failure: 'Failed to fetch templates,',
     extra: { items: [] },
@@ -67,7 +67,7 @@ const calls: Call[] = [
   {
     name: 'createTemplate',
     make: ({ client }) => client.documents.createTemplate(template),
-    answer: { status_code: 201, template_id: anyText },
+    expected: { status_code: 201, template_id: anyText },
     path: '/v1/template',
     failure: 'Failed to create template,',
   },
@@ -75,7 +75,7 @@ const calls: Call[] = [
     name: 'updateTemplate',
     make: async (setting) =>
       setting.client.documents.updateTemplate({ ...template, template_id: await ownTemplate(setting) }),
-    answer: { msg: 'The template was updated.' },
+    expected: { msg: 'The template was updated.' },
     path: '/v1/template/',
     method: 'PATCH',
     failure: 'Failed to update template,',
@@ -84,7 +84,7 @@ const calls: Call[] = [
   {
     name: 'deleteTemplate',
     make: async (setting) => setting.client.documents.deleteTemplate(await ownTemplate(setting)),
-    answer: { msg: 'The template was deleted.' },
+    expected: { msg: 'The template was deleted.' },
     path: '/v1/template/',
     method: 'DELETE',
     failure: 'Failed to delete template,',
@@ -93,7 +93,7 @@ const calls: Call[] = [
   {
     name: 'aiGenerateTemplate',
     make: ({ client }) => client.documents.aiGenerateTemplate({ instruction: ' Short notes ' }),
-    answer: { title: 'Short notes', template_instructions: anyText },
+    expected: { title: 'Short notes', template_instructions: anyText },
     path: '/template/ai-create-template',
     failure: 'Failed to AI generate template,',
     limitMs: 90_000,
@@ -102,7 +102,7 @@ const calls: Call[] = [
     name: 'convertTranscriptionToTemplate',
     make: ({ client }) =>
       client.documents.convertTranscriptionToTemplate({ txn_id: session, target_language: 'hi' }),
-    answer: { status: 'success' },
+    expected: { status: 'success' },
     path: `/v1/transaction/${session}/convert-to-template`,
     failure: 'Failed to convert transcription to template,',
     limitMs: 60_000,
@@ -110,7 +110,7 @@ const calls: Call[] = [
   {
     name: 'getAllTemplateSections',
     make: ({ client }) => client.documents.getAllTemplateSections(),
-    answer: { items: listWith(holding({ title: 'Diagnosis' })) },
+    expected: { items: listWith(holding({ title: 'Diagnosis' })) },
     path: '/template/section',
     failure: 'Failed to fetch template sections,',
     extra: { items: [] },
@@ -118,7 +118,7 @@ const calls: Call[] = [
   {
     name: 'createTemplateSection',
     make: ({ client }) => client.documents.createTemplateSection(section),
-    answer: { status_code: 201, section_id: anyText },
+    expected: { status_code: 201, section_id: anyText },
     path: '/template/section',
     failure: 'Failed to create template section,',
     extra: { msg: anyText, section_id: '' },
@@ -127,7 +127,7 @@ const calls: Call[] = [
     name: 'updateTemplateSection',
     make: async (setting) =>
       setting.client.documents.updateTemplateSection({ ...section, section_id: await ownSection(setting) }),
-    answer: { msg: 'The section was updated.' },
+    expected: { msg: 'The section was updated.' },
     path: '/template/section/',
     method: 'PATCH',
     failure: 'Failed to update template section,',
@@ -136,7 +136,7 @@ const calls: Call[] = [
   {
     name: 'deleteTemplateSection',
     make: async (setting) => setting.client.documents.deleteTemplateSection(await ownSection(setting)),
-    answer: { msg: 'The section was deleted.' },
+    expected: { msg: 'The section was deleted.' },
     path: '/template/section/',
     method: 'DELETE',
     failure: 'Failed to delete template section,',
@@ -145,14 +145,14 @@ const calls: Call[] = [
   {
     name: 'getDocument',
     make: ({ client, document }) => client.documents.getDocument({ documentId: document }),
-    answer: { data: holding({ presigned_url: anyText, status: 'success' }) },
+    expected: { data: holding({ presigned_url: anyText, status: 'success' }) },
     path: '/v1/documents/',
     failure: 'Failed to fetch document,',
   },
   {
     name: 'createDocument',
     make: ({ client }) => client.documents.createDocument({ session_id: session, type: 'context' }),
-    answer: { data: { document_id: anyText, template_id: '', presigned_url: anyText } },
+    expected: { data: { document_id: anyText, template_id: '', presigned_url: anyText } },
     path: '/v1/documents',
     failure: 'Failed to create document,',
   },
@@ -160,7 +160,7 @@ const calls: Call[] = [
     name: 'updateDocument',
     make: ({ client, document }) =>
       client.documents.updateDocument({ session_id: session, document_id: document }),
-    answer: { data: holding({ presigned_url: anyText }) },
+    expected: { data: holding({ presigned_url: anyText }) },
     path: '/v1/documents',
     failure: 'Failed to update document,',
   },
@@ -168,21 +168,21 @@ const calls: Call[] = [
     name: 'publishDocument',
     make: ({ client, document }) =>
       client.documents.publishDocument({ session_id: session, document_id: document }),
-    answer: { message: 'Document published' },
+    expected: { message: 'Document published' },
     path: '/publish',
     failure: 'Failed to publish document,',
   },
   {
     name: 'deleteDocument',
     make: ({ client, document }) => client.documents.deleteDocument(document),
-    answer: { message: 'Document deleted' },
+    expected: { message: 'Document deleted' },
     path: '/v1/documents/',
     failure: 'Failed to delete document,',
   },
   {
     name: 'getSessionHistory',
     make: ({ client }) => client.sessions.getSessionHistory({ txn_count: 1 }),
-    answer: {
+    expected: {
       data: [holding({ txn_id: session })],
       message: 'Past 1 transactions fetched successfully.',
     },
@@ -192,35 +192,35 @@ const calls: Call[] = [
   {
     name: 'getSessionDetails',
     make: ({ client }) => client.sessions.getSessionDetails({ session_id: session }),
-    answer: { data: holding({ status: 'processed', user_status: 'commit' }) },
+    expected: { data: holding({ status: 'processed', user_status: 'commit' }) },
     path: `/v1/sessions/${session}`,
     failure: 'Failed to fetch session details,',
   },
   {
     name: 'getSuggestedMedications',
     make: ({ client }) => client.sessions.getSuggestedMedications(session),
-    answer: { data: expect.any(Array) as unknown },
+    expected: { data: expect.any(Array) as unknown },
     path: `/voice/v1/session/${session}/suggested-medications`,
     failure: 'Failed to fetch suggested medications,',
   },
   {
     name: 'addSessionContext',
     make: ({ client }) => client.sessions.addSessionContext({ txn_id: session, context }),
-    answer: { message: 'Context added' },
+    expected: { message: 'Context added' },
     path: '/context',
     failure: 'Failed to add session context,',
   },
   {
     name: 'removeSessionContext',
     make: ({ client }) => client.sessions.removeSessionContext({ txn_id: session, context }),
-    answer: { message: 'Context removed' },
+    expected: { message: 'Context removed' },
     path: '/context',
     failure: 'Failed to remove session context,',
   },
   {
     name: 'updateResultSummary',
     make: ({ client }) => client.sessions.updateResultSummary({ txnId: session, data: [{ note: 'x' }] }),
-    answer: { message: 'Result summary updated' },
+    expected: { message: 'Result summary updated' },
     path: `/v3/status/${session}`,
     failure: 'Failed to update result summary,',
     limitMs: 30_000,
@@ -228,14 +228,14 @@ const calls: Call[] = [
   {
     name: 'getConfig',
     make: ({ client }) => client.sessions.getConfig(),
-    answer: { data: holding({ onboarding_step: anyText }) },
+    expected: { data: holding({ onboarding_step: anyText }) },
     path: '/v2/config/',
     failure: 'Failed to fetch configurations,',
   },
   {
     name: 'getConfigMyTemplates',
     make: ({ client }) => client.sessions.getConfigMyTemplates(),
-    answer: {
+    expected: {
       data: { my_templates: listWith({ id: clinicalNotesId, name: 'Clinical Notes' }) },
     },
     path: '/v2/config/',
@@ -249,7 +249,7 @@ const calls: Call[] = [
         data: { print_compact: true },
         query_params: 'a=b',
       }),
-    answer: { request_type: 'user' },
+    expected: { request_type: 'user' },
     path: '/v2/config/?a=b',
     failure: 'Failed to update config,',
     extra: { msg: anyText, request_type: 'user', data: {} },
@@ -257,7 +257,7 @@ const calls: Call[] = [
   {
     name: 'getDoctorHeaderFooter',
     make: ({ client }) => client.sessions.getDoctorHeaderFooter({ doctor_oid: sampleDoctor.oid }),
-    answer: { data: holding({ clinic_id: 'sample-clinic-1', show_nalvo_logo: false }) },
+    expected: { data: holding({ clinic_id: 'sample-clinic-1', show_nalvo_logo: false }) },
     path: '/profile/get/doctorprofile/',
     failure: 'Failed to fetch doctor header/footer,',
     extra: { data: holding({ header_img: anyText, header_height: '3cm' }) },
@@ -265,7 +265,7 @@ const calls: Call[] = [
   {
     name: 'getDoctorClinics',
     make: ({ client }) => client.sessions.getDoctorClinics({ doctor_id: sampleDoctor.oid }),
-    answer: { data: [{ clinic_id: 'sample-clinic-1', name: anyText }, expect.anything() as unknown] },
+    expected: { data: [{ clinic_id: 'sample-clinic-1', name: anyText }, expect.anything() as unknown] },
     path: '/dr/v1/business/entities',
     failure: 'Failed to fetch doctor clinics,',
     extra: { data: null },
@@ -273,14 +273,14 @@ const calls: Call[] = [
   {
     name: 'deleteSession',
     make: ({ client }) => client.sessions.deleteSession({ txn_id: session }),
-    answer: { message: 'Transaction deleted' },
+    expected: { message: 'Transaction deleted' },
     path: `/v2/transaction/${session}`,
     failure: 'Failed to delete transaction,',
   },
   {
     name: 'getTemplateOutput',
     make: ({ client }) => client.getTemplateOutput({ txn_id: session }),
-    answer: {
+    expected: {
       response: {
         data: holding({
           output: listWith(holding({ value: textWith('## Diagnosis') })),
@@ -294,7 +294,7 @@ const calls: Call[] = [
   {
     name: 'getOutputTranscription',
     make: ({ client }) => client.getOutputTranscription({ txn_id: session }),
-    answer: { status_code: 200 },
+    expected: { status_code: 200 },
     path: `/v3/status/${session}?transcript=true`,
     failure: 'Failed to fetch status,',
     limitMs: 15_000,
@@ -302,21 +302,21 @@ const calls: Call[] = [
   {
     name: 'commitTransactionCall',
     make: (setting) => init(setting).then(setting.client.commitTransactionCall),
-    answer: { message: 'Transaction committed' },
+    expected: { message: 'Transaction committed' },
     path: `/v2/transaction/commit/${fresh}`,
     failure: 'Failed to commit transaction,',
   },
   {
     name: 'stopTransactionCall',
     make: (setting) => init(setting).then(setting.client.stopTransactionCall),
-    answer: { message: 'Transaction stopped' },
+    expected: { message: 'Transaction stopped' },
     path: `/v2/transaction/stop/${fresh}`,
     failure: 'Failed to stop transaction,',
   },
 ]
 
 /** These go through the recording SDK and return its result type. */
-const protocolCalls: (Pick<Call, 'name' | 'make' | 'answer' | 'path'> & { addsStatus?: true })[] = [
+const protocolCalls: (Pick<Call, 'name' | 'make' | 'expected' | 'path'> & { addsStatus?: true })[] = [
   {
     name: 'createSession',
     make: ({ client }) =>
@@ -324,45 +324,45 @@ const protocolCalls: (Pick<Call, 'name' | 'make' | 'answer' | 'path'> & { addsSt
         { session_id: fresh, templates: [], upload_type: 'chunked', communication_protocol: 'http' },
         'v2',
       ),
-    answer: { session_id: fresh, status: 'created' },
+    expected: { session_id: fresh, status: 'created' },
     path: '/sessions?version=v2',
   },
   {
     name: 'endSession',
     make: ({ client }) =>
       client.sessions.endSession({ audio_files_sent: 0, audio_files_uploaded: 0 }, session),
-    answer: { session_id: session, message: 'Session ended.' },
+    expected: { session_id: session, message: 'Session ended.' },
     path: `/sessions/${session}/end`,
   },
   {
     name: 'patchSessionStatus',
     make: ({ client }) => client.sessions.patchSessionStatus({ conversation_id: 'c' }, session),
-    answer: { session_id: session, message: 'Session updated.' },
+    expected: { session_id: session, message: 'Session updated.' },
     path: `/sessions/${session}`,
   },
   {
     name: 'convertToTemplate',
     make: ({ client }) => client.documents.convertToTemplate({ txn_id: session, template_id: 'sample-soap' }),
-    answer: { session_id: session, template_id: 'sample-soap' },
+    expected: { session_id: session, template_id: 'sample-soap' },
     path: '/process/template/sample-soap',
   },
   {
     name: 'refreshDiscovery',
     make: ({ client }) => client.sessions.refreshDiscovery(),
-    answer: { maxChunkDurationSeconds: 25 },
+    expected: { maxChunkDurationSeconds: 25 },
     path: '/.well-known/quorvel',
   },
   {
     name: 'getSessionStatus',
     make: ({ client }) => client.getSessionStatus(session),
-    answer: { session_id: session, status: 'completed' },
+    expected: { session_id: session, status: 'completed' },
     path: `/sessions/${session}`,
     addsStatus: true,
   },
   {
     name: 'cancelSession',
     make: ({ client }) => client.cancelSession(session),
-    answer: { session_id: session, status: 'cancelled' },
+    expected: { session_id: session, status: 'cancelled' },
     path: `/sessions/${session}`,
     addsStatus: true,
   },
@@ -393,8 +393,8 @@ beforeEach(async () => {
   setting = { client, document: documents.find((one) => one.document_type === 'custom')!.document_id }
 })
 
-it.each(calls)('$name answers', async ({ make, answer }) => {
-  expect(await make(setting)).toMatchObject({ status_code: 200, ...answer })
+it.each(calls)('$name succeeds', async ({ make, expected }) => {
+  expect(await make(setting)).toMatchObject({ status_code: 200, ...expected })
 })
 
 it.each(calls)(
@@ -411,7 +411,7 @@ it.each(calls)(
 )
 
 it.each(calls)('$name times out', async ({ make, path, method, failure, limitMs = 10_000 }) => {
-  expect(await answerAtLimit(server, { path, method, limitMs }, () => make(setting))).toMatchObject({
+  expect(await resultAfterTimeout(server, { path, method, limitMs }, () => make(setting))).toMatchObject({
     error_code: 'network_error',
     status_code: 1005,
     message: `${failure} Request aborted (timeout).`,
@@ -421,22 +421,22 @@ it.each(calls)('$name times out', async ({ make, path, method, failure, limitMs 
 it('extends the timeout of a save by 10 s per MB of body', async () => {
   const data = { header: 'x'.repeat(2_000_000) }
   const save = () => setting.client.sessions.updateConfig({ request_type: 'user', data })
-  expect(await answerAtLimit(server, { path: '/config/', limitMs: 30_000 }, save)).toMatchObject({
+  expect(await resultAfterTimeout(server, { path: '/config/', limitMs: 30_000 }, save)).toMatchObject({
     status_code: 1005,
   })
 })
 
 it.each(protocolCalls)('$name handles success, failure and timeout', async (call) => {
-  const { make, path, answer, addsStatus } = call
+  const { make, path, expected, addsStatus } = call
   const status = (status_code: number) => addsStatus && { status_code }
-  expect(await make(setting)).toMatchObject({ success: true, data: answer, ...status(200) })
+  expect(await make(setting)).toMatchObject({ success: true, data: expected, ...status(200) })
   server.fail({ path, times: 1, status: 409, body: { error: { message: 'Not now.' } } })
   expect(await make(setting)).toMatchObject({
     success: false,
     error: { message: textWith('Not now.') },
     ...status(409),
   })
-  expect(await answerAtLimit(server, { path, limitMs: 30_000 }, () => make(setting))).toMatchObject({
+  expect(await resultAfterTimeout(server, { path, limitMs: 30_000 }, () => make(setting))).toMatchObject({
     success: false,
     error: { message: textWith('No answer within') },
     ...status(1005),
@@ -454,7 +454,7 @@ it('returns the transcript of one chunk, or an error code', async () => {
   expect(await read()).toEqual({ success: false, error: 'chunk_not_found' })
   sessions.get(session)!.files.set('1.mp3', new Uint8Array(1))
   expect(await read()).toEqual({ success: true, data: { transcript: textWith('Doctor: Good morning.') } })
-  expect(await answerAtLimit(server, { path: '/v3/transcript/', limitMs: 10_000 }, read)).toEqual({
+  expect(await resultAfterTimeout(server, { path: '/v3/transcript/', limitMs: 10_000 }, read)).toEqual({
     success: false,
     error: 'network_error',
   })

@@ -9,7 +9,7 @@ import { voiceApi } from '@services/voice-api/index.ts'
 import { detectBrowser } from './browser-name'
 import { getInstance, type PollUpdate, type ScribeClient } from './index'
 import { decodeOutputValues } from './output-values'
-import { answerAtLimit } from './time-limit.testing'
+import { resultAfterTimeout } from './time-limit.testing'
 import { ScribeIpcTransport } from './transport/ipc-transport'
 
 // Polling delays run 100 times faster.
@@ -61,7 +61,7 @@ it('starts without a token, and requests one only once for all 401s', async () =
   const askForToken = vi.fn(async () => 'fresh')
   client.registerCallback('onTokenRequired', askForToken)
   const answers = await Promise.all([client.sessions.getConfig(), client.documents.getAllTemplates()])
-  expect(answers.map((answer) => answer.status_code)).toEqual([200, 200])
+  expect(answers.map((respond) => respond.status_code)).toEqual([200, 200])
   expect(askForToken).toHaveBeenCalledOnce()
   expect(sent('/v2/config/').map((request) => [request.status, request.headers['authorization']])).toEqual([
     [401, undefined],
@@ -93,10 +93,10 @@ it('fails a request when no fresh token arrives', async () => {
     const asked = new Promise<void>((resolve) =>
       client.registerCallback('onTokenRequired', () => new Promise(() => resolve())),
     )
-    const answer = client.sessions.getConfig()
+    const respond = client.sessions.getConfig()
     await asked
     await vi.advanceTimersByTimeAsync(10_000)
-    expect(await answer).toEqual({
+    expect(await respond).toEqual({
       error_code: 'internal_server_error',
       status_code: 1005,
       message: 'Failed to fetch configurations, Error: [NalvoScribe] Token refresh timed out after 10s.',
@@ -230,7 +230,7 @@ it.each([
   client.updateAuthTokens({ access_token: 'token' })
   vi.stubGlobal('navigator', { onLine: true, userAgent: '' })
   const run = async () => (await client.runSystemCompatibilityTest(() => {})).results[index]
-  expect(await answerAtLimit(server, { path, limitMs }, run)).toMatchObject({ status: 'error', message })
+  expect(await resultAfterTimeout(server, { path, limitMs }, run)).toMatchObject({ status: 'error', message })
 })
 
 it('runs the remaining checks when one throws', async () => {
@@ -264,7 +264,7 @@ it('carries requests over a message bridge, and ignores replies that come too la
     onResponse: (listener: typeof reply) => void (reply = listener),
   }
   const transport = new ScribeIpcTransport({ bridge, access_token: 'a', defaultTimeout: 20 })
-  const answer = (index: number, status: number, data?: unknown) =>
+  const respond = (index: number, status: number, data?: unknown) =>
     reply({
       correlationId: messages[index]!.correlationId,
       type: 'response',
@@ -276,13 +276,13 @@ it('carries requests over a message bridge, and ignores replies that come too la
     type: 'request',
     payload: { method: 'POST', url: 'u', body: '{"b":1}', headers: { Authorization: 'Bearer a' } },
   })
-  answer(0, 200, 'done')
+  respond(0, 200, 'done')
   expect(await first).toEqual({ status: 200, data: 'done', headers: {} })
   const second = transport.request({ method: 'GET', url: 'u' })
-  answer(1, 409, { msg: 'Taken' })
+  respond(1, 409, { msg: 'Taken' })
   await expect(second).rejects.toMatchObject({ status: 409, message: 'Taken' })
   await expect(transport.request({ method: 'GET', url: 'u' })).rejects.toMatchObject({ status: 408 })
-  answer(2, 200)
+  respond(2, 200)
   const last = transport.request({ method: 'GET', url: 'u' })
   transport.destroy()
   await expect(last).rejects.toMatchObject({ status: 0, message: 'Transport destroyed' })

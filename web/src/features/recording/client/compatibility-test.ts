@@ -42,7 +42,7 @@ interface Check {
   broken?: Pick<Outcome, 'message' | 'data'>
 }
 
-const mostClockDifferenceMs = 600_000
+const maxClockSkewMs = 600_000
 
 /** Runs, in sequence, the checks that this computer can record and reach the services. */
 export class SystemCompatibilityTest {
@@ -114,7 +114,7 @@ export class SystemCompatibilityTest {
       const serverTime = Date.parse((data as { current_time_utc?: string }).current_time_utc ?? '')
       if (Number.isNaN(serverTime)) return failed
       const difference = Math.abs(serverTime - Date.now())
-      if (difference <= mostClockDifferenceMs) return undefined
+      if (difference <= maxClockSkewMs) return undefined
       const minutes = Math.round(difference / 60_000)
       return `System time is invalid. It differs from server time by ${minutes} minutes.`
     } catch {

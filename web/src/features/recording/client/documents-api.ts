@@ -51,7 +51,7 @@ interface DocumentDetails {
 }
 
 /** The response to a document call: a write URL after a create or update, a read URL after a read. */
-interface DocumentAnswer {
+interface DocumentResponse {
   data: DocumentDetails
 }
 
@@ -119,12 +119,12 @@ export class ScribeDocumentsApi {
     file?: File | undefined
     instruction?: string | undefined
   }) {
-    const wish = instruction.trim()
+    const trimmedInstruction = instruction.trim()
     return this.call<{ title: string; template_instructions: string }>(
       {
         method: 'POST',
         url: '/template/ai-create-template',
-        body: file ? formOf(file, wish) : { instruction: wish },
+        body: file ? formOf(file, trimmedInstruction) : { instruction: trimmedInstruction },
         timeout: 1.5 * minute,
       },
       'Failed to AI generate template,',
@@ -182,7 +182,7 @@ export class ScribeDocumentsApi {
   }
 
   getDocument({ documentId, params }: { documentId: string; params?: string }) {
-    return this.call<DocumentAnswer>(
+    return this.call<DocumentResponse>(
       { method: 'GET', url: `/documents/${inPath(documentId)}${queryOf(params)}` },
       'Failed to fetch document,',
     )
@@ -190,7 +190,7 @@ export class ScribeDocumentsApi {
 
   createDocument({ session_id, type, document_name, document_id, publish }: CreateDocumentRequest) {
     const body = documentBody({ session_id, type, document_name, document_id, publish })
-    return this.call<DocumentAnswer>(
+    return this.call<DocumentResponse>(
       { method: 'POST', url: '/documents', body },
       'Failed to create document,',
     )
@@ -200,7 +200,7 @@ export class ScribeDocumentsApi {
   updateDocument({ params, ...request }: DocumentUpdate) {
     const { session_id, type, document_name, document_id, publish, tiptap_json } = request
     const body = documentBody({ session_id, type, document_name, document_id, publish, tiptap_json })
-    return this.call<DocumentAnswer>(
+    return this.call<DocumentResponse>(
       { method: 'POST', url: `/documents${queryOf(params)}`, body },
       'Failed to update document,',
     )

@@ -42,9 +42,9 @@ export function chooseHeaderFooter(
 ): DoctorHeaderFooter {
   const { templates_v2, default_clinic } = profile?.professional ?? {}
   const prints = (templates_v2 ?? []).filter((template) => template.type === 'PRINT')
-  const ofClinic = (id: string | undefined) =>
+  const templateOfClinic = (id: string | undefined) =>
     id ? prints.find((print) => print.clinicId === id) : undefined
-  return headerFooterOf(ofClinic(clinicId) ?? ofClinic(default_clinic) ?? {})
+  return headerFooterOf(templateOfClinic(clinicId) ?? templateOfClinic(default_clinic) ?? {})
 }
 
 function headerFooterOf(print: PrintTemplate): DoctorHeaderFooter {

@@ -4,7 +4,7 @@ import { decodeStatusResponse } from './output-values'
 import { textOf, toErrorResponse, type ScribeClientFailure } from './results'
 import { TransportError, type ScribeTransport } from './transport/transport'
 
-type StatusAnswer =
+type StatusResponse =
   | { response: unknown; status_code: number; error_code?: undefined }
   | (ScribeClientFailure & { response?: undefined })
 
@@ -28,7 +28,7 @@ interface PollRequest {
   onPartialResultCb?: (update: PollUpdate) => void
 }
 
-interface PollAnswer {
+interface PollResponse {
   response: unknown
   status_code: number
   /** Absent after a success. */
@@ -36,7 +36,7 @@ interface PollAnswer {
 }
 
 const pollIntervalMs = 1000
-const mostFailures = 3
+const maxFailures = 3
 
 /** Reads a session's processing results. */
 export class ScribeOutputApi {
@@ -48,7 +48,7 @@ export class ScribeOutputApi {
     this.base = hosts.voiceV3
   }
 
-  async fetchV3Status(txnId: string, query?: string, timeout = 20_000): Promise<StatusAnswer> {
+  async fetchV3Status(txnId: string, query?: string, timeout = 20_000): Promise<StatusResponse> {
     try {
       const { status, data } = await this.readStatus(txnId, query, timeout)
       return { response: decodeStatusResponse(data), status_code: status }
@@ -83,16 +83,16 @@ export class ScribeOutputApi {
   }
 
   /** Polls the status every second until the session's outputs are ready, reporting partial results. */
-  async pollSessionOutput(request: PollRequest): Promise<PollAnswer> {
-    const tell = (response: unknown, status_code: number, message: string, poll_status: PollStatus) =>
+  async pollSessionOutput(request: PollRequest): Promise<PollResponse> {
+    const report = (response: unknown, status_code: number, message: string, poll_status: PollStatus) =>
       request.onPartialResultCb?.({ txn_id: request.txn_id, response, status_code, message, poll_status })
-    const finish = (response: unknown, status: number, message: string, result: PollStatus): PollAnswer => {
-      tell(response, status, message, result)
+    const finish = (response: unknown, status: number, message: string, result: PollStatus): PollResponse => {
+      report(response, status, message, result)
       return { response, status_code: status, ...(result !== 'success' && { errorMessage: message }) }
     }
     const deadline = Date.now() + (request.max_polling_time ?? 120_000)
     try {
-      tell(null, 202, 'Polling for session output summary started', 'in-progress')
+      report(null, 202, 'Polling for session output summary started', 'in-progress')
     } catch (error) {
       return { response: null, status_code: -1, errorMessage: `Polling failed: ${textOf(error)}` }
     }
@@ -105,9 +105,9 @@ export class ScribeOutputApi {
           return finish(response, status, 'Unauthorized or Forbidden', 'failed')
         if (status === 202) {
           failures = 0
-          if (response) tell(response, 202, 'Partial result received', 'in-progress')
+          if (response) report(response, 202, 'Partial result received', 'in-progress')
         } else if (status === 400 || status >= 500) {
-          if (++failures === mostFailures)
+          if (++failures === maxFailures)
             return finish(null, status, reason || 'Backend error while fetching results.', 'failed')
         } else if (status >= 200 && status <= 299) {
           return finish(response, status, 'Template results generated successfully.', 'success')

@@ -9,7 +9,7 @@ import { ZozivoZOV } from '../sdk'
 import { testRecorders, type TestMicrophone } from '../sdk/test-recorder'
 import type { ScribeHosts } from './hosts'
 import { ScribeRecordingFacade } from './recording-facade'
-import { answerAtLimit } from './time-limit.testing'
+import { resultAfterTimeout } from './time-limit.testing'
 import { ScribeTracker } from './tracker'
 import { ScribeHttpTransport } from './transport/http-transport'
 
@@ -217,7 +217,7 @@ it.each([
   expect(await make()).toEqual({ error_code: code, status_code: 409, message: 'Not now.' })
   server.fail({ path, times: 1, status: 403 })
   expect(await make()).toMatchObject({ error_code: 'forbidden', status_code: 403 })
-  expect(await answerAtLimit(server, { path, limitMs: 30_000 }, make)).toMatchObject({
+  expect(await resultAfterTimeout(server, { path, limitMs: 30_000 }, make)).toMatchObject({
     error_code: code,
     status_code: 1005,
   })

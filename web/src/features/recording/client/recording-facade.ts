@@ -1,14 +1,14 @@
 import { UploadError, type RecordingOptions, type SessionRecord, type ZozivoZOV } from '../sdk'
 import type { ScribeHosts } from './hosts'
 import {
-  answerOfEnd,
+  toEndResponse,
   mismatch,
   noSessionId,
   uploadFailure,
-  type EndAnswer,
-  type RetryAnswer,
-  type StartAnswer,
-} from './recording-answers'
+  type EndResponse,
+  type RetryResponse,
+  type StartResponse,
+} from './recording-responses'
 import {
   toCreateSessionRequest,
   toSessionRecord,
@@ -38,7 +38,7 @@ interface OwnSession {
   /** The files that the service listed in that response. */
   endedAudioFiles: string[]
   /** The end request, while it is in flight. */
-  ending: Promise<EndAnswer> | null
+  ending: Promise<EndResponse> | null
 }
 
 const ownSession = (storedSession: SessionRecord | null): OwnSession => ({
@@ -80,9 +80,9 @@ export class ScribeRecordingFacade {
     return this.own.storedSession
   }
 
-  async initTransaction(request: InitTransactionRequest): Promise<StartAnswer> {
+  async initTransaction(request: InitTransactionRequest): Promise<StartResponse> {
     try {
-      const start = this.makeWay(request.txn_id)
+      const start = this.prepareStart(request.txn_id)
       this.tracker.addBreadcrumb('recording', 'initTransaction', { txn_id: request.txn_id })
       const result = await this.client.createSession(toCreateSessionRequest(request), request.api_version)
       if (!result.success)
@@ -96,11 +96,11 @@ export class ScribeRecordingFacade {
     }
   }
 
-  async startRecording(deviceId?: string): Promise<StartAnswer> {
+  async startRecording(deviceId?: string): Promise<StartResponse> {
     const { own } = this
     if (!own.storedSession) return mismatch('Transaction not initialized. Call initTransaction() first.')
     try {
-      this.makeWay(own.txnID)
+      this.prepareStart(own.txnID)
       const options = { uploadType: 'chunked', ...(deviceId && { deviceId }) } as const
       const result = await this.client.startRecordingWithSession(own.storedSession, options)
       if (!result.success)
@@ -112,9 +112,9 @@ export class ScribeRecordingFacade {
   }
 
   /** Creates the session and records into it. */
-  async startRecordingV2(options: RecordingOptions): Promise<StartAnswer> {
+  async startRecordingV2(options: RecordingOptions): Promise<StartResponse> {
     try {
-      const start = this.makeWay(options.sessionId)
+      const start = this.prepareStart(options.sessionId)
       this.tracker.addBreadcrumb('recording', 'startRecordingV2', { sessionId: options.sessionId })
       const result = await this.client.startRecording(options)
       if (!result.success)
@@ -128,10 +128,10 @@ export class ScribeRecordingFacade {
     }
   }
 
-  async startRecordingForExistingSession(request: ExistingSessionRequest): Promise<StartAnswer> {
+  async startRecordingForExistingSession(request: ExistingSessionRequest): Promise<StartResponse> {
     try {
       const session = toSessionRecord(request)
-      const start = this.makeWay(session.session_id)
+      const start = this.prepareStart(session.session_id)
       const { microphoneID, version } = request
       const result = await this.client.startRecordingWithSession(session, {
         uploadType: 'chunked',
@@ -176,7 +176,7 @@ export class ScribeRecordingFacade {
   }
 
   /** With an id, ends only that session's recording: the next patient's may be running by now. */
-  async endRecording(sessionId?: string): Promise<EndAnswer> {
+  async endRecording(sessionId?: string): Promise<EndResponse> {
     const { own } = this
     const nothingToEnd = mismatch('No active recording to end. Call startRecording() first.')
     if (sessionId && sessionId !== own.txnID) return nothingToEnd
@@ -188,7 +188,7 @@ export class ScribeRecordingFacade {
   }
 
   /** Retries a session's missing uploads. Defaults to the recording that stopped last. */
-  async retryUploadRecording(sessionId?: string): Promise<RetryAnswer> {
+  async retryUploadRecording(sessionId?: string): Promise<RetryResponse> {
     try {
       const result = await this.client.retryFailedUploads(sessionId)
       const failed = result.success
@@ -256,7 +256,7 @@ export class ScribeRecordingFacade {
     return session.session_id
   }
 
-  private async end(own: OwnSession): Promise<EndAnswer> {
+  private async end(own: OwnSession): Promise<EndResponse> {
     const txn_id = own.txnID
     try {
       const result = await this.client.endRecording()
@@ -271,12 +271,12 @@ export class ScribeRecordingFacade {
         failed_files: failedUploads.length,
         session_ended: sessionEnded,
       })
-      const answer = answerOfEnd(result.data, result.httpStatus)
-      if (answer.error_code) return answer
+      const response = toEndResponse(result.data, result.httpStatus)
+      if (response.error_code) return response
       own.storedSession = null
       own.sessionEnded = true
-      own.endedAudioFiles = answer.total_audio_files ?? []
-      return answer
+      own.endedAudioFiles = response.total_audio_files ?? []
+      return response
     } catch (error) {
       return unexpectedFailure(error, 'Failed to end recording.')
     }
@@ -287,7 +287,7 @@ export class ScribeRecordingFacade {
    * background, and its failures go to the SDK's event handlers. If this same session is already recording,
    * it continues and the SDK refuses the second start.
    */
-  private makeWay(nextId?: string): object {
+  private prepareStart(nextId?: string): object {
     const isRecording = this.client.isRecording()
     if (!isRecording || this.client.getCurrentSession()?.session_id !== nextId) {
       // Order matters: the SDK leaves a stopping recording alone, but abandons any other without ending its

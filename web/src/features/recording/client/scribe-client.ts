@@ -98,7 +98,7 @@ export class ScribeClient extends ForwardedCalls {
         console.error('[NalvoScribe] The widget failed to load:', error),
       )
     }
-    this.quorvelClient.registerCallback('onTokenRequired', ({ resolve }) => void this.answerToken(resolve))
+    this.quorvelClient.registerCallback('onTokenRequired', ({ resolve }) => void this.provideToken(resolve))
   }
 
   updateAuthTokens({ access_token }: { access_token: string }): void {
@@ -186,7 +186,7 @@ export class ScribeClient extends ForwardedCalls {
     return client
   }
 
-  private async answerToken(resolve: (token: string) => void): Promise<void> {
+  private async provideToken(resolve: (token: string) => void): Promise<void> {
     try {
       const token = await this.handleUnauthorized()
       if (!token) console.warn('[NalvoScribe] Token refresh returned empty token.')

@@ -41,13 +41,13 @@ export class ScribeSessionsApi {
 
   async getSessionHistory({ txn_count, oid }: { txn_count: number; oid?: string | undefined }) {
     const query = new URLSearchParams({ count: String(txn_count), ...(oid && { oid }) })
-    const answer = await callApi<{ data: PastSession[] }>(
+    const response = await callApi<{ data: PastSession[] }>(
       this.transport,
       { method: 'GET', url: `${this.hosts.voiceV2}/transaction/history?${query}` },
       'Failed to fetch transactions,',
     )
-    if (answer.error_code) return answer
-    const { data, status_code } = answer
+    if (response.error_code) return response
+    const { data, status_code } = response
     const message = `Past ${txn_count} transactions fetched successfully.`
     return { data, status_code, message } as ScribeClientResponse<{ data: PastSession[] }>
   }
@@ -126,7 +126,7 @@ export class ScribeSessionsApi {
 
   /** The letterhead for printing. Always returns one, even after a failure. */
   async getDoctorHeaderFooter(request: { doctor_oid: string; clinic_id?: string | undefined }) {
-    const answer = await callApi<DoctorProfile & { data: DoctorHeaderFooter }>(
+    const response = await callApi<DoctorProfile & { data: DoctorHeaderFooter }>(
       this.transport,
       {
         method: 'GET',
@@ -135,25 +135,25 @@ export class ScribeSessionsApi {
       'Failed to fetch doctor header/footer,',
       () => ({ data: defaultHeaderFooter() }),
     )
-    if (answer.error_code) return answer as ScribeClientResponse<{ data: DoctorHeaderFooter }>
-    const data = chooseHeaderFooter(answer, request.clinic_id)
-    return { data, status_code: answer.status_code } as ScribeClientResponse<{ data: DoctorHeaderFooter }>
+    if (response.error_code) return response as ScribeClientResponse<{ data: DoctorHeaderFooter }>
+    const data = chooseHeaderFooter(response, request.clinic_id)
+    return { data, status_code: response.status_code } as ScribeClientResponse<{ data: DoctorHeaderFooter }>
   }
 
   async getDoctorClinics({ doctor_id }: { doctor_id: string }) {
-    type Answer = ScribeClientResponse<{ data: { clinic_id: string; name: string }[] | null }>
-    const answer = await callApi<Partial<BusinessEntities>>(
+    type Result = ScribeClientResponse<{ data: { clinic_id: string; name: string }[] | null }>
+    const response = await callApi<Partial<BusinessEntities>>(
       this.transport,
       { method: 'GET', url: `${this.hosts.nalvoHost}/dr/v1/business/entities` },
       'Failed to fetch doctor clinics,',
     )
-    const { status_code } = answer
-    if (answer.error_code) return { ...answer, data: null } as Answer
-    const clinics = answer.data?.clinics ?? []
-    if (!clinics.length) return { data: null, status_code, message: 'No clinics found' } as Answer
+    const { status_code } = response
+    if (response.error_code) return { ...response, data: null } as Result
+    const clinics = response.data?.clinics ?? []
+    if (!clinics.length) return { data: null, status_code, message: 'No clinics found' } as Result
     const own = clinics.filter((clinic) => clinic.doctors?.includes(doctor_id))
-    if (!own.length) return { data: null, status_code, message: 'No clinics found for this doctor' } as Answer
-    return { data: own.map(({ clinic_id, name }) => ({ clinic_id, name })), status_code } as Answer
+    if (!own.length) return { data: null, status_code, message: 'No clinics found for this doctor' } as Result
+    return { data: own.map(({ clinic_id, name }) => ({ clinic_id, name })), status_code } as Result
   }
 
   createSession(body: CreateSessionRequest, version?: string) {

@@ -2,7 +2,7 @@ import { expect, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 
 /** Stalls a request, checks that the call waits for its full timeout, and returns the call's result. */
-export async function answerAtLimit(
+export async function resultAfterTimeout(
   server: ServicesServer,
   { path, method, limitMs }: { path: string; method?: string | undefined; limitMs: number },
   call: () => Promise<unknown>,
@@ -14,12 +14,12 @@ export async function answerAtLimit(
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   try {
     const settled = vi.fn()
-    const answer = call().finally(settled)
+    const result = call().finally(settled)
     while (!isWaiting() && settled.mock.calls.length === 0) await new Promise(setImmediate)
     await vi.advanceTimersByTimeAsync(limitMs - 1)
     expect(settled).not.toHaveBeenCalled()
     await vi.advanceTimersByTimeAsync(1)
-    return await answer
+    return await result
   } finally {
     vi.useRealTimers()
   }

@@ -16,22 +16,22 @@ export async function ensureContextDocument(sessionId: string): Promise<string |
 
 const createContextDocument = singleFlightByKey(async (sessionId: string): Promise<string | null> => {
   const document_name = 'Context'
-  const answer = await withAuthRetry(
+  const response = await withAuthRetry(
     () => scribeService.createDocument({ session_id: sessionId, document_name, type: 'context' }),
     'create context document',
   )
-  const document_id = answer.data?.document_id
-  if (answer.status_code >= 400 || !document_id) return null
+  const document_id = response.data?.document_id
+  if (response.status_code >= 400 || !document_id) return null
   // Loading the session's details may have added it meanwhile.
   if (findContextDocument(sessionId)?.document_id === document_id) return document_id
   useAppStore.getState().addSessionV2Document(
     sessionId,
     newSessionDocument({
       document_id,
-      template_id: answer.data?.template_id ?? '',
+      template_id: response.data?.template_id ?? '',
       document_name,
       document_type: 'context',
-      edit_url: answer.data?.presigned_url ?? null,
+      edit_url: response.data?.presigned_url ?? null,
       publish_document_type: null,
     }),
   )

@@ -120,12 +120,12 @@ async function create(request: NewSession): Promise<string | null> {
         ...session_config,
       },
     }
-    const answer = await withAuthRetry(() => scribeService.createSession(body, 'v2'), 'create session')
-    if (!answer.success || !answer.data) {
-      reportRefusal(localId, answer.success ? undefined : answer.error.code, Date.now() - startedAt)
+    const response = await withAuthRetry(() => scribeService.createSession(body, 'v2'), 'create session')
+    if (!response.success || !response.data) {
+      reportRefusal(localId, response.success ? undefined : response.error.code, Date.now() - startedAt)
       return null
     }
-    const created = answer.data
+    const created = response.data
     const { session_id } = created
     takeOver(localId, created, { patient, session_config, tele_link: handoff?.teleLink ?? null })
     if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)

@@ -53,7 +53,7 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
   }
 }
 
-/** Stops waiting for a session's notes. Its uploads go on, and the session stays in the history. */
+/** Stops waiting for a session's notes. Its uploads continue, and the session stays in the history. */
 export function stopProcessing(sessionId: string, onDone: () => void): void {
   telemetry.log({ name: 'stop_processing', properties: { session_id: sessionId } })
   abortSessionPoll(sessionId)

@@ -13,7 +13,7 @@ import { endSessionMixing } from './session-mixing'
 import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 
 /** Telemetry properties of a recording that is ending. */
-interface Facts {
+interface EndMetrics {
   session_id: string
   startedAt: number
   recording_duration_ms: number
@@ -40,7 +40,7 @@ export async function endRecording(session_id = recordingSessionId()): Promise<v
   if (!session || !isRecordingEndable(session)) return blocked('phase_not_endable')
 
   ending.add(session_id)
-  const facts: Facts = {
+  const metrics: EndMetrics = {
     session_id,
     startedAt: Date.now(),
     recording_duration_ms: Math.round(session.session_duration * 1000),
@@ -53,10 +53,10 @@ export async function endRecording(session_id = recordingSessionId()): Promise<v
     endSessionMixing(session_id)
     playAudioCue('end')
     changeSession(session_id, { phase: 'processing', error: null })
-    reportSummary(facts)
-    if (await sendAndEnd(facts)) await waitForNotes(facts, appointmentId)
+    reportSummary(metrics)
+    if (await sendAndEnd(metrics)) await waitForNotes(metrics, appointmentId)
   } catch (error) {
-    reportFailure(facts, error)
+    reportFailure(metrics, error)
   } finally {
     releaseRecording(session_id)
     ending.delete(session_id)
@@ -78,10 +78,10 @@ function takeAppointment(sessionId: string, session: SessionContent): string | n
   return queueRecordingAppointmentId ?? own
 }
 
-async function sendAndEnd({ session_id }: Facts): Promise<boolean> {
-  const answer = await withAuthRetry(() => scribeService.endRecording(session_id), 'end recording')
+async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
+  const result = await withAuthRetry(() => scribeService.endRecording(session_id), 'end recording')
   releaseRecording(session_id)
-  const { status_code, error_code, message, failed_files } = answer
+  const { status_code, error_code, message, failed_files } = result
   telemetry.log({
     name: 'scribeweb_new_session',
     type: AnalyticsEventType.END_RECORDING,
@@ -107,8 +107,8 @@ async function sendAndEnd({ session_id }: Facts): Promise<boolean> {
   return true
 }
 
-async function waitForNotes(facts: Facts, appointmentId: string | null): Promise<void> {
-  const { session_id, startedAt, recording_duration_ms, total_chunks } = facts
+async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): Promise<void> {
+  const { session_id, startedAt, recording_duration_ms, total_chunks } = metrics
   telemetry.log({
     name: 'processing_started',
     properties: { session_id, recording_duration_ms, total_chunks },
@@ -149,7 +149,7 @@ async function waitForNotes(facts: Facts, appointmentId: string | null): Promise
 const LONG_RECORDING_MS = 1_800_000
 const HIGH_MEMORY_MB = 500
 
-function reportSummary({ session_id, recording_duration_ms, total_chunks, uploads }: Facts): void {
+function reportSummary({ session_id, recording_duration_ms, total_chunks, uploads }: EndMetrics): void {
   const log = (name: string, properties: object) =>
     telemetry.log({ name, properties: { session_id, recording_duration_ms, ...properties } })
   const heap_used_mb = usedHeapMb()
@@ -169,17 +169,20 @@ function usedHeapMb(): number {
   return Math.round((memory?.usedJSHeapSize ?? 0) / 2 ** 20)
 }
 
-function reportFailure({ session_id, total_chunks, recording_duration_ms, uploads }: Facts, error: unknown) {
+function reportFailure(
+  { session_id, total_chunks, recording_duration_ms, uploads }: EndMetrics,
+  error: unknown,
+) {
   const network_online = navigator.onLine
   const message = 'Failed to end recording. Please try again.'
-  const facts = { session_id, total_chunks, recording_duration_ms, network_online }
+  const metrics = { session_id, total_chunks, recording_duration_ms, network_online }
   const failed_chunks = uploads.total - uploads.success
-  telemetry.log({ name: 'session_end_failed', properties: { ...facts, message, failed_chunks } })
+  telemetry.log({ name: 'session_end_failed', properties: { ...metrics, message, failed_chunks } })
   telemetry.error(error, {
     domain: 'recording',
     component: 'voice_api',
     tags: { error_code: 'session_end_failed' },
-    extra: facts,
+    extra: metrics,
   })
   console.error('endRecording failed:', error)
   setSessionError(session_id, { code: 'internal_server_error', message })

@@ -22,12 +22,12 @@ export function finishRecording(sessionId: string, countFiles?: CountFiles): Pro
 }
 
 async function retryFailedChunkUploads(sessionId: string): Promise<boolean> {
-  const answer = await withAuthRetry(
+  const result = await withAuthRetry(
     () => scribeService.retryUploadRecording(sessionId),
     'retry upload recording',
   )
   if (!sessionOf(sessionId)) return false
-  const { error_code, status_code, message, failed_files } = answer
+  const { error_code, status_code, message, failed_files } = result
   if (failed_files?.length) {
     const stillFailed = 'Some audio chunks still failed to upload.'
     setSessionError(sessionId, { code: 'upload_failed', message: stillFailed, failed_files })
@@ -48,10 +48,10 @@ async function endSession(sessionId: string, countFiles?: CountFiles): Promise<b
     return false
   }
   const counts = { audio_files_sent: count, audio_files_uploaded: count }
-  const answer = await withAuthRetry(() => scribeService.endSession(counts, sessionId), 'end session')
+  const result = await withAuthRetry(() => scribeService.endSession(counts, sessionId), 'end session')
   if (!sessionOf(sessionId)) return false
-  if (answer.success) return true
-  const { code, message } = answer.error
+  if (result.success) return true
+  const { code, message } = result.error
   setSessionError(sessionId, {
     code: code || 'end_session_failed',
     message: message || 'Failed to end session.',

@@ -23,7 +23,7 @@ export function resumeInterruptedRecordings(): void {
 function searchHistory(): void {
   void resumeFromHistory()
     .catch((error: unknown) => console.error('Unfinished recordings could not be looked for:', error))
-    .then(() => areAllFound || window.addEventListener('online', searchHistory, { once: true }))
+    .then(() => isSearchComplete || window.addEventListener('online', searchHistory, { once: true }))
 }
 
 /** A session that was recorded stays "init" when the "recording_started" patch did not reach the service. */
@@ -31,14 +31,14 @@ const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' |
 
 const RECENT_SESSIONS = 30
 
-let areAllFound = false
+let isSearchComplete = false
 
 /** False until the service has listed the unfinished recordings, so it stays false after an offline start. */
-export const areInterruptedRecordingsKnown = () => areAllFound
+export const areInterruptedRecordingsKnown = () => isSearchComplete
 
 /** After a restart the store is empty, so only the service knows which sessions are unfinished. */
 async function resumeFromHistory(): Promise<void> {
-  areAllFound = false
+  isSearchComplete = false
   await repeatPendingCancels()
   const { data } = await withAuthRetry(
     () => scribeService.getSessionHistory({ txn_count: RECENT_SESSIONS }),
@@ -52,7 +52,7 @@ async function resumeFromHistory(): Promise<void> {
     if (await readSessionDetails(txn_id)) void resumeInterruptedRecording(txn_id)
     else isComplete = false
   }
-  areAllFound = isComplete
+  isSearchComplete = isComplete
 }
 
 const hasCopies = (sessionId: string) =>

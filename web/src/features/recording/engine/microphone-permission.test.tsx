@@ -31,13 +31,13 @@ it.each([
   ['denied', 'Microphone access blocked. Allow it in system settings to record.', 6000],
   ['unsupported', undefined, undefined],
   [new Error('No answer'), 'Unable to access microphone. Please check permissions.', undefined],
-] as const)('shows the right message for %s', async (answer, message, autoClose) => {
+] as const)('shows the right message for %s', async (response, message, autoClose) => {
   const ask = vi.spyOn(audio, 'requestPermission')
-  if (answer instanceof Error) ask.mockRejectedValue(answer)
-  else ask.mockResolvedValue(answer)
+  if (response instanceof Error) ask.mockRejectedValue(response)
+  else ask.mockResolvedValue(response)
   const changed = vi.fn()
-  expect(await check(changed)).toBe(answer === 'granted')
-  expect(changed).toHaveBeenCalledWith(answer === 'granted')
+  expect(await check(changed)).toBe(response === 'granted')
+  expect(changed).toHaveBeenCalledWith(response === 'granted')
   expect(state().warningMessage).toEqual(message)
   expect(state().warningAutoCloseMs).toBe(autoClose)
 })

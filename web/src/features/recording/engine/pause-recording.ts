@@ -25,9 +25,9 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
   playAudioCue('pause')
   // The time spent paused is not silence.
   if (action === 'resume') endSilence()
-  const answer = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
-  if (answer.status_code < 400) return
-  console.error(`${action}Recording failed:`, answer.message)
+  const result = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
+  if (result.status_code < 400) return
+  console.error(`${action}Recording failed:`, result.message)
   // Never show "recording" while the recorder is still paused.
-  if (action === 'resume' && answer.is_paused) changeSession(session_id, { phase: 'paused' })
+  if (action === 'resume' && result.is_paused) changeSession(session_id, { phase: 'paused' })
 }

@@ -40,8 +40,8 @@ export const hasPendingCancel = (sessionId: string) => readPending().has(session
 export async function cancelAtService(sessionId: string): Promise<void> {
   setPending(sessionId, true)
   try {
-    const answer = await withAuthRetry(() => scribeService.cancelSession(sessionId), 'cancel session')
-    if (answer.success || answer.status_code === 404) setPending(sessionId, false)
+    const response = await withAuthRetry(() => scribeService.cancelSession(sessionId), 'cancel session')
+    if (response.success || response.status_code === 404) setPending(sessionId, false)
   } catch (error) {
     console.error('The session could not be cancelled at the service:', error)
   }

@@ -5,9 +5,9 @@ import { getSDK } from './sdk-provider'
 
 /** Fetches the user's configuration and stores the doctor's identity. Null on an error response. */
 export async function readUserConfig(): Promise<UserConfig | null> {
-  const answer = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get nalvoscribe config')
-  if (answer.status_code >= 400) return null
-  const config = answer.data as UserConfig | undefined
+  const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get nalvoscribe config')
+  if (response.status_code >= 400) return null
+  const config = response.data as UserConfig | undefined
   if (config?.user_details) useAppStore.getState().setLoggedInUserDetails(config.user_details)
   return config ?? null
 }

@@ -67,8 +67,8 @@ it('takes a consultation from its creation to its results', async () => {
   chunk(id, '1.mp3')
   expect(sessionOf(id)).toMatchObject({ session_duration: 61.4, audio_amplitudes: [0.75] })
 
-  const answer = later<object>()
-  sdk.endRecording.mockReturnValue(answer.promise)
+  const response = later<object>()
+  sdk.endRecording.mockReturnValue(response.promise)
   const ending = endRecording()
   expect(sessionOf(id)?.phase).toBe('processing')
   // The last chunk arrives while the recording ends, and the first one is reported twice.
@@ -79,7 +79,7 @@ it('takes a consultation from its creation to its results', async () => {
     uploaded_chunks: ['1.mp3', '2.mp3'],
     upload_progress: { success: 2, total: 2 },
   })
-  answer.settle({ status_code: 200, message: '' })
+  response.settle({ status_code: 200, message: '' })
   await ending
   expect(sessionOf(id)).toMatchObject({ phase: 'output', user_status: 'commit', session_duration: 61.4 })
   expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledWith(
@@ -204,8 +204,8 @@ it.each([
 describe('with the previous patient still uploading', () => {
   it('records and ends the next one', async () => {
     const first = await record()
-    const answer = later<object>()
-    sdk.endRecording.mockReturnValueOnce(answer.promise)
+    const response = later<object>()
+    sdk.endRecording.mockReturnValueOnce(response.promise)
     const ending = endRecording()
     const second = await record()
     chunk(first, '2.mp3')
@@ -213,7 +213,7 @@ describe('with the previous patient still uploading', () => {
     await endRecording()
     expect(sessionOf(second)).toMatchObject({ phase: 'output', uploaded_chunks: ['1.mp3'] })
     expect(sessionOf(first)).toMatchObject({ phase: 'processing', uploaded_chunks: ['2.mp3'] })
-    answer.settle({ status_code: 200, message: '' })
+    response.settle({ status_code: 200, message: '' })
     await ending
     expect(sessionOf(first)?.phase).toBe('output')
     expect(recordingSessionId()).toBe(second)
@@ -221,13 +221,13 @@ describe('with the previous patient still uploading', () => {
 
   it('discards it without touching the next one', async () => {
     const first = await record()
-    const answer = later<object>()
-    sdk.endRecording.mockReturnValueOnce(answer.promise)
+    const response = later<object>()
+    sdk.endRecording.mockReturnValueOnce(response.promise)
     const ending = endRecording()
     const second = await record()
     stopMixing.mockClear()
     discardSessionById(first, () => {})
-    answer.settle({ status_code: 1005, error_code: 'internal_server_error', message: 'Discarded' })
+    response.settle({ status_code: 1005, error_code: 'internal_server_error', message: 'Discarded' })
     await ending
     expect(sdk.cancelSession.mock.calls).toEqual([[first]])
     expect(sessionOf(first)).toBeUndefined()

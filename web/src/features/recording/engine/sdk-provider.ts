@@ -76,11 +76,11 @@ function createClient(): ScribeClient {
     sharedWorkerUrl,
     audioStore: localAudioStore,
   })
-  created.registerCallback('onTokenRequired', answerToken)
+  created.registerCallback('onTokenRequired', provideToken)
   created.registerCallback('onError', handleRecordingError)
   return created
 }
 
-const answerToken = async () => (await answerTokenRequest()) || config.access_token || ''
+const provideToken = async () => (await answerTokenRequest()) || config.access_token || ''
 
 accessTokenRefreshed.add((access_token) => client?.updateAuthTokens({ access_token }))

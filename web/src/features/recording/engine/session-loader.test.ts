@@ -32,7 +32,7 @@ const details = {
   ],
 }
 
-const answerWith = (data: object | undefined, status_code = 200) =>
+const respondWith = (data: object | undefined, status_code = 200) =>
   vi
     .spyOn(scribeService, 'getSessionDetails')
     .mockResolvedValue({ status_code, ...(data && { data }) } as never)
@@ -63,7 +63,7 @@ describe('loadSessionDetails', () => {
     })
     setLastSavedAt('a', 1_700_000_500)
     setLastSavedAt('b', 0)
-    answerWith(details)
+    respondWith(details)
     expect(await loadSessionDetails('s1')).toBe('processed')
     expect(session()).toMatchObject({
       phase: 'output',
@@ -89,7 +89,7 @@ describe('loadSessionDetails', () => {
     const publish = { emr_webhook: { status: 'published' } }
     const [, old] = splitSessionDocuments(details.documents).documents
     known({ documents: [{ ...old!, content: 'Typed', publish, publish_document_type: 'p' }] })
-    answerWith(details)
+    respondWith(details)
     await loadSessionDetails('s1')
     expect(session()?.documents[1]).toMatchObject({ content: 'Typed', publish, publish_document_type: 'p' })
   })
@@ -105,7 +105,7 @@ describe('loadSessionDetails', () => {
     'with the session %s (%s) and the requested phase %s, ends up %s',
     async (phase, code, asked, after) => {
       known({ phase, error: code && { code, message: '' }, session_duration: 9 })
-      answerWith(details)
+      respondWith(details)
       await loadSessionDetails('s1', asked)
       expect(session()).toMatchObject({ phase: after, session_duration: 9 })
     },
@@ -135,7 +135,7 @@ describe('loadSessionDetails', () => {
   it('changes nothing when the request fails', async () => {
     known({ phase: 'output', user_status: 'commit' })
     const before = session()
-    answerWith(undefined, 500)
+    respondWith(undefined, 500)
     expect(await loadSessionDetails('s1')).toBeNull()
     expect(session()).toBe(before)
   })
@@ -145,7 +145,7 @@ it.each([
   [{ status_code: 200, data: [{ txn_id: 'new' }, { txn_id: 'old' }] }, 'new'],
   [{ status_code: 200, data: [] }, null],
   [{ status_code: 500 }, null],
-])('finds the latest session in %j', async (answer, id) => {
-  vi.spyOn(scribeService, 'getSessionHistory').mockResolvedValue(answer)
+])('finds the latest session in %j', async (response, id) => {
+  vi.spyOn(scribeService, 'getSessionHistory').mockResolvedValue(response)
   expect(await getLatestSessionId()).toBe(id)
 })

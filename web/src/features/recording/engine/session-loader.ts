@@ -47,11 +47,11 @@ export async function readSessionDetails(
   phase?: SessionPhase,
 ): Promise<SessionDetails | null> {
   const asked = sessionOf(sessionId)
-  const answer = await withAuthRetry(
+  const response = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, true, 'v2'),
     'get session details',
   )
-  const details = answer.data as SessionDetails | undefined
+  const details = response.data as SessionDetails | undefined
   const wasDiscarded = asked !== undefined && !sessionOf(sessionId)
   if (!details || wasDiscarded) return null
   useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
@@ -72,7 +72,7 @@ function phaseAfterLoad(details: SessionDetails, known: SessionContent): Session
 function contentOf(details: SessionDetails, known: SessionContent) {
   const serverDocuments = details.documents ?? []
   const { context, transcript, documents } = splitSessionDocuments(serverDocuments)
-  const keepKnown = keepWhatIsKnown(known)
+  const withLocalState = localStateMerger(known)
   const quality = details.audio_matrix?.quality
   return {
     patient_details: toSessionPatient(details.patient_details),
@@ -85,9 +85,9 @@ function contentOf(details: SessionDetails, known: SessionContent) {
     session_config: configOf(details, serverDocuments),
     session_context: details.context ?? {},
     user_status: details.user_status ?? '',
-    context: context.map(keepKnown),
-    transcript: transcript.map(keepKnown),
-    documents: withLastSavedAt(documents).map(keepKnown),
+    context: context.map(withLocalState),
+    transcript: transcript.map(withLocalState),
+    documents: withLastSavedAt(documents).map(withLocalState),
   }
 }
 
@@ -108,7 +108,7 @@ function configOf(details: SessionDetails, documents: ServerDocument[]): Session
 }
 
 /** The details list documents without their content, and sometimes without their publishing state. */
-function keepWhatIsKnown(session: SessionContent) {
+function localStateMerger(session: SessionContent) {
   const known = new Map(
     [...session.context, ...session.transcript, ...session.documents].map((document) => [
       document.document_id,

@@ -49,8 +49,8 @@ it.each([
   ['the service failed', status(200, 'failed'), [details('failure')], ['failed', 0], 'processing'],
   ['the results load at the second try', status(200), [noDetails, details('x')], ['success', 2], 'output'],
   ['the results can not be loaded', status(200), [noDetails, noDetails], ['failed', 2], 'processing'],
-])('when %s', async (_case, answer, loads, outcome, phase) => {
-  sdk.getSessionStatus.mockResolvedValue(answer)
+])('when %s', async (_case, response, loads, outcome, phase) => {
+  sdk.getSessionStatus.mockResolvedValue(response)
   for (const load of loads) sdk.sessions.getSessionDetails.mockResolvedValueOnce(load)
   expect(await poll()).toEqual(outcome)
   expect(sessionOf('s1')?.phase).toBe(phase)

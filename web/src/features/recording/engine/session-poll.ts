@@ -90,13 +90,13 @@ async function waitForStatus(
   while (Date.now() < deadline && !signal.aborted) {
     let pauseMs = ASK_EVERY_MS
     try {
-      const answer = await withAuthRetry(
+      const response = await withAuthRetry(
         () => scribeService.getSessionStatus(sessionId, templateId, 'v2'),
         'get session status',
       )
       backOffMs = ASK_EVERY_MS
-      if (answer.success && (answer.status_code === 200 || answer.status_code === 206))
-        return answer.data.status
+      if (response.success && (response.status_code === 200 || response.status_code === 206))
+        return response.data.status
     } catch {
       pauseMs = backOffMs
       backOffMs = Math.min(backOffMs * 2, LONGEST_PAUSE_MS)

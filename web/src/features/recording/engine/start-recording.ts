@@ -18,7 +18,7 @@ const START_FAILED = 'Failed to start recording. Please try again.'
 
 interface Start {
   /** True if the doctor has switched to another session since this start was requested. */
-  isOvertaken: () => boolean
+  isSuperseded: () => boolean
   done: Promise<void>
 }
 
@@ -34,41 +34,41 @@ export async function startRecording(sessionId: string): Promise<void> {
   useAppStore.getState().setAutoStartRecording(false)
   const ownIds = new Set([recordingSessionId(), sessionId])
   // A start for a session that the doctor has left is superseded: wait for it to finish.
-  while (startInFlight?.isOvertaken()) await startInFlight.done
+  while (startInFlight?.isSuperseded()) await startInFlight.done
   const session = sessionOf(sessionId)
   const isRunning = startInFlight !== null || isSessionBusy(session)
   if (isRunning || !session) {
     logBlocked('start_recording', sessionId, isRunning ? 'in_flight' : 'no_session', session?.phase)
     return
   }
-  const isOvertaken = () => !ownIds.has(recordingSessionId())
-  const done = start(sessionId, ownIds, isOvertaken).finally(() => (startInFlight = null))
-  startInFlight = { isOvertaken, done }
+  const isSuperseded = () => !ownIds.has(recordingSessionId())
+  const done = start(sessionId, ownIds, isSuperseded).finally(() => (startInFlight = null))
+  startInFlight = { isSuperseded, done }
   await done
 }
 
-async function start(sessionId: string, ownIds: Set<string>, isOvertaken: () => boolean): Promise<void> {
+async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () => boolean): Promise<void> {
   let session_id: string | null = null
   try {
     session_id = await whenCreated(sessionId)
     if (!session_id) return
     ownIds.add(session_id)
-    if (await checkMicrophone('start_session')) await record(session_id, isOvertaken)
+    if (await checkMicrophone('start_session')) await record(session_id, isSuperseded)
     else telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
   } catch (error) {
     console.error('startRecording error:', error)
-    giveUp(session_id ?? sessionId, START_FAILED)
+    failStart(session_id ?? sessionId, START_FAILED)
   }
   releaseUnrecordedAppointment(session_id ?? sessionId)
 }
 
-async function record(sessionId: string, isOvertaken: () => boolean): Promise<void> {
+async function record(sessionId: string, isSuperseded: () => boolean): Promise<void> {
   const session = sessionOf(sessionId)
-  if (!session || isOvertaken()) return
+  if (!session || isSuperseded()) return
   endOtherRecordings(sessionId)
   const mixing = await startSessionMixing(sessionId)
   holdRecording(sessionId)
-  const answer = await withAuthRetry(
+  const result = await withAuthRetry(
     () =>
       scribeService.startRecordingForExistingSession({
         txn_id: sessionId,
@@ -80,12 +80,12 @@ async function record(sessionId: string, isOvertaken: () => boolean): Promise<vo
       }),
     'start recording for existing session',
   )
-  if (answer.status_code >= 400) {
+  if (result.status_code >= 400) {
     endSessionMixing(sessionId)
-    giveUp(sessionId, (await microphoneProblem()) ?? answer.message)
+    failStart(sessionId, (await microphoneProblem()) ?? result.message)
     return
   }
-  if (isOvertaken()) {
+  if (isSuperseded()) {
     // The doctor has moved on to another patient: mark this recording as started, then end it normally.
     markAsRecording(sessionId)
     void endRecording(sessionId)
@@ -130,7 +130,7 @@ function markAsRecording(sessionId: string): void {
   })
 }
 
-function giveUp(sessionId: string, message: string | undefined): void {
+function failStart(sessionId: string, message: string | undefined): void {
   endSessionMixing(sessionId)
   releaseRecording(sessionId)
   // No warning for a session that was discarded during its start.

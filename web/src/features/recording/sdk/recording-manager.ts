@@ -7,7 +7,7 @@ import type { CreateSessionRequest, PatientDetails, SessionRecord } from './prot
 import type { SessionManager } from './protocol/session-manager'
 import type { ProtocolTransport } from './protocol/transport'
 import { Recording, StartFailure } from './recording'
-import type { Answer } from './results'
+import type { WithStatus } from './results'
 import type { SessionFiles } from './session-files'
 import type { RetryResult, StopResult, UploadType } from './types'
 
@@ -99,7 +99,7 @@ export class RecordingManager {
     findBase: () => Promise<string>,
     options: RecordingOptions,
     accessToken?: string,
-  ): Promise<Answer<SessionRecord>> {
+  ): Promise<WithStatus<SessionRecord>> {
     return this.claimStart({ sessionId: options.sessionId, session: null }, async (start) => {
       const baseUrl = await findBase()
       this.checkStillWanted(start)
@@ -122,7 +122,7 @@ export class RecordingManager {
     session: SessionRecord,
     options: ExistingSessionOptions = {},
     accessToken?: string,
-  ): Promise<Answer<undefined>> {
+  ): Promise<WithStatus<undefined>> {
     const { session_id: sessionId, upload_url: upload } = session
     return this.claimStart({ sessionId, session }, async (start) => {
       const baseUrl = await findBase()
@@ -153,20 +153,20 @@ export class RecordingManager {
     this.current?.forceAllowMoreChunks()
   }
 
-  async stop(): Promise<Answer<StopResult>> {
+  async stop(): Promise<WithStatus<StopResult>> {
     const recording = this.current
     if (!recording) return { data: { failedUploads: [], totalFiles: 0, sessionEnded: false } }
     try {
-      const answer = await recording.stop()
-      if (answer.data.sessionEnded) this.finalizeAfterExternalEndSession(recording.sessionId)
-      return answer
+      const result = await recording.stop()
+      if (result.data.sessionEnded) this.finalizeAfterExternalEndSession(recording.sessionId)
+      return result
     } finally {
       if (this.current === recording) this.current = null
     }
   }
 
   /** Defaults to the last stopped recording. `baseUrl` is needed for sessions from before a reload. */
-  async retryFailedUploads(baseUrl: string, sessionId?: string): Promise<Answer<RetryResult>> {
+  async retryFailedUploads(baseUrl: string, sessionId?: string): Promise<WithStatus<RetryResult>> {
     const id = sessionId ?? (this.lastStopped ?? this.current)?.sessionId
     const nothing = { data: { retried: 0, succeeded: 0, stillFailed: [] } }
     if (id === undefined) return nothing

@@ -66,7 +66,7 @@ async function play(seed: number): Promise<void> {
           const working = work(...args)
           sent.push(working)
           working.then(
-            (answer) => page === own && resolve(answer),
+            (response) => page === own && resolve(response),
             (error: Error) => page === own && reject(error),
           )
         })

@@ -11,7 +11,7 @@ import {
 import { type ScribeErrorCode } from './errors'
 import { identityHeaders } from './protocol/base-transport'
 import type { EndSessionRequest, EndSessionResponse, SessionRecord } from './protocol/records'
-import type { Answer } from './results'
+import type { WithStatus } from './results'
 import { recordingStorage, type SessionFiles } from './session-files'
 import { lookupStorageProvider } from './storage'
 import type { ErrorEventType, StopResult, UploadType } from './types'
@@ -23,7 +23,7 @@ interface RecordingParts extends RecorderParts {
   uploadType: UploadType
   accessToken: string | undefined
   flavour: string | undefined
-  endSession: (request: EndSessionRequest) => Promise<Answer<EndSessionResponse>>
+  endSession: (request: EndSessionRequest) => Promise<WithStatus<EndSessionResponse>>
   log: (...line: unknown[]) => void
 }
 
@@ -52,7 +52,7 @@ export class Recording {
   private readonly events: EventSink
   private recorder: Recorder | null = null
   private _isRecording = false
-  private stopping: Promise<Answer<StopResult>> | null = null
+  private stopping: Promise<WithStatus<StopResult>> | null = null
 
   constructor(parts: RecordingParts) {
     this.parts = parts
@@ -122,7 +122,7 @@ export class Recording {
   }
 
   /** Concurrent callers share one stop. */
-  stop(): Promise<Answer<StopResult>> {
+  stop(): Promise<WithStatus<StopResult>> {
     this.stopping ??= this.finish()
     return this.stopping
   }
@@ -155,7 +155,7 @@ export class Recording {
     this._isRecording = false
   }
 
-  private async finish(): Promise<Answer<StopResult>> {
+  private async finish(): Promise<WithStatus<StopResult>> {
     const result = emptyStop()
     let httpStatus: number | undefined
     try {
@@ -206,12 +206,12 @@ export class Recording {
     }
   }
 
-  private async finalizeSession(): Promise<Answer<EndSessionResponse>> {
+  private async finalizeSession(): Promise<WithStatus<EndSessionResponse>> {
     const { count } = this.files
     try {
-      const answer = await this.parts.endSession({ audio_files_sent: count, audio_files_uploaded: count })
-      sendEvent(this.events, 'onSessionEvent', 'ended', answer.data)
-      return answer
+      const response = await this.parts.endSession({ audio_files_sent: count, audio_files_uploaded: count })
+      sendEvent(this.events, 'onSessionEvent', 'ended', response.data)
+      return response
     } catch (error) {
       console.error('[ZozivoZOV] Failed to end session:', error)
       const message = messageOf(error, 'Failed to end session')

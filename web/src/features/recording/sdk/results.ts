@@ -7,12 +7,12 @@ export type ScribeResult<T = undefined> =
   | { success: false; error: ScribeError }
 
 /** An internal result: the data, and the HTTP status if a request was made. */
-export interface Answer<T> {
+export interface WithStatus<T> {
   data: T
   httpStatus?: number | undefined
 }
 
-export async function wrapResult<T>(operation: () => Promise<Answer<T>>): Promise<ScribeResult<T>> {
+export async function wrapResult<T>(operation: () => Promise<WithStatus<T>>): Promise<ScribeResult<T>> {
   try {
     const { data, httpStatus } = await operation()
     return { success: true, data, httpStatus }

@@ -26,7 +26,7 @@ export const recordingStorage = 'aws'
 /**
  * After this long without a success, a retry pass gives up on the remaining files, since a doctor is waiting.
  */
-const patienceMs = 60_000
+const giveUpAfterMs = 60_000
 
 const statusesAfterEnd: readonly string[] = ['processing', ...terminalStatuses]
 
@@ -129,7 +129,7 @@ export class SessionFiles {
       const { fileName } = file
       tried.push(file)
       try {
-        if (Date.now() - lastSuccess > patienceMs)
+        if (Date.now() - lastSuccess > giveUpAfterMs)
           throw new UploadError('The storage does not answer.', [fileName])
         await this.send(file)
         lastSuccess = Date.now()

@@ -1,7 +1,7 @@
 import { sleep } from '@common/sleep.ts'
 import type { EventSink } from './callbacks'
 
-const patienceMs = 10_000
+const tokenTimeoutMs = 10_000
 
 /** Asks the page for a fresh access token. The first reply wins; a timeout means no token. */
 export async function requestToken(
@@ -17,7 +17,7 @@ export async function requestToken(
       setToken(token)
       settle(token)
     }
-    sleep(patienceMs, waiting.signal).then(
+    sleep(tokenTimeoutMs, waiting.signal).then(
       () => {
         waiting.abort()
         settle(null)

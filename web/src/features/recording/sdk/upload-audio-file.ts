@@ -1,7 +1,7 @@
 import { ValidationError } from './errors'
 import type { UploadTarget } from './protocol/records'
 import type { ProtocolTransport } from './protocol/transport'
-import type { Answer } from './results'
+import type { WithStatus } from './results'
 import { uploadChunkFile } from './storage'
 
 export interface UploadedFile {
@@ -18,14 +18,14 @@ export async function uploadAudioFile(
   fileName: string,
   upload: UploadTarget,
   provider?: string | null,
-): Promise<Answer<UploadedFile>> {
+): Promise<WithStatus<UploadedFile>> {
   if (!file?.size) throw new ValidationError('A non-empty audio file is required')
   if (!fileName?.trim()) throw new ValidationError('fileName is required')
   const isForm = typeof upload === 'object' && upload !== null
   if (!isForm && !(typeof upload === 'string' && upload.trim()))
     throw new ValidationError('upload (upload_url payload) is required')
   const storageProvider = provider?.trim().toLowerCase() || (isForm ? 'aws' : 'backend')
-  const answer = await uploadChunkFile(transport, { fileName, blob: file, upload, storageProvider })
-  const { status, headers, data } = answer
+  const response = await uploadChunkFile(transport, { fileName, blob: file, upload, storageProvider })
+  const { status, headers, data } = response
   return { data: { fileName, status, headers, response: data }, httpStatus: status }
 }

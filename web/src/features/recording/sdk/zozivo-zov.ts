@@ -23,7 +23,7 @@ import { SessionManager } from './protocol/session-manager'
 import type { ProtocolTransport } from './protocol/transport'
 import { RequestValidator } from './protocol/validator'
 import { RecordingManager, type ExistingSessionOptions, type RecordingOptions } from './recording-manager'
-import { toScribeError, wrapResult, type Answer, type ScribeResult } from './results'
+import { toScribeError, wrapResult, type WithStatus, type ScribeResult } from './results'
 import { requestToken } from './token-request'
 import type { CallbackName, CallbackPayloads, RetryResult, StopResult, TransportMode } from './types'
 import { uploadAudioFile, type UploadedFile } from './upload-audio-file'
@@ -154,11 +154,11 @@ export class ZozivoZOV {
       // The caller may only have counted the files since a reload.
       const count = id ? await this.recordingManager.prepareExternalEndSession(id) : null
       const request = count ? { ...body, audio_files_sent: count, audio_files_uploaded: count } : body
-      const answer = await this.sessionManager.endSession(base, request, id)
-      const endedId = id ?? answer.data.session_id
+      const result = await this.sessionManager.endSession(base, request, id)
+      const endedId = id ?? result.data.session_id
       this.recordingManager.finalizeAfterExternalEndSession(endedId)
-      sendEvent(eventsOfSession(this.callbackRegistry, endedId), 'onSessionEvent', 'ended', answer.data)
-      return answer
+      sendEvent(eventsOfSession(this.callbackRegistry, endedId), 'onSessionEvent', 'ended', result.data)
+      return result
     })
   }
 
@@ -261,7 +261,7 @@ export class ZozivoZOV {
   /**
    * At page load, calls wait for the discovery in flight. Later ones are sent at once, even during unload.
    */
-  private callSessions<T>(call: (base: string) => Promise<Answer<T>>): Promise<ScribeResult<T>> {
+  private callSessions<T>(call: (base: string) => Promise<WithStatus<T>>): Promise<ScribeResult<T>> {
     return wrapResult(async () => {
       if (this.init.running()) await this.init()
       return call(this.getEffectiveBaseUrl())

@@ -28,7 +28,7 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
 
   if (readable === null) return null
   if (!readable) {
-    const askAgain = async () => {
+    const requestAgain = async () => {
       if (await checkMicrophonePermission()) await reveal()
     }
     return (
@@ -36,7 +36,7 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
         variant="quiet"
         size="sm"
         className={cn('text-warning', className)}
-        onClick={() => void askAgain()}
+        onClick={() => void requestAgain()}
       >
         <MicOff />
         No microphone access

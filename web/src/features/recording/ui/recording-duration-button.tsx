@@ -75,9 +75,9 @@ function lengthOf(audio: Blob): Promise<number> {
   const url = URL.createObjectURL(audio)
   const player = new Audio()
   return new Promise<number>((resolve) => {
-    const answer = () => resolve(Number.isFinite(player.duration) ? Math.round(player.duration) : 0)
-    player.addEventListener('loadedmetadata', answer, { once: true })
-    player.addEventListener('error', answer, { once: true })
+    const settle = () => resolve(Number.isFinite(player.duration) ? Math.round(player.duration) : 0)
+    player.addEventListener('loadedmetadata', settle, { once: true })
+    player.addEventListener('error', settle, { once: true })
     player.preload = 'metadata'
     player.src = url
   }).finally(() => URL.revokeObjectURL(url))

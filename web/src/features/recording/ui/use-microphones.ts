@@ -20,8 +20,8 @@ export function useMicrophones() {
       const choices = found.filter(({ deviceId }) => deviceId !== '' && deviceId !== 'default')
       setInputs(choices)
       const { selectedMicrophone, setSelectedMicrophone } = useAppStore.getState()
-      const isThere = choices.some(({ deviceId }) => deviceId === selectedMicrophone?.deviceId)
-      if (!isThere && choices[0]) setSelectedMicrophone(choices[0])
+      const isConnected = choices.some(({ deviceId }) => deviceId === selectedMicrophone?.deviceId)
+      if (!isConnected && choices[0]) setSelectedMicrophone(choices[0])
     } catch (error) {
       console.error('Error enumerating devices:', error)
     }

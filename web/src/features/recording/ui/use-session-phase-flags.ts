@@ -56,8 +56,8 @@ export function footerMode(
   const isUnfinished = !activeDocStatus || activeDocStatus === 'in-progress'
   if (activeTab === 'transcript') {
     const hasFailed = activeDocStatus === 'failure' && !transcriptHasDiagnostics
-    const wasCutShort = isUnfinished && user_status === 'recording_started'
-    if (phase === 'output' && (hasFailed || wasCutShort)) return 'transcript-error'
+    const wasInterrupted = isUnfinished && user_status === 'recording_started'
+    if (phase === 'output' && (hasFailed || wasInterrupted)) return 'transcript-error'
     return activeDocStatus ? 'transcript' : 'none'
   }
   if (!activeDocStatus) return 'none'

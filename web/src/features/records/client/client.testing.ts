@@ -90,7 +90,7 @@ export async function setUpRecords(options: Partial<RecordsClientOptions> = {}) 
     },
 
     /** Lets the service handle the next GET of this path, but holds its response back from the client. */
-    holdAnswer: (path: string) => {
+    holdResponse: (path: string) => {
       const realFetch = globalThis.fetch
       let [release, arrive] = [() => {}, () => {}]
       const released = new Promise<void>((resolve) => (release = resolve))

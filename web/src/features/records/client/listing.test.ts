@@ -89,14 +89,14 @@ it('does not let a listing by file type hide older records from later listings',
 })
 
 it('does not undo a deletion or an edit that was confirmed while the list was in flight', async () => {
-  const { client, holdAnswer } = await setUpRecords()
+  const { client, holdResponse } = await setUpRecords()
   await client.listDocuments(ravi)
-  const answer = holdAnswer(DOCS)
+  const response = holdResponse(DOCS)
   const listing = client.listDocuments({ ...ravi, forceRefresh: true })
-  await answer.arrived
+  await response.arrived
   await client.deleteDocument({ ...ravi, documentId: ids.letter })
   await client.editDocument({ ...ravi, documentId: ids.photos, data: { documentType: 'op', tags: ['ecg'] } })
-  answer.release()
+  response.release()
 
   const records = await listing
   expect(idsOf(records)).not.toContain(ids.letter)
@@ -107,12 +107,12 @@ it('does not undo a deletion or an edit that was confirmed while the list was in
 })
 
 it('keeps nothing from a listing that arrives after sign-out', async () => {
-  const { client, holdAnswer } = await setUpRecords()
-  const answer = holdAnswer(DOCS)
+  const { client, holdResponse } = await setUpRecords()
+  const response = holdResponse(DOCS)
   const listing = client.listDocuments(ravi)
-  await answer.arrived
+  await response.arrived
   await client.clearDbForBid(ravi.bid)
-  answer.release()
+  response.release()
   expect(await listing).toEqual([])
 })
 

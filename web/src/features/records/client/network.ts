@@ -103,17 +103,17 @@ export class RecordsNetwork {
         bridge?.request?.({ ...outgoing, retry: !isRetry, nalvoHost: base }) ?? executeViaNative(outgoing)
       )
     }
-    const answer = await repeatAfterRefresh<{ status: number; ok: boolean; body: string }>({
+    const result = await repeatAfterRefresh<{ status: number; ok: boolean; body: string }>({
       send,
       statusOf: ({ status }) => status,
       refresh: () => this.tryRefreshToken(),
     }).catch((error: unknown) => {
       throw toApiError(error)
     })
-    const data = parseJson(answer.body) ?? null
-    if (answer.ok) return data as T | null
+    const data = parseJson(result.body) ?? null
+    if (result.ok) return data as T | null
     const message = isRecord(data) && typeof data['message'] === 'string' && data['message']
-    throw new NalvoCareApiError(message || `Request failed with status ${answer.status}`, answer.status, data)
+    throw new NalvoCareApiError(message || `Request failed with status ${result.status}`, result.status, data)
   }
 
   private getBridge() {

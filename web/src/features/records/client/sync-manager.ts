@@ -150,11 +150,11 @@ export class RecordsSyncManager {
       cases: caseIDs.length > 0 ? caseIDs : undefined,
       files: files.map(({ contentType, fileData }) => ({ contentType, file_size: fileData.size })),
     }
-    const answer = await requestForms(repo, [item], oid).catch(async (error: unknown) => {
+    const response = await requestForms(repo, [item], oid).catch(async (error: unknown) => {
       await db.patchRecord(documentID, { syncState: 'upload_failure' }).catch(() => {})
       throw error
     })
-    const [entry] = answer.batch_response
+    const [entry] = response.batch_response
     if (!entry || entry.error_details) return
 
     const errors = await postFiles(repo, files, entry)

@@ -145,26 +145,26 @@ function classifyAppointment({ appointmentType }: Appointment): Classification {
 /**
  * These are left out once cancelled. Medicines and requests are kept, with the status shown in their rows.
  */
-const CALLED_OFF_STATUS = new Map([
+const CANCELLED_STATUS = new Map([
   ['Appointment', 'cancelled'],
   ['CarePlan', 'revoked'],
   ['Procedure', 'not-done'],
 ])
 
 /** A withdrawn entry, or an order not to give a drug, would read as a fact or a prescription. */
-function withdrawal(resource: FhirResource): string | undefined {
+function withdrawalReason(resource: FhirResource): string | undefined {
   const verification = 'verificationStatus' in resource ? codingsOf(resource.verificationStatus) : []
   const status = 'status' in resource ? resource.status : undefined
   if (status === 'entered-in-error' || hasCode(verification, 'entered-in-error'))
     return 'was entered in error'
-  const calledOff = CALLED_OFF_STATUS.get(resource.resourceType)
-  if (calledOff && status === calledOff) return `has the status "${calledOff}"`
+  const cancelled = CANCELLED_STATUS.get(resource.resourceType)
+  if (cancelled && status === cancelled) return `has the status "${cancelled}"`
   return 'doNotPerform' in resource && resource.doNotPerform === true ? 'is marked do-not-perform' : undefined
 }
 
 export function classifyResource(resource: FhirResource, sectionCode = ''): Classification {
   const type = resource.resourceType
-  const withdrawn = withdrawal(resource)
+  const withdrawn = withdrawalReason(resource)
   if (withdrawn) return { reason: `${type} ${withdrawn}` }
   if (type === 'Observation') return classifyObservation(resource)
   if (type === 'ServiceRequest') return classifyServiceRequest(resource)

@@ -42,14 +42,14 @@ export function usePastSessionNotes({ sessionId, patientOid }: { sessionId: stri
   async function fetchSessionNotes(pastSessionId: string): Promise<void> {
     const request = ++notesRequest.current
     setSessionNotes(LOADING)
-    const answer = await withAuthRetry(
+    const response = await withAuthRetry(
       () => scribeService.getSessionDetails(pastSessionId, true, 'v2'),
       'get session details for copy note',
     ).catch(() => null)
     if (notesRequest.current !== request) return
-    const documents = (answer?.data?.['documents'] ?? []) as ServerDocument[]
+    const documents = (response?.data?.['documents'] ?? []) as ServerDocument[]
     setSessionNotes({
-      status: answer?.data ? 'ready' : 'failed',
+      status: response?.data ? 'ready' : 'failed',
       items: splitSessionDocuments(documents).documents,
     })
   }

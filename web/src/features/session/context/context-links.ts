@@ -87,8 +87,8 @@ async function send(
 ): Promise<Refusal | null> {
   const request = action === 'add' ? scribeService.addSessionContext : scribeService.removeSessionContext
   try {
-    const answer = await withAuthRetry(() => request({ txn_id, context }), label)
-    return answer.status_code >= 400 ? answer : null
+    const response = await withAuthRetry(() => request({ txn_id, context }), label)
+    return response.status_code >= 400 ? response : null
   } catch (error) {
     return { error_code: errorText(error) }
   }

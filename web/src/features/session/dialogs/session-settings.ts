@@ -61,11 +61,11 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
     model: model_type,
     session_mode: consultation_mode,
   }
-  const answer = await withAuthRetry(
+  const response = await withAuthRetry(
     () => scribeService.patchSessionStatus(patch, createdId),
     'patch session preferences',
   ).catch(() => null)
-  if (answer?.success) return
+  if (response?.success) return
   toast.error(GENERIC_ERROR)
   changeSession(createdId, ({ session_config }) =>
     session_config === config ? { session_config: previous } : {},
@@ -86,11 +86,11 @@ export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: 
     auto_detect_language: form.auto_detect_language,
     scribe_enabled: form.model_training_consent.value,
   }
-  const answer = await withAuthRetry(
+  const response = await withAuthRetry(
     () => scribeService.updateConfig({ request_type: 'user', data }),
     'update config - user defaults',
   ).catch(() => null)
-  if (!answer || answer.status_code >= 400) return toast.error(answer?.message || GENERIC_ERROR)
+  if (!response || response.status_code >= 400) return toast.error(response?.message || GENERIC_ERROR)
   useAppStore.getState().setUserLevelPreferences(form)
   void queryClient.invalidateQueries({ queryKey: scribeConfigQueryKey() })
 }

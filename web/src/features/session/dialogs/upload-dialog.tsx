@@ -53,10 +53,10 @@ export function UploadDialog({
   async function generateNotes(): Promise<void> {
     clearWarningInfo()
     setIsLoading(true)
-    const isOnItsWay = await send()
+    const isAccepted = await send()
     setIsLoading(false)
     // After a failure it reopens if it was closed meanwhile: nothing else shows the warning.
-    onOpenChange(!isOnItsWay)
+    onOpenChange(!isAccepted)
   }
 
   const footer = (

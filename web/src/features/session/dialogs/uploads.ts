@@ -117,11 +117,11 @@ async function sendTranscript(sessionId: string, transcript: string): Promise<st
   const txn_id = await whenCreated(sessionId)
   if (!txn_id || !isFree(txn_id)) return NO_SESSION
   telemetry.log({ name: 'upload_transcript_to_notes', properties: { session_id: txn_id } })
-  const answer = await withAuthRetry(
+  const response = await withAuthRetry(
     () => scribeService.convertTranscriptionToTemplate({ txn_id, transcript }),
     'convert transcription to template',
   )
-  if (answer.status_code < 400 && answer['status'] !== 'failed') return awaitNotes(txn_id)
-  const error = answer['error'] as { message?: string } | undefined
+  if (response.status_code < 400 && response['status'] !== 'failed') return awaitNotes(txn_id)
+  const error = response['error'] as { message?: string } | undefined
   return error?.message || 'Failed to convert transcription.'
 }

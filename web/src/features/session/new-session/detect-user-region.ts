@@ -1,7 +1,7 @@
 import { settings } from '@/core/settings'
 import type { UserRegion } from '@/core/store'
 
-const ANSWER_WITHIN_MS = 10_000
+const TIMEOUT_MS = 10_000
 const indianZones = ['Asia/Kolkata', 'Asia/Calcutta', 'Indian/']
 
 /** Uses the page's own `fetch`: the geolocation services must not learn who is asking. */
@@ -9,7 +9,7 @@ async function ask(url: string): Promise<Record<string, string> | null> {
   const response = await fetch(url, {
     headers: { Accept: 'application/json' },
     credentials: 'omit',
-    signal: AbortSignal.timeout(ANSWER_WITHIN_MS),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   })
   return response.ok ? ((await response.json()) as Record<string, string>) : null
 }

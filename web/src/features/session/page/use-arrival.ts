@@ -62,10 +62,11 @@ async function openNewSession({ createSession, loadSession, startRecording }: Re
   const current = recordingSessionId()
   if (!current) {
     // Read now: a later auto-start request gets its own page, maybe for another patient.
-    const isToStart = useAppStore.getState().autoStartRecording
+    const shouldAutoStart = useAppStore.getState().autoStartRecording
     const created = await createSession()
-    const isForThisOne = isToStart && created === recordingSessionId()
-    if (created && isForThisOne && useAppStore.getState().autoStartRecording) await startRecording(created)
+    const shouldStartCreated = shouldAutoStart && created === recordingSessionId()
+    if (created && shouldStartCreated && useAppStore.getState().autoStartRecording)
+      await startRecording(created)
     return
   }
   if (isBeingCreated(current) || isSessionBusy(sessionOf(current)) || wasNeverCreated(sessionOf(current)))

@@ -83,28 +83,28 @@ it('hands a finished stream over to its note, under the name that it was given m
 })
 
 it('removes a note once, moves to the last finished one, and restores it if the delete fails', async () => {
-  const answer = later<{ status_code: number }>()
-  const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(answer.promise)
+  const response = later<{ status_code: number }>()
+  const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(response.promise)
   setSession({ documents: [note('a'), generated('running', 'in-progress'), note('b')] })
   const tabs = openTabs()
   const removals = [tabs.handleDeleteTab('b'), tabs.handleDeleteTab('b')]
   expect([tabs.state().activeTab, tabs.labels()]).toEqual(['a', ['a', 'running']])
-  answer.settle({ status_code: 500 })
+  response.settle({ status_code: 500 })
   await Promise.all(removals)
   expect(request).toHaveBeenCalledOnce()
   expect(tabs.labels()).toEqual(['a', 'running', 'b'])
 })
 
 it('keeps a blank note that is created after its workspace has unmounted, without switching tabs', async () => {
-  const answer = later<Awaited<ReturnType<typeof scribeService.createDocument>>>()
-  vi.spyOn(scribeService, 'createDocument').mockReturnValue(answer.promise)
+  const response = later<Awaited<ReturnType<typeof scribeService.createDocument>>>()
+  vi.spyOn(scribeService, 'createDocument').mockReturnValue(response.promise)
   setSession({ documents: [note('a')] })
   const first = openTabs()
   const added = first.handleAddNote()
   expect(first.labels()).toEqual(['a', 'Note 2'])
   first.unmount()
   const second = openTabs()
-  answer.settle({ status_code: 200, data: { document_id: 'n2' } })
+  response.settle({ status_code: 200, data: { document_id: 'n2' } })
   expect(await added).toBe('n2')
   expect([second.labels(), second.active()]).toEqual([
     ['a', 'Note 2'],

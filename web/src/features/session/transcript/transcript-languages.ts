@@ -21,12 +21,12 @@ export function translateTranscript(sessionId: string, language: string): Promis
   const warn = (message: string) => useAppStore.getState().setWarningInfo({ screen: 'template', message })
   return whileLoading(sessionId, language, async () => {
     try {
-      const answer = await withAuthRetry(
+      const response = await withAuthRetry(
         () => scribeService.convertTranscriptionToTemplate({ txn_id: sessionId, target_language: language }),
         `convert transcription to ${language}`,
       )
-      if (answer.status_code >= 400 || answer['status'] === 'failed')
-        return console.error('Failed to convert transcription:', answer['error'] ?? answer.message)
+      if (response.status_code >= 400 || response['status'] === 'failed')
+        return console.error('Failed to convert transcription:', response['error'] ?? response.message)
       if ((await pollUntilProcessed(sessionId)) === 'failed')
         return warn('Translation is taking longer than expected. Please try again.')
       const entry = findTranscript(sessionId, language)

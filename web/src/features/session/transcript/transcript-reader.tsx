@@ -34,7 +34,7 @@ const isEmpty = (entry: SessionDocument) => entry.status === 'success' && entry.
 export function TranscriptReader({ sessionId, errorAction }: TranscriptTabProps) {
   const entry = useSession(sessionId, transcriptOnDisplay)
   const selected = useSession(sessionId, (session) => session?.ui.selected_transcript_lang)
-  // A language that was asked for has no entry until it is translated.
+  // A language that was requested has no entry until it is translated.
   const shownLanguage = selected || (entry ? transcriptLanguage(entry) : 'raw')
   const isLoading = useSession(sessionId, (session) => session?.ui.transcript_loading[shownLanguage])
   const { hasFailed, load } = useTranscriptText(sessionId, entry)

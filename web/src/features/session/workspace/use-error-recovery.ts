@@ -124,8 +124,11 @@ const withoutContent = (document: SessionDocument) => ({ ...document, content: n
 async function endSessionWithChunkCounts(sessionId: string): Promise<boolean> {
   if (sessionOf(sessionId)?.uploaded_chunks.length) return finishRecording(sessionId)
   return finishRecording(sessionId, async () => {
-    const answer = await withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status')
-    return answer.success ? answer.data.audio_files_received : null
+    const response = await withAuthRetry(
+      () => scribeService.getSessionStatus(sessionId),
+      'get session status',
+    )
+    return response.success ? response.data.audio_files_received : null
   })
 }
 

@@ -21,7 +21,7 @@ export function useInfiniteScroll(options: InfiniteScrollOptions): (sentinel: El
     if (!enabled || !sentinel) return
     let timer: ReturnType<typeof setTimeout> | undefined
     // An observer reports changes only, and in a tall window the sentinel never leaves the view.
-    const lookAgain = () => {
+    const reobserve = () => {
       observer.unobserve(sentinel)
       observer.observe(sentinel)
     }
@@ -33,7 +33,7 @@ export function useInfiniteScroll(options: InfiniteScrollOptions): (sentinel: El
           lastCall.current = performance.now()
           onIntersect()
         }
-        timer = setTimeout(lookAgain, lastCall.current + debounceMs - performance.now())
+        timer = setTimeout(reobserve, lastCall.current + debounceMs - performance.now())
       },
       { root, rootMargin, threshold },
     )

@@ -8,11 +8,11 @@ const ROOM_FOR_BOTH_PX = 1280
 
 const needsRoom = () => askAiPanelStore.getState().isOpen && window.innerWidth < ROOM_FOR_BOTH_PX
 
-let unfoldsOnClose = false
+let expandsOnClose = false
 
 /** Expands the sidebar now or, if the assistant's panel needs the room, when that closes. */
-export function unfoldSidebarWhenThereIsRoom(): void {
-  if (needsRoom()) unfoldsOnClose = true
+export function expandSidebarWhenThereIsRoom(): void {
+  if (needsRoom()) expandsOnClose = true
   else setSidebarExpanded(true)
 }
 
@@ -24,10 +24,10 @@ export function useRoomForAssistant(): void {
   const isOpen = useStore(askAiPanelStore, (state) => state.isOpen)
   useEffect(() => {
     if (!isOpen) return undefined
-    unfoldsOnClose = false
+    expandsOnClose = false
     const makeRoom = () => {
       if (!needsRoom() || !useSidebarState.getState().isExpanded) return
-      unfoldsOnClose = true
+      expandsOnClose = true
       setSidebarExpanded(false)
     }
     makeRoom()
@@ -36,7 +36,7 @@ export function useRoomForAssistant(): void {
     roomForBoth.addEventListener('change', makeRoom)
     return () => {
       roomForBoth.removeEventListener('change', makeRoom)
-      if (unfoldsOnClose) setSidebarExpanded(true)
+      if (expandsOnClose) setSidebarExpanded(true)
     }
   }, [isOpen])
 }

@@ -1,7 +1,7 @@
 import { useAppStore } from '@/core/store'
 import { useBusinessConfig, type Clinic, type Doctor } from '@/features/queue'
 
-/** Stands for every clinic, or every doctor. */
+/** Selects every clinic, or every doctor. */
 export const ALL = 'all'
 
 /** The clinic and doctor that the sidebar has selected, with the configuration behind them. */

@@ -7,7 +7,7 @@ import { isRecordingEndable } from '@/features/recording/engine'
 import { SidebarBanner } from '../footer/sidebar-banner'
 import { SidebarFooter } from '../footer/sidebar-footer'
 import { setSidebarExpanded, useIsSidebarCollapsed } from '../frame/sidebar-state'
-import { unfoldSidebarWhenThereIsRoom } from '../frame/use-room-for-assistant'
+import { expandSidebarWhenThereIsRoom } from '../frame/use-room-for-assistant'
 import { SessionsTab } from '../history/sessions-tab'
 import { useSessionFilters } from '../history/use-session-filters'
 import { useSessionHistory } from '../history/use-session-history'
@@ -43,7 +43,7 @@ function useRoomForVitalsGrid(): void {
       useAppStore.subscribe(({ isRecordsTabActive, isVitalsGridOpen }, before) => {
         if (isRecordsTabActive === before.isRecordsTabActive && isVitalsGridOpen === before.isVitalsGridOpen)
           return
-        if (!isRecordsTabActive) unfoldSidebarWhenThereIsRoom()
+        if (!isRecordsTabActive) expandSidebarWhenThereIsRoom()
         else if (isVitalsGridOpen) setSidebarExpanded(false)
       }),
     [],

@@ -61,18 +61,18 @@ export function AiTemplateDialog({
     const instruction = text.trim()
     if (!file && !instruction) return warn('Please select a file or enter text content')
     setIsRunning(true)
-    const answer = await withAuthRetry(
+    const response = await withAuthRetry(
       () => getSDK().documents.aiGenerateTemplate({ file, instruction }),
       'ai generate template',
     ).catch(() => null)
     // On any other page the result would replace a template being typed, or pull the doctor out of a session.
     if (!isMounted()) return
     setIsRunning(false)
-    if (!answer) return warn('Upload failed. Please try again.')
-    if (answer.status_code >= 400) return warn(GENERIC_ERROR)
+    if (!response) return warn('Upload failed. Please try again.')
+    if (response.status_code >= 400) return warn(GENERIC_ERROR)
     close()
     const { setTemplateData, setTemplateAction } = useAppStore.getState()
-    setTemplateData({ title: answer.title, desc: answer.template_instructions })
+    setTemplateData({ title: response.title, desc: response.template_instructions })
     setTemplateAction('ai')
     void navigate(EDIT_ROUTE)
   }

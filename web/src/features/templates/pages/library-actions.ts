@@ -31,9 +31,9 @@ export async function toggleLibraryMembership({ id, title }: TemplateListEntry):
 
 export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: QueryClient): Promise<void> {
   if (!id) return
-  const answer = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
-  if (answer.status_code >= 400) return toast.error(GENERIC_ERROR)
-  toast.success(answer.msg || 'Template deleted successfully')
+  const response = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
+  if (response.status_code >= 400) return toast.error(GENERIC_ERROR)
+  toast.success(response.msg || 'Template deleted successfully')
   const library = libraryWithout(id)
   useAppStore.getState().setUserSelectedTemplatesList(library)
   removeFromDefaultOutputs(id, library)

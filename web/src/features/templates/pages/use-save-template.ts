@@ -18,26 +18,26 @@ const fieldsOf = ({ title, desc }: EditableTemplate) => ({ title: title ?? '', d
 /** Resolves to the tab that shows the saved template, or to null if the save failed. */
 async function create(template: EditableTemplate): Promise<TemplateTab | null> {
   const fields = fieldsOf(template)
-  const answer = await withAuthRetry(() => getSDK().documents.createTemplate(fields), 'create template')
-  if (answer.status_code >= 400) return null
-  if (answer.template_id && !(await addCreatedTemplateToLibrary(answer.template_id, fields.title)).ok) {
+  const response = await withAuthRetry(() => getSDK().documents.createTemplate(fields), 'create template')
+  if (response.status_code >= 400) return null
+  if (response.template_id && !(await addCreatedTemplateToLibrary(response.template_id, fields.title)).ok) {
     toast.warning('The template was saved, but could not be added to your library. Switch it on to use it.')
     return TemplateTab.TEMPLATE_DIRECTORY
   }
-  toast.success(answer.msg || 'Template created successfully')
+  toast.success(response.msg || 'Template created successfully')
   return TemplateTab.MY_LIBRARY
 }
 
 async function update(template_id: string, template: EditableTemplate): Promise<TemplateTab | null> {
   const request = { template_id, ...fieldsOf(template) }
-  const answer = await withAuthRetry(() => getSDK().documents.updateTemplate(request), 'update template')
-  if (answer.status_code >= 400) return null
+  const response = await withAuthRetry(() => getSDK().documents.updateTemplate(request), 'update template')
+  if (response.status_code >= 400) return null
   // Sessions offer the template under its name in the library.
   const renamed = currentLibrary().map((entry) =>
     entry.id === template_id ? { ...entry, name: request.title } : entry,
   )
   useAppStore.getState().setUserSelectedTemplatesList(renamed)
-  toast.success(answer.msg || 'Template updated successfully')
+  toast.success(response.msg || 'Template updated successfully')
   return TemplateTab.TEMPLATE_DIRECTORY
 }
 

@@ -56,7 +56,7 @@ describe('starting', () => {
 })
 
 describe('a refusal', () => {
-  it('gives a guest one new chat, and stops when that is refused too', async () => {
+  it('gives a guest one new chat, and stops when that is rejected too', async () => {
     const { agent, openChat } = await setUpChats()
     const chat = await openChat()
     agent.sockets.close(4403)

@@ -42,7 +42,7 @@ export function CopyReplyButton({ text, messageId, sessionId, isAlwaysVisible }:
   }
 
   const label = isCopied ? 'Copied' : 'Copy'
-  const isDiscreet = !isAlwaysVisible && !isCopied
+  const isShownOnHover = !isAlwaysVisible && !isCopied
   return (
     <LabelTooltip label={label}>
       <AskAiIconButton
@@ -50,7 +50,7 @@ export function CopyReplyButton({ text, messageId, sessionId, isAlwaysVisible }:
         aria-label={`${label} response`}
         className={cn(
           '-mt-1.5 -ml-1.5',
-          isDiscreet && 'opacity-0 group-hover/reply:opacity-100 focus-visible:opacity-100',
+          isShownOnHover && 'opacity-0 group-hover/reply:opacity-100 focus-visible:opacity-100',
         )}
         onClick={copy}
       >

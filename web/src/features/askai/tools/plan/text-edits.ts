@@ -52,7 +52,7 @@ function replaceInline(planner: Planner, { from, to }: Range, markdown: string):
 function replaceFollowUpDate(planner: Planner, dateText: PlacedNode, text: string): void {
   const row = ancestorAt(planner.doc, dateText.pos, 'followUpDateRow')!
   const date = parseTypedDate(text)
-  // Formatted anew, since the weekday has changed too
+  // Reformatted, since the weekday has changed too
   const shown = date ? formatShortDate(date) : text
   const content = [
     dateText.node.type.create(null, shown ? planner.schema.text(shown) : null),

@@ -87,12 +87,12 @@ function describeAddition(editor: Editor, edits: readonly NoteEdit[]): Omit<Sugg
   const nodes = edits.flatMap(nodesOf)
   if (nodes.some(({ type }) => type.name === 'lineItem'))
     return { before: '', after: joinFilled(nodes.map(lineItemText), '\n') }
-  const groups = edits.map((edit) => markdownOf(editor, Fragment.from(inItsList(editor.state.doc, edit))))
+  const groups = edits.map((edit) => markdownOf(editor, Fragment.from(wrappedInList(editor.state.doc, edit))))
   return { before: '', after: joinFilled(groups, '\n\n'), markdown: true }
 }
 
 /** Items that join a list are shown with its bullets, or with the numbers that they will have. */
-function inItsList(doc: Node, edit: NoteEdit): Node | readonly Node[] {
+function wrappedInList(doc: Node, edit: NoteEdit): Node | readonly Node[] {
   const $at = doc.resolve(edit.from)
   const { type, attrs } = $at.parent
   if (!type.isInGroup('list')) return nodesOf(edit)

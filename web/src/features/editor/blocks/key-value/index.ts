@@ -31,6 +31,6 @@ export const kvItem = divNode({
   markdown: (state, node) => writeLabelledLine(state, node, cellText(node.attrs.keyName)),
   addNodeView: reactNodeView(KvItemView, {
     ownsEventsIn: CONTROLS,
-    drawsOfContent: (node) => [node.content.size === 0],
+    contentDeps: (node) => [node.content.size === 0],
   }),
 })

@@ -59,7 +59,7 @@ export const sectionBlock = Node.create({
   addProseMirrorPlugins: () => [topLevelSections()],
   addNodeView: reactNodeView(SectionBlockView, {
     ownsEventsIn: '.scribe-section > header',
-    drawsOfContent: (node) => [
+    contentDeps: (node) => [
       findAddColumnTable(node)?.node.attrs,
       findConflictRows(node).length,
       isSectionEmpty(node),

@@ -8,7 +8,7 @@ import {
   titleCaseKey,
 } from '../../blocks'
 import { pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
-import { fieldsMarkdown, furtherEntries, furtherFields, readFields, type Field } from '../labelled-fields'
+import { fieldsMarkdown, extraEntries, extraFields, readFields, type Field } from '../labelled-fields'
 import { nodeText, textBlock, unlessEmpty } from '../nodes'
 import { trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
@@ -25,7 +25,7 @@ function shownFollowUp(payload: SectionPayload) {
   const date = parseIsoDate(text)
   const interval = trimmedText(payload.interval)
   const time = date && hasTimePart(text) ? formatTime12h(date) : trimmedText(payload.time)
-  const fields: Field[] = [['notes', trimmedText(payload.notes)], ...furtherFields(payload, ownKeys)]
+  const fields: Field[] = [['notes', trimmedText(payload.notes)], ...extraFields(payload, ownKeys)]
   if (time) fields.unshift(['time', time])
   return date
     ? { isoDate: text, dateText: formatShortDate(date), interval, fields }
@@ -77,6 +77,6 @@ export function readFollowUpBlock(block: JSONContent | undefined): SectionPayloa
     interval: date ? interval : dateText || interval,
     notes: fields.get('notes') ?? '',
     ...(unparsedTime && { time: unparsedTime }),
-    ...furtherEntries(fields, ownKeys),
+    ...extraEntries(fields, ownKeys),
   }
 }

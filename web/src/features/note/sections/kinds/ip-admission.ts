@@ -2,7 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { recordOrEmpty, titleCaseKey } from '../../blocks'
 import { pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
-import { fieldsMarkdown, furtherEntries, furtherFields, readFields, type Field } from '../labelled-fields'
+import { fieldsMarkdown, extraEntries, extraFields, readFields, type Field } from '../labelled-fields'
 import { childrenOf, nodeText, textBlock, unlessEmpty } from '../nodes'
 import { listOrEmpty, textOf, trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
@@ -36,7 +36,7 @@ function proceduresOf(payload: SectionPayload) {
 }
 
 function fieldsOf(payload: SectionPayload): Field[] {
-  return [['notes', trimmedText(payload.notes)], ...furtherFields(payload, ownKeys)]
+  return [['notes', trimmedText(payload.notes)], ...extraFields(payload, ownKeys)]
 }
 
 export function buildIpAdmissionBlock(payload: SectionPayload): JSONContent {
@@ -79,7 +79,7 @@ export function readIpAdmissionBlock(block: JSONContent | undefined): SectionPay
     recommended: /^y/i.test(fields.get('advised') ?? ''),
     procedures: childrenOf(line, 'ipProcedure').flatMap(readIpProcedure),
     notes: fields.get('notes') ?? '',
-    ...furtherEntries(fields, ['advised', ...ownKeys]),
+    ...extraEntries(fields, ['advised', ...ownKeys]),
   }
 }
 

@@ -68,7 +68,7 @@ export abstract class RefreshingTransport implements ScribeTransport {
 
   async request(request: TransportRequest): Promise<TransportResponse> {
     const { token } = this
-    const answer = await repeatAfterRefresh<TransportResponse | TransportError>({
+    const response = await repeatAfterRefresh<TransportResponse | TransportError>({
       send: () =>
         this.exchange(request).catch((error: unknown) => {
           if (error instanceof TransportError) return error
@@ -82,8 +82,8 @@ export abstract class RefreshingTransport implements ScribeTransport {
         return true
       },
     })
-    if (answer instanceof TransportError) throw answer
-    return answer
+    if (response instanceof TransportError) throw response
+    return response
   }
 
   protected headersOf(request: TransportRequest): Record<string, string> {

@@ -47,7 +47,7 @@ export class WidgetManager {
 
   async startForPatient(request: PatientStartRequest): Promise<void> {
     if (this.isStarting) {
-      this.tell('onError', {
+      this.notify('onError', {
         error_code: 'session_starting',
         message: 'A session is already being started.',
       })
@@ -56,21 +56,21 @@ export class WidgetManager {
     if (this.states.current === 'done' || this.states.current === 'error') this.reset()
     if (this.states.current !== 'collapsed') {
       const message = `Cannot start: a recording session is already active (txn_id: ${this.currentTxnId}).`
-      this.tell('onError', { error_code: 'session_active', message })
+      this.notify('onError', { error_code: 'session_active', message })
       return
     }
     this.isStarting = true
     try {
-      const answer = await this.client.startRecordingV2(this.optionsFor(request))
+      const result = await this.client.startRecordingV2(this.optionsFor(request))
       if (this.destroyed) return
-      if (answer.error_code) {
-        this.showError(answer.error_code, answer.message ?? '')
+      if (result.error_code) {
+        this.showError(result.error_code, result.message ?? '')
         return
       }
-      this.currentTxnId = answer.txn_id || request.txn_id
+      this.currentTxnId = result.txn_id || request.txn_id
       this.show('recording')
       this.timer.start()
-      this.tell('onRecordingStart', { txn_id: this.currentTxnId })
+      this.notify('onRecordingStart', { txn_id: this.currentTxnId })
     } catch (error) {
       this.showError('unexpected_error', messageOf(error, 'Failed to start recording'))
     } finally {
@@ -87,14 +87,14 @@ export class WidgetManager {
 
   private pause(): void {
     if (!this.states.canTransition('paused')) return
-    const answer = this.client.pauseRecording()
-    if (answer.error_code) {
-      this.showError(answer.error_code, answer.message ?? '')
+    const result = this.client.pauseRecording()
+    if (result.error_code) {
+      this.showError(result.error_code, result.message ?? '')
       return
     }
     this.timer.pause()
     this.show('paused')
-    this.tell('onRecordingPause', {
+    this.notify('onRecordingPause', {
       txn_id: this.currentTxnId,
       duration: this.timer.getDurationSeconds(),
     })
@@ -102,14 +102,14 @@ export class WidgetManager {
 
   private resume(): void {
     if (this.states.current !== 'paused') return
-    const answer = this.client.resumeRecording()
-    if (answer.error_code) {
-      this.showError(answer.error_code, answer.message ?? '')
+    const result = this.client.resumeRecording()
+    if (result.error_code) {
+      this.showError(result.error_code, result.message ?? '')
       return
     }
     this.timer.resume()
     this.show('recording')
-    this.tell('onRecordingResume', { txn_id: this.currentTxnId })
+    this.notify('onRecordingResume', { txn_id: this.currentTxnId })
   }
 
   private async stop(): Promise<void> {
@@ -118,7 +118,7 @@ export class WidgetManager {
     this.isProcessing = true
     const duration = this.timer.stop()
     this.show('processing')
-    this.tell('onRecordingStop', { txn_id, duration })
+    this.notify('onRecordingStop', { txn_id, duration })
     try {
       const ended = await this.client.endRecording(txn_id)
       if (this.destroyed) return
@@ -126,7 +126,7 @@ export class WidgetManager {
         this.showError(ended.error_code, ended.message ?? '')
         return
       }
-      this.tell('onProcessingStart', { txn_id })
+      this.notify('onProcessingStart', { txn_id })
       const status = await this.client.getSessionStatus(txn_id, { poll: polling })
       if (this.destroyed) return
       if (!status.success) {
@@ -143,7 +143,7 @@ export class WidgetManager {
       this.states.transition('done')
       if (results.transcript || results.notesHtml) this.renderer.renderDoneExpanded(results)
       else this.renderer.renderState('done')
-      this.tell('onProcessingComplete', { txn_id, sessionData })
+      this.notify('onProcessingComplete', { txn_id, sessionData })
     } catch (error) {
       this.showError('processing_error', messageOf(error, 'Processing failed'))
     } finally {
@@ -154,7 +154,7 @@ export class WidgetManager {
   private close(): void {
     const txn_id = this.currentTxnId
     this.reset()
-    this.tell('onWidgetClose', { txn_id })
+    this.notify('onWidgetClose', { txn_id })
   }
 
   private retry(): void {
@@ -188,11 +188,11 @@ export class WidgetManager {
     this.timer.stop()
     if (this.states.canTransition('error')) this.states.transition('error')
     this.renderer.renderState('error', { error: message })
-    this.tell('onError', { error_code, message })
+    this.notify('onError', { error_code, message })
   }
 
   /** An exception in the page's callback must not interrupt the recording. */
-  private tell<Name extends keyof WidgetCallbacks>(
+  private notify<Name extends keyof WidgetCallbacks>(
     name: Name,
     event: Parameters<NonNullable<WidgetCallbacks[Name]>>[0],
   ): void {

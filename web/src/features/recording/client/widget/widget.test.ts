@@ -11,7 +11,7 @@ const status = {
   audio_files_received: 1,
   audio_files: ['1.mp3'],
 }
-const answer = { status_code: 200 }
+const response = { status_code: 200 }
 
 let root: ShadowRoot
 let recordsFor: string | null
@@ -34,13 +34,13 @@ beforeEach(() => {
   client = {
     startRecordingV2: vi.fn(async ({ sessionId }: { sessionId: string }) => {
       recordsFor = sessionId
-      return { ...answer, txn_id: sessionId }
+      return { ...response, txn_id: sessionId }
     }),
-    pauseRecording: vi.fn(() => answer),
-    resumeRecording: vi.fn(() => answer),
+    pauseRecording: vi.fn(() => response),
+    resumeRecording: vi.fn(() => response),
     endRecording: vi.fn(async () => {
       recordsFor = null
-      return answer
+      return response
     }),
     getSessionStatus: vi.fn(async () => ({ success: true, data: { ...status, transcript: 'Hello <b>' } })),
   }

@@ -19,7 +19,7 @@ const speech = (frame: number) =>
 let events: CallbackRegistry
 let discarded: AbortController
 let uploads: ProtocolRequest[]
-let answer: (request: ProtocolRequest) => Promise<ProtocolResponse>
+let respond: (request: ProtocolRequest) => Promise<ProtocolResponse>
 let happened: string[]
 const refreshUploadUrl = vi.fn<RecorderConfig['refreshUploadUrl']>()
 const keepFile = vi.fn<RecorderConfig['keepFile']>()
@@ -29,7 +29,7 @@ beforeEach(() => {
   events = new CallbackRegistry()
   discarded = new AbortController()
   uploads = []
-  answer = async () => done
+  respond = async () => done
   happened = []
   refreshUploadUrl.mockReset().mockResolvedValue(null)
   keepFile.mockReset().mockResolvedValue(false)
@@ -58,7 +58,7 @@ async function record(config: Partial<RecorderConfig> = {}, workerScriptUrl?: st
   const transport = {
     request: (request: ProtocolRequest) => {
       uploads.push(request)
-      return answer(request)
+      return respond(request)
     },
     setAuthToken: () => {},
     destroy: () => {},
@@ -136,7 +136,7 @@ it('refreshes an expired upload form once, and reuses it for later chunks', asyn
     await vi.waitFor(() => expect(uploads).toHaveLength(3))
     return form('fresh')
   })
-  answer = async ({ url }) => {
+  respond = async ({ url }) => {
     if (url.endsWith('first')) throw new TransportError('expired')
     return done
   }
@@ -153,7 +153,7 @@ it('refreshes an expired upload form once, and reuses it for later chunks', asyn
 })
 
 it('keeps what was not uploaded, in memory only while the store has no copy', async () => {
-  answer = () => Promise.reject(new TransportError('offline'))
+  respond = () => Promise.reject(new TransportError('offline'))
   keepFile.mockImplementation(async (fileName) => fileName === '1.mp3')
   const { recorder, say, cut } = await record()
   say(5)
@@ -207,7 +207,7 @@ it('never cuts a chunk too long to encode, whatever the service allows', () => {
     events,
   )
   const transport = {
-    request: () => answer({} as ProtocolRequest),
+    request: () => respond({} as ProtocolRequest),
     setAuthToken: () => {},
     destroy: () => {},
   }
@@ -222,7 +222,7 @@ it('never cuts a chunk too long to encode, whatever the service allows', () => {
 })
 
 it('emits no more events for a discarded recording', async () => {
-  answer = ({ signal }) =>
+  respond = ({ signal }) =>
     new Promise((_, reject) => signal?.addEventListener('abort', () => reject(new Error())))
   const { recorder, say, cut } = await record()
   say(1)

@@ -10,7 +10,7 @@ import { Mp3Encoder } from './mp3-encoder'
 import type { MessageFromWorker, MessageToWorker } from './worker-messages'
 
 type Chunk = Extract<MessageToWorker, { type: 'compress_and_upload' }>
-const answerLimitMs = 10_000
+const replyTimeoutMs = 10_000
 
 addEventListener('connect', (event) => {
   const port = (event as MessageEvent).ports[0]
@@ -29,17 +29,17 @@ function serve(port: MessagePort): void {
   let freshTarget: UploadTarget | null = null
 
   /** The page does not reply when it has nothing to send, so time out to null. */
-  const orNull = <T>(answer: Promise<T>) => Promise.race([answer, sleep(answerLimitMs).then(() => null)])
+  const orNull = <T>(response: Promise<T>) => Promise.race([response, sleep(replyTimeoutMs).then(() => null)])
 
   const askForToken = () => {
-    const answer = new Promise<string>((resolve) => (tokenArrived = resolve))
+    const response = new Promise<string>((resolve) => (tokenArrived = resolve))
     post({ type: 'token_required' })
-    return orNull(answer)
+    return orNull(response)
   }
-  const askForTarget = singleFlight(async () => {
-    const answer = new Promise<UploadTarget | null>((resolve) => (targetArrived = resolve))
+  const requestUploadTarget = singleFlight(async () => {
+    const response = new Promise<UploadTarget | null>((resolve) => (targetArrived = resolve))
     post({ type: 'upload_url_required' })
-    freshTarget = (await orNull(answer)) ?? freshTarget
+    freshTarget = (await orNull(response)) ?? freshTarget
     return freshTarget
   })
 
@@ -57,14 +57,14 @@ function serve(port: MessagePort): void {
       flavour: headers.flavour,
       onUnauthorized: askForToken,
     })
-    const way = transport
+    const activeTransport = transport
     const { signal } = ended
     const send = (target: UploadTarget) =>
-      uploadChunkFile(way, { fileName, blob, upload: target, storageProvider, signal })
+      uploadChunkFile(activeTransport, { fileName, blob, upload: target, storageProvider, signal })
     try {
       await send(freshTarget ?? chunk.upload)
     } catch (error) {
-      const target = signal.aborted ? null : await askForTarget()
+      const target = signal.aborted ? null : await requestUploadTarget()
       if (!target) throw error
       await send(target)
     }

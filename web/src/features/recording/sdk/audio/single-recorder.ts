@@ -16,7 +16,7 @@ export class SingleRecorder implements Recorder {
   private failedUploadData: FailedFile | null = null
   private _isPaused = false
   /** Incremented by a reset, to cancel a start that is still waiting for the microphone. */
-  private turn = 0
+  private generation = 0
 
   constructor(parts: RecorderParts) {
     this.parts = parts
@@ -31,10 +31,10 @@ export class SingleRecorder implements Recorder {
 
   async start(deviceId?: string | null): Promise<void> {
     this.audioChunks = []
-    const turn = ++this.turn
+    const generation = ++this.generation
     try {
       const stream = await openMicrophone(deviceId)
-      if (turn !== this.turn) {
+      if (generation !== this.generation) {
         closeMicrophone(stream)
         throw new Error('The microphone was released before it was ready')
       }
@@ -47,7 +47,7 @@ export class SingleRecorder implements Recorder {
       this.mediaRecorder = recorder
       this._isPaused = false
     } catch (error) {
-      if (turn === this.turn) this.releaseMicrophone()
+      if (generation === this.generation) this.releaseMicrophone()
       const message = messageOf(error, 'Failed to start MediaRecorder')
       sendError(this.parts.events, 'vad_error', 'recorder_start_failed', message)
       throw error
@@ -90,7 +90,7 @@ export class SingleRecorder implements Recorder {
   }
 
   reset(): void {
-    this.turn++
+    this.generation++
     try {
       if (this.mediaRecorder && this.mediaRecorder.state !== 'inactive') this.mediaRecorder.stop()
     } catch {

@@ -55,7 +55,7 @@ export class VadClient {
   private micStream: MediaStream | null = null
   private micVad: SpeechDetector | null = null
   /** Incremented by every command, so that the late result of an earlier one can be ignored. */
-  private turn = 0
+  private generation = 0
 
   private onRawFrame: (frame: Float32Array) => void = () => {}
   private onClipPoint: () => void = () => {}
@@ -94,7 +94,7 @@ export class VadClient {
   }
 
   async init(deviceId?: string | null): Promise<void> {
-    const turn = ++this.turn
+    const generation = ++this.generation
     this.isLoading = true
     closeMicrophone(this.micStream)
     void release(this.micVad)
@@ -110,7 +110,7 @@ export class VadClient {
         onSpeechStart: () => sendEvent(this.events, 'onAudioEvent', 'user_speech', { isSpeaking: true }),
         onSpeechEnd: () => sendEvent(this.events, 'onAudioEvent', 'user_speech', { isSpeaking: false }),
       })
-      if (turn !== this.turn) {
+      if (generation !== this.generation) {
         void release(detector)
         throw new Error('The microphone was released before it was ready')
       }
@@ -120,14 +120,14 @@ export class VadClient {
       closeMicrophone(stream)
       throw error
     } finally {
-      if (turn === this.turn) this.isLoading = false
+      if (generation === this.generation) this.isLoading = false
     }
   }
 
   start(): void {
     try {
       if (!this.micVad) throw new Error('The microphone is not ready')
-      this.turn++
+      this.generation++
       this.micVad.start()
       this.isRecording = true
     } catch (error) {
@@ -138,23 +138,23 @@ export class VadClient {
 
   /** Audio captured before the call is still processed. */
   pause(): void {
-    const turn = ++this.turn
+    const generation = ++this.generation
     const paused = this.micVad?.pause() ?? Promise.resolve()
     void paused
       .catch((error: unknown) => console.error('[ZozivoZOV] Error pausing VAD:', error))
       .then(() => {
-        if (turn === this.turn) this.isRecording = false
+        if (generation === this.generation) this.isRecording = false
       })
   }
 
   /** Settles when all audio captured so far has been processed. The counters are kept. */
   async destroy(): Promise<void> {
-    const turn = ++this.turn
+    const generation = ++this.generation
     const { micVad, micStream } = this
     this.micVad = this.micStream = null
     await release(micVad)
     closeMicrophone(micStream)
-    if (turn === this.turn) this.isRecording = false
+    if (generation === this.generation) this.isRecording = false
   }
 
   reset(): void {

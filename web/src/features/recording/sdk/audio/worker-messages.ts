@@ -11,7 +11,7 @@ export type MessageToWorker =
       upload: UploadTarget
       headers: UploadHeaders
     }
-  /** Answered by "all_uploads_complete" once nothing is outstanding. */
+  /** The reply is "all_uploads_complete", once nothing is outstanding. */
   | { type: 'wait_for_all_uploads' }
   | { type: 'update_auth_token'; token: string }
   /** The reply to "upload_url_required"; null when no fresh target is available. */

@@ -16,7 +16,7 @@ import type { ProtocolRequest, ProtocolResponse, ProtocolTransport, TransportOpt
 import { withRetry } from './with-retry'
 
 /** One raw response. */
-export interface Exchange {
+export interface RawResponse {
   status: number
   /** The error message to use when the body has none. */
   reason: string
@@ -48,7 +48,7 @@ export abstract class BaseTransport implements ProtocolTransport {
     this.token = options.accessToken
   }
 
-  protected abstract exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<Exchange>
+  protected abstract exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<RawResponse>
   abstract destroy(): void
 
   setAuthToken(token: string): void {
@@ -76,17 +76,17 @@ export abstract class BaseTransport implements ProtocolTransport {
   }
 
   private async attempt(request: ProtocolRequest): Promise<ProtocolResponse> {
-    const accepted = ({ status, succeeded }: Exchange) =>
+    const accepted = ({ status, succeeded }: RawResponse) =>
       succeeded || request.acceptStatuses?.includes(status)
     const tokenBefore = this.token
-    const answer = await repeatAfterRefresh({
+    const response = await repeatAfterRefresh({
       send: () => this.exchange(request, this.headersOf(request)),
-      statusOf: (answer) => (accepted(answer) ? undefined : answer.status),
+      statusOf: (response) => (accepted(response) ? undefined : response.status),
       // Another request may have refreshed the token meanwhile.
       refresh: async () => this.token !== tokenBefore || !!(await this.refreshToken()),
     })
-    if (!accepted(answer)) throw errorOf(answer, request.url)
-    return { status: answer.status, headers: answer.headers, data: answer.data() }
+    if (!accepted(response)) throw errorOf(response, request.url)
+    return { status: response.status, headers: response.headers, data: response.data() }
   }
 
   private headersOf(request: ProtocolRequest): Record<string, string> {
@@ -116,11 +116,11 @@ interface ProblemBody {
   message?: string
 }
 
-function errorOf(answer: Exchange, url: string): ScribeError {
-  const body = answer.problem() as ProblemBody | null
+function errorOf(response: RawResponse, url: string): ScribeError {
+  const body = response.problem() as ProblemBody | null
   const { code = 'http_error', message: text, details } = body?.error ?? {}
-  const message = text || body?.message || answer.reason || 'Request failed'
-  switch (answer.status) {
+  const message = text || body?.message || response.reason || 'Request failed'
+  switch (response.status) {
     case HttpStatus.UNAUTHORIZED:
       return new AuthenticationError(message, { url, ...details })
     case HttpStatus.FORBIDDEN:
@@ -128,12 +128,12 @@ function errorOf(answer: Exchange, url: string): ScribeError {
     case HttpStatus.NOT_FOUND:
       return new SessionNotFoundError(details?.session_id ?? url)
     case HttpStatus.PAYLOAD_TOO_LARGE:
-      return new ScribeError(message, 'chunk_too_large', answer.status, { url, ...details })
+      return new ScribeError(message, 'chunk_too_large', response.status, { url, ...details })
     case HttpStatus.TOO_MANY_REQUESTS: {
-      const seconds = Number.parseInt(answer.headers['retry-after'] ?? '', 10)
+      const seconds = Number.parseInt(response.headers['retry-after'] ?? '', 10)
       return new RateLimitError(Number.isNaN(seconds) ? undefined : seconds)
     }
     default:
-      return new ScribeError(message, code, answer.status, details)
+      return new ScribeError(message, code, response.status, details)
   }
 }

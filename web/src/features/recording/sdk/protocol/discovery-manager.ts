@@ -1,6 +1,6 @@
 import { messageOf } from '@common/error-text.ts'
 import { DiscoveryError } from '../errors'
-import type { Answer } from '../results'
+import type { WithStatus } from '../results'
 import type { DiscoveryDocument, DiscoveryModel } from './records'
 import type { ProtocolTransport } from './transport'
 import type { RequestValidator } from './validator'
@@ -37,7 +37,7 @@ export class DiscoveryManager {
     this.debug = debug
   }
 
-  async fetchDiscovery(configuredBaseUrl: string, force = false): Promise<Answer<DiscoveryConfig>> {
+  async fetchDiscovery(configuredBaseUrl: string, force = false): Promise<WithStatus<DiscoveryConfig>> {
     if (!force && this.known && Date.now() - this.known.fetchedAt < freshForMs) {
       this.log('Using cached discovery document')
       return { data: this.known.config }

@@ -63,13 +63,13 @@ it.each([
 
 it('times out a stalled attempt, and aborts all when the upload is cancelled', async () => {
   fetch.mockImplementation(() => new Promise(() => {}))
-  const calledOff = new AbortController()
+  const controller = new AbortController()
   const result = make()
-    .request({ ...upload, signal: calledOff.signal })
+    .request({ ...upload, signal: controller.signal })
     .catch((error: unknown) => error)
   await vi.advanceTimersByTimeAsync(33_000)
   expect(fetch).toHaveBeenCalledTimes(2)
-  calledOff.abort(new Error('discarded'))
+  controller.abort(new Error('discarded'))
   expect(await result).toMatchObject({ name: 'TransportError' })
   await vi.advanceTimersByTimeAsync(100_000)
   expect(fetch).toHaveBeenCalledTimes(2)
@@ -93,11 +93,11 @@ it('refreshes the token once for all requests, and retries each once', async () 
 })
 
 it('takes the error message from the response body', async () => {
-  const answer = (status: number, body: unknown, headers = {}) =>
+  const respond = (status: number, body: unknown, headers = {}) =>
     fetch.mockImplementationOnce(async () => Response.json(body, { status, headers }))
-  answer(422, { error: { code: 'audio_too_short', message: 'Too short', details: { seconds: 1 } } })
-  answer(404, {})
-  answer(429, {}, { 'retry-after': '30' })
+  respond(422, { error: { code: 'audio_too_short', message: 'Too short', details: { seconds: 1 } } })
+  respond(404, {})
+  respond(429, {}, { 'retry-after': '30' })
   const failures = await Promise.allSettled([1, 2, 3].map(() => make().request(read)))
   expect(failures.map((one) => one.status === 'rejected' && (one.reason as object))).toMatchObject([
     { code: 'audio_too_short', message: 'Too short', httpStatus: 422, details: { seconds: 1 } },

@@ -2,7 +2,7 @@ import { messageOf } from '@common/error-text.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { ScribeError, TransportError } from '../errors'
-import { BaseTransport, type Exchange } from './base-transport'
+import { BaseTransport, type RawResponse } from './base-transport'
 import type { ProtocolRequest } from './transport'
 
 /** Carries the session protocol over HTTP from the page. */
@@ -11,7 +11,7 @@ export class ProtocolHttpTransport extends BaseTransport {
 
   destroy(): void {}
 
-  protected async exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<Exchange> {
+  protected async exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<RawResponse> {
     const { url, method, isUpload = false } = request
     this.debug('[ZozivoZOV] HTTP Request:', { url, method, isUpload })
     const init: RequestInit = {
@@ -34,14 +34,14 @@ export class ProtocolHttpTransport extends BaseTransport {
     })
     const { status, statusText } = response
     this.debug('[ZozivoZOV] HTTP Response:', { status, statusText })
-    const answerHeaders = Object.fromEntries(response.headers)
-    const isJson = answerHeaders['content-type']?.includes('application/json') && status !== 204
+    const responseHeaders = Object.fromEntries(response.headers)
+    const isJson = responseHeaders['content-type']?.includes('application/json') && status !== 204
     return {
       status,
       reason: statusText,
-      headers: answerHeaders,
+      headers: responseHeaders,
       succeeded: response.ok,
-      data: () => (isJson ? JSON.parse(text) : { success: answerHeaders['etag'] ?? 'OK' }),
+      data: () => (isJson ? JSON.parse(text) : { success: responseHeaders['etag'] ?? 'OK' }),
       problem: () => parseJson(text) ?? null,
     }
   }

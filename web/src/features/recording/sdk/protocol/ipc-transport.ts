@@ -2,7 +2,7 @@ import { bytesToBase64 } from '@common/base64.ts'
 import { messageOf } from '@common/error-text.ts'
 import { PendingReplies } from '@common/pending-replies.ts'
 import { TransportError } from '../errors'
-import { BaseTransport, type Exchange } from './base-transport'
+import { BaseTransport, type RawResponse } from './base-transport'
 import type { ProtocolRequest, TransportOptions } from './transport'
 
 export interface IpcRequestMessage {
@@ -48,7 +48,7 @@ export class ProtocolIpcTransport extends BaseTransport {
     this.pending.rejectAll(() => new TransportError('IPC transport destroyed'))
   }
 
-  protected async exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<Exchange> {
+  protected async exchange(request: ProtocolRequest, headers: Record<string, string>): Promise<RawResponse> {
     const { method, url, isUpload = false } = request
     const correlationId = `ipc_${Date.now()}_${++this.counter}`
     const message = { correlationId, method, url, headers, ...(await contentOf(request)) }

@@ -6,7 +6,7 @@ import { RequestValidator } from './validator'
 
 const request = vi.fn<ProtocolTransport['request']>()
 const transport: ProtocolTransport = { request, setAuthToken: () => {}, destroy: () => {} }
-const answer = (data: unknown, status = 200) => request.mockResolvedValue({ status, headers: {}, data })
+const respond = (data: unknown, status = 200) => request.mockResolvedValue({ status, headers: {}, data })
 const urls = () => request.mock.calls.map(([{ url }]: [ProtocolRequest]) => url)
 const discovery = new DiscoveryManager(transport, new RequestValidator())
 const sessions = new SessionManager(transport, new RequestValidator())
@@ -38,7 +38,7 @@ it('caches the discovery document for an hour, and keeps the last good one', asy
     languages: { supported: [] },
   }
   expect(() => discovery.getResolvedConfig()).toThrow('Call init() first.')
-  answer(document)
+  respond(document)
   expect(await discovery.fetchDiscovery('http://c')).toMatchObject({
     data: { storageProviders: ['aws', 'backend'] },
     httpStatus: 200,
@@ -46,13 +46,13 @@ it('caches the discovery document for an hour, and keeps the last good one', asy
   expect((await discovery.fetchDiscovery('http://c')).httpStatus).toBeUndefined()
   expect(urls()).toEqual(['http://c/.well-known/quorvel'])
   vi.advanceTimersByTime(3_600_000)
-  answer({ ...document, languages: undefined })
+  respond({ ...document, languages: undefined })
   await expect(discovery.fetchDiscovery('http://c')).rejects.toMatchObject({ code: 'discovery_failed' })
   expect(discovery.getResolvedConfig().baseUrl).toBe('http://b')
 })
 
 it('encodes ids in paths, and sends nothing without a session', async () => {
-  answer(status('created'), 410)
+  respond(status('created'), 410)
   expect(await sessions.getSessionStatus('http://b', 'a/../b', 'transcript', 'v2')).toMatchObject({
     httpStatus: 410,
   })
@@ -63,7 +63,7 @@ it('encodes ids in paths, and sends nothing without a session', async () => {
 })
 
 it('polls until done, timed out or cancelled', async () => {
-  answer(status('processing'))
+  respond(status('processing'))
   const poll = (options: object) =>
     sessions.pollForCompletion('http://b', 's', options).catch((error: unknown) => error)
   const timedOut = poll({ timeoutMs: 5000 })
@@ -71,15 +71,15 @@ it('polls until done, timed out or cancelled', async () => {
   expect(await timedOut).toMatchObject({ code: 'polling_timeout' })
   expect(request).toHaveBeenCalledTimes(3)
 
-  const calledOff = new AbortController()
-  const aborted = poll({ signal: calledOff.signal })
+  const controller = new AbortController()
+  const aborted = poll({ signal: controller.signal })
   await vi.advanceTimersByTimeAsync(1000)
-  calledOff.abort()
+  controller.abort()
   expect(await aborted).toMatchObject({ code: 'polling_aborted' })
 
   const done = poll({})
   await vi.advanceTimersByTimeAsync(1000)
-  answer(status('partial'), 206)
+  respond(status('partial'), 206)
   await vi.advanceTimersByTimeAsync(1000)
   expect(await done).toMatchObject({ data: { status: 'partial' }, httpStatus: 206 })
 })

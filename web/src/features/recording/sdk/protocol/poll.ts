@@ -1,6 +1,6 @@
 import { sleep } from '@common/sleep.ts'
 import { ScribeError } from '../errors'
-import type { Answer } from '../results'
+import type { WithStatus } from '../results'
 import type { GetSessionStatusResponse } from './records'
 
 export interface PollOptions {
@@ -12,7 +12,7 @@ export interface PollOptions {
   onProgress?: (status: GetSessionStatusResponse) => void
 }
 
-type Status = Answer<GetSessionStatusResponse>
+type Status = WithStatus<GetSessionStatusResponse>
 
 export async function pollUntil(
   read: () => Promise<Status>,

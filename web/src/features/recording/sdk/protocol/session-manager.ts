@@ -1,6 +1,6 @@
 import { messageOf } from '@common/error-text.ts'
 import { ScribeError } from '../errors'
-import type { Answer } from '../results'
+import type { WithStatus } from '../results'
 import { terminalStatuses } from '../types'
 import { pollUntil, type PollOptions } from './poll'
 import type {
@@ -52,34 +52,34 @@ export class SessionManager {
     base: string,
     request: CreateSessionRequest,
     version?: string,
-  ): Promise<Answer<SessionRecord>> {
+  ): Promise<WithStatus<SessionRecord>> {
     return this.run('create session', async () => {
       this.validator.validateCreateSessionRequest(request)
       this.log('Creating session:', request.session_id)
       const query = version ? `?version=${encodeURIComponent(version)}` : ''
       const url = `${base}/sessions${query}`
-      const answer = await this.send<SessionRecord>({ method: 'POST', url, body: request }, (data) =>
+      const response = await this.send<SessionRecord>({ method: 'POST', url, body: request }, (data) =>
         this.validator.validateCreateSessionResponse(data),
       )
-      this.current = answer.data
-      this.unused.add(answer.data.session_id)
-      this.log('Session created:', answer.data.session_id)
-      return answer
+      this.current = response.data
+      this.unused.add(response.data.session_id)
+      this.log('Session created:', response.data.session_id)
+      return response
     })
   }
 
-  endSession(base: string, request: EndSessionRequest, id?: string): Promise<Answer<EndSessionResponse>> {
+  endSession(base: string, request: EndSessionRequest, id?: string): Promise<WithStatus<EndSessionResponse>> {
     return this.run('end session', async () => {
       const sessionId = this.idOf(id, 'No active session to end.')
       this.validator.validateEndSessionRequest(request)
       this.log('Ending session:', sessionId)
       const url = `${urlOf(base, sessionId)}/end`
-      const answer = await this.send<EndSessionResponse>({ method: 'POST', url, body: request }, (data) =>
+      const response = await this.send<EndSessionResponse>({ method: 'POST', url, body: request }, (data) =>
         this.validator.validateEndSessionResponse(data),
       )
       if (this.current?.session_id === sessionId) this.current = null
       this.log('Session ended:', sessionId)
-      return answer
+      return response
     })
   }
 
@@ -89,7 +89,7 @@ export class SessionManager {
     templateId?: string,
     version?: string,
     signal?: AbortSignal,
-  ): Promise<Answer<GetSessionStatusResponse>> {
+  ): Promise<WithStatus<GetSessionStatusResponse>> {
     return this.run('get session status', async () => {
       const sessionId = this.idOf(id)
       this.log('Getting session status:', sessionId)
@@ -99,11 +99,11 @@ export class SessionManager {
       const url = `${urlOf(base, sessionId)}${query.size > 0 ? `?${query}` : ''}`
       // An expired session can still be read.
       const request: ProtocolRequest = { method: 'GET', url, acceptStatuses: [410], signal }
-      const answer = await this.send<GetSessionStatusResponse>(request, (data) =>
+      const response = await this.send<GetSessionStatusResponse>(request, (data) =>
         this.validator.validateGetSessionStatusResponse(data),
       )
-      this.log('Session status:', answer.data.status)
-      return answer
+      this.log('Session status:', response.data.status)
+      return response
     })
   }
 
@@ -112,32 +112,36 @@ export class SessionManager {
     patch: PatchSessionRequest,
     id?: string,
     options: { keepAlive?: boolean | undefined } = {},
-  ): Promise<Answer<PatchSessionResponse>> {
+  ): Promise<WithStatus<PatchSessionResponse>> {
     return this.run('patch session', async () => {
       const sessionId = this.idOf(id)
       this.validator.validatePatchSessionRequest(patch)
       this.log('Patching session:', sessionId)
       const url = urlOf(base, sessionId)
       const keepAlive = options.keepAlive ?? false
-      const answer = await this.send<PatchSessionResponse>(
+      const response = await this.send<PatchSessionResponse>(
         { method: 'PATCH', url, body: patch, keepAlive },
         (data) => this.validator.validatePatchSessionResponse(data),
       )
       this.log('Session patched:', sessionId)
-      return answer
+      return response
     })
   }
 
-  processTemplate(base: string, templateId: string, id?: string): Promise<Answer<ProcessTemplateResponse>> {
+  processTemplate(
+    base: string,
+    templateId: string,
+    id?: string,
+  ): Promise<WithStatus<ProcessTemplateResponse>> {
     return this.run('process template', async () => {
       const sessionId = this.idOf(id)
       this.log('Processing template:', templateId)
       const url = `${urlOf(base, sessionId)}/process/template/${encodeURIComponent(templateId)}`
-      const answer = await this.send<ProcessTemplateResponse>({ method: 'POST', url }, (data) =>
+      const response = await this.send<ProcessTemplateResponse>({ method: 'POST', url }, (data) =>
         this.validator.validateProcessTemplateResponse(data),
       )
       this.log('Template processing triggered:', templateId)
-      return answer
+      return response
     })
   }
 
@@ -148,7 +152,7 @@ export class SessionManager {
     options: PollOptions = {},
     templateId?: string,
     version?: string,
-  ): Promise<Answer<GetSessionStatusResponse>> {
+  ): Promise<WithStatus<GetSessionStatusResponse>> {
     return this.run('poll session', async () => {
       const sessionId = this.idOf(id)
       return pollUntil(
@@ -168,7 +172,7 @@ export class SessionManager {
     return sessionId
   }
 
-  private async send<T>(request: ProtocolRequest, validate: (data: unknown) => void): Promise<Answer<T>> {
+  private async send<T>(request: ProtocolRequest, validate: (data: unknown) => void): Promise<WithStatus<T>> {
     const { data, status } = await this.transport.request(request)
     validate(data)
     return { data: data as T, httpStatus: status }

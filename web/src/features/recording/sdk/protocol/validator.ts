@@ -9,10 +9,10 @@ interface Problem {
 }
 
 // zod/mini has no default error messages.
-const wording = { error: en().localeError }
+const errorMessages = { error: en().localeError }
 
 export function problemsOf(schema: z.ZodMiniType, value: unknown): Problem[] {
-  return z.safeParse(schema, value, wording).error?.issues ?? []
+  return z.safeParse(schema, value, errorMessages).error?.issues ?? []
 }
 
 export function describeProblems(problems: Problem[]): string {

@@ -51,32 +51,32 @@ export const contentTable = {
     }),
 
   /** Stores a describe response, except its files. A FHIR record keeps neither files nor report. */
-  async storeDescription(id: string, answer: DescribeResponse, hasFhir: boolean, changed: ChangedSince) {
+  async storeDescription(id: string, response: DescribeResponse, hasFhir: boolean, changed: ChangedSince) {
     const isWritten = await inTransaction(RECORD_STORES, async (transaction) => {
       const row = await transaction.objectStore('records').get(id)
       if (changed('content', id)) return false
       const keepsEdit = Boolean(row?.isEdited) || changed('record', id)
-      if (!keepsEdit) await upsertTags(transaction, id, answer.tags)
+      if (!keepsEdit) await upsertTags(transaction, id, response.tags)
       if (hasFhir && !isOnlyCopy(row)) await removeContent(transaction, id)
-      if (!hasFhir && answer.smart_report) {
-        const { verified, unverified } = answer.smart_report
+      if (!hasFhir && response.smart_report) {
+        const { verified, unverified } = response.smart_report
         await transaction.objectStore('smart_reports').put({ documentID: id, verified, unverified })
       }
       if (!row) return false
-      await transaction.objectStore('records').put(describedRow(row, answer, keepsEdit))
+      await transaction.objectStore('records').put(describedRow(row, response, keepsEdit))
       return true
     })
     if (isWritten) storeChanged.records.emit()
   },
 }
 
-const describedRow = (row: LocalRecord, answer: DescribeResponse, keepsEdit: boolean): LocalRecord => ({
+const describedRow = (row: LocalRecord, response: DescribeResponse, keepsEdit: boolean): LocalRecord => ({
   ...row,
   ...(!keepsEdit && {
-    documentType: answer.document_type ?? row.documentType,
-    documentDate: answer.document_date_epoch ?? row.documentDate,
+    documentType: response.document_type ?? row.documentType,
+    documentDate: response.document_date_epoch ?? row.documentDate,
   }),
-  source: answer.source || row.source,
-  isSmart: Boolean(answer.smart_report),
+  source: response.source || row.source,
+  isSmart: Boolean(response.smart_report),
   isAnalyzing: false,
 })

@@ -50,9 +50,9 @@ export function createCase(
       occurredAt: data.occurred_at,
     }))
     try {
-      const answer = await repo.call<{ id?: string }>('POST', CASES, patientId, data)
+      const response = await repo.call<{ id?: string }>('POST', CASES, patientId, data)
       await db?.patchCase(data.id, () => ({ isRemoteCreated: true }))
-      return { ...answer, id: answer?.id || data.id }
+      return { ...response, id: response?.id || data.id }
     } catch (error) {
       repo.report(error)
       if (!db) throw error

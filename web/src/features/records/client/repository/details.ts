@@ -52,8 +52,8 @@ export function describeDocument(
     const log = repo.logger.of('read', 'records', { patientOid: oid })
     const cached = repo.db && (await buildDescribeResponseFromCache(repo.db, options, log))
     if (cached) return cached
-    const answer = await describeFromService(repo, options, oid)
-    return answer.files ? { ...answer, files: pickPreferredFiles(answer.files, options) } : answer
+    const response = await describeFromService(repo, options, oid)
+    return response.files ? { ...response, files: pickPreferredFiles(response.files, options) } : response
   })
 }
 
@@ -155,22 +155,24 @@ async function describeFromService(
     repo.report(error)
     throw error
   }
-  const answer: DescribeResponse = {
+  const response: DescribeResponse = {
     ...sent,
     files: sent.files ?? undefined,
     source: resolveRecordSource(sent.source, sent.document_type, sent.tags),
     ...(sent.fhir?.prescription && { fhir: { bundle: sent.fhir.prescription } }),
   }
   const { db } = repo
-  if (!db || changed('workspace', bid)) return answer
+  if (!db || changed('workspace', bid)) return response
 
-  const fhirEntries = answer.fhir?.bundle?.entry?.length ?? 0
+  const fhirEntries = response.fhir?.bundle?.entry?.length ?? 0
   // A full disk must not keep the record from being shown.
-  await db.storeDescription(documentId, answer, fhirEntries > 0, changed).catch((error) => repo.report(error))
+  await db
+    .storeDescription(documentId, response, fhirEntries > 0, changed)
+    .catch((error) => repo.report(error))
   if (fhirEntries > 0)
     log.success('network', { documentId, fhirEntries }, 'fhir present — files and smart report not cached')
-  else if (answer.files?.length) cacheFiles(db, bid, documentId, answer.files, changed).catch(() => {})
-  return answer
+  else if (response.files?.length) cacheFiles(db, bid, documentId, response.files, changed).catch(() => {})
+  return response
 }
 
 /** Caches all files or none: a subset would later be mistaken for the whole record. */

@@ -62,8 +62,8 @@ export async function getAppointments(
       page_no: pageNo,
       sort_key: sortKey,
     })
-    const answer = await repo.network.request<{ appointments?: unknown[] }>('GET', path)
-    const appointments = answer?.appointments ?? []
+    const response = await repo.network.request<{ appointments?: unknown[] }>('GET', path)
+    const appointments = response?.appointments ?? []
     log.success('network', { ...params, count: appointments.length })
     return { appointments, hasMore: appointments.length >= APPOINTMENTS_PER_PAGE }
   } catch (error) {

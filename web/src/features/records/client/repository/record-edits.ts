@@ -77,7 +77,7 @@ export async function sendRecordEdit(repo: RecordsRepository, db: RecordsDb, id:
 }
 
 /**
- * Never rejects: with a cache the record leaves the lists at once, and the service is told when it can be
+ * Never rejects: with a cache the record leaves the lists at once, and the service is notified when it can be
  * reached.
  */
 export async function deleteDocument(repo: RecordsRepository, options: DeleteDocumentOptions): Promise<void> {

@@ -73,14 +73,14 @@ async function storeAndSend(repo: RecordsRepository, options: AddDocumentOptions
       log.success('database', { count: uploads.length, tempIds })
     }
     const items = uploads.map(({ item }) => item)
-    let answer: AuthorizationResponse
+    let response: AuthorizationResponse
     try {
-      answer = await requestForms(repo, items, patientId)
+      response = await requestForms(repo, items, patientId)
     } catch (error) {
       return queueOrRefuse(repo, tempIds, error, log)
     }
-    await sendFiles(repo, uploads, answer, log)
-    return answer
+    await sendFiles(repo, uploads, response, log)
+    return response
   })
 }
 
@@ -176,11 +176,11 @@ async function queueOrRefuse(
 async function sendFiles(
   repo: RecordsRepository,
   uploads: Upload[],
-  answer: AuthorizationResponse,
+  response: AuthorizationResponse,
   log: OperationLog,
 ): Promise<void> {
   const outcomes = uploads.map(async ({ document_id, files }, index): Promise<UploadFailure[]> => {
-    const entry = answer.batch_response[index]
+    const entry = response.batch_response[index]
     if (entry?.error_details) return []
     const errors = await postFiles(repo, files, entry)
     const isStored = errors.length === 0
@@ -216,13 +216,13 @@ export async function requestForms(
     tg: tags,
   }))
   const body = { batch_request }
-  const answer = await repo.network.request<Partial<AuthorizationResponse>>(
+  const response = await repo.network.request<Partial<AuthorizationResponse>>(
     'POST',
     DOCUMENTS,
     body,
     patientHeader(oid),
   )
-  return { ...answer, batch_response: answer?.batch_response ?? [] }
+  return { ...response, batch_response: response?.batch_response ?? [] }
 }
 
 /** Posts each file to its form, and returns the failures. A file without a form counts as failed. */

@@ -72,11 +72,11 @@ export function useRecordDetail(documentId: string | null): RecordDetail {
   const { status, data } = useLoad(cached ? null : documentId, async () => {
     const client = getRecordsClient()
     const options = { documentId: documentId!, bid, patientId }
-    const answer = await client.describeDocument({ ...options, preferenceType: 'HTML', allImages: true })
+    const response = await client.describeDocument({ ...options, preferenceType: 'HTML', allImages: true })
     const entry = {
       client,
       documentId: documentId!,
-      detail: toDetail(answer),
+      detail: toDetail(response),
       storedAt: Date.now(),
       users: 0,
     }

@@ -39,7 +39,7 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
   const [current, setCurrent] = useState(1)
   const area = useRef<HTMLDivElement>(null)
   // During a smooth scroll to a page, the pages passed on the way don't become current.
-  const isGliding = useRef(false)
+  const isAutoScrolling = useRef(false)
 
   useEffect(() => onStatusChange(status), [status, onStatusChange])
   useEffect(() => onPageInfo({ current, total: pages.length }), [current, pages.length, onPageInfo])
@@ -51,7 +51,7 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
       if (!area.current || !image) return
       const { scrollTop, scrollHeight, clientHeight } = area.current
       const top = Math.min(image.offsetTop - GAP * scale, scrollHeight - clientHeight)
-      isGliding.current = Math.abs(top - scrollTop) >= 1
+      isAutoScrolling.current = Math.abs(top - scrollTop) >= 1
       area.current.scrollTo({ top, behavior: 'smooth' })
       setCurrent(pageNum)
     },
@@ -65,11 +65,11 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
 
   function followScroll({ scrollTop }: HTMLElement) {
     place.current = scrollTop / scale
-    if (isGliding.current) return
+    if (isAutoScrolling.current) return
     setCurrent(images().findIndex((image) => image.offsetTop + image.offsetHeight > scrollTop + 2) + 1 || 1)
   }
   const endGlide = () => {
-    isGliding.current = false
+    isAutoScrolling.current = false
   }
 
   // In a narrow panel, scale 1 is as wide as fits.

@@ -49,9 +49,9 @@ async function send(store: RecordsViewStore, uploads: Upload[]): Promise<void> {
     })
     if (message === 'queued_offline' || !answers?.length) throw new Error(OFFLINE)
     for (const [index, { id }] of uploads.entries()) {
-      const answer = answers[index]
-      if (!answer || answer.error_details) uploadQueue.markFailed(id)
-      else uploadQueue.markCompleted(id, answer.document_id ?? '')
+      const response = answers[index]
+      if (!response || response.error_details) uploadQueue.markFailed(id)
+      else uploadQueue.markCompleted(id, response.document_id ?? '')
     }
   } catch (error) {
     for (const { id } of uploads) uploadQueue.markFailed(id)

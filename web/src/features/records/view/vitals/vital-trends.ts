@@ -20,7 +20,7 @@ const SETTLE_MS = 200
 export type Trend = readonly (TrendReading | null)[]
 
 // Shared by every panel of the page.
-const inTurn = concurrencyLimit(TREND_FETCH_CONCURRENCY)
+const withLimit = concurrencyLimit(TREND_FETCH_CONCURRENCY)
 const inFlight = new Map<string, Promise<Trend>>()
 
 function fetchVitalTrend(parameterId: string, bid: string, patientId: string, unit: string): Promise<Trend> {
@@ -32,9 +32,9 @@ function fetchVitalTrend(parameterId: string, bid: string, patientId: string, un
   }
   const fetching =
     inFlight.get(key) ??
-    inTurn(async () => {
-      const answer = await clientUnlessReset().getParameterTrend({ parameterId, bid, patientId })
-      const trend = trendToCells(answer, unit, RECENT_COUNT)
+    withLimit(async () => {
+      const response = await clientUnlessReset().getParameterTrend({ parameterId, bid, patientId })
+      const trend = trendToCells(response, unit, RECENT_COUNT)
       // After a sign-out no patient data may be written back to the cache.
       clientUnlessReset()
       writeVitalTrend(bid, patientId, parameterId, trend)

@@ -42,10 +42,10 @@ export async function enrichLabUnits(
   rows: LabResultInput[],
   userOid: string | undefined,
 ): Promise<LabResultInput[]> {
-  const inTurn = concurrencyLimit(SEARCHES_AT_ONCE)
+  const withLimit = concurrencyLimit(SEARCHES_AT_ONCE)
   const names = new Set(rows.filter(({ nalvoId }) => nalvoId?.trim()).map(({ name }) => name.trim()))
   const search = async (q: string) => {
-    const result = await inTurn(() => searchLabTests({ q, limit: 8, docid: userOid }))
+    const result = await withLimit(() => searchLabTests({ q, limit: 8, docid: userOid }))
     return [q, result.ok ? result.data : []] as const
   }
   const found = new Map(await Promise.all([...names].map(search)))

@@ -135,10 +135,10 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
   for (const one of distinct) {
     const sameKey = [...unclaimed].filter(({ key }) => key === one.key)
     const isAlone = distinct.every((other) => other === one || other.key !== one.key)
-    const sameThing =
+    const sameItem =
       sameKey.find((own) => agree(own, one)) ??
       (isAlone ? sameKey.find((own) => !differInValue(own, one)) : undefined)
-    const match = sameKey.find((own) => covers(own, one)) ?? (one.key ? sameThing : undefined)
+    const match = sameKey.find((own) => covers(own, one)) ?? (one.key ? sameItem : undefined)
     if (!match) {
       result.rows.push(one.row)
       continue

@@ -24,7 +24,7 @@ export interface SectionMergeResult {
 const withChildren = (node: JSONContent, content: JSONContent[]): JSONContent => ({ ...node, content })
 
 /** Markdown, because a follow-up or a table keeps its values in attributes and has no text. */
-const wording = (blocks: JSONContent[]) => normalised(blocksToMarkdown(blocks))
+const comparableText = (blocks: JSONContent[]) => normalised(blocksToMarkdown(blocks))
 
 /** Empty for a container that has only blank rows. */
 function withoutBlankRows(block: JSONContent): JSONContent[] {
@@ -115,8 +115,8 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
   const { own, container, additions, skipped } =
     merges.find((one) => one.container === one.own) ?? merges.at(-1)!
 
-  const known = new Set(['', ...blocks.map((block) => wording([block]))])
-  const rest = trailing.filter((block) => !known.has(wording([block])))
+  const known = new Set(['', ...blocks.map((block) => comparableText([block]))])
+  const rest = trailing.filter((block) => !known.has(comparableText([block])))
   result.skipped += skipped
   if (container === own && rest.length === 0) return
   const content = [...blocks.map((block) => (block === own ? container : block)), ...rest]
@@ -139,7 +139,8 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
       canMerge && same.find((section) => childrenOf(section).some(({ type }) => type === first.type))
 
     if (target) mergeInto(result, target, incoming)
-    else if (same.some((section) => wording(childrenOf(section)) === wording(blocks))) result.skipped++
+    else if (same.some((section) => comparableText(childrenOf(section)) === comparableText(blocks)))
+      result.skipped++
     else {
       const attrs = { ...incoming.attrs, sectionKey: crypto.randomUUID(), order: result.content.length }
       result.content.push({ ...incoming, attrs })

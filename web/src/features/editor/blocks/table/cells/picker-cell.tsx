@@ -35,7 +35,7 @@ export function PickerCell(props: PickerCellProps) {
   const fieldRef = useRef<HTMLDivElement>(null)
   const inputRef = useRef<HTMLInputElement>(null)
   const [open, setOpen] = useState(false)
-  const [answer, setAnswer] = useState<PickerResult & { query: string }>()
+  const [loaded, setLoaded] = useState<PickerResult & { query: string }>()
   const [highlight, setHighlight] = useState(0)
   /** The doctor typed or moved the highlight. Until then, Tab only passes through. */
   const [engaged, setEngaged] = useState(false)
@@ -44,7 +44,7 @@ export function PickerCell(props: PickerCellProps) {
   useDebouncedSearch(open ? query : undefined, query ? SEARCH_DELAY_MS : 0, async (text, signal) => {
     const result = await picker.search(text, props.getContext(), signal)
     if (signal.aborted) return
-    setAnswer({ ...result, query: text })
+    setLoaded({ ...result, query: text })
     // "ENT" is also found in "Dentistry", which comes first
     setHighlight(
       Math.max(
@@ -55,7 +55,7 @@ export function PickerCell(props: PickerCellProps) {
   })
 
   // The options of an earlier query are not offered: a quick Tab would pick the first of the wrong list
-  const options = answer?.query === query ? answer.options : []
+  const options = loaded?.query === query ? loaded.options : []
   const Icon = picker.icon && icons[picker.icon]
   const items: OptionListItem[] = [
     ...options.map(({ id, label, body }, index) => ({
@@ -71,7 +71,7 @@ export function PickerCell(props: PickerCellProps) {
 
   function close() {
     setOpen(false)
-    setAnswer(undefined)
+    setLoaded(undefined)
     setHighlight(0)
     setEngaged(false)
   }
@@ -130,7 +130,7 @@ export function PickerCell(props: PickerCellProps) {
           width={picker.width}
           items={items}
           index={highlight}
-          heading={options.length ? answer?.heading : undefined}
+          heading={options.length ? loaded?.heading : undefined}
           emptyText={emptyHint}
           footer={picker.footer}
           onSelect={(index) => choose(options[index])}

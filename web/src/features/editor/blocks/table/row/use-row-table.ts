@@ -17,24 +17,24 @@ export function findRowTable(place: NodePlace): FoundNode | undefined {
     : undefined
 }
 
-function factsOf(editor: Editor): unknown[] {
-  const facts: unknown[] = [editor.isEditable]
+function snapshotOf(editor: Editor): unknown[] {
+  const snapshot: unknown[] = [editor.isEditable]
   editor.state.doc.descendants((node) => {
     const isTable = !!configByTableName(node.type.name)
-    if (isTable) facts.push(node.attrs)
+    if (isTable) snapshot.push(node.attrs)
     return !isTable && !node.isTextblock
   })
-  return facts
+  return snapshot
 }
 
 function watchTables(editor: Editor) {
   const changed = new Listeners()
-  let facts = factsOf(editor)
+  let snapshot = snapshotOf(editor)
   let version = 0
   const check = () => {
-    const now = factsOf(editor)
-    if (now.length === facts.length && now.every((fact, index) => fact === facts[index])) return
-    facts = now
+    const now = snapshotOf(editor)
+    if (now.length === snapshot.length && now.every((fact, index) => fact === snapshot[index])) return
+    snapshot = now
     version++
     changed.emit()
   }

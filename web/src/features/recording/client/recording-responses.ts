@@ -1,9 +1,9 @@
 import { ScribeError, type StopResult } from '../sdk'
 import { SCRIBE_STATUS_CODES, type ScribeClientResponse } from './results'
 
-export type StartAnswer = ScribeClientResponse<{ txn_id: string }>
-export type EndAnswer = ScribeClientResponse<{ total_audio_files: string[]; failed_files: string[] }>
-export type RetryAnswer = ScribeClientResponse<{ failed_files: string[] }>
+export type StartResponse = ScribeClientResponse<{ txn_id: string }>
+export type EndResponse = ScribeClientResponse<{ total_audio_files: string[]; failed_files: string[] }>
+export type RetryResponse = ScribeClientResponse<{ failed_files: string[] }>
 
 export const mismatch = (message: string) =>
   ({
@@ -29,7 +29,7 @@ export const noSessionId = () => ({
   ),
 })
 
-export function answerOfEnd(stopped: StopResult, httpStatus: number | undefined): EndAnswer {
+export function toEndResponse(stopped: StopResult, httpStatus: number | undefined): EndResponse {
   const { failedUploads, sessionEnded, endSessionResponse } = stopped
   if (failedUploads.length) {
     const message = `Recording ended but ${failedUploads.length} audio file(s) failed to upload.`
