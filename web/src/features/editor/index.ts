@@ -1,6 +1,6 @@
 // Heavy: import it only from code that is loaded on demand.
 
-export { withSectionKey } from './blocks/section/section-editing'
+export { copyWithSectionKey } from './blocks/section/section-editing'
 export {
   SectionSelectionContext,
   useSectionSelection,

@@ -1,3 +1,3 @@
 export { AppShell } from './app-shell'
-export { hasPendingUnlink } from './pending-unlinks'
+export { hasPendingUnlink } from './pending-session-unlinks'
 export { useHostCommands } from './use-host-commands'

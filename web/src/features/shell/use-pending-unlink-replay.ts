@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { onFirebaseAuthChange } from '@/core/realtime'
 import { useAppStore } from '@/core/store'
 import { unlinkSessionFromAppointment } from '@/features/recording/engine'
-import { pendingUnlinksForUser, removePendingUnlink } from './pending-unlinks'
+import { pendingUnlinksForUser, removePendingUnlink } from './pending-session-unlinks'
 
 /** Runs once per page load, as soon as the appointments can be written. */
 let replayed = false

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { withAuthRetry } from '@/core/request'
 import { recordingSession, storeNow, useAppStore } from '@/core/store'
 import { getAppointmentIdForSession, scribeService } from '@/features/recording/engine'
-import { addPendingUnlink } from './pending-unlinks'
+import { addPendingUnlink } from './pending-session-unlinks'
 
 /**
  * A recording can't outlive its page. While one runs, unloading asks for confirmation; if the page unloads

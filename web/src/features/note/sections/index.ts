@@ -20,6 +20,7 @@ export { orderedSections, sectionsToDocument, sectionsToMarkdown, sectionToBlock
 export {
   emptyLabResultTable,
   insertBeforeLabResultTable,
+  isUnchangedLabMerge,
   labResultsMarkdown,
   mergeLabResults,
   newLabResultsSection,

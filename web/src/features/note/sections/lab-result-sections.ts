@@ -128,6 +128,9 @@ function mergeIntoRow(row: JSONContent, input: LabResultInput) {
   return { row: { ...row, attrs }, trendGrew: fresh.length > 0, conflict }
 }
 
+export const isUnchangedLabMerge = ({ added, trendUpdated, conflicts }: Omit<LabMergeResult, 'content'>) =>
+  added + trendUpdated + conflicts === 0
+
 /** `blocks` are a document's top-level blocks. They are returned unchanged when all counts are 0. */
 export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[]): LabMergeResult {
   const counts = { added: 0, trendUpdated: 0, conflicts: 0 }
@@ -155,7 +158,7 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
     if (merged.trendGrew) counts.trendUpdated++
     if (merged.conflict) counts.conflicts++
   }
-  if (!counts.added && !counts.trendUpdated && !counts.conflicts) return { content: blocks, ...counts }
+  if (isUnchangedLabMerge(counts)) return { content: blocks, ...counts }
 
   const replaced = (node: JSONContent): JSONContent =>
     node === found.table ? { ...node, content: rows } : node

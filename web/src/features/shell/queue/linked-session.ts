@@ -6,7 +6,7 @@ import {
   markContextSynced,
   seedPartnerContext,
 } from '@/features/recording/engine'
-import { hasPendingUnlink } from '../pending-unlinks'
+import { hasPendingUnlink } from '../pending-session-unlinks'
 import { appointmentIdOf } from './recorded-appointment'
 
 /** The session that the doctor already has for an appointment. */

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { isRecord } from '@common/is-record.ts'
-import { markdownToEditorJson, withSectionKey } from '@/features/editor'
+import { markdownToEditorJson, copyWithSectionKey } from '@/features/editor'
 import { cellText, listOrEmpty } from '@/features/note/blocks'
 import { bulletListToPayload, inlineToPlainText, tableToPayload } from '@/features/note/sections'
 import type { NewSection, OpOf } from '../compile/ops'
@@ -25,7 +25,7 @@ export function addSection(planner: Planner, { section, before }: OpOf<'add_sect
 
 export function copySection(planner: Planner, { section, before, key }: OpOf<'copy_section'>): void {
   const { node } = planner.requireSectionBlock(planner.findSectionByKey(section), 'copied')
-  insertSection(planner, key, asEdited(withSectionKey(node, key)), sectionInsertPos(planner, before))
+  insertSection(planner, key, asEdited(copyWithSectionKey(node, key)), sectionInsertPos(planner, before))
 }
 
 export function moveSection(planner: Planner, { section: key, before }: OpOf<'move_section'>): void {

@@ -76,16 +76,16 @@ function withFreeKeys({ content, openStart, openEnd }: Slice, doc: Node): Slice 
   const taken = new Set<unknown>(doc.children.filter(isSection).map(({ attrs }): unknown => attrs.sectionKey))
   const blocks = content.content.map((block) =>
     isSection(block) && taken.has(block.attrs.sectionKey)
-      ? withSectionKey(block, crypto.randomUUID())
+      ? copyWithSectionKey(block, crypto.randomUUID())
       : block,
   )
   return new Slice(Fragment.from(blocks), openStart, openEnd)
 }
 
 /** A section's tables carry its key too. */
-export function withSectionKey(node: Node, sectionKey: string): Node {
+export function copyWithSectionKey(node: Node, sectionKey: string): Node {
   if (!('sectionKey' in node.attrs)) return node
-  const children = node.children.map((child) => withSectionKey(child, sectionKey))
+  const children = node.children.map((child) => copyWithSectionKey(child, sectionKey))
   return node.type.create({ ...node.attrs, sectionKey }, children, node.marks)
 }
 

@@ -19,7 +19,10 @@ const dictFieldPattern = (key: string) =>
 const DICT_NAME_PATTERN = dictFieldPattern('name')
 const DICT_VALUE_PATTERN = dictFieldPattern('value')
 
-const unescapeDictText = (text = '') =>
+/** The first group is the opening quote. */
+const dictMatchText = (match: RegExpExecArray | null) => match?.[2] ?? ''
+
+const unescapeDictText = (text: string) =>
   text.replace(/\\(['"n])/g, (_, char: string) => (char === 'n' ? '\n' : char)).trim()
 
 function itemFromJson(text: string): KeyValueItem | null {
@@ -31,9 +34,8 @@ function itemFromJson(text: string): KeyValueItem | null {
 
 function itemFromDict(text: string): KeyValueItem | null {
   const name = DICT_NAME_PATTERN.exec(text)
-  return (
-    name && { key: unescapeDictText(name[2]), value: unescapeDictText(DICT_VALUE_PATTERN.exec(text)?.[2]) }
-  )
+  const value = DICT_VALUE_PATTERN.exec(text)
+  return name && { key: unescapeDictText(dictMatchText(name)), value: unescapeDictText(dictMatchText(value)) }
 }
 
 /** Each note is one item: JSON, a stringified Python dict or plain text. */

@@ -9,12 +9,13 @@ const ATTRIBUTE = String.raw`\s+(?:[\w:.-]+\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'<>]+)
 
 /** Strict, because "if SBP <target and HR >60" and "if K <a level of >5" are instructions, not markup. */
 const HTML_TAG_PATTERN = new RegExp(
-  String.raw`<(/?)(${ELEMENTS.replaceAll(' ', '|')})(?:${ATTRIBUTE})*\s*/?>`,
+  String.raw`</?(?:${ELEMENTS.replaceAll(' ', '|')})(?:${ATTRIBUTE})*\s*/?>`,
   'gi',
 )
-const BLOCK_NAME = /^(p|h[1-6]|ul|ol|table|blockquote)$/
-const LINE_NAME = /^(div|li|tr)$/
-const BREAK = /<br\s*\/?>/gi
+const BLOCK_CLOSE_PATTERN = /^<\/(p|h[1-6]|ul|ol|table|blockquote)\b/i
+const LINE_BREAK_PATTERN = /^<(\/?br|\/div|\/li|\/tr)\b/i
+const LIST_ITEM_PATTERN = /^<li\b/i
+const BR_TAG = /<br\s*\/?>/gi
 const HTML_ROW = /<tr[\s>].*?<\/tr\s*>/gis
 const CELL_BOUNDARY = /<\/t[dh]\s*>\s*(?=<t[dh][\s>])/gi
 
@@ -33,7 +34,7 @@ function flattenTableRows(text: string): string {
   const lines = text
     .replace(HTML_ROW, (row) =>
       row
-        .replace(BREAK, ' ')
+        .replace(BR_TAG, ' ')
         .replace(/\s*(?:<\/(?:p|div)>|\n)\s*/gi, ' ')
         .replace(CELL_BOUNDARY, ' | '),
     )
@@ -41,23 +42,22 @@ function flattenTableRows(text: string): string {
   const hasPipe = (index: number) => lines[index]?.includes('|')
   return lines
     .map((line, at) =>
-      hasPipe(at) && (hasPipe(at - 1) || hasPipe(at + 1)) ? line.replace(BREAK, ' ') : line,
+      hasPipe(at) && (hasPipe(at - 1) || hasPipe(at + 1)) ? line.replace(BR_TAG, ' ') : line,
     )
     .join('\n')
 }
 
-function tagText(name: string, isClosing: boolean): string {
-  if (name === 'br') return '\n'
-  if (!isClosing) return name === 'li' ? '- ' : ''
-  if (BLOCK_NAME.test(name)) return '\n\n'
-  return LINE_NAME.test(name) ? '\n' : ''
+function tagText(tag: string): string {
+  if (BLOCK_CLOSE_PATTERN.test(tag)) return '\n\n'
+  if (LINE_BREAK_PATTERN.test(tag)) return '\n'
+  return LIST_ITEM_PATTERN.test(tag) ? '- ' : ''
 }
 
 /** Run it once only: what an entity decodes to may look like a tag. */
 function stripHtml(text: string): string {
   if (text.search(HTML_TAG_PATTERN) < 0) return text
   return flattenTableRows(text)
-    .replace(HTML_TAG_PATTERN, (_, slash: string, name: string) => tagText(name.toLowerCase(), slash !== ''))
+    .replace(HTML_TAG_PATTERN, tagText)
     .replace(/&(#?\w+);/g, (entity, name: string) => HTML_ENTITIES.get(name) ?? entity)
     .replace(/\n{3,}/g, '\n\n')
     .trim()

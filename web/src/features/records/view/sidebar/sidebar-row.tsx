@@ -15,6 +15,9 @@ interface RowState {
 
 type CaseRowProps = Extract<SidebarRow, { kind: 'case' }> & RowState & { onSelect: (id: string) => void }
 
+/** Other visit types show their first two letters. */
+const VISIT_TYPE_SHORT_LABELS = new Map([['EM', 'ER']])
+
 function caseSubLine({ recordCount, matchCount, date }: CaseRowProps): string {
   if (recordCount === 0) return 'No records available'
   const count = counted(recordCount, 'record')
@@ -24,9 +27,10 @@ function caseSubLine({ recordCount, matchCount, date }: CaseRowProps): string {
 
 export const CaseRow = memo(function CaseRow(props: CaseRowProps) {
   const code = props.typeCode.toUpperCase()
+  const shortLabel = VISIT_TYPE_SHORT_LABELS.get(code) ?? code.slice(0, 2)
   const avatar = (
     <span className="grid size-9 shrink-0 place-items-center rounded-full bg-info-soft text-xs font-semibold text-info-strong">
-      {code === 'EM' ? 'ER' : code.slice(0, 2) || <Folder aria-hidden className="size-4" />}
+      {shortLabel || <Folder aria-hidden className="size-4" />}
     </span>
   )
   return (

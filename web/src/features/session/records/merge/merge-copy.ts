@@ -2,6 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { htmlToEditorJson, htmlToMarkdown, markdownToEditorJson } from '@/features/editor'
 import {
   documentToSections,
+  isUnchangedLabMerge,
   labResultsMarkdown,
   mergeLabResults,
   sectionsToMarkdown,
@@ -51,10 +52,10 @@ export function mergeCopiedSections(
     return { outcome: added + merged > 0 ? 'copied' : unchanged, mergedContent: content, block }
   }
   if (copy.kind === 'readings') {
-    const { content, added, trendUpdated, conflicts } = mergeLabResults(existing, copy.readings)
-    const changed = added === 0 && conflicts > 0 ? 'conflict' : 'copied'
-    const outcome = added + trendUpdated + conflicts > 0 ? changed : 'present'
-    return { outcome, mergedContent: content, block: labResultsMarkdown(copy.readings) }
+    const merge = mergeLabResults(existing, copy.readings)
+    const changed = merge.added === 0 && merge.conflicts > 0 ? 'conflict' : 'copied'
+    const outcome = isUnchangedLabMerge(merge) ? 'present' : changed
+    return { outcome, mergedContent: merge.content, block: labResultsMarkdown(copy.readings) }
   }
   const isHtml = copy.kind === 'html'
   const block = isHtml ? htmlToMarkdown(copy.text) : textToMarkdown(copy.text)
