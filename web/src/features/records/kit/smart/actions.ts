@@ -11,7 +11,7 @@ export interface CopyAnchor {
 export type CopyResult = boolean | void | Promise<boolean | void>
 
 /** What a published note tells the panel around it, which renders the count and the copy button. */
-export interface RecordCopyState {
+export interface ScribeCopyState {
   selectedCount: number
   total: number
   allSelected: boolean
@@ -22,7 +22,7 @@ export interface RecordCopyState {
 export interface ScribeDocumentRequest {
   documentId: string
   recordId: string
-  setCopyState: (state: RecordCopyState | null) => void
+  setCopyState: (state: ScribeCopyState | null) => void
   onUnavailable: (reason?: string) => void
 }
 

@@ -1,10 +1,10 @@
 import { counted } from '@common/counted.ts'
 import { Button } from '@/core/ui'
-import { anchorBelow, TickLabel, type RecordCopyState } from '../../kit'
+import { anchorBelow, TickLabel, type ScribeCopyState } from '../../kit'
 
 interface CopySectionsFooterProps {
   /** Absent where sections can't be copied. */
-  copyState: RecordCopyState | undefined
+  copyState: ScribeCopyState | undefined
   onAttach: (() => void) | undefined
 }
 

@@ -7,7 +7,7 @@ import {
   PanelState,
   toggled,
   type CopyAnchor,
-  type RecordCopyState,
+  type ScribeCopyState,
   type ScribeDocumentRequest,
 } from '../../kit'
 import { joinWithDots, SourceChip, type RecordOrigin } from '../labels'
@@ -90,7 +90,7 @@ interface ScribeDocumentPanelProps
 /** The host renders the note and keeps its selection; this panel puts the header and the footer around it. */
 export function ScribeDocumentPanel(props: ScribeDocumentPanelProps) {
   const { recordId, date, typeCode, source, renderDocument, onUnavailable, onAttach, ...panel } = props
-  const [copyState, setCopyState] = useState<RecordCopyState | null>(null)
+  const [copyState, setCopyState] = useState<ScribeCopyState | null>(null)
   return (
     <Panel {...panel} badge={<SourceChip typeCode={typeCode} source={source} />} subLine={date}>
       <div className="min-h-0 flex-1 overflow-y-auto">

@@ -5,7 +5,7 @@ import { sampleRecordIds } from '@services/sample/records/index.ts'
 import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { configureSDK } from '@/features/recording/engine'
-import type { RecordCopyState } from '@/features/records/kit'
+import type { ScribeCopyState } from '@/features/records/kit'
 import { note, setSession } from '../../session.testing'
 import { loadPublishedRecord } from './load-published-record'
 import { PublishedRecordViewer } from './published-record-viewer'
@@ -44,7 +44,7 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
   const services = await connectStandIns()
   configureSDK()
   const documentId = sampleRecordIds.publishedNote
-  const reported = vi.fn<(state: RecordCopyState | null) => void>()
+  const reported = vi.fn<(state: ScribeCopyState | null) => void>()
   const state = () => reported.mock.lastCall![0]!
   const onCopy = vi
     .fn<(sections: JSONContent[]) => Promise<boolean>>()
