@@ -1,5 +1,5 @@
-// npm run bench [NAME]: measures what web/bench/ describes, in real Chromium, and prints a table for each.
-// Exits with 1 if a target is missed or a benchmark fails. Times need a quiet machine, so CI does not run this.
+// npm run bench [NAME]: runs the benchmarks in web/bench/ in real Chromium, and prints a table for each. Exits with 1
+// if a target is missed or a benchmark fails. Times need a quiet machine, so CI does not run this.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { availableParallelism, loadavg, tmpdir } from 'node:os'
 import { join } from 'node:path'

@@ -1,5 +1,5 @@
-// Builds what is stale: the host, its bridge script, the login page and the web application.
-// With --release FOLDER it builds all of them there in production mode, for dev/package.
+// Rebuilds whatever is stale: the host, its bridge script, the login page and the web application. With --release
+// FOLDER it builds all of them there in production mode, for dev/package.
 import { cpSync, existsSync, readdirSync, statSync, utimesSync, writeFileSync, mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
@@ -7,7 +7,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
 const root = fileURLToPath(new URL('..', import.meta.url))
 const at = (path) => join(root, path)
 
-/** One bundle each: its sources decide whether it is stale, its stamp says when it was last built. */
+/** One entry per bundle. A bundle is stale if any of its sources is newer than its stamp file. */
 const bundles = [
   { name: 'host', sources: ['host', 'common'], build: buildHost },
   { name: 'login page', sources: ['renderer', 'common', 'host/bridge'], build: buildOwnPages },
@@ -19,7 +19,7 @@ const bundles = [
   },
 ]
 
-// A test's environment would otherwise put React's slow development version into the program
+// Otherwise a test run's NODE_ENV would put React's slow development build into the app
 process.env.NODE_ENV = 'production'
 
 export async function build({ force = false } = {}) {
@@ -38,7 +38,7 @@ export async function build({ force = false } = {}) {
   }
 }
 
-/** The settings come in the environment: RELEASE_SETTINGS for the host, VITE_… for the web application. */
+/** The settings come from environment variables: RELEASE_SETTINGS for the host, VITE_… for the web application. */
 async function buildRelease(folder) {
   const settings = process.env.RELEASE_SETTINGS
   if (!folder || !settings) throw new Error('A release is built by "npm run package"')
@@ -72,7 +72,7 @@ async function buildHost(folder = root, options = {}) {
     target: 'node20',
     packages: 'external',
   })
-  // The windows' preloads run in a sandbox, where a script has nothing but 'electron' to require
+  // Preload scripts run in a sandbox, where only 'electron' can be required
   await esbuild({
     ...common,
     sourcemap: false,

@@ -7,17 +7,17 @@ const tools = ['codesign', 'dotnet', 'pkill', 'powershell', 'taskkill', 'tasklis
 export interface FakeTools {
   /** A value for PATH, with the fake tools first. */
   path: string
-  /** What was run, such as "taskkill /PID 12 /F". */
+  /** The commands that were run, such as "taskkill /PID 12 /F". */
   calls(): string[]
   remove(): void
 }
 
 /**
- * The tools of Windows and macOS that the host runs. Each notes its call and does what its lines of shell say, so that a
- * test can drive every platform's branch and never ends a real process.
+ * Fakes of the Windows and macOS tools that the host runs. Each logs its call and runs the given shell script, so that
+ * tests can exercise every platform's branch without killing real processes.
  */
 export function createFakeTools(scripts: Partial<Record<(typeof tools)[number], string>> = {}): FakeTools {
-  // Windows runs no shell scripts, and would find its real taskkill
+  // Windows can't run shell scripts, and would find its real taskkill
   if (process.platform === 'win32')
     throw new Error('The fake tools need a POSIX system: skip this test on Windows')
   const folder = mkdtempSync(join(tmpdir(), 'nalvoscribe-tools-'))

@@ -1,12 +1,12 @@
-// How long a doctor waits for the first screen. The host and the services answer at once here, so that what is
-// measured is the application itself; a bare React page in the same run says what this machine can do.
+// Measures the time to the first screen. The host and the services respond instantly here, so only the application
+// itself is measured. A bare React page in the same run provides this machine's baseline.
 import { atMost, exactly, under } from '../web/bench/targets.ts'
 import { firstScreenScripts, limitKilobytes } from './first-screen-scripts.mjs'
 import { servePage } from './serve-page.ts'
 
 const runs = 15
 
-/** What must load on first use only, by the paths of its modules. */
+/** Module paths that must only load on first use. */
 const onDemand = {
   'the editor': /features\/editor\/|node_modules\/(@tiptap\/|prosemirror-)/,
   'the records':

@@ -3,7 +3,7 @@ import { build } from './build.mjs'
 
 export const limitKilobytes = 850
 
-/** Builds the application, and gives the scripts that web/first-screen.ts reports for its first screen. */
+/** Builds the application, and returns the scripts that web/first-screen.ts reports for its first screen. */
 export async function firstScreenScripts() {
   await build()
   const chunks = JSON.parse(readFileSync(new URL('../out/first-screen.json', import.meta.url), 'utf8'))

@@ -1,8 +1,7 @@
-// Stands in for the native helper program: speaks length-prefixed JSON on its standard streams, keeps the overlay's
-// preferences, and does what a test tells it over the port named by NATIVE_HELPER_CONTROL. Orders and reports are JSON,
-// one a line: {event, payload} and {request, payload} go to the host, {chunk} records a chunk,
-// {text} writes stray text, {exit} ends it with that
-// code; {started} and {received} come back.
+// A stand-in for the native helper. It speaks length-prefixed JSON on stdio, stores the overlay's preferences, and
+// takes commands from a test on the port in NATIVE_HELPER_CONTROL.
+// Commands and reports are JSON lines: {event, payload} and {request, payload} are sent to the host, {chunk} records a
+// chunk, {text} writes stray text, and {exit} exits with that code. {started} and {received} are reported back.
 import { randomUUID } from 'node:crypto'
 import { connect } from 'node:net'
 import { createInterface } from 'node:readline'

@@ -5,7 +5,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from '@photostructure/sqlite'
 
-/** The header of an MP3 frame of 16 kHz, mono and 128 kbit/s, and the serial number to tell chunks apart. */
+/** An MP3 frame header (16 kHz, mono, 128 kbit/s), followed by the serial number to tell chunks apart. */
 export const sampleChunk = (serial: number) => Uint8Array.of(0xff, 0xf3, 0xc8, 0xc0, serial)
 
 export function createNativeRecorder(folder: string, emit: (name: string, payload: object) => void) {
@@ -31,7 +31,7 @@ export function createNativeRecorder(folder: string, emit: (name: string, payloa
     return {}
   }
 
-  /** Without `withRow` it acts like a helper that crashed between the file and its row. */
+  /** With `withRow: false` it simulates a helper that crashed after writing the file but before inserting its row. */
   function writeChunk({ withRow = true } = {}): void {
     const session = recording()
     const { localSessionId } = session

@@ -19,7 +19,7 @@ function installDependencies() {
   execSync('npm ci --no-audit --no-fund --loglevel=error', { cwd: root, stdio: 'inherit' })
 }
 
-/** `forTests` also asks for the system's programs that end-to-end tests and benchmarks need. */
+/** `forTests` also requires the system tools that end-to-end tests and benchmarks need. */
 export async function prepare({ forTests = false } = {}) {
   installDependencies()
   const { register } = await import('tsx/esm/api')

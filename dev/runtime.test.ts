@@ -12,7 +12,9 @@ const machine = (platform: NodeJS.Platform, env = {}, files: string[] = []): Mac
   exists: (path) => files.includes(path),
 })
 
-/** A project whose "electron" package names its binary once path.txt is there, and installs it by `installer`. */
+/**
+ * A project whose "electron" package exports its binary's path once path.txt exists, and installs it with `installer`.
+ */
 function project(installer: string, files: string[] = []) {
   const root = mkdtempSync(join(tmpdir(), 'runtime-'))
   onTestFinished(() => rmSync(root, { recursive: true }))
@@ -75,7 +77,7 @@ it.each([
     'C:\\P\\Microsoft\\Edge\\Application\\msedge.exe',
     'Microsoft Edge',
   ],
-] as const)('finds a browser on %s with %j, or says how to get one', (platform, env, path, advice) => {
+] as const)('finds a browser on %s with %j, or explains how to install one', (platform, env, path, advice) => {
   expect(findChromium(machine(platform, env, [path]))).toBe(path)
   expect(findChromium(machine(platform, env))).toBeUndefined()
   expect(installAdvice('chromium', machine(platform, env))).toContain(advice)

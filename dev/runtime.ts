@@ -1,4 +1,4 @@
-// Decides what `npm start` runs the host on: Electron wherever its binary can be had, else dev/shell.
+// Decides what `npm start` runs the host on: Electron if its binary is available, otherwise dev/shell.
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
@@ -26,7 +26,7 @@ export function chooseRuntime(
   if (machine.isRoot) return shell("Electron's sandbox doesn't run as root")
   const binary = findElectron(root) ?? installElectron(root, installLimitMs)
   if (!binary) return shell("Electron's binary could not be downloaded")
-  // Given the bundle's path in place of ".", Electron would take out/host for the application folder
+  // With the bundle's path instead of ".", Electron would treat out/host as the application folder
   return { kind: 'electron', announcement: 'Starting on Electron.', command: [binary, '.'] }
 }
 
@@ -42,7 +42,7 @@ function findElectron(root: string): string | null {
   }
 }
 
-/** The installer can exit with 0 having unpacked nothing, so only the binary itself counts. */
+/** The installer can exit with 0 without unpacking anything, so check for the binary itself. */
 function installElectron(root: string, timeout: number): string | null {
   console.log("Downloading Electron's binary…")
   const installer = requireIn(root).resolve('electron/install.js')

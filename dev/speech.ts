@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 
-/** A consultation of about 45 seconds, the doctor's and the patient's lines in turn. */
+/** A consultation of about 45 seconds, the doctor's and the patient's lines alternating. */
 const lines = [
   'Good morning. Please take a seat. What brings you in today?',
   'Good morning, doctor. I have had a sore throat and a cough for the last four days.',

@@ -23,7 +23,7 @@ await build()
 const services = spawn(process.execPath, ['--import', 'tsx', 'dev/services/main.ts'], {
   cwd: root,
   stdio: ['ignore', 'pipe', 'inherit'],
-  // In a group of their own: on Ctrl-C the services stay until the program has sent its last audio
+  // In their own process group, so that on Ctrl-C the services keep running until the app has sent its last audio
   detached: true,
   windowsHide: true,
 })
@@ -46,7 +46,7 @@ const [program, ...args] = runtime.command
 const host = spawn(program, [...args, ...process.argv.slice(2)], { cwd: root, stdio: 'inherit', env })
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.on(signal, () => {
-    // Ctrl-C reaches the program by itself; a signal that was sent to this process alone is passed on
+    // Ctrl-C reaches the app directly; forward signals that were sent only to this process
     if (signal !== 'SIGINT') host.kill(signal)
   })
 host.once('exit', (code, signal) => {

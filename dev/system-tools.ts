@@ -20,7 +20,7 @@ export const thisMachine: Machine = {
 /** Only Linux names its display in the environment. */
 export const hasDisplay = ({ platform, env } = thisMachine) => platform !== 'linux' || !!env['DISPLAY']
 
-/** A machine without any sound device, such as a virtual one, can't hear its user. */
+/** False on a machine without a sound device, such as a virtual machine. */
 export const hasMicrophone = ({ platform, exists } = thisMachine) =>
   platform !== 'linux' || exists('/dev/snd')
 
@@ -65,7 +65,7 @@ const tools = {
       win32: 'Install Microsoft Edge or Google Chrome',
     },
   },
-  /** macOS and Windows bring their own for Devanagari. Only Debian's folder is known, so only there is it checked. */
+  /** macOS and Windows ship Devanagari fonts. Only Debian's font folder is known, so only Debian is checked. */
   fonts: {
     isThere: (machine: Machine) =>
       !findOnPath('apt-get', machine) ||
@@ -74,7 +74,7 @@ const tools = {
     debianPackage: 'fonts-noto-core',
     advice: {},
   },
-  /** Speaks where no one can: in tests, and on a machine without a sound device. */
+  /** Synthesises speech for tests, and for machines without a sound device. */
   speech: {
     isThere: (machine: Machine) => !!findOnPath('espeak-ng', machine),
     debianPackage: 'espeak-ng',
@@ -93,7 +93,9 @@ export function installAdvice(tool: SystemTool, machine = thisMachine): string {
   return tool === 'chromium' ? `${own}, or set CHROMIUM to the browser's path` : own
 }
 
-/** Installs what is missing where that needs nobody's consent (root on Debian); elsewhere says how, and exits. */
+/**
+ * Installs missing tools if that needs no prompt (as root on Debian). Otherwise prints how to install them, and exits.
+ */
 export function requireSystemTools(wanted: SystemTool[]): void {
   const missing = wanted.filter((tool) => !tools[tool].isThere(thisMachine))
   if (!missing.length) return

@@ -1,4 +1,5 @@
-// npm test: everything that must pass, the same on a fresh machine. Every step runs, so one run shows all that is wrong.
+// npm test: runs every check, the same way on a fresh machine. All steps run even if one fails, so one run shows every
+// problem.
 import { spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -6,7 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { prepare } from './prepare.mjs'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-// The end-to-end tests end the program by signals, and replace the system's tools by shell scripts
+// The end-to-end tests stop the app with signals, and replace system tools with shell scripts
 const runsEndToEnd = process.platform !== 'win32'
 await prepare({ forTests: runsEndToEnd })
 

@@ -10,7 +10,9 @@ import { openAppWithAssistant } from './harness/ask-ai.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
-/** Checks the whole page once `shown` is on it. Soft, so that one run lists the findings of every screen. */
+/**
+ * Checks the whole page once `shown` is visible. Uses soft assertions, so that one run lists every screen's findings.
+ */
 async function check(screen: string, shown: Locator): Promise<void> {
   await shown.first().waitFor()
   expect.soft(await accessibilityFindings(shown.page()), screen).toEqual([])

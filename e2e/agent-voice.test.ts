@@ -10,7 +10,7 @@ interface Clip {
   format: string
   duration: number
 }
-/** The page's agent client, as far as these tests use it. */
+/** The part of the page's agent client that these tests use. */
 declare const sdk: {
   startSession(): Promise<unknown>
   sendMessage(message: { audio: Clip }): void
@@ -41,7 +41,7 @@ it('records a voice message that the platform receives as playable audio', async
     await sdk.startSession()
     await sdk.startRecording({ onChunks: (audio) => sdk.sendMessage({ audio }) })
     const [track] = sdk.getRecordingStream().getTracks()
-    // The length of the message
+    // Record for this long
     await new Promise((resolve) => setTimeout(resolve, 2000))
     sdk.endRecording()
     return { transcript: await transcript, microphone: track!.readyState }

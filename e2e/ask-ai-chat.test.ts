@@ -10,7 +10,7 @@ const saying =
   (turn) =>
     turn.say(text)
 
-it('resumes the chat after a reload, and retries a reply that a dropped line cut off', async () => {
+it('resumes the chat after a reload, and retries a reply that a dropped connection cut off', async () => {
   const { page, agent, askAi, services } = await openAppWithAssistant()
   await askAi.open()
   agent.replyWith(saying('Five days.'))
@@ -27,7 +27,7 @@ it('resumes the chat after a reload, and retries a reply that a dropped line cut
     ),
   )
 
-  // Without the page's own copy, the chat can only come back by the id that the session has on the server
+  // Without the page's own copy, the chat can only be restored from the id stored with the session on the server
   await page.addInitScript(() => sessionStorage.clear())
   await page.reload()
   await askAi.open()

@@ -41,7 +41,7 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   await expectSaved().toContain('Cetirizine')
   await askAi.panel.getByText('Accept or dismiss them in the note.').nth(1).waitFor()
 
-  // What is only suggested is not printed, and a section whose removal is pending still is
+  // Suggested text is not printed, but a section with a pending removal still is
   agent.replyWith(async (turn) => {
     const { document_id, version } = (await turn.callTool('read_note')).structuredContent
     await turn.callTool('remove_section', { document_id, base_version: version, section_key: 'advice' })

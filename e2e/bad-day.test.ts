@@ -41,7 +41,7 @@ const latest = async () => (await heldSessions(services.url))[0]!
 const askToReload = () => program.call('evaluate', 'void setTimeout(() => location.reload())')
 const reload = () => Promise.all([page.waitForEvent('load'), askToReload()])
 
-/** Gives the seconds that are recorded so far. */
+/** Returns the seconds recorded so far. */
 async function speak(): Promise<number> {
   await press('New Session')
   await press('Start transcribing')
@@ -55,7 +55,7 @@ async function speak(): Promise<number> {
   )
 }
 
-/** The notes are on the screen, and the service has every second that was spoken and knows it. */
+/** The notes are on screen, and the service has all the audio and the right file count. */
 async function expectNothingMissing(spokenSeconds: number): Promise<void> {
   await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
   expectAllAudio(await latest(), spokenSeconds)
@@ -87,7 +87,7 @@ it('resumes the final upload after a reload', async () => {
   const uploads = () =>
     services.log.filter(({ method, path }) => method === 'POST' && path.startsWith('/storage/')).length
   const earlier = uploads()
-  // This page never gets an answer, so only the next one can bring the audio.
+  // This page never gets a response, so only the reloaded page can upload the audio.
   services.fail({ method: 'POST', path: '/storage/', times: 1, delayMs: 3_600_000, drop: true })
   const spoken = await speak()
   await press('End session')
@@ -98,12 +98,12 @@ it('resumes the final upload after a reload', async () => {
   await expectNothingMissing(spoken)
 })
 
-it('a reload that the doctor confirms in mid-recording discards the session', async () => {
+it('discards the session when the doctor confirms a reload during a recording', async () => {
   await speak()
   const [leave, stay] = [0, 1]
   await program.call('pressButton', stay)
   await askToReload()
-  // Playwright still waits for the reload, so the host looks
+  // Playwright is still waiting for the reload, so read the timer through the host
   const timer = async () =>
     secondsIn(String(await program.call('evaluate', `document.querySelector('[role=timer]').textContent`)))
   const asked = await timer()
@@ -115,8 +115,8 @@ it('a reload that the doctor confirms in mid-recording discards the session', as
   expect(cancelled).toHaveLength(1)
 })
 
-it('audio that a quit leaves unsent is sent at the next start, unless the doctor had discarded it', async () => {
-  // The service hears neither of a start nor of a discard.
+it('uploads unsent audio on the next launch, unless the doctor had discarded it', async () => {
+  // Neither a start nor a discard reaches the service.
   services.fail({ method: 'PATCH', path: '/sessions/', status: 503 })
   services.fail({ method: 'POST', path: '/storage/', status: 503 })
   await speak()
@@ -154,7 +154,7 @@ it('retries a failed generation and a failed save', async () => {
   const unsaved = page.getByText('This note could not be saved.')
   await unsaved.waitFor()
   services.clearFaults()
-  // A note that has just become editable repeats a failed save by itself, and that may come first
+  // A note that has just become editable retries a failed save by itself, which may happen first
   await until('the saved note', async () => {
     if (services.log.findLast(({ method }) => method === 'PUT')?.status === 200) return true
     await page.getByRole('button', { name: 'Try again' }).click({ timeout: 1000 })
@@ -164,7 +164,7 @@ it('retries a failed generation and a failed save', async () => {
   await expectNothingMissing(spoken)
 })
 
-it('a second window leaves the recording of the main window alone', async () => {
+it('a second window does not affect the main window’s recording', async () => {
   await speak()
   await until('the first file', async () => (await latest()).files['1.mp3'], 40_000)
   await page.evaluate(() => void open('/settings/print', '_blank', 'noopener,noreferrer'))
@@ -179,13 +179,13 @@ it('a second window leaves the recording of the main window alone', async () => 
   expect(end).toMatchObject({ uploaded: Object.keys(files).length, calls: 1 })
 })
 
-it('a quit ends the recording first, and its notes are there at the next start', async () => {
+it('ends the recording before quitting, and shows its notes on the next launch', async () => {
   const spoken = await speak()
   await program.call('quit')
   await program.exited
   expect((await latest()).end).toMatchObject({ calls: 1 })
   await openProgram()
-  // Processed before the start, the session waits for the doctor's word; processed after it, it goes on by itself.
+  // If processing finished before the launch, the doctor has to resume generation; otherwise it starts by itself.
   const resume = page.getByRole('button', { name: 'Resume generation' })
   await resume.or(page.getByRole('heading', { name: 'Diagnosis' })).waitFor()
   if (await resume.isVisible()) await resume.click()

@@ -22,7 +22,7 @@ import { workspaceOf } from './harness/workspace.ts'
 
 const { ravi, meera } = samplePatients
 const ravisAppointment = 'appointments/sample-appointment-3'
-/** The Records tab asks of each opened record whether it is a published note, and Chromium logs the 404. */
+/** The Records tab checks whether each opened record is a published note, and Chromium logs the 404. */
 const publishedNoteProbe = /status of 404 .*\/voice\/api\/v1\/documents\/sample-lab-report/
 
 it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, async () => {
@@ -31,7 +31,7 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   const appointment = () => database.get(ravisAppointment) as { status: string }
   const services = await startTestServices(list)
   const speech = recordSpeech()
-  // Ravi has not come yet
+  // Ravi has not arrived yet
   database.put(ravisAppointment, {})
   const program = await startProgram({
     services,
@@ -55,7 +55,7 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   const { press, tab, note, footer } = workspaceOf(page)
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
   const cardOf = (name: string) => sidebar.getByRole('listitem').filter({ hasText: name })
-  /** Gives the seconds that were recorded so far. */
+  /** Returns the seconds recorded so far. */
   async function recordFromCard(name: string): Promise<number> {
     await cardOf(name).getByRole('button', { name: 'Start recording' }).click()
     await page.getByRole('button', { name: 'Edit patient details' }).getByText(name).waitFor()
@@ -139,7 +139,7 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   await footer.getByText('Visit ended').waitFor()
   expect(appointment().status).toMatch(/^CM/)
 
-  // The next patient at once. The sign-out comes in mid-recording, and sends the audio first.
+  // Record the next patient straight away. Signing out mid-recording uploads the audio first.
   await askAi.button('Collapse Ask AI').click()
   const meerasSeconds = await recordFromCard(meera.name)
   expect(await pageStorage(page)).toContain(ravi.oid)
@@ -154,7 +154,7 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   expectAllAudio(meerasSession!, meerasSeconds)
   expectAllAudio(await ravisSession(), ravisSeconds)
 
-  // The other doctor finds nothing of this
+  // The other doctor sees none of this
   await signIn(program, otherSampleDoctor)
   const next = await applicationPage(program)
   await next.getByRole('button', { name: 'Dr. Neel Sample' }).waitFor()

@@ -12,7 +12,7 @@ import {
 import { startProgram } from './harness/program.ts'
 import { until } from './harness/until.ts'
 
-it('a doctor signs in and records a consultation, and its transcript and notes are there', async () => {
+it('a doctor signs in, records a consultation, and gets its transcript and notes', async () => {
   const speech = recordSpeech()
   const program = await startProgram({ microphone: speech.microphone })
   const { url } = program.services

@@ -8,7 +8,7 @@ import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
 
-/** A page in place of the application: it does what it is asked, and reports it. */
+/** A test page that replaces the application: it obeys commands and reports its status. */
 const testPage = `<!doctype html><title>Test page</title><body><script>
   heard = []
   const phases = { start: 'recording', pause: 'paused', resume: 'recording', stop: 'processing' }
@@ -85,7 +85,7 @@ it.each([
   for (const [i, [command, source]] of steps.entries()) {
     await source()
     await until(`${command}, step ${i + 1}`, async () => (await page.evaluate(() => heard)).length === i + 1)
-    // The overlay follows, also in a helper that was started again
+    // The overlay gets the status, even in a restarted helper
     await until(`the helper's ${phases[command]}`, () => {
       const status = lastStatus()
       return status && 'payload' in status && JSON.stringify(status.payload).includes(phases[command]!)
@@ -98,7 +98,7 @@ it.each([
   expect(helper.starts[0]).toEqual(
     system.bridgeArguments.map((start) => expect.stringContaining(start) as string),
   )
-  // On Windows a link that starts a recording brings a fresh helper
+  // On Windows a link that starts a recording restarts the helper
   if (system.platform === 'win32') await until('the new helper', () => helper.starts.length === 2)
   expect(helper.starts).toHaveLength(system.platform === 'win32' ? 2 : 1)
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
@@ -131,7 +131,7 @@ it('survives a helper crash and sends the status to the new helper', async () =>
   })
 })
 
-it('only ends the helper when the Windows installer starts the program', async () => {
+it('only kills the helper when the Windows installer launches the app', async () => {
   const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
   folders.push(appFolder)
   helper = await installScriptedHelper(appFolder, 'win32')

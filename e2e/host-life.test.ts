@@ -11,7 +11,7 @@ import { startProgram, startTestServices, type Program } from './harness/program
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
 
-/** A page in place of the application: it keeps what the host asks of it, and is told what to report. */
+/** A test page that replaces the application: it records the host's commands, and the test sets its status. */
 const testPage = `<!doctype html><title>A title of the page's own</title><body>Test page<script>
   heard = []
   for (const word of ['Start', 'Pause', 'Resume', 'Stop'])
@@ -46,7 +46,7 @@ async function start(settings: SettingsFile = {}, args: string[] = []): Promise<
   return program
 }
 
-/** The page, once it can be told something. */
+/** Waits until the test page is ready. */
 async function readyPage(program: Program): Promise<Page> {
   const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
   await until('the test page', () => page.evaluate(() => typeof heard === 'object'))
@@ -71,7 +71,7 @@ it('forwards deep links from a second instance without disturbing a recording', 
   const link = 'nalvodoc://recording/start'
   const program = await start({}, [link])
   const page = await readyPage(program)
-  // The link waits for the loaded page, its command for the page's handlers
+  // The link is delivered once the page has loaded, and its command once the handlers are registered
   await until('the start', async () => (await heardBy(page)).includes('start'))
   await report(page, 'recording')
   await until('the tray', async () => (await trayLabels(program)).includes('Stop Recording'))
@@ -102,7 +102,7 @@ it('takes commands from the menu, the shortcuts and the tray', async () => {
   await program.call('pressShortcut', 'Alt+S')
   await until('the stop', async () => (await heardBy(page)).includes('stop'))
   await sleep(1500)
-  // Each was acknowledged, or it would have been sent again
+  // Each was acknowledged, or it would have been resent
   expect(await heardBy(page)).toEqual(['start', 'pause', 'resume', 'stop'])
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
 })
@@ -122,7 +122,7 @@ it('still accepts commands after an external link was opened', async () => {
 
 it('reloads a crashed page and clears its recording state', async () => {
   const program = await start()
-  // Not through Playwright, which stops what a crashed page loads next
+  // Not through Playwright, which would pause the page that loads after the crash
   const inPage = (code: string) => program.call('evaluate', code)
   await until('the test page', () => inPage('typeof heard === "object"'))
   await inPage('scribeApi.updateStatus("recording", "s 1")')
@@ -134,7 +134,7 @@ it('reloads a crashed page and clears its recording state', async () => {
   await until('the start', () => inPage('heard.includes("start")'))
 })
 
-it('starts its server again when the page could not be loaded', async () => {
+it('restarts its server when the page fails to load', async () => {
   const program = await start()
   const page = await readyPage(program)
   await page.evaluate(() => nalvoscribeWebApi.stop())
@@ -143,7 +143,7 @@ it('starts its server again when the page could not be loaded', async () => {
   await until('the page', async () => await program.call('evaluate', 'heard.length === 0'))
 })
 
-it('quits during a recording once the last audio is up and the session has ended', async () => {
+it('quits during a recording only after the last audio is uploaded and the session has ended', async () => {
   const program = await start()
   const page = await readyPage(program)
   await report(page, 'recording')
@@ -153,13 +153,13 @@ it('quits during a recording once the last audio is up and the session has ended
   await report(page, 'processing')
   await sleep(1000)
   const endUrl = `http://localhost:4810/v1/sessions/s%201/end`
-  // Still here: the page may be uploading
+  // The app has not quit yet: the page may still be uploading
   await page.evaluate((url) => void fetch(url, { method: 'POST' }), endUrl)
   expect(await program.exited).toBe(0)
   expect(program.output.join('')).toContain('recording stopped; resuming deferred quit')
 })
 
-it('asks before it closes a page that has something to lose', async () => {
+it('asks before closing a page with unsaved changes', async () => {
   const program = await start({ platform: 'win32' })
   const page = await readyPage(program)
   await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
@@ -173,7 +173,7 @@ it('asks before it closes a page that has something to lose', async () => {
   expect(await program.exited).toBe(0)
 })
 
-it('reloads at once on request, and still honours a cancelled unload', async () => {
+it('reloads immediately on request, and still honours a cancelled unload', async () => {
   const program = await start()
   const page = await readyPage(program)
   await page.reload()
@@ -199,7 +199,7 @@ it('hides its window on macOS, and keeps foreign pages out of it', async () => {
   expect((await program.call('desk')).opened).toEqual(['https://elsewhere.test/page'])
   expect((await program.call('windows')).map(({ url }) => url)).toEqual([page.url()])
 
-  // The print settings have a window of their own, which reaches the host and is kept on its pages too
+  // The print settings open in their own window, which can call the host and has the same navigation limits
   await page.evaluate(() => void open('/settings/print', '_blank', 'noopener,noreferrer'))
   const settings = await program.page((url) => url.endsWith('/settings/print'))
   await until('the bridge', () => settings.evaluate(() => typeof scribeApi === 'object'))

@@ -6,7 +6,7 @@ import { workspaceOf } from './harness/workspace.ts'
 
 const DOCUMENT_WRITES = { method: 'POST', path: '/documents' }
 
-it('edits a generated note, and finds the edits after a reload', async () => {
+it('edits a generated note, and keeps the edits after a reload', async () => {
   const { page } = await openApp()
   const { press, note, footer } = workspaceOf(page)
   await press('New Session')

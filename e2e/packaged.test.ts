@@ -95,7 +95,7 @@ it.each([
   expect(existsSync(join(resources[platform], helper))).toBe(true)
 })
 
-it('holds the release’s addresses, and none of development', () => {
+it('contains the release URLs, and no development ones', () => {
   expect(readdirSync(app)).toEqual(['build', 'external', 'node_modules', 'out', 'package.json'])
   const addressesIn = (part: string) =>
     readdirSync(join(app, part), { recursive: true, encoding: 'utf8' })

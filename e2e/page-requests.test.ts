@@ -20,7 +20,7 @@ const seen: { path: string; headers: IncomingHttpHeaders }[] = []
 const unanswered: ServerResponse[] = []
 const requestsTo = (prefix: string) => seen.filter(({ path }) => path.startsWith(prefix))
 
-/** One server that allows no other origin. As "localhost" it is the maker's, as 127.0.0.1 a foreign host. */
+/** A server that sends no CORS headers. As "localhost" it counts as the maker's, and as 127.0.0.1 as a foreign host. */
 const closed: Service = {
   name: 'closed',
   raw(request, response) {

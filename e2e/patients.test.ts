@@ -33,7 +33,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await page.getByRole('button', { name: /^New session$/i }).click()
   await page.getByText(/^sc-(?!5a0000)/).waitFor()
 
-  // Found with the keyboard alone
+  // Search with the keyboard only
   await page.keyboard.press('/')
   await page.getByRole('option', { name: /Meera Sample/ }).waitFor()
   await page.keyboard.type('rav')
@@ -44,7 +44,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await unlink()
   expect(await inSession()).toEqual({})
 
-  // Created, and then edited
+  // Create a patient, then edit them
   await searchBox.click()
   await page.keyboard.type('Nila Sample')
   await page.getByText('No patients found').waitFor()
@@ -57,7 +57,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await page.getByLabel('Mobile').fill('7700 900123')
   await press('Save patient')
   await chip('34 yrs, F').waitFor()
-  // The form shows what the front desk has entered since
+  // The form shows what the front desk has entered in the meantime
   const [{ oid }] = (await inDirectory('nila')) as [{ oid: string }]
   const body = JSON.stringify({ username: 'SC1999' })
   await fetch(`${services.url}/profiles/v1/patient/${oid}`, {
@@ -99,7 +99,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await frame.getByLabel('OTP').press('Escape')
   await popoverClosed()
 
-  // Enrolled, although the first link fails
+  // The enrolment succeeds even though the first link request fails
   await enrol()
   await frame.getByLabel('OTP').fill('123456')
   services.fail({ method: 'PATCH', path: '/sessions/', status: 400, times: 1 })

@@ -9,7 +9,7 @@ import { signedInFolder } from './harness/signed-in.ts'
 
 declare const printApi: BridgeObjects['printApi']
 
-/** An A4 prescription with a letterhead whose picture is as large as doctors upload them. */
+/** An A4 prescription with a realistically large letterhead image. */
 function prescription(): string {
   const picture = Buffer.from(
     `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="60"><rect width="600" height="60" fill="#0b6b72"/>
@@ -46,7 +46,7 @@ it('prints a large styled page with Devanagari text on A4', async () => {
     expect(html.length).toBeGreaterThan(2_500_000)
     const bytes = await page.evaluate(async (given) => Array.from(await printApi.htmlToPdf(given)), html)
     const data = Uint8Array.from(bytes)
-    // To look at it
+    // For inspecting the PDF by hand
     if (process.env['PRINTED_PDF']) writeFileSync(process.env['PRINTED_PDF'], data)
 
     const pdf = await getDocument({ data }).promise
@@ -60,7 +60,7 @@ it('prints a large styled page with Devanagari text on A4', async () => {
     expect(text).toContain('तीन बार, भोजन के बाद')
     expect(text).not.toContain('Scripts ran')
     expect(heading && 'height' in heading && heading.height).toBeCloseTo(30)
-    // The page's own 20 mm, and no margin around them
+    // Only the page's own 20 mm, with no extra PDF margin
     const title = items.find((item) => 'str' in item && item.str)
     expect(title && 'transform' in title && title.transform[4]).toBeLessThan((30 / 25.4) * 72)
   } finally {

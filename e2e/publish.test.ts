@@ -19,7 +19,7 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   async function publish(): Promise<{ sections: string; pdf: string }> {
     await press('Review & publish')
     await page.frameLocator('[title="Document preview"]').getByText('Paracetamol').first().waitFor()
-    // As the end of processing or the assistant would, under the open dialog.
+    // Switch tabs behind the open dialog, as the end of processing or the assistant would.
     await page.locator('[role=tab]', { hasText: 'Note 1' }).dispatchEvent('click')
     await press('Publish')
     await page.getByRole('dialog').waitFor({ state: 'detached' })
@@ -58,7 +58,7 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   await footer.getByRole('button', { name: 'End visit' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'End visit' }).click()
   await footer.getByText('Visit ended').waitFor()
-  // From the database now, not from this page's own action.
+  // After a reload the status comes from the database, not from this page's own action.
   await page.reload()
   await tab('Clinical Notes').click()
   await footer.getByText('Visit ended').waitFor()

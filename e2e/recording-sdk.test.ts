@@ -10,7 +10,7 @@ interface Answer {
   success: boolean
   data: { session_id: string }
 }
-/** What the page offers to tests. */
+/** The page's test hooks. */
 declare const sdkPage: {
   sdk: {
     endRecording(): Promise<Answer>
@@ -49,12 +49,12 @@ const stop = (page: Page) => page.evaluate(() => sdkPage.sdk.endRecording())
 const received = (session: StoredSession) => session.received.map((file) => file.fileName)
 const firstChunk = (sessions: SessionStore) =>
   until('the first chunk', () => sessions.list()[0]?.files.has('1.mp3'), 60_000)
-/** Until the recorder was given so many more seconds, however long that takes on a busy machine. */
+/** Waits until the recorder has received this many more seconds of audio, however long that takes. */
 const hear = async (page: Page, seconds: number) => {
   const frames = (await page.evaluate(() => sdkPage.heard.length)) + (seconds * 16_000) / 1024
   await page.waitForFunction((frames) => sdkPage.heard.length >= frames, frames)
 }
-/** An upload gets no answer until it is released. */
+/** Stalls one upload until it is released. */
 function stallUpload(services: ServicesServer, after = 0) {
   const uploads = () => services.log.filter(({ path }) => path.startsWith('/storage/')).length
   const before = uploads()
@@ -65,7 +65,7 @@ function stallUpload(services: ServicesServer, after = 0) {
 }
 
 describe.concurrent('A spoken consultation', () => {
-  it('arrives whole, through failed uploads, an expired form and token, and a stop during an upload', ({
+  it('is uploaded completely despite failed uploads, an expired form and token, and a stop during an upload', ({
     expect,
   }) =>
     withPage(async (page, services, sessions) => {
@@ -74,7 +74,7 @@ describe.concurrent('A spoken consultation', () => {
       await firstChunk(sessions)
       for (const what of ['forms', 'token'])
         await fetch(`${services.url}/recording-sessions/expire-${what}`, { method: 'POST' })
-      // The second chunk is refused for its form, and then stalls.
+      // The second chunk is rejected for its expired form, and then stalls.
       const second = stallUpload(services, 1)
       await page.evaluate(() => sdkPage.sdk.pauseRecording())
       await page.waitForTimeout(500)
@@ -93,7 +93,7 @@ describe.concurrent('A spoken consultation', () => {
       await expectSameSound(expect, page, services.url, session.id)
     }))
 
-  it('keeps its own counts when the next patient comes during its upload', ({ expect }) =>
+  it('keeps its own counts when the next recording starts during its upload', ({ expect }) =>
     withPage(async (page, services, sessions) => {
       const tracks = await page.evaluateHandle(() => {
         const { mediaDevices } = navigator
@@ -126,7 +126,7 @@ describe.concurrent('A spoken consultation', () => {
       }
     }))
 
-  it('loses no chunk that was cut when the page reloads before it is uploaded', ({ expect }) =>
+  it('loses no finished chunk when the page reloads before its upload', ({ expect }) =>
     withPage(async (page, services, sessions) => {
       services.fail({ method: 'POST', path: '/storage/', status: 503 })
       const { data: session } = await start(page)
@@ -157,7 +157,7 @@ describe.concurrent('A spoken consultation', () => {
           }
         }
         await sdkPage.start()
-        await suspend() // what the browser does then
+        await suspend() // as the browser does when a device fails
       })
       await expect(hear(page, 2)).resolves.toBeUndefined()
     }))
@@ -185,10 +185,10 @@ describe.concurrent('A spoken consultation', () => {
     }, 'worker'))
 })
 
-/** The uploaded files, decoded one after the other, are what the microphone heard: no gap, and nothing twice. */
+/** Asserts that the decoded uploads, concatenated, match the microphone input with no gaps or repeats. */
 async function expectSameSound(expect: ExpectStatic, page: Page, serviceUrl: string, sessionId: string) {
   const files = await page.evaluate(async (folder) => {
-    // The encoder puts 1105 samples before the sound, and fills up its last frame of 576.
+    // The encoder adds 1105 samples of delay, and pads its last 576-sample frame.
     const [delay, padding, mp3Frame] = [1105, 1152, 576]
     const encodedLength = (samples: number) => Math.ceil((samples + padding) / mp3Frame) * mp3Frame
     const unmatched = [...sdkPage.heard]
@@ -196,7 +196,7 @@ async function expectSameSound(expect: ExpectStatic, page: Page, serviceUrl: str
     for (const number of [1, 2, 3]) {
       const response = await fetch(`${folder}/${number}.mp3`)
       const audio = await new OfflineAudioContext(1, 1, 16_000).decodeAudioData(await response.arrayBuffer())
-      // A file holds the next frames, as many as fill it; the last one must hold all that are left.
+      // Each file takes as many of the next frames as fit; the last one must hold all the rest.
       const samples: number[] = []
       const room = number === 3 ? Infinity : audio.length
       while (unmatched.length > 0 && encodedLength(samples.length) < room) samples.push(...unmatched.shift()!)

@@ -1,4 +1,4 @@
-/** What only a real browser shows of the records client and the document viewer, on the gallery's pages. */
+/** Tests of the records client and the document viewer that need a real browser. They run on the gallery's pages. */
 import { expect, it, afterAll, beforeAll, onTestFinished } from 'vitest'
 import { medicalRecords, RecordStore } from '@services/records/index.ts'
 import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
@@ -11,7 +11,7 @@ interface Scope {
   bid: string
   patientId: string
 }
-/** What the gallery offers to tests. */
+/** The gallery's test hooks. */
 declare function newRecordsClient(): {
   addDocument(options: object): Promise<{ message?: string }>
   editDocument(options: Scope & { documentId: string; data: object }): Promise<void>
@@ -87,7 +87,7 @@ it('sends each file once and loses no write, online and across a reload after an
   expect(services.log.filter(({ path }) => path === '/storage/records')).toHaveLength(10)
 })
 
-it('loads the PDF renderer again after a failure, pages also after the wheel, zooms and downloads', async () => {
+it('retries loading the PDF renderer, turns pages after scrolling, zooms and downloads', async () => {
   const { page, button, showRecord, store } = await setUp()
   await page.route('**/pdfjs/pdf.min.mjs', (route) => route.abort())
   const report = store.records.get(sampleRecordIds.labReport)!

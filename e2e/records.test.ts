@@ -35,7 +35,7 @@ it('copies sections and readings from the records into a note, attaches a file a
       .getByLabel(label, { exact: true })
       .evaluateAll((all) => all.map((cell) => (cell as HTMLInputElement).value))
 
-  // What was typed a moment ago stays
+  // Text that was just typed is kept
   await note.locator('p').first().click()
   await page.keyboard.press('End')
   await page.keyboard.type(' Typed just now.')
@@ -58,7 +58,7 @@ it('copies sections and readings from the records into a note, attaches a file a
   await page.getByRole('dialog', { name: 'Trend' }).getByText('12.4').waitFor()
   await page.keyboard.press('Escape')
 
-  // The report before has another value
+  // The previous report has a different value
   await tab('Records').click()
   await page
     .getByRole('navigation', { name: 'Records' })
@@ -95,7 +95,7 @@ it('copies sections and readings from the records into a note, attaches a file a
   }
 })
 
-it('recovers from an outage, and never takes an expired link’s error page for the record', async () => {
+it('recovers from an outage, and never shows an expired link’s error page as the record', async () => {
   const { page, services } = await openApp()
   const { tab, note, press, openEntry, choose } = await openRavisSession(page)
   services.fail({ path: '/mr/', status: 503 })
@@ -125,7 +125,7 @@ it('recovers from an outage, and never takes an expired link’s error page for 
   await expect.poll(() => note.innerText(), soon).toMatch(/^\s*Heart sounds normal.*Diagnosis/s)
 })
 
-it('lists more records as the sidebar is scrolled, and all that a tall window has room for', async () => {
+it('loads more records on scroll, and enough to fill a tall window', async () => {
   const { page, services } = await openApp()
   const { tab, press } = await openRavisSession(page)
   const items = Array.from({ length: 130 }, (_, day) => ({

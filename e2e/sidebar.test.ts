@@ -83,7 +83,7 @@ it('a sidebar that starts without its services recovers when the network is back
   await page.context().setOffline(false)
   await sidebar.getByText('Meera Sample').waitFor()
 
-  // Only now can a queue be known to be empty
+  // The empty state can only be shown now that the queue has loaded
   await sidebar.getByRole('button', { name: 'View queue for other dates' }).click()
   await page
     .getByRole('dialog')

@@ -13,7 +13,7 @@ import { until } from './harness/until.ts'
 
 declare const authApi: BridgeObjects['authApi']
 
-/** The doctor's own browser, beside the program. */
+/** The doctor's own browser, separate from the app. */
 let browser: Browser
 let userData: string
 beforeAll(async () => {
@@ -31,7 +31,7 @@ afterAll(async () => {
 const isLoginPage = (url: string) => url.startsWith('file:')
 const isApplication = (url: string) => url.startsWith('http://127.0.0.1')
 
-/** What the program opened in the browser, at the given turn. */
+/** Opens the nth URL that the app sent to the browser. */
 async function openedPage(program: Program, turn: number): Promise<Page> {
   const url = await until('the browser', async () => (await program.call('desk')).opened[turn])
   const page = await browser.newPage()
@@ -74,7 +74,7 @@ it('signs a doctor in through the browser, keeps them signed in, and signs them 
     expect(await loginPage.getByRole('alert').textContent()).toBe('')
     await until('the window as it was', async () => (await boundsOf(program)).width === before.width)
 
-    // Refused in the browser, and told in the panel
+    // Denied in the browser, and reported in the panel
     await login.click()
     await (await openedPage(program, 1)).getByRole('button', { name: 'Cancel' }).click()
     await loginPage.getByText('The sign-in was cancelled in the browser').waitFor()

@@ -49,7 +49,10 @@ it('leads a doctor whose session has expired to the login page', async () => {
   await program.page((url) => url.includes('/main_window/index.html'))
 })
 
-/** Adds medical records of a workspace to the page's cache, enough to take a moment to clear. Gives how many it holds. */
+/**
+ * Adds medical records of a workspace to the page's cache, enough to take a moment to clear. Returns the number of
+ * cached records.
+ */
 const cacheRecords = (page: Page, workspaceId: string, count: number) =>
   page.evaluate(
     ([bid, count]) =>
@@ -74,7 +77,7 @@ it('shows a doctor none of the previous doctor’s data', async () => {
   const page = await application()
   await page.waitForURL(/\/session\?id=/)
   await cacheRecords(page, otherSampleDoctor.workspaceId, 300)
-  // The new doctor's details come first, with the configuration
+  // Delay whoami, so that the new doctor's details arrive first with the configuration
   program.services.fail({ path: '/whoami', delayMs: 500 })
   await page.evaluate(({ uuid, workspaceId }) => {
     sessionStorage.setItem('nalvoscribe-user-uuid', uuid)
@@ -83,7 +86,7 @@ it('shows a doctor none of the previous doctor’s data', async () => {
     addEventListener('pagehide', () => sessionStorage.setItem('nalvoscribe-ai-store', JSON.stringify(stored)))
     window.location.reload()
   }, otherSampleDoctor)
-  // The page loads once more on its way
+  // The page reloads once more meanwhile
   const leftovers = () =>
     page
       .evaluate(() => [sessionStorage.getItem('nalvoscribe-user-uuid'), localStorage.getItem('draft')])
@@ -93,7 +96,7 @@ it('shows a doctor none of the previous doctor’s data', async () => {
   expect(await cacheRecords(page, '', 0)).toBe(0)
 })
 
-it('has cleared the cached medical records when a sign-out leaves the page', async () => {
+it('clears the cached medical records before a sign-out leaves the page', async () => {
   const page = await application()
   await page.waitForURL(/\/session\?id=/)
   await page.getByRole('heading').first().waitFor()

@@ -3,7 +3,7 @@ import { openApp } from './harness/app.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
-it('makes templates by hand and by AI, loses none to a refused read, and writes a note from one', async () => {
+it('creates templates manually and with AI, loses none to a failed read, and writes a note from one', async () => {
   const { page, services } = await openApp()
   const { press, tab, note, pickFromAddMenu } = workspaceOf(page)
   const cards = page.getByRole('main').getByRole('listitem').getByRole('heading', { level: 2 })

@@ -16,7 +16,7 @@ const testPage = `<!doctype html><title>Test page</title><body><script>
 declare const heard: string[]
 declare const desktopSettingsApi: BridgeObjects['desktopSettingsApi']
 
-it('finds a new version, downloads and checks it, and replaces itself', async () => {
+it('finds a new version, downloads and verifies it, and replaces itself', async () => {
   const userData = signedInFolder()
   const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
   mkdirSync(join(appFolder, 'external/nalvoscribe-web/out'), { recursive: true })
@@ -31,7 +31,7 @@ it('finds a new version, downloads and checks it, and replaces itself', async ()
     const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
     const heardBy = () => page.evaluate(() => heard)
     await until('the offer', async () => (await heardBy()).includes('99.0.0'))
-    // What was changed on its way is not installed
+    // A download that was tampered with is not installed
     services.fail({ path: '/\\.exe$/', times: 1, status: 200, body: 'something else' })
     await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
     await until('the offer again', async () => (await heardBy()).length > 1)

@@ -23,7 +23,7 @@ it('links the phone and shares the note that was open with its patient', async (
   await tab('Clinical Notes').click()
   await press('Share')
   await page.getByLabel('WhatsApp Number').waitFor()
-  // As the end of processing or the assistant would, under the open dialog.
+  // Switch tabs behind the open dialog, as the end of processing or the assistant would.
   await page.locator('[role=tab]', { hasText: 'Transcript' }).dispatchEvent('click')
   await press('Send')
   await page.getByText('Prescription sent via WhatsApp').waitFor()
@@ -61,7 +61,7 @@ it('sends each newly completed prescription once and within the rate limit, afte
   await page.getByLabel('Rate limit').fill('2')
   await page.keyboard.press('Enter')
   await workspaceOf(page).press('Cancel')
-  // Done before this computer could know: the server's first answer lists it as new.
+  // Completed before this computer connected, although the server's first snapshot lists it as new.
   complete(20)
   await page.getByRole('tab', { name: 'Queue' }).click()
   await page.getByText("Can't reach the queue").first().waitFor()

@@ -49,7 +49,7 @@ it('records, pauses and ends by keyboard, and shows sanitised notes', async () =
   await page.keyboard.press('Enter')
   await heard('onProcessingComplete')
   const held = (await (await fetch(`${server.url}/recording-sessions/held`)).json()) as { files: object }[]
-  // On a slow machine the recording is long enough to be cut.
+  // On a slow machine the recording is long enough to be split into chunks.
   const count = Object.keys(held[0]!.files).length
   expect(count).toBeGreaterThan(0)
   expect(held).toMatchObject([{ end: { sent: count, uploaded: count, calls: 1 } }])

@@ -1,4 +1,4 @@
-// The lint rule that keeps the web application's layers. The table of layers is its option in .oxlintrc.json.
+// The lint rule that enforces the web application's layers. The table of layers is its option in .oxlintrc.json.
 import { dirname, relative, resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -14,7 +14,7 @@ const fromRoot = (path) => relative(root, path).split(sep).join('/')
 const isTest = (path) => /\.test(ing)?(\.tsx?)?$/.test(path)
 const isInside = (path, folder) => path === folder || path.startsWith(`${folder}/`)
 
-/** The imported path from the project's root, without its extension and "/index". Null for a package. */
+/** The imported path relative to the project root, without its extension and "/index". Null for a package. */
 function targetOf(file, source) {
   const alias = Object.keys(aliases).find((prefix) => source.startsWith(prefix))
   if (!alias && !source.startsWith('.')) return null
@@ -27,7 +27,7 @@ function targetOf(file, source) {
     .replace(/\/index$/, '')
 }
 
-/** The longest match wins, since one module can lie inside another's folder. */
+/** The longest match wins, since one module can be nested in another's folder. */
 function moduleOf(path, layers) {
   return layers
     .flatMap((modules, index) =>

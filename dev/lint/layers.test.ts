@@ -31,7 +31,7 @@ const cases: [name: string, file: string, code: string, complaint: string | null
 const project = mkdtempSync(join(tmpdir(), 'nalvoscribe-lint-'))
 let findings: string[]
 
-// The real linter with the real configuration, over a planted project
+// Runs the real linter, with the real configuration, on a temporary project
 beforeAll(() => {
   cpSync('dev/lint/layers.mjs', join(project, 'dev/lint/layers.mjs'))
   writeFileSync(

@@ -1,4 +1,4 @@
-// What electron-builder makes of a built release.
+// The electron-builder configuration for a built release.
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Configuration } from 'electron-builder'
@@ -16,7 +16,7 @@ export type System = 'mac' | 'win'
 export interface Edition {
   system: System
   arch: 'x64' | 'arm64' | 'universal'
-  /** The folder of the update feed in which this edition looks for new versions: see host/updates/feed.ts. */
+  /** The update feed's folder for this edition: see host/updates/feed.ts. */
   feed: 'latest' | 'latest-universal'
   targets: string[]
 }
@@ -68,7 +68,7 @@ export function builderConfig(
       { from: folders.built, to: '.' },
       `!${sqlite}/{src,scripts}`,
       `!${sqlite}/prebuilds/{linux,${system === 'mac' ? 'win32' : 'darwin'}}-*`,
-      // The crash reporter's build plugins bring a parser with a binary for this machine only; it is never loaded.
+      // The crash reporter's build plugins pull in a parser with a binary for this machine only; it is never loaded.
       '!node_modules/@oxc-parser',
       '!**/*.map',
     ],
@@ -82,7 +82,7 @@ export function builderConfig(
     mac: {
       icon: 'build/icon.icns',
       category: 'public.app-category.medical',
-      // The processes that the program starts need the microphone too.
+      // The app's child processes need the microphone too.
       entitlements,
       entitlementsInherit: entitlements,
       extendInfo: {
@@ -90,12 +90,12 @@ export function builderConfig(
         NSAudioCaptureUsageDescription:
           'NalvoScribe records this computer’s audio, so that a video consultation is transcribed with both voices.',
       },
-      // Both halves of a universal program hold the same copies of these, which the merge must be told.
+      // Tells the universal merge that these files are identical in both architectures.
       x64ArchFiles: 'Contents/Resources/{app.asar.unpacked,native}/**',
     },
     win: {
       icon: 'build/icon.ico',
-      // The updater installs only what this publisher has signed.
+      // The updater only installs updates signed by this publisher.
       ...(packaging.publisherName && { signtoolOptions: { publisherName: packaging.publisherName } }),
     },
   }

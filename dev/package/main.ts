@@ -43,7 +43,7 @@ try {
     await packageRelease({ release, editions: chosen, output })
     console.log(`\nThe packages are in ${output}`)
   } finally {
-    // Last, where the builder's own output can't bury them
+    // Printed last, so that the builder's output doesn't bury them
     for (const warning of warnings) console.warn(`\nWarning: ${warning}`)
   }
 } catch (error) {

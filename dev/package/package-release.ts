@@ -7,7 +7,7 @@ import type { ReleaseSettings } from './release-settings.ts'
 
 const root = resolve(import.meta.dirname, '../..')
 
-/** What the package will lack. Throws when a native helper is named but isn't there. */
+/** Warnings about what the package will lack. Throws if a configured native helper doesn't exist. */
 export function releaseWarnings(release: ReleaseSettings, editions: Edition[]): string[] {
   const systems = new Set(editions.map(({ system }) => system))
   const warnings = [...systems].flatMap((system) => findHelper(system, release).warning ?? [])

@@ -15,7 +15,7 @@ function read(content: object | string) {
   return readReleaseSettings(file)
 }
 
-it('names the services for both programs', () => {
+it('passes the service URLs to both the host and the web application', () => {
   const { host, webVariables, placeholders } = read({
     makerDomain: 'maker.test',
     apiHost: 'https://api.maker.test',
@@ -51,17 +51,17 @@ it.each([
   [{ makerDomain: 'https://a.test' }, 'makerDomain must be a lower-case domain name'],
   [{ web: { agentId: 7 } }, 'web.agentId must be a string'],
   [{ web: { makerDomain: 'a.test' } }, 'use makerDomain at the top'],
-])('refuses %j', (content, message) => {
+])('rejects %j', (content, message) => {
   expect(() => read(content)).toThrow(message)
 })
 
-it('refuses a native helper that is named but missing', () => {
+it('rejects a native helper that is configured but missing', () => {
   const release = read({ packaging: { windowsHelper: 'nowhere' } })
   expect(() => findHelper('win', release)).toThrow(join(folder, 'nowhere', 'NalvoBriskoHelper.exe'))
 })
 
-// Neither shows in an unsigned application folder, which is all that e2e/packaged.test.ts can make.
-it('gives the updater its feed and publisher, and a signed program the microphone', () => {
+// e2e/packaged.test.ts can't check these, since it only builds an unsigned application folder.
+it('configures the update feed, the publisher and the microphone entitlement', () => {
   const release = read({
     host: { updatesBaseUrl: 'https://u.test' },
     packaging: { publisherName: 'Maker Ltd' },

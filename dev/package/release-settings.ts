@@ -8,7 +8,7 @@ import { errorText } from '../../common/error-text.ts'
 import { isRecord } from '../../common/is-record.ts'
 import { defaultSettings, type ServiceSettings } from '../../host/settings.ts'
 
-/** A mistake that the person who packages can correct; it is shown without a stack trace. */
+/** An error that the person packaging can fix. It is shown without a stack trace. */
 export class PackagingError extends Error {}
 
 const packagingDefaults = { publisherName: '', macHelper: '', windowsHelper: '' }
@@ -95,7 +95,7 @@ function readJsonObject(file: string): Record<string, unknown> {
   return value
 }
 
-/** The web application's settings as a production build has them without any override. */
+/** The web application's production settings, without any overrides. */
 function webDefaults(): object {
   const { outputFiles } = buildSync({
     entryPoints: [resolve(import.meta.dirname, '../../web/src/core/settings.ts')],
@@ -107,7 +107,7 @@ function webDefaults(): object {
   return runInNewContext(`${outputFiles[0]!.text}; exported.settings`) as object
 }
 
-/** As `withOverrides` of the web application names them: "hosts.PROD.api" is VITE_HOSTS_PROD_API. */
+/** Matches `withOverrides` in the web application: "hosts.PROD.api" is VITE_HOSTS_PROD_API. */
 const variableName = (path: string) =>
   `VITE_${path
     .replace(/([a-z])([A-Z])/g, '$1_$2')

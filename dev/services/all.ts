@@ -16,7 +16,7 @@ import { signIn } from './sign-in/index.ts'
 import { updates } from './updates/index.ts'
 import { voiceApi } from './voice-api/index.ts'
 
-/** Every service, each new for one server. A service is a file of its own beside this one. */
+/** Fresh instances of all services, for one server. Each service has its own folder next to this file. */
 export function services(): Service[] {
   const sessions = new SessionStore()
   return [

@@ -1,9 +1,9 @@
 import { generate } from 'selfsigned'
 
-/** Where the development services leave their certificate; Node trusts it by NODE_EXTRA_CA_CERTS. */
+/** Where the development services write their certificate. Node trusts it through NODE_EXTRA_CA_CERTS. */
 export const certificateFile = 'out/services/certificate.pem'
 
-/** A certificate for localhost, new at each start. Who asks the services over TLS must be told to trust it. */
+/** A certificate for localhost, generated on each start. TLS clients must be configured to trust it. */
 export async function createCertificate(): Promise<{ key: string; cert: string }> {
   const made = await generate([{ name: 'commonName', value: 'localhost' }], {
     keyType: 'ec',

@@ -1,4 +1,4 @@
-// The maker's back-end services, as far as the program calls them, for development and tests.
+// Stand-ins for the back-end services that the app calls, for development and tests.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { services } from './all.ts'

@@ -17,7 +17,7 @@ const notes = (): Service => {
   }
 }
 
-it('answers and logs requests, and injects faults', async () => {
+it('serves and logs requests, and injects faults', async () => {
   server = await startServices({ services: [notes()], port: 0 })
   server.fail({ method: 'POST', path: '/notes', after: 1, times: 1, status: 503 })
   const post = async () => (await fetch(`${server.url}/notes`, { method: 'POST', body: '{"a":1}' })).status

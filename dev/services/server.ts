@@ -12,30 +12,30 @@ export interface LoggedRequest {
   /** Path and query. */
   path: string
   headers: Record<string, string>
-  /** Text bodies as they came, others as "<N bytes>". */
+  /** Text bodies verbatim, others as "<N bytes>". */
   body: string
-  /** 0 while the answer is outstanding, and when the connection was dropped. */
+  /** 0 while the response is pending, or if the connection was dropped. */
   status: number
 }
 
-/** What happens to the next requests that match. */
+/** A fault to inject into the next matching requests. */
 export interface Fault {
   method?: string
   /** Part of the path, or a regular expression's source between slashes. */
   path: string
-  /** How many matching requests pass before the first one is hit. */
+  /** How many matching requests to let through first. */
   after?: number
-  /** How many requests are hit; all until the next reset when it is left out. */
+  /** How many requests to affect. If omitted, all of them until the next reset. */
   times?: number
   delayMs?: number
   /** Stalls the request until this settles, for tests in the same process. */
   heldUntil?: Promise<unknown>
-  /** Answers with this status in place of the service. */
+  /** Responds with this status instead of calling the service. */
   status?: number
   body?: unknown
-  /** Closes the connection without an answer. */
+  /** Closes the connection without a response. */
   drop?: boolean
-  /** Lets the service do its work, and then answers with the fault all the same. */
+  /** Lets the service handle the request, and then responds with the fault anyway. */
   afterWork?: boolean
 }
 
@@ -45,14 +45,13 @@ export interface ServicesServer {
   tlsUrl: string | null
   log: readonly LoggedRequest[]
   fail(fault: Fault): void
-  /** Forgets the faults. */
   clearFaults(): void
-  /** Forgets faults and log, and puts every service back to its start. */
+  /** Clears the faults and the log, and resets every service. */
   reset(): void
   close(): Promise<void>
 }
 
-/** Tests in another process steer the server by posts below this path. */
+/** Tests in other processes control the server with POSTs under this path. */
 const control = '/_dev/'
 
 export async function startServices(options: {
@@ -260,7 +259,7 @@ function plainHeaders(request: IncomingMessage): Record<string, string> {
 function send(response: ServerResponse, answer: ServiceAnswer): void {
   const { status = 200, headers = {}, body, stream } = answer
   if (stream) {
-    // A caller that leaves only ends the stream
+    // A client that disconnects only ends the stream
     pipeline(stream, response.writeHead(status, headers), () => {})
     return
   }

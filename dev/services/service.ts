@@ -1,19 +1,19 @@
 /**
- * What a stand-in service is written with: a list of routes, each answering one request. The server in server.ts
- * logs every request, and fails, delays or refuses the next ones when it was told to.
+ * The types for writing a stand-in service, which is a list of routes. The server in server.ts logs every request, and
+ * can be made to fail, delay or drop the next ones.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
 export interface ServiceRequest {
   method: string
-  /** Decoded, as it was matched. */
+  /** The decoded path parameters. */
   params: Record<string, string>
   url: URL
   headers: Record<string, string>
   body: Buffer
   json(): unknown
   form(): Promise<FormData>
-  /** The origin that the caller reached this service by, such as "http://localhost:4810". */
+  /** The origin that the client used to reach this service, such as "http://localhost:4810". */
   origin: string
 }
 
@@ -22,13 +22,13 @@ export interface ServiceAnswer {
   headers?: Record<string, string>
   /** Text and bytes are sent as they are, anything else as JSON. */
   body?: unknown
-  /** In place of a body: each piece is sent as it comes. */
+  /** Instead of a body: each chunk is sent as it is produced. */
   stream?: AsyncIterable<string>
 }
 
 export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-  /** A path such as "/voice/v1/sessions/:id"; a last "*" takes the rest. */
+  /** A path such as "/voice/v1/sessions/:id"; a trailing "*" matches the rest. */
   path: string
   answer: (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>
 }
@@ -36,16 +36,16 @@ export interface Route {
 export interface Service {
   name: string
   routes?: Route[]
-  /** Takes a whole request in the way of Node, for what is not one answer to one request. True when it was taken. */
+  /** A raw Node handler, for anything that doesn't fit a route. Returns true if it handled the request. */
   raw?: (request: IncomingMessage, response: ServerResponse) => boolean
-  /** Takes a socket, as "upgrade" gives it. True when it was taken. */
+  /** Handles an "upgrade" event. Returns true if it took the socket. */
   upgrade?: (request: IncomingMessage, socket: import('node:stream').Duplex, head: Buffer) => boolean
   /**
-   * "exact" lets the calling page's origin read the answers, with its cookies; "any" lets every origin, without.
-   * The service's own headers win.
+   * CORS mode: "exact" allows the requesting origin with credentials, and "any" allows every origin without them.
+   * Headers set by the service take precedence.
    */
   crossOrigin?: 'exact' | 'any'
-  /** Puts the service back to how it was at its start. */
+  /** Restores the service's initial state. */
   reset?: () => void
   /** Closes what the HTTP server does not, such as upgraded sockets. */
   close?: () => void

@@ -1,4 +1,4 @@
-// The application's life: its lock, its folders, ready and quit.
+// The application lifecycle: the single-instance lock, folders, ready and quit.
 import { EventEmitter } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
@@ -16,7 +16,7 @@ export class App extends EventEmitter {
   readonly commandLine = {
     appendSwitch: (name: string, value?: string) => void this.switches.set(name, value),
   }
-  /** Settles with the one browser of this process, once the program is ready. */
+  /** Resolves with this process's browser once the app is ready. */
   readonly browser: Promise<Browser>
   private readonly switches = new Map<string, string | undefined>()
   private readonly folders: Record<string, string> = {
@@ -43,7 +43,7 @@ export class App extends EventEmitter {
     mkdirSync(userData, { recursive: true })
     const port = this.switches.get('remote-debugging-port')
     const browser = await Browser.start(userData, port === undefined ? null : Number(port))
-    // Electron tells a page that it may use what nobody has refused yet
+    // Electron reports a permission as granted until it is denied
     await browser.root.send('Browser.setPermission', {
       permission: { name: 'microphone' },
       setting: 'granted',
@@ -110,8 +110,8 @@ export class App extends EventEmitter {
   }
 
   /**
-   * A second instance quits at once, so both the answer and its message to the first one must be done when this
-   * returns: a file holds the lock, and each message is a file beside it.
+   * A second instance quits immediately, so taking the lock and notifying the first instance must both be synchronous.
+   * The lock is a file, and each message is a file next to it.
    */
   requestSingleInstanceLock(): boolean {
     const folder = join(this.getPath('userData'), 'instance')
@@ -145,7 +145,7 @@ export class App extends EventEmitter {
     this.ending = true
     for (const window of windows) {
       window.once('closed', () => this.endWithoutWindows())
-      // A window that stays cancels the quit
+      // A window that refuses to close cancels the quit
       void window.tryToClose().then((closes) => {
         if (!closes) this.ending = false
       })

@@ -1,4 +1,4 @@
-// A window on a Chromium target. It keeps the last state it saw of Chromium's own window, and raises what has changed.
+// A window backed by a Chromium target. It caches the window's last known state, and emits events when that changes.
 import { EventEmitter } from 'node:events'
 import { pathToFileURL } from 'node:url'
 import type { Protocol } from 'devtools-protocol'
@@ -103,7 +103,7 @@ export class BrowserWindow extends EventEmitter {
     await root.send('Browser.setWindowBounds', { windowId: this.windowId, bounds })
   }
 
-  /** Compares Chromium's window with the last state seen and raises what has changed. */
+  /** Compares Chromium's window with the cached state, and emits events for the changes. */
   private async look(): Promise<void> {
     if (!this.windowId || this.isDestroyed()) return
     const { root } = await host.browser()
@@ -124,11 +124,11 @@ export class BrowserWindow extends EventEmitter {
 
   private change(windowState: Protocol.Browser.WindowState): void {
     const job = async () => {
-      // Chromium wants the step through normal
+      // Chromium requires going through the normal state
       if (this.state !== 'normal' && windowState !== 'normal')
         await this.setBrowserBounds({ windowState: 'normal' })
       await this.setBrowserBounds({ windowState })
-      await sleep(60) // the window manager answers later
+      await sleep(60) // the window manager applies it asynchronously
       await this.look()
     }
     this.webContents.inTurn(job).catch(() => {})
@@ -183,7 +183,7 @@ export class BrowserWindow extends EventEmitter {
   close(): void {
     void this.tryToClose()
   }
-  /** Gives whether the window closes; the host or the page may keep it. */
+  /** Returns whether the window closes; the host or the page may prevent it. */
   async tryToClose(): Promise<boolean> {
     if (this.asksToStay()) return false
     return this.webContents.inTurn(() => this.webContents.closeUnlessKept()).catch(() => true)
@@ -237,7 +237,7 @@ export class BrowserWindow extends EventEmitter {
     this.title = title
   }
 
-  // Chromium's windows have no such settings: they are kept for who asks, and change nothing
+  // Chromium's windows have no such settings, so they are only stored for the getters
   private readonly settings = {
     minimumSize: [0, 0] as [number, number],
     resizable: true,

@@ -1,4 +1,4 @@
-// One Chromium for the whole host: its start, the opening of windows, the machine's clipboard.
+// The host's one Chromium instance: launching it, opening windows and accessing the clipboard.
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Protocol } from 'devtools-protocol'
@@ -31,7 +31,7 @@ export function chromiumPath(): string {
 function chromiumArguments(profile: string, remoteDebuggingPort: number | null): string[] {
   const microphone = process.env['SHELL_MICROPHONE']
   return [
-    // Chromium refuses to start as root with its sandbox; everyone else keeps it
+    // Chromium refuses to run as root with its sandbox; for other users it stays on
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ...(headless() ? ['--headless'] : []),
     ...(remoteDebuggingPort === null ? [] : [`--remote-debugging-port=${remoteDebuggingPort}`]),
@@ -90,7 +90,7 @@ export class Browser {
     return browser
   }
 
-  /** Where a second DevTools client can join, when a port was asked for. */
+  /** The URL for attaching a second DevTools client, if a port was requested. */
   debuggingUrl(): string | null {
     try {
       const port = readFileSync(join(this.profile, 'DevToolsActivePort'), 'utf8').split('\n')[0]
@@ -100,7 +100,7 @@ export class Browser {
     }
   }
 
-  /** The first page target that fits, now or as soon as there is one. */
+  /** The first page target that matches, waiting for one if necessary. */
   private targetWhere(fits: (target: Protocol.Target.TargetInfo) => boolean): Promise<string> {
     return new Promise((resolve) => {
       const look = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
@@ -123,7 +123,7 @@ export class Browser {
     return { targetId, session: this.pipe.session(sessionId) }
   }
 
-  /** A new blank window with this much room for its page. */
+  /** Opens a blank window with this content size. */
   async openWindow(place: WindowPlace): Promise<Target> {
     const { width, height, x, y } = place
     const url = `about:blank#${this.nextToken++}`
@@ -135,7 +135,7 @@ export class Browser {
     })
     const targetId = await created
     if (headless()) {
-      // Headless windows ignore the size asked of window.open
+      // Headless windows ignore the size passed to window.open
       const { windowId } = await this.root.send('Browser.getWindowForTarget', { targetId })
       const bounds = { width, height, ...(x === undefined ? {} : { left: x, top: y ?? 0 }) }
       await this.root.send('Browser.setWindowBounds', { windowId, bounds })
@@ -168,7 +168,7 @@ export class Browser {
     return result.value as Display
   }
 
-  /** Puts text, and HTML beside it, on the machine's real clipboard. */
+  /** Writes text, and optionally HTML, to the real clipboard. */
   async copy(text: string, html = ''): Promise<void> {
     const { session } = this.keeper
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })

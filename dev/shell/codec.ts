@@ -1,4 +1,4 @@
-// The host's half of the coding that page/isolated-world.js uses: structured data as JSON, byte arrays as base64.
+// The host's side of the encoding in page/isolated-world.js: structured data as JSON, byte arrays as Base64.
 
 interface Marked {
   $: 'u' | 'd' | 'b'

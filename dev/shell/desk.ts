@@ -1,10 +1,10 @@
-// What the machine would show or do besides windows, as plain state in the shapes that Electron gives. Tests read it
-// and act on it; the host never sees it.
+// The simulated desktop apart from windows (menus, tray, dialogs and so on), as plain state in Electron's shapes. Tests
+// read and drive it; the host never sees it.
 import { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
 
 export const desk = {
-  /** The machine's own where it has one. */
+  /** Replaced by the real display if there is one. */
   display: {
     size: { width: 1600, height: 1000 },
     workArea: { x: 0, y: 0, width: 1600, height: 1000 },
@@ -16,18 +16,18 @@ export const desk = {
   shortcuts: new Map<string, () => void>(),
   /** Shortcuts that another program holds. */
   takenShortcuts: new Set<string>(),
-  /** Addresses that were opened outside the program. */
+  /** URLs that were opened externally. */
   opened: [] as string[],
-  /** Opens an address outside the program, where the machine has something to open it with. */
+  /** Opens a URL externally, if the machine has a browser for it. */
   openOutside: null as ((url: string) => void | Promise<void>) | null,
-  /** URL schemes whose links lead to the program. */
+  /** URL schemes that the app has registered. */
   schemes: new Set<string>(),
   clipboard: { text: '', html: '' },
   blockers: new Map<number, string>(),
   loginItem: {} as Electron.Settings,
   /** What the user will choose in the next file dialogs; an empty list cancels. */
   chosenFiles: [] as string[][],
-  /** Which button the user will press in the next message boxes; the cancel button when nothing is given. */
+  /** Which button the user will press in the next message boxes; the cancel button if none is queued. */
   pressedButtons: [] as number[],
   messages: [] as string[],
   microphone: 'granted' as ReturnType<Electron.SystemPreferences['getMediaAccessStatus']>,
@@ -35,7 +35,7 @@ export const desk = {
   phone: null as LinkedPhone | null,
 }
 
-/** The phone that the host has linked WhatsApp with, or tries to. */
+/** The phone that the host has linked WhatsApp with, or is linking. */
 interface LinkedPhone {
   scan(): void
   /** Ends the connection, as a lost network (408) or the phone itself (401) does. */
@@ -43,7 +43,7 @@ interface LinkedPhone {
   messages: { to: string; fileName: string; caption?: string; text: string }[]
 }
 
-/** Set by electron.ts: what a menu item with a role of its own does. */
+/** Set by electron.ts: the actions of menu items that have a role. */
 export const roles = { quit: () => {} }
 
 export class MenuItem {
@@ -75,7 +75,7 @@ export class MenuItem {
     this.onClick = options.click
   }
 
-  /** As a user would: a disabled item does nothing, a checkbox changes first. */
+  /** Simulates a user's click: a disabled item does nothing, and a checkbox toggles first. */
   click(): void {
     if (!this.enabled) return
     if (this.type === 'checkbox') this.checked = !this.checked
@@ -100,7 +100,7 @@ export class Menu {
   getMenuItemById(id: string): MenuItem | null {
     return this.find((item) => item.id === id)
   }
-  /** The first item that fits, in this menu and those below it. */
+  /** The first matching item in this menu or its submenus. */
   find(fits: (item: MenuItem) => boolean): MenuItem | null {
     for (const item of this.items) {
       const found = fits(item) ? item : item.submenu?.find(fits)
@@ -175,7 +175,7 @@ export const globalShortcut = {
   unregisterAll: () => desk.shortcuts.clear(),
 }
 
-/** Both forms of a dialog's call: with the window it belongs to, or without. */
+/** Dialog calls take an optional parent window before their options. */
 const lastOf = <T>(args: unknown[]) => args.at(-1) as T
 
 export const dialog = {
@@ -210,7 +210,7 @@ export const powerSaveBlocker = {
   isStarted: (id: number) => desk.blockers.has(id),
 }
 
-/** A test raises "received-apns-notification" on it. */
+/** Tests emit "received-apns-notification" on it. */
 export const pushNotifications = Object.assign(new EventEmitter(), {
   registerForAPNSNotifications: async () => 'token-of-this-machine',
   unregisterForAPNSNotifications: () => {},

@@ -1,5 +1,5 @@
 // The DevTools protocol over Chromium's debugging pipe (fd 3 in, fd 4 out; NUL-separated JSON). No port is opened, and
-// Chromium ends by itself when this process does.
+// Chromium exits by itself when this process does.
 import { spawn, type ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import type { Readable, Writable } from 'node:stream'
@@ -26,7 +26,7 @@ interface Waiting {
   fail: (error: Error) => void
 }
 
-/** One target's conversation; the pipe's `root` is the browser's own. */
+/** The session with one target. The pipe's `root` is the browser's own session. */
 export class DevToolsSession extends EventEmitter {
   private readonly pipe: DevToolsPipe
   readonly id: string | undefined
@@ -42,7 +42,9 @@ export class DevToolsSession extends EventEmitter {
     return this.pipe.send(method, params, this.id) as Promise<Result<M>>
   }
 
-  /** A crashed page answers only once it is loaded again: what still waits for it would keep that from happening. */
+  /**
+   * Rejects pending calls. A crashed page only responds once it is reloaded, and pending calls would block that reload.
+   */
   failWaiting(reason: string): void {
     this.pipe.failWaiting(reason, this.id)
   }
@@ -60,13 +62,13 @@ export class DevToolsPipe {
   private readonly sessions = new Map<string, DevToolsSession>()
   private readonly waiting = new Map<number, Waiting>()
   private nextId = 1
-  /** Of a message that isn't whole yet; joined once, since messages can be many megabytes. */
+  /** The chunks of an incomplete message. Joined only once, since messages can be many megabytes. */
   private parts: Buffer[] = []
 
   constructor(executable: string, args: string[]) {
     this.child = spawn(executable, ['--remote-debugging-pipe', ...args], {
       stdio: ['ignore', 'ignore', process.env['SHELL_DEBUG'] ? 'inherit' : 'ignore', 'pipe', 'pipe'],
-      // Ctrl-C in a terminal reaches the whole group; the host must be the one that ends the browser
+      // Ctrl-C in a terminal reaches the whole group; the host must be the one that closes the browser
       detached: true,
     })
     ;(this.child.stdio[4] as Readable).on('data', (chunk: Buffer) => this.feed(chunk))
@@ -98,7 +100,7 @@ export class DevToolsPipe {
     })
   }
 
-  /** Of one session, or of all. */
+  /** Rejects the pending calls of one session, or of all. */
   failWaiting(reason: string, sessionId?: string): void {
     for (const [id, waiting] of this.waiting) {
       if (sessionId !== undefined && waiting.sessionId !== sessionId) continue

@@ -1,5 +1,5 @@
-// What `import … from 'electron'` gives when the host runs outside Electron. Only what the host uses is here; anything
-// else is undefined, so a use of it fails at once instead of pretending. Importing this starts nothing.
+// Replaces the 'electron' module when the host runs outside Electron. It has only what the host uses; anything else is
+// undefined, so using it fails immediately. Importing this has no side effects.
 import { EventEmitter } from 'node:events'
 import type * as Electron from 'electron'
 import { App } from './app.ts'
@@ -30,7 +30,7 @@ roles.quit = () => app.quit()
 const defaultSession = new Session(() => app.browser)
 export const session = {
   get defaultSession() {
-    // A unit test has no program that could get ready
+    // In unit tests the app never becomes ready
     if (process.versions['electron'] && !app.isReady())
       throw new TypeError('Session can only be received when app is ready')
     return defaultSession

@@ -15,7 +15,7 @@ class IpcMain extends EventEmitter {
     this.handlers.delete(channel)
   }
 
-  /** Hands a page's message to the host, and gives its answer. */
+  /** Passes a page's message to the host, and returns its response. */
   receive(from: WebContents, { kind, channel, args }: PageMessage): unknown {
     const event = {
       sender: from,

@@ -6,7 +6,7 @@ import { pathToFileURL } from 'node:url'
 register('./resolve.mjs', import.meta.url)
 const electron = await import('./electron.ts')
 
-// Packages that use require() don't pass the import hook
+// Packages that use require() bypass the import hook
 const load = Module._load
 Module._load = function (name, ...rest) {
   return name === 'electron' || name === 'electron/main' ? electron.default : load.call(this, name, ...rest)
@@ -26,7 +26,7 @@ serveTest()
 let asked = false
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.on(signal, () => {
-    // The first signal asks, as a user would; the second one insists
+    // The first signal requests a normal quit; the second one forces it
     if (asked) process.exit(1)
     asked = true
     electron.app.quit()

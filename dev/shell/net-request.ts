@@ -4,7 +4,7 @@ import { request as httpRequest, type ClientRequest, type IncomingMessage } from
 import { request as httpsRequest } from 'node:https'
 import type * as Electron from 'electron'
 
-/** Electron's client is Chromium's, and so obeys its rules for hosts: "MAP localhost:4810 127.0.0.1:5000". */
+/** Electron's client is Chromium's, so it follows Chromium's host rules: "MAP localhost:4810 127.0.0.1:5000". */
 const hostRules = new Map(
   Array.from((process.env['SHELL_CHROMIUM_ARGS'] ?? '').matchAll(/MAP (\S+) ([^\s",]+)/g), ([, from, to]) => [
     from,

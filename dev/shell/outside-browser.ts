@@ -1,5 +1,5 @@
-// Opens an address outside the program: in the system's browser, or where there is none, in a plain Chromium window
-// with a profile of its own (a browser's cache keeps addresses, so the profile is never in the user-data folder).
+// Opens a URL externally: in the system browser, or if there is none, in a plain Chromium window with its own profile.
+// A browser's cache keeps URLs, so that profile is never in the user-data folder.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -26,7 +26,7 @@ async function openPlainWindow(url: string): Promise<void> {
   browser.root.when('Target.targetDestroyed', (closed) => {
     if (closed.targetId === targetId) void browser.close()
   })
-  // The system doesn't know the program's scheme: the browser would ask what to open its links with
+  // The app's scheme is not registered with the system, so the browser would prompt for a handler
   session.when('Network.requestWillBeSent', ({ request }) => {
     if (!desk.schemes.has(new URL(request.url).protocol.slice(0, -1))) return
     void browser.close().then(() => app.emit('open-url', { preventDefault() {} }, request.url))

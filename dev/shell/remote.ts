@@ -1,4 +1,4 @@
-// Lets the test that started this process read and press what the host put on the machine's desk.
+// Lets the test that started this process inspect and operate the simulated desktop (desk.ts).
 import { app, BrowserWindow } from './electron.ts'
 import { desk, type Menu, type MenuItem } from './desk.ts'
 
@@ -86,9 +86,9 @@ export const remoteCalls = {
   chooseFiles: (paths: string[]) => void desk.chosenFiles.push(paths),
   pressButton: (index: number) => void desk.pressedButtons.push(index),
   setMicrophone: (state: typeof desk.microphone) => void (desk.microphone = state),
-  /** Raises an event of the application, such as "activate" or "open-url". */
+  /** Emits an application event, such as "activate" or "open-url". */
   emitApp: (event: string, ...args: unknown[]) => void app.emit(event, { preventDefault() {} }, ...args),
-  /** As the window's own close button does. */
+  /** Like clicking the window's close button. */
   async closeWindow(id?: number) {
     const { webContents } = windowOf(id)
     if (!webContents.onUserClose()) await webContents.closeUnlessKept()
@@ -120,7 +120,7 @@ export function serveTest(): void {
       (error: unknown) => reply({ id: message.id, error: String(error) }),
     )
   })
-  // The channel alone doesn't keep the process alive, and its end means that the test is gone
+  // The channel must not keep the process alive. If it disconnects, the test is gone
   process.channel?.unref()
   process.once('disconnect', () => app.exit(1))
 }

@@ -1,4 +1,4 @@
-// Sends an import of 'electron' to the stand-in. Inside Electron this file is never loaded.
+// Resolves 'electron' to the stand-in. Inside Electron this file is never loaded.
 const standIn = new URL('./electron.ts', import.meta.url).href
 
 const whatsApp = process.env.SHELL_WHATSAPP ? new URL('./whatsapp.ts', import.meta.url).href : null

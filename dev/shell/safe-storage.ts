@@ -1,4 +1,4 @@
-// Electron's string encryption, with a key file of the user's own in place of the system's key ring.
+// Electron's string encryption, using a per-user key file instead of the system keyring.
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -1,4 +1,4 @@
-// The windows' one session: permissions, headers and the handling of whole schemes, on DevTools' request interception.
+// The windows' shared session: permissions, header hooks and protocol handlers, built on DevTools request interception.
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { Readable } from 'node:stream'
@@ -34,7 +34,7 @@ interface Completed {
   tell: (details: CompletedDetails) => void
 }
 
-/** Names the address that the host's handler shall see, on a request that was sent on to the relay. */
+/** The header that carries the original URL of a request that was redirected to the relay. */
 const relayedUrl = 'x-shell-url'
 
 export class Session {
@@ -89,13 +89,13 @@ export class Session {
     isProtocolHandled: (scheme: string) => this.schemes.has(scheme),
   }
 
-  /** A page only obeys interception that was on as it was loaded: it is enabled at the start, and never off again. */
+  /** Interception only affects pages that loaded while it was on, so it is enabled at start-up and never disabled. */
   apply(): void {
     void this.browser().then(async ({ root }) => {
       if (!this.intercepting) {
         this.intercepting = true
         root.when('Fetch.requestPaused', (event) => {
-          // The page may be gone by the time of the answer
+          // The page may be gone by the time we respond
           this.paused(root, event).catch(() => {})
         })
       }
@@ -112,7 +112,7 @@ export class Session {
 
   private async paused(root: DevToolsSession, event: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId } = event
-    // Chromium takes fonts for failed before it has sent for them. Continued, they load, and a real failure stays one
+    // Chromium reports fonts as failed before requesting them. If continued, they load, and real failures still fail
     if (event.responseErrorReason) await root.send('Fetch.continueRequest', { requestId })
     else if (event.responseStatusCode === undefined) await this.pausedRequest(root, event)
     else await this.pausedResponse(root, event, event.responseStatusCode)
@@ -125,7 +125,7 @@ export class Session {
     const { url, method } = request
     let requestHeaders = request.headers
     const { before } = this
-    // As in Electron, the hook never sees a request that a scheme's handler takes
+    // As in Electron, the hook never sees a request that a protocol handler takes
     if (before && !this.schemes.has(schemeOf(url)) && matches(before.urls, url)) {
       const answer = await new Promise<Electron.BeforeSendResponse>((done) =>
         before.ask({ url, method, requestHeaders: { ...requestHeaders } }, done),
@@ -140,8 +140,8 @@ export class Session {
       await root.send('Fetch.continueRequest', { requestId, headers: asList(requestHeaders) })
       return
     }
-    // DevTools can only fulfil a request with a whole body. Sent on to a loopback server, unseen by the page, the
-    // request's and the answer's bodies both stream.
+    // DevTools can only fulfil a request with a complete body. Redirecting it to a loopback server, invisibly to the
+    // page, lets both the request and the response stream.
     const headers = asList({ ...requestHeaders, [relayedUrl]: url })
     await root.send('Fetch.continueRequest', { requestId, url: await this.relay(), headers })
   }
@@ -164,7 +164,7 @@ export class Session {
         ? { responseCode: statusCode, responseHeaders: asList(changed.responseHeaders as HeadersMany) }
         : {}),
     })
-    // What a scheme's own handler answers is no request of the session's
+    // Requests served by a protocol handler don't count as session requests
     if (completed && !this.schemes.has(schemeOf(url)) && matches(completed.urls, url))
       completed.tell({ url, method, statusCode })
   }
@@ -172,7 +172,7 @@ export class Session {
   private relayUrl = ''
   private readonly startRelay = singleFlight(async () => {
     const server = createServer((request, response) => {
-      // Without an answer the page's request fails, as a handler's rejection makes it in Electron
+      // Dropping the connection fails the page's request, as a rejected handler does in Electron
       this.relayed(request, response).catch(() => response.destroy())
     })
     await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
@@ -213,7 +213,7 @@ const schemeOf = (url: string) => new URL(url).protocol.slice(0, -1)
 const asList = (headers: Record<string, string | string[]>) =>
   Object.entries(headers).flatMap(([name, values]) => [values].flat().map((value) => ({ name, value })))
 
-/** Electron's patterns match any port unless they name one; DevTools' know no ports, so it gets the scheme only. */
+/** Electron's patterns match any port unless they specify one. DevTools patterns can't, so they get only the scheme. */
 const anyPort = (patterns: string[] = []) => [
   ...new Set(patterns.map((p) => (p === '<all_urls>' ? '*' : p.replace(/^([^:]+:\/\/).*/, '$1*')))),
 ]

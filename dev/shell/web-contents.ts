@@ -1,5 +1,5 @@
-// A window's page on a Chromium target. Electron's getters are synchronous and DevTools is not, so a page keeps the
-// last state it saw and runs its commands one after another.
+// A window's page, backed by a Chromium target. Electron's getters are synchronous and DevTools is not, so the page
+// caches its last known state and runs its commands sequentially.
 import { EventEmitter } from 'node:events'
 import type { Protocol } from 'devtools-protocol'
 import type * as Electron from 'electron'
@@ -19,11 +19,11 @@ export interface PageMessage {
 
 type WindowOpenHandler = Parameters<Electron.WebContents['setWindowOpenHandler']>[0]
 
-/** What a page asks of the rest of the shell. */
+/** What a page needs from the rest of the shell. */
 export interface PageHost {
-  /** Takes an invoke, send or sync message, and gives its answer. */
+  /** Handles an invoke, send or sync message, and returns the response. */
   message(from: WebContents, message: PageMessage): unknown
-  /** Asks the session's handler, and sets Chromium's permission by its answer. */
+  /** Calls the session's permission handler, and sets Chromium's permission accordingly. */
   permission(from: WebContents, name: string, mediaTypes: string[]): Promise<boolean>
   displayMedia(
     from: WebContents,
@@ -58,7 +58,7 @@ export class WebContents extends EventEmitter {
   targetId = ''
   focused = false
   session!: DevToolsSession
-  /** Asked when the user closes the window; true keeps it. */
+  /** Called when the user closes the window. Returning true cancels the close. */
   onUserClose: () => boolean = () => false
   private readonly host: PageHost
   private readonly prefs: Electron.WebPreferences
@@ -69,9 +69,9 @@ export class WebContents extends EventEmitter {
   private destroyed = false
   private crashed = false
   private loading = false
-  /** The page is one that was asked for, not Chromium's error page or the step after a crash. */
+  /** False for Chromium's error page, and for the blank page loaded after a crash. */
   private wanted = true
-  /** The loader of a navigation in flight. */
+  /** The loader id of the navigation in flight. */
   private leavingFor = ''
   private frameId = ''
   private world = 0
@@ -85,7 +85,7 @@ export class WebContents extends EventEmitter {
     this.work.run(async () => this.setUp(await opened)).catch((error: unknown) => this.ignoreWhenGone(error))
   }
 
-  /** Runs after everything that was asked for earlier. */
+  /** Runs the job after all earlier ones. */
   inTurn<T>(job: () => Promise<T>): Promise<T> {
     return this.work.run(job)
   }
@@ -131,7 +131,7 @@ export class WebContents extends EventEmitter {
     session.when('Runtime.bindingCalled', (e) => {
       if (e.name === bindingName) void this.received(decode(e.payload) as PageMessage, e.executionContextId)
     })
-    // The page may be gone by the time of the answer
+    // The page may be gone by the time we respond
     session.when('Debugger.paused', (e) => void this.answerNow(e).catch(() => {}))
     session.when('Runtime.consoleAPICalled', (e) => {
       const message = e.args.map((a) => String(a.value ?? a.description)).join(' ')
@@ -166,7 +166,7 @@ export class WebContents extends EventEmitter {
       this.leavingFor = e.loaderId
       this.loading = true
     })
-    // As in Electron, a navigation that the page was kept against has never started
+    // As in Electron, a navigation that the page blocked does not count as started
     session.when('Network.requestWillBeSent', (e) => {
       if (e.type === 'Document' && e.frameId === this.frameId && !e.redirectResponse)
         this.navigationStarted(e.request.url, false)
@@ -184,7 +184,7 @@ export class WebContents extends EventEmitter {
     })
     session.when('Page.domContentEventFired', () => this.emit('dom-ready', {}))
     session.when('Page.loadEventFired', () => {
-      // beforeunload is raised only on a page that was used
+      // beforeunload only prompts on a page that has had a user gesture
       void session.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
       if (!this.wanted) return
       this.navigation?.done()
@@ -212,7 +212,7 @@ export class WebContents extends EventEmitter {
       return
     }
     if (this.leavingFor) {
-      // The page asks to be kept against a navigation; Electron keeps it unless the host says otherwise
+      // The page blocks a navigation. Electron cancels it unless the host overrides that
       const leaves = this.mayUnload()
       if (!leaves) this.leavingFor = ''
       await this.session.send('Page.handleJavaScriptDialog', { accept: leaves })
@@ -222,7 +222,7 @@ export class WebContents extends EventEmitter {
     if (!this.onUserClose()) await this.closeUnlessKept()
   }
 
-  /** Closes the window, unless its page asks to be kept and the host doesn't overrule it. */
+  /** Closes the window, unless its page blocks unloading and the host doesn't override that. */
   async closeUnlessKept(): Promise<boolean> {
     const asks = this.world ? await this.evaluateIsolated('__asksToStay()').catch(() => false) : false
     const closes = !asks || this.mayUnload()
@@ -290,13 +290,13 @@ export class WebContents extends EventEmitter {
       )
   }
 
-  /** Answers a page that is stopped at the preload's debugger statement. */
+  /** Responds to a page that is paused at the preload's debugger statement. */
   private async answerNow(paused: Protocol.Debugger.PausedEvent): Promise<void> {
     const { callFrameId } = paused.callFrames[0]!
     const evaluate = (expression: string) =>
       this.session.send('Debugger.evaluateOnCallFrame', { callFrameId, expression, returnByValue: true })
     const asked = await evaluate('shellRequest')
-    // Without a request it's a debugger statement of the page's own
+    // Without a request, this is one of the page's own debugger statements
     if (!asked.exceptionDetails) {
       let reply: object
       try {
@@ -315,10 +315,10 @@ export class WebContents extends EventEmitter {
     let allowed = true
     const preventDefault = () => (allowed = false)
     this.emit('will-navigate', { preventDefault, url: message.channel, isMainFrame: true }, message.channel)
-    // A navigation that the page itself begins raises beforeunload before it starts
+    // A navigation started by the page itself fires beforeunload before it begins
     if (allowed) this.leavingFor ||= 'the page asked'
     else {
-      // In Electron a navigation has started by the time that it can be refused
+      // In Electron a navigation has already started by the time it can be prevented
       const details = { url: message.channel, isSameDocument: false, isMainFrame: true }
       this.emit('did-start-navigation', details, details.url, false, true)
       this.emit('did-stop-loading')
@@ -361,7 +361,7 @@ export class WebContents extends EventEmitter {
 
   private async go(url: string): Promise<void> {
     if (this.crashed) {
-      // A new renderer starts before its debugger does, and the preload's synchronous calls need that
+      // A new renderer starts before its debugger does, and the preload's synchronous calls need the debugger
       const stopped = new Promise((done) => this.session.once('Page.frameStoppedLoading', done))
       await this.session.send('Page.navigate', { url: 'about:blank' })
       await Promise.race([stopped, sleep(5000)])
@@ -372,12 +372,12 @@ export class WebContents extends EventEmitter {
     const loaded = new Promise<void>((done, fail) => {
       this.navigation = { done, fail }
     })
-    loaded.catch(() => {}) // it can fail before anybody waits for it
+    loaded.catch(() => {}) // it can reject before anyone awaits it
     const { errorText } = await this.session.send('Page.navigate', { url })
     if (!errorText) return loaded
     this.loading = false
     const name = errorText.replace('net::', '')
-    // Chromium still puts its error page in place, and that would abort a load that starts at once
+    // Chromium still shows its error page, which would abort a load that starts immediately
     if (name !== 'ERR_ABORTED')
       await Promise.race([new Promise((done) => this.session.once('Page.loadEventFired', done)), sleep(1000)])
     const error = new Error(`${name} (${codeOf(name)}) loading '${url}'`)
@@ -414,7 +414,7 @@ export class WebContents extends EventEmitter {
   isLoadingMainFrame(): boolean {
     return this.loading
   }
-  /** Chromium's own tools can't open on this window; a second DevTools client can join instead. */
+  /** Chromium's DevTools can't open on this window; attach a second DevTools client instead. */
   openDevTools(): void {}
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
@@ -436,7 +436,7 @@ export class WebContents extends EventEmitter {
       typeof pageSize === 'object'
         ? [pageSize.width, pageSize.height]
         : (paperSizes[pageSize] ?? paperSizes['Letter']!)
-    const edges = margins // as in Electron, `marginType` counts for a printer only
+    const edges = margins // as in Electron, `marginType` only applies to printers
     const { data } = await this.inTurn(() =>
       this.session.send('Page.printToPDF', {
         ...(landscape === undefined ? {} : { landscape }),

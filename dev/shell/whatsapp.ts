@@ -1,5 +1,5 @@
-// Takes the place of the host's WhatsApp library when SHELL_WHATSAPP is set: the far side is a phone that the test holds.
-// Keys and credentials are the library's own.
+// Replaces the host's WhatsApp library when SHELL_WHATSAPP is set, with a fake phone that the test controls. Keys and
+// credentials still come from the real library.
 import { EventEmitter } from 'node:events'
 import type * as Baileys from 'baileys'
 import { desk } from './desk.ts'
@@ -7,7 +7,7 @@ import { desk } from './desk.ts'
 export { BufferJSON, DisconnectReason, initAuthCreds, proto } from 'baileys'
 
 const user = { id: '919800000001:7@s.whatsapp.net', name: 'Sample Doctor' }
-/** Numbers that end so are known to nobody, or get no answer in time. */
+/** Numbers with these endings simulate an unknown recipient and a timeout. */
 const unknownNumber = /000$/
 const unansweredNumber = /999$/
 

@@ -19,7 +19,7 @@ export async function accessibilityFindings(page: Page): Promise<string[]> {
       .getAnimations()
       .filter(({ effect }) => effect.getComputedTiming().endTime < Infinity)
     await Promise.allSettled(ending.map(({ finished }) => finished))
-    // Frames hold other people's documents
+    // Frames hold third-party documents
     return window.axe.run({ resultTypes: ['violations'], iframes: false, preload: false })
   })
   return violations

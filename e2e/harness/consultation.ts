@@ -1,4 +1,4 @@
-/** A doctor at work: signs in, speaks into the microphone, and reads what the recording service holds. */
+/** Helpers for a consultation: sign in, feed the microphone, and read what the recording service has stored. */
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,7 +10,7 @@ import { writeSpeech } from '../../dev/speech.ts'
 import type { Program } from './program.ts'
 import { until } from './until.ts'
 
-/** What the recording service shows of a session. */
+/** A session as the recording service reports it. */
 interface HeldSession {
   id: string
   userStatus: string
@@ -25,17 +25,17 @@ export async function heldSessions(servicesUrl: string): Promise<HeldSession[]> 
   return (await (await fetch(`${servicesUrl}/recording-sessions/held`)).json()) as HeldSession[]
 }
 
-/** The seconds that a text such as "01:05" on the screen stands for. */
+/** Converts an on-screen time such as "01:05" to seconds. */
 export function secondsIn(text: string | null): number {
   const [, minutes, seconds] = /(\d\d):(\d\d)/.exec(text ?? '') ?? []
   return Number(minutes) * 60 + Number(seconds)
 }
 
-/** The service has every second that was spoken, in files without a gap, and was told their number at the end. */
+/** Asserts that the service has all the audio, in consecutively numbered files, and got the right count at the end. */
 export function expectAllAudio({ files, end }: HeldSession, spokenSeconds: number): void {
   const sizes = Object.values(files)
   expect(new Set(Object.keys(files))).toEqual(new Set(sizes.map((_, index) => `${index + 1}.mp3`)))
-  // 16 kB are a second of sound, and the screen rounds.
+  // One second of audio is 16 kB, and the timer on screen is rounded.
   expect(sizes.reduce((sum, bytes) => sum + bytes, 0)).toBeGreaterThan((spokenSeconds - 0.5) * 16_000)
   expect(end).toMatchObject({ sent: sizes.length, uploaded: sizes.length })
 }
@@ -51,7 +51,7 @@ export function recordSpeech(): { microphone: string; remove: () => void } {
 export const applicationPage = (program: Program): Promise<Page> =>
   program.page((url) => url.startsWith('http://127.0.0.1'))
 
-/** With the doctor's own browser, beside the program. */
+/** Signs in through a separate browser, as the doctor would. */
 export async function signIn(program: Program, doctor: SampleDoctor = sampleDoctor): Promise<void> {
   const loginPage = await program.page((url) => url.startsWith('file:'))
   const openedBefore = (await program.call('desk')).opened.length

@@ -1,4 +1,4 @@
-/** A scripted native helper that the program finds, starts and talks to, and that does what the test tells it. */
+/** A scripted native helper that the app finds, starts and talks to, controlled by the test. */
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo, type Socket } from 'node:net'
 import { dirname, join, resolve } from 'node:path'
@@ -19,13 +19,13 @@ type Order =
   | { exit: number }
 
 export interface ScriptedHelper {
-  /** What the program's environment needs. */
+  /** Environment variables to start the app with. */
   env: Record<string, string>
   /** The arguments of each start, in order. */
   starts: string[][]
-  /** What the program has sent, to all of them. */
+  /** The messages that the app has sent to any helper process. */
   received: BridgeMessage[]
-  /** To the one that runs. */
+  /** Sends a command to the running helper. */
   tell(order: Order): void
   close(): Promise<void>
 }

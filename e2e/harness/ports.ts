@@ -13,7 +13,7 @@ export async function portsOf(userData: string) {
   return ports
 }
 
-/** Below the range that the system hands out by itself, so that nothing takes it before the program does. */
+/** Picks a port below the ephemeral range, so that nothing else takes it before the app does. */
 async function freePort(): Promise<number> {
   const port = randomInt(10_000, 30_000)
   const server = createServer()

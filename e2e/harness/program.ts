@@ -22,18 +22,18 @@ import { portsOf } from './ports.ts'
 import { runningServices } from './running-services.ts'
 import { until } from './until.ts'
 
-/** Where the development build of the application looks for its services; each test's own port stands behind it. */
+/** The service hosts of the development build. They are mapped to each test's own port. */
 const servicesHosts = ['localhost:4810', '127.0.0.1:4810']
 
 export interface ProgramOptions {
   settings?: SettingsFile
-  /** Arguments of the program, such as a deep link. */
+  /** Command-line arguments, such as a deep link. */
   args?: string[]
-  /** A user-data folder to go on with, as after a restart. */
+  /** An existing user-data folder to reuse, to simulate a restart. */
   userData?: string
-  /** Services to go on with; a new server with every service without it. */
+  /** Existing services to reuse. By default a new server with every service is started. */
   services?: ServicesServer
-  /** A wav file that the microphone hears. */
+  /** A WAV file to use as microphone input. */
   microphone?: string
   env?: Record<string, string>
   /** Starts a packaged program: its resources folder, with the archive extracted into "app". */
@@ -50,9 +50,9 @@ export interface Program {
     name: C,
     ...args: Parameters<RemoteCalls[C]>
   ): Promise<Awaited<ReturnType<RemoteCalls[C]>>>
-  /** The page whose address fits; the main window's own without it. */
+  /** The page whose URL matches; by default the main window's page. */
   page(fits?: (url: string) => boolean): Promise<Page>
-  /** Ends the program and, unless it was given them, its services; keeps the user-data folder until the test's end. */
+  /** Stops the app, and the services unless they were passed in. The user-data folder is kept until the test ends. */
   stop(): Promise<void>
 }
 
@@ -70,7 +70,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   const settings: SettingsFile = {
     issuer: `http://localhost:${port}`,
     apiHost: `http://localhost:${port}`,
-    // The same branch on every machine, unless the test names another
+    // The same platform on every machine, unless the test overrides it
     platform: 'linux',
     userData,
     remoteDebuggingPort: 0,
@@ -92,7 +92,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       env: {
         ...process.env,
         SHELL_HEADLESS: '1',
-        // The real ones could end processes of this machine
+        // The real tools could kill processes on this machine
         PATH: tools.path,
         ...(options.microphone ? { SHELL_MICROPHONE: options.microphone } : {}),
         // A packaged program ignores the settings file, and keeps its data in the home folder
@@ -125,7 +125,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
         .flatMap((context) => context.pages())
         .find((candidate) => candidate.url() !== 'about:blank' && fits(candidate.url())),
     )
-    // Playwright would answer the dialogs of a closing page itself; they are the program's to answer
+    // Playwright would auto-dismiss a closing page's dialogs; leave them to the app
     if (!known.has(found)) found.on('dialog', () => {})
     known.add(found)
     return found

@@ -8,7 +8,7 @@ import { chromiumPath } from '../../dev/shell/browser.ts'
 import { writeSpeech } from '../../dev/speech.ts'
 
 export interface SdkPages {
-  /** A page with a profile of its own, which talks to this service. */
+  /** Opens a page with its own browser profile, pointed at this service. */
   open(serviceUrl: string, options?: string): Promise<Page>
   close(): Promise<void>
 }

@@ -11,7 +11,7 @@ export function signedInFolder(tokens = { authToken: 'access', refreshToken: 're
   const store = createSettingsStore(userData, defaultStoreName)
   for (const [key, text] of Object.entries(tokens))
     store.set(key, safeStorage.encryptString(text).toString('hex'))
-  // Its prompt would be a second window
+  // The notification prompt would open a second window
   store.set('notification.neverAsk', true)
   return userData
 }

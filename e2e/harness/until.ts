@@ -1,6 +1,6 @@
 import { sleep } from '../../common/sleep.ts'
 
-/** Waits until the check gives something truthy, and gives that; fails after the limit, saying what was awaited. */
+/** Polls until the check returns a truthy value, and returns it. On timeout the error says what was awaited. */
 export async function until<T>(
   what: string,
   check: () => T | Promise<T>,

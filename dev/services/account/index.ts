@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { json, problem, type Service } from '../service.ts'
 import { createToken, doctorOf, isExpired, tokenOf } from '../sign-in/tokens.ts'
 
-/** The account service: who is signed in, fresh tokens, sign-out. */
+/** The account service: whoami, token refresh and sign-out. */
 export function account(): Service {
-  /** A refresh token is good for one refresh. */
+  /** Each refresh token can be used only once. */
   const usedUp = new Set<string>()
   const signedOut = new Set<string>()
 

@@ -9,7 +9,7 @@ import {
   type UploadedFile,
 } from './turn.ts'
 
-/** Where the answers to an envelope go: a socket, or the response to one post. */
+/** Where replies to an envelope are written: a socket, or the response to one POST. */
 export interface Line {
   origin: string
   write: (envelope: Envelope) => void
@@ -27,7 +27,7 @@ interface StoredMessage {
 /** Upload slots by id; a slot holds its bytes once they have arrived. */
 export type Uploads = Map<string, Partial<UploadedFile>>
 
-/** The stand-in cannot hear, so every voice message says this. */
+/** The stand-in can't transcribe, so every voice message gets this transcript. */
 export const SAMPLE_TRANSCRIPT = 'Summarise this note'
 
 /** One agent session, whichever transport carries it. */
@@ -35,7 +35,7 @@ export class Conversation {
   readonly id = `agent-session-${randomUUID()}`
   readonly userId: string
   readonly context: Json
-  /** Only replies that were finished are kept, with their questions. */
+  /** Only completed replies are stored, along with their questions. */
   readonly messages: StoredMessage[] = []
   private readonly uploads: Uploads
   private readonly nextScript: () => ReplyScript
@@ -48,7 +48,7 @@ export class Conversation {
     this.nextScript = nextScript
   }
 
-  /** Resolves when everything that this envelope causes has been written. */
+  /** Resolves once every reply to this envelope has been written. */
   async receive({ ev, ct, data = {} }: Envelope, line: Line): Promise<void> {
     // The client answers "pong" with "ping", so answering "ping" would never end
     if (ev === 'ping' || ev === 'pong') return
@@ -95,7 +95,7 @@ export class Conversation {
     }
   }
 
-  /** PDFs go up as a form and pictures as a raw PUT, so that both ways are used. */
+  /** PDFs are uploaded as a form and images as a raw PUT, so that both paths are exercised. */
   private openSlot(type: string, { origin }: Line): Json {
     const id = randomUUID()
     this.uploads.set(id, { type })
@@ -126,7 +126,7 @@ export class Conversation {
 
   private store({ question, messageId, text, elicitations }: Turn): void {
     const timestamp = Math.floor(Date.now() / 1000)
-    // An elicitation keeps its own answer
+    // The answer to an elicitation is stored on the elicitation itself
     if (!question.toolResult)
       this.messages.push({ id: randomUUID(), role: 'user', content: question.text, timestamp })
     this.messages.push({ id: messageId, role: 'assistant', content: text, timestamp, elicitations })

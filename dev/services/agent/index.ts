@@ -79,7 +79,7 @@ export class AgentPlatform implements Service {
   readonly upgrade: Service['upgrade'] = (request, socket, head) =>
     this.sockets.upgrade(request, socket, head)
 
-  /** Queues the replies to the next questions, one script for each. */
+  /** Queues the replies to the next questions, one script per question. */
   replyWith(...scripts: ReplyScript[]): void {
     this.queuedReplies.push(...scripts)
   }

@@ -1,4 +1,4 @@
-/** The assistant of `npm start`. It understands nothing: a keyword picks a script, which then uses the real tools. */
+/** The assistant of `npm start`. It has no model: a keyword picks a script, which then uses the real tools. */
 import { escapeHtml } from '../../../common/escape-html.ts'
 import type { Json, ReplyScript, ToolResult, Turn } from './turn.ts'
 
@@ -121,7 +121,7 @@ const makePdf = withNote(async (turn, { name, sections }) => {
 
 const options = (...labels: string[]) => labels.map((label) => ({ label, value: label.toLowerCase() }))
 
-/** One of each kind of elicitation; each answer brings the next. */
+/** One of each kind of elicitation; each answer triggers the next. */
 const QUESTIONS: [component: string, input: Json & { text: string }, hints?: Json][] = [
   [
     'pills',

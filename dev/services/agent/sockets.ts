@@ -6,12 +6,12 @@ import { matchPath } from '../server.ts'
 import type { Conversation, Line } from './conversation.ts'
 import type { Envelope } from './turn.ts'
 
-/** Gives the session, or the HTTP status that refuses it. */
+/** Returns the session, or the HTTP status to reject it with. */
 type Admit = (token: string, sessionId: string) => Conversation | number
 
 /**
- * A refused upgrade reaches a page only as 1006, so every socket is accepted and a refusal is a close code:
- * 4000 plus the HTTP status.
+ * A page sees a rejected upgrade only as code 1006, so every socket is accepted, and then closed with 4000 plus the
+ * HTTP status if it is rejected.
  */
 export class AgentSockets {
   /** How many sockets were ever opened. */
@@ -39,7 +39,7 @@ export class AgentSockets {
     return Boolean(sessionId)
   }
 
-  /** Sends an envelope that no question asked for, such as a keep-alive or an error. */
+  /** Sends an unsolicited envelope, such as a keep-alive or an error. */
   push(envelope: Envelope): void {
     for (const socket of this.server.clients) socket.send(JSON.stringify(envelope))
   }

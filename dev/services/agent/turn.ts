@@ -20,7 +20,7 @@ export interface UploadedFile {
 export interface Question {
   text: string
   files: UploadedFile[]
-  /** The outcome of an elicitation, which the client hands back. */
+  /** The result of an elicitation, as returned by the client. */
   toolResult?: Json
 }
 
@@ -89,7 +89,7 @@ export class Turn {
     this.ended.abort()
   }
 
-  /** Never goes on: a reply that hangs until its connection closes. */
+  /** Never resolves: simulates a reply that hangs until its connection closes. */
   stall(): Promise<never> {
     const { signal } = this.ended
     return new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
@@ -107,7 +107,7 @@ export class Turn {
 
   /** Asks the user for input. The answer comes back as the `toolResult` of the next question. */
   ask(component: string, input: Json, hints: Json = {}): void {
-    // A picked pill answers with its own members, so its field has to be one of them
+    // A selected pill is submitted with its own properties, so the field must be one of them
     const field = component === 'pills' ? 'value' : component
     const tool_id = `tool-${randomUUID()}`
     this.elicitations.push({ tool_id, component, input, field })

@@ -1,6 +1,6 @@
 import { json, problem, type Service } from '../service.ts'
 
-/** Takes the devices that push messages go to; it never sends one. */
+/** Accepts push registrations, but never sends a push message. */
 export function devices(): Service {
   return {
     name: 'devices',

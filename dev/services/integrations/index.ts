@@ -47,7 +47,7 @@ const integrations = [
   },
 ]
 
-/** The list of clinic systems on offer, and the storage in which such a system keeps its prescriptions. */
+/** The list of available partner systems, and the storage that holds their prescriptions. */
 export const partnerSystems = (): Service[] => [
   {
     name: 'integrations',
@@ -64,7 +64,7 @@ export const partnerSystems = (): Service[] => [
   },
   {
     name: 'prescriptions',
-    // Like public storage: a request with credentials can't read the answer.
+    // Like public storage: a request with credentials can't read the response.
     crossOrigin: 'any',
     routes: [
       {

@@ -4,7 +4,7 @@ export const slug = (name: string) =>
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
 
-/** A table written as text: one row a line, its cells separated by "|". */
+/** Parses a text table: one row per line, with cells separated by "|". */
 export const rowsOf = (table: string) =>
   table
     .trim()
@@ -18,8 +18,8 @@ interface Named {
 }
 
 /**
- * Every word of the query must start a word of one of the entry's names. Names that start with the query lead, then
- * those that contain it.
+ * Every word of the query must start a word of one of the entry's names. Names that start with the query rank first,
+ * then those that contain it.
  */
 export function search<T extends Named>(entries: readonly T[], query: string, limit: number): T[] {
   const wanted = slug(query)

@@ -127,7 +127,7 @@ export function propertyGroupsOf(termId: string) {
   return [since, ...own].map((group, order) => ({ ...group, order }))
 }
 
-/** Single readings, as they stand in a report. */
+/** Single readings, as they appear in a report. */
 export const labReadings = rowsOf(`
 Alanine aminotransferase | SGPT | U/L
 Albumin | Albumin | g/dL | g/L

@@ -10,11 +10,11 @@ export interface StoredDocument {
 }
 
 export interface Write {
-  /** Changes nothing: a transaction that only read the document wants to know that it is still as it was. */
+  /** Writes nothing: lets a transaction check that a document it only read is unchanged. */
   verify?: string
   delete?: string
   update?: { name: string; fields?: Fields }
-  /** The fields that an update touches; all of them when it is left out. */
+  /** The fields to update; all of them if omitted. */
   updateMask?: { fieldPaths?: string[] }
   updateTransforms?: { fieldPath: string; setToServerValue?: string }[]
   currentDocument?: { exists?: boolean; updateTime?: string }
@@ -41,7 +41,7 @@ export class Documents {
   readonly changed = new Listeners<[names: ReadonlySet<string>, time: string]>()
   private clock = 0n
 
-  /** In microseconds, and never the same twice: clients tell versions apart by it. */
+  /** Microsecond precision and strictly increasing, because clients use it to order versions. */
   now(): string {
     const time = BigInt(Date.now()) * 1000n
     this.clock = time > this.clock ? time : this.clock + 1n
@@ -49,7 +49,7 @@ export class Documents {
     return `${milliseconds}${String(this.clock % 1000n).padStart(3, '0')}Z`
   }
 
-  /** All of the writes, or none. */
+  /** Applies the writes atomically. */
   commit(writes: Write[]): CommitResult {
     for (const write of writes) this.checkPrecondition(write)
     const time = this.now()

@@ -11,14 +11,14 @@ export interface RealtimeDatabase extends Service {
   put(path: string, fields: object): void
   /** A document's fields, with times as milliseconds; undefined when there is none. */
   get(path: string): unknown
-  /** The next live queries are refused for lack of permission. */
+  /** Rejects the next live queries with a permission error. */
   refuseNext(queries: number): void
 }
 
 /**
  * The realtime document database with the clinic's appointments, and its sign-in. The database's own client talks to
- * it: documents, transactions, and live queries with equality, range and "in" filters. `seed` gives the documents, by path,
- * that it holds at its start and after a reset.
+ * it: documents, transactions, and live queries with equality, range and "in" filters. `seed` returns the initial
+ * documents by path, which a reset restores.
  */
 export function realtimeDatabase(
   options: { project?: string; database?: string; seed?: () => Record<string, object> } = {},

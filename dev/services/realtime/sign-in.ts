@@ -1,7 +1,7 @@
 import { json, type Route } from '../service.ts'
 import { claimsOf, unsignedToken } from '../sign-in/tokens.ts'
 
-/** Signs its holder in to the database as this user. */
+/** A token that signs in to the database as this user. */
 export const customToken = (uid: string) => unsignedToken({ uid })
 
 function idToken(uid: string): string {

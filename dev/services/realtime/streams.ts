@@ -25,8 +25,8 @@ function matches(target: Target, { name, fields }: StoredDocument): boolean {
 }
 
 /**
- * One of the client's two streams. The client posts its messages; ours wait until it has a response open to read
- * them from, and are kept until it has said that they arrived.
+ * One of the client's two streams. The client POSTs its messages. Ours are buffered until it has a response open to
+ * read them from, and are kept until it acknowledges them.
  */
 export abstract class Stream {
   readonly id = randomUUID()
@@ -80,7 +80,7 @@ export abstract class Stream {
   }
 }
 
-/** The client reads as many characters as the first line says. */
+/** The first line is the message's length in characters. */
 export function framed(message: unknown): string {
   const text = JSON.stringify(message)
   return `${text.length}\n${text}`
@@ -142,7 +142,7 @@ export class ListenStream extends Stream {
     const shown = new Set<string>()
     this.targets.set(id, { target, shown })
     this.sendChange('ADD', id)
-    // It is told everything anew, so it must forget what has gone while it was away.
+    // Everything is resent, so the client must drop documents that were removed while it was disconnected.
     if (resumeToken) this.sendChange('RESET', id)
     const readTime = this.documents.now()
     for (const document of this.documents.all.values()) {

@@ -1,4 +1,4 @@
-/** Field values as they travel, each under the name of its type, and what queries do with them. */
+/** The wire format of field values, each keyed by its type, and the operations that queries need on them. */
 export interface Value {
   nullValue?: null
   booleanValue?: boolean

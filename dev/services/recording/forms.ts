@@ -6,13 +6,13 @@ interface PresignedForm {
   txn_id: string
 }
 
-/** Issues the forms that audio files are posted with, and knows which of them still count. */
+/** Issues the presigned forms for audio uploads, and tracks which are still valid. */
 export class PresignedForms {
   private readonly valid = new Map<string, { sessionId: string; fields: Record<string, string> }>()
 
   issue(sessionId: string, origin: string): PresignedForm {
     const url = new URL('/storage/recordings', origin)
-    // Storage is another host than the service, so that a cookie or a header too many shows.
+    // Storage uses a different host than the service, so that a leaked cookie or header is detected.
     if (url.protocol === 'http:') url.hostname = '127.0.0.1'
     const signature = randomUUID()
     const folderPath = `recordings/${sessionId}`
@@ -25,12 +25,12 @@ export class PresignedForms {
     return { uploadData: { url: url.href, fields }, folderPath, txn_id: sessionId }
   }
 
-  /** Every form so far is refused from now on. */
+  /** Invalidates all forms issued so far. */
   expireAll(): void {
     this.valid.clear()
   }
 
-  /** Answers the session that a posted form belongs to, or what is wrong with it. */
+  /** Returns the session that a posted form belongs to, or what is wrong with it. */
   check(parts: [string, FormDataEntryValue][]): { sessionId: string; file: File } | { problem: string } {
     const texts = new Map(parts.filter((part): part is [string, string] => typeof part[1] === 'string'))
     const form = this.valid.get(texts.get('signature') ?? '')

@@ -1,6 +1,6 @@
 /**
- * The session protocol, strict enough to prove a client right: what a real service would let pass, or would lose
- * without a word, is refused here with its reason.
+ * The session protocol, with strict validation to catch client bugs: requests that a real service would tolerate or
+ * silently drop are rejected with a reason.
  */
 import { randomSessionId } from '../../../common/session-id.ts'
 import { transcript } from '../sample/consultation.ts'
@@ -22,7 +22,7 @@ import { doctorOf, tokenOf } from '../sign-in/tokens.ts'
 const configuredBase = '/voice/v1'
 /** Not the configured base, so that a client which skips discovery fails. */
 const sessionsBase = '/voice/recordings/v2'
-/** Steers and shows what is held, for tests in other processes. */
+/** Lets tests in other processes control and inspect the sessions. */
 const controlBase = '/recording-sessions'
 
 const sessionId = /^sc-[0-9a-f]{28}$/

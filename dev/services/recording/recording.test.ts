@@ -72,7 +72,7 @@ it('rejects requests that would lose audio or leak the token', async () => {
   expect((await end(2)).body.error?.message).toBe('2.mp3 is missing.')
 })
 
-it('lets forms and tokens expire', async () => {
+it('expires forms and tokens', async () => {
   for (const what of ['forms', 'token'])
     await fetch(`${server.url}/recording-sessions/expire-${what}`, { method: 'POST' })
   expect(await upload('1.mp3', mp3())).toBe('The form has expired.')

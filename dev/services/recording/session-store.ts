@@ -6,13 +6,13 @@ export interface StoredSession {
   /** What the session was created with, and what later patches changed. */
   fields: Record<string, unknown>
   userStatus: string | null
-  /** What storage holds, by file name. */
+  /** The uploaded files, by name. */
   files: Map<string, Uint8Array>
-  /** Every file that came, in order, sent again or not. */
+  /** Every upload in order of arrival, including repeats. */
   received: { fileName: string; size: number; at: string }[]
   end: { sent: number; uploaded: number; calls: number; at: number } | null
   cancelled: boolean
-  /** Templates that were asked for after the end. */
+  /** Templates that were requested after the session ended. */
   processedTemplates: string[]
 }
 
@@ -20,7 +20,7 @@ export type SessionPhase = 'created' | 'recording' | 'processing' | 'completed' 
 
 export class SessionStore {
   private readonly sessions = new Map<string, StoredSession>()
-  /** How long a session is processed after its end. */
+  /** How long processing takes after a session ends. */
   processingMs: number
 
   constructor(options: { processingMs?: number } = {}) {

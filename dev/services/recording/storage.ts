@@ -2,7 +2,7 @@ import type { PresignedForms } from './forms.ts'
 import { problem, type Service, type ServiceRequest } from '../service.ts'
 import type { SessionStore, StoredSession } from './session-store.ts'
 
-/** Object storage knows no users: a request that brings one along was built wrong. */
+/** Object storage has no users, so a request with any of these headers is a client bug. */
 const identityHeaders = ['authorization', 'auth', 'cookie', 'flavour', 'x-timezone']
 
 export function recordingStorage(sessions: SessionStore, forms: PresignedForms): Service {
@@ -34,7 +34,7 @@ export function recordingStorage(sessions: SessionStore, forms: PresignedForms):
   }
 }
 
-/** Keeps a file, or answers why not. */
+/** Stores a file, or returns the reason for rejecting it. */
 export function storeFile(session: StoredSession, fileName: string, bytes: Uint8Array): string | null {
   if (bytes.length === 0) return `${fileName} is empty.`
   if (session.end) return `${fileName} comes after the session's end.`
@@ -50,10 +50,10 @@ export function storeFile(session: StoredSession, fileName: string, bytes: Uint8
   return null
 }
 
-/** 25 s and the 0.1 s that a cut may be late, with the encoder's padding of up to three frames of 36 ms. */
+/** 25 s, plus the 0.1 s by which a cut may be late, plus encoder padding of up to three 36 ms frames. */
 const longestChunkBytes = (25 + 0.1 + 3 * 0.036) * 16_000
 
-/** Looks at the first frame's header: MPEG-2 Layer III, 128 kbit/s, 16 kHz, one channel. */
+/** Checks the first frame's header: MPEG-2 Layer III, 128 kbit/s, 16 kHz, one channel. */
 function isSpeechMp3([sync, version = 0, rates = 0, channels = 0]: Uint8Array): boolean {
   return sync === 0xff && (version & 0xfe) === 0xf2 && (rates & 0xfc) === 0xc8 && channels >> 6 === 3
 }

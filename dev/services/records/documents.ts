@@ -20,7 +20,7 @@ interface UploadItem extends RecordFields {
   files: { file_size: number }[]
 }
 
-/** The viewer refuses plain http, and no browser trusts this server's certificate; so a link holds its file. */
+/** The viewer rejects plain HTTP, and no browser trusts this server's certificate, so links are data URLs. */
 const linkTo = ({ contentType, bytes }: SampleFile) =>
   `data:${contentType};base64,${Buffer.from(bytes).toString('base64')}`
 

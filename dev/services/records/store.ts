@@ -23,7 +23,7 @@ export interface Owner {
 export class RecordStore {
   readonly records = new Map<string, StoredRecord>()
   readonly cases = new Map<string, StoredCase>()
-  /** Records that were authorised, and are listed once all their files have come. */
+  /** Authorised uploads. A record is listed once all its files have arrived. */
   readonly uploads = new Map<string, { record: SampleRecord; sizes: number[] }>()
   pageSize = 100
   refreshedAt: number | null = null
@@ -46,7 +46,7 @@ export class RecordStore {
     }
   }
 
-  /** Epoch seconds, but never the same twice: clients ask for what changed after a time. */
+  /** Epoch seconds, strictly increasing, because clients query for changes after a given time. */
   now(): number {
     this.lastChange = Math.max(this.lastChange + 1, Math.floor(Date.now() / 1000))
     return this.lastChange
@@ -75,7 +75,7 @@ export class RecordStore {
 export const belongsTo = (row: Owner, owner: Owner) =>
   row.workspaceId === owner.workspaceId && row.patientId === owner.patientId
 
-/** These services put their message at the top of the body. */
+/** These services put their message at the top level of the body. */
 export const refusal = (status: number, code: string, message: string) => json({ code, message }, status)
 
 /** A route that needs a valid token. The patient is the one in "x-pt-id", or none. */
@@ -96,7 +96,7 @@ export const guarded = (
   },
 })
 
-/** A route about the one row that its ":id" names. Another patient's is not found. */
+/** A route for the row with the given ":id". Another patient's row is reported as not found. */
 export const guardedRow = <Row extends Owner>(
   method: Route['method'],
   path: string,

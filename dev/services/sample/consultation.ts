@@ -30,14 +30,14 @@ export const conversation = [
 
 export const transcript = conversation.map(([speaker, text]) => `${speaker}: ${text}`).join('\n')
 
-/** The part of the transcript that the n-th of so many audio files holds. */
+/** The part of the transcript that belongs to chunk `number` of `count`. */
 export function transcriptOfChunk(number: number, count: number): string {
   const start = Math.floor(((number - 1) * conversation.length) / count)
   const end = Math.floor((number * conversation.length) / count)
   return transcript.split('\n').slice(start, end).join('\n')
 }
 
-/** What the notes say, by section. */
+/** The content of the notes, by section. */
 export const findings: Record<string, string> = {
   complaints:
     '- Dry cough for 5 days\n- Fever for 2 days, up to 101 °F, better after paracetamol\n- Sore throat, tiredness',

@@ -32,7 +32,7 @@ export const samplePatients = {
   john: { oid: '800000000000003', name: 'John Sample', age: 68, gender: 'M', mobile: 9000000003 },
 } satisfies Record<string, SamplePatient>
 
-/** Signs in on the same machine, to see that one doctor's data never reaches the other. */
+/** Used to check that one doctor's data never reaches another on the same machine. */
 export const otherSampleDoctor = {
   uuid: '5a3c1e52-0000-4000-8000-000000000002',
   oid: '900000000000002',

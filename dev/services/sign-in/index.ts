@@ -20,7 +20,7 @@ const lifetimes = {
 
 /** A real OpenID provider. The sample doctors sign in there with any password. */
 export function signIn(): Service {
-  /** A provider answers for one address only, and tests start the services at any. */
+  /** One provider per origin: a provider is bound to its issuer URL, and tests use random ports. */
   let providers = new Map<string, Provider>()
 
   function providerOf(origin: string): Provider {
@@ -60,7 +60,7 @@ export function signIn(): Service {
 
 function createProvider(issuer: string): Provider {
   const policy = interactionPolicy.base()
-  // Asked at every sign-in, so that another doctor can be chosen.
+  // Prompt at every sign-in, so that another doctor can be chosen.
   const { Check } = interactionPolicy
   policy
     .get('login')
@@ -96,7 +96,7 @@ function createProvider(issuer: string): Provider {
     issueRefreshToken: async (_context: unknown, client: { grantTypeAllowed(type: string): boolean }) =>
       client.grantTypeAllowed('refresh_token'),
     findAccount: (_context: unknown, id: string) => ({ accountId: id, claims: async () => ({ sub: id }) }),
-    // The program is the maker's own: nobody is asked to allow it anything.
+    // The app is a first-party client, so there is no consent screen.
     loadExistingGrant: async ({
       oidc,
     }: {

@@ -1,4 +1,4 @@
-/** What sign-in.ts uses of the package, which brings no types. */
+/** Types for the parts of the package that index.ts uses. The package ships none. */
 declare module 'oidc-provider' {
   import type { IncomingMessage, ServerResponse } from 'node:http'
 

@@ -8,7 +8,7 @@ export function tokenOf({ headers }: Pick<ServiceRequest, 'headers'>): string {
   return headers['auth'] ?? /^Bearer (\S+)$/.exec(headers['authorization'] ?? '')?.[1] ?? ''
 }
 
-/** Nobody checks who issued a token: whoever holds one may say who they are. */
+/** Tokens are not verified: their claims are trusted as they are. */
 export function claimsOf(token: string): Record<string, unknown> {
   try {
     return JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()) as Record<
@@ -20,7 +20,7 @@ export function claimsOf(token: string): Record<string, unknown> {
   }
 }
 
-/** Tests sign in with plain words for tokens; those are the first sample doctor's. */
+/** Tests use plain strings as tokens; those belong to the first sample doctor. */
 export const doctorOf = (token: string) =>
   sampleDoctors.find(({ uuid }) => uuid === claimsOf(token)['sub']) ?? sampleDoctor
 
@@ -29,7 +29,7 @@ export function isExpired(token: string): boolean {
   return typeof exp === 'number' && exp * 1000 < Date.now()
 }
 
-/** In the form of the provider's own access tokens. */
+/** Same format as the provider's own access tokens. */
 export function createToken(sub: string): string {
   const now = Math.floor(Date.now() / 1000)
   return unsignedToken({ sub, iat: now, exp: now + hour, jti: randomUUID() })

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto'
 import type { Service } from '../service.ts'
 
-/** Stands in for an installer; a program that runs here must not really be replaced. */
+/** A fake installer, so that an update never replaces the running app. */
 const installer = Buffer.from(`#!/bin/sh\n# ${'An installer of the sample version. '.repeat(3000)}\nexit 0\n`)
 const sha512 = createHash('sha512').update(installer).digest('base64')
 
-/** The update feed. It always knows a newer version than the one that asks. */
+/** The update feed. It always offers a newer version than the client's. */
 export function updates(version = '99.0.0'): Service {
   const files = ['exe', 'zip', 'AppImage'].map((ending) => `NalvoScribe-${version}.${ending}`)
   const announcement = [

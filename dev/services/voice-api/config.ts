@@ -123,7 +123,7 @@ export function configRoutes(base: string, doctor: SampleDoctor, templates: Temp
   }
 
   return {
-    /** Open to everyone, since an image element sends no token. */
+    /** Needs no auth, since an image element sends no token. */
     letterhead: (side: string): ServiceAnswer => {
       const picture = pictures.get(side)
       if (!picture) return problem(404, 'not_found', 'No letterhead was saved.')

@@ -15,12 +15,12 @@ interface StoredDocument {
   sessionId: string
   templateId: string
   name: string
-  /** "context", "transcript", "custom" for a note of a template, "notes" for one that the doctor began. */
+  /** "context", "transcript", "custom" for a note of a template, "notes" for one that the doctor created. */
   documentType: string
   lang: string
   /** "in-progress" until the note agent has written it. */
   status: 'in-progress' | 'success'
-  /** What storage holds: notes as Base64 of their UTF-8 text, transcripts as they are. */
+  /** The stored content: notes as Base64 of their UTF-8 text, transcripts as plain text. */
   stored: string | null
   tiptapJson: unknown
   publish: Record<string, unknown>
@@ -45,7 +45,7 @@ export class Documents {
     if (doctor === sampleDoctor) this.addPublishedNote()
   }
 
-  /** Only the patient's records lead to it: its session is not in the history. */
+  /** Reachable only through the patient's records: its session is not in the history. */
   private addPublishedNote(): void {
     const { id, name, daysAgo } = publishedNote
     const at = Math.floor(Date.now() / 1000) - daysAgo * 86_400
@@ -146,7 +146,7 @@ export class Documents {
 
 export const toBase64 = (text: string) => Buffer.from(text).toString('base64')
 
-/** The texts behind presigned URLs. Their signature is all that they ask for. */
+/** Serves the texts behind presigned URLs, authorised by their signature alone. */
 export function documentStorageRoutes(documentsOf: (doctorOid: string) => Documents): Route[] {
   const path = '/documents-storage/:doctor/:id'
   const signed = (params: Record<string, string>, url: URL, use: 'read' | 'write') =>

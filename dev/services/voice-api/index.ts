@@ -24,7 +24,7 @@ export function voiceApi(sessions: SessionStore): Service {
   const apiOf = (doctor: SampleDoctor) => {
     const known = doctors.get(doctor)
     if (known) return known
-    // Not at a reset: the session protocol's own reset may empty the store after this one.
+    // Seeded on first use rather than on reset, because the session protocol's reset may clear the store after ours.
     if (doctor === sampleDoctor) addPastSessions(sessions, doctor)
     const api = doctorApi(doctor, sessions, vault)
     doctors.set(doctor, api)

@@ -2,7 +2,7 @@ import { agentSummary } from '../sample/consultation.ts'
 import { sampleClinics, sampleDoctors } from '../sample/people.ts'
 import { json, problem, type Route } from '../service.ts'
 
-/** Smaller services that the scribe asks: doctor profiles, clinics, and the partner agent. They need the token. */
+/** Smaller services that the scribe calls: doctor profiles, clinics, and the partner agent. They need the token. */
 export const neighbourRoutes: Route[] = [
   {
     method: 'GET',
@@ -49,7 +49,7 @@ const doctorProfile = (oid: string, origin: string) => ({
 
 const inIndia = { country_code: 'IN', country_name: 'India', region: 'Karnataka', region_code: 'KA' }
 
-/** Answers that nobody signs in for. */
+/** Routes that need no token. */
 export const openRoutes: Route[] = [
   { method: 'GET', path: '/voice/ping', answer: () => json({ message: 'pong' }) },
   { method: 'GET', path: '/geolocation/json/', answer: () => json(inIndia) },

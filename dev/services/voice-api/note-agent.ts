@@ -8,7 +8,7 @@ import type { Templates } from './templates.ts'
 
 const msPerSection = 150
 
-/** Writes the sample consultation's note, and tells of it section by section as server-sent events. */
+/** Writes the sample consultation's note, and streams it section by section as server-sent events. */
 export function noteAgentRoute(sessions: DoctorSessions, documents: Documents, templates: Templates): Route {
   return {
     method: 'POST',

@@ -67,7 +67,7 @@ export function publishRoutes(base: string, documents: Documents, vault: Vault):
   ]
 }
 
-/** The storage asks for the form's signature and for nothing else. Tests read back what it holds. */
+/** The storage checks only the form's signature. Tests can read the stored files back. */
 export function vaultStorageRoutes(vault: Vault): Route[] {
   return [
     {

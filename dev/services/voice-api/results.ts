@@ -22,7 +22,7 @@ export function convert(session: StoredSession, documents: Documents, request: S
   return json({ status: 'success', txn_id: session.id })
 }
 
-/** What has come of a session, its texts in Base64. */
+/** A session's results, with its texts in Base64. */
 export function status(
   sessions: DoctorSessions,
   documents: Documents,

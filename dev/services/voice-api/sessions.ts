@@ -7,7 +7,7 @@ import type { Documents } from './documents.ts'
 import { vaultTypeOf } from './publishing.ts'
 import { convert, status } from './results.ts'
 
-/** The store, as far as one doctor may see it. */
+/** The part of the store that one doctor may access. */
 export type DoctorSessions = Pick<SessionStore, 'get' | 'list' | 'phase' | 'delete'>
 
 export function sessionsOf(doctor: SampleDoctor, all: SessionStore): DoctorSessions {

@@ -47,7 +47,7 @@ interface Entry {
   default: boolean
 }
 
-/** Lists, creates, changes and deletes; what the service supplies can't be changed. */
+/** CRUD routes for a list. The service's built-in entries are read-only. */
 function editableList<T extends Entry>(options: {
   path: string
   noun: 'template' | 'section'
@@ -102,7 +102,7 @@ function editableList<T extends Entry>(options: {
   ]
 }
 
-/** No model runs here: the template is the sample's own form under the doctor's instruction. */
+/** There is no model here: the result is the doctor's instruction followed by the sample template. */
 async function createFromInstruction(request: ServiceRequest) {
   const isForm = request.headers['content-type']?.startsWith('multipart/form-data')
   const form = isForm ? await request.form() : null

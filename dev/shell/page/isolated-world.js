@@ -36,7 +36,8 @@ function isolatedWorld(toPage, toIsolated, send, info, preload) {
       replies.set(id, { resolve, reject })
       post(kind, channel, args, id)
     })
-  // Blocks: the host answers while this script is stopped at the debugger statement. No policy of the page applies.
+  // Synchronous: the host responds while this script is paused at the debugger statement, which no page policy can
+  // block.
   const askNow = (kind, channel, args) => {
     // oxlint-disable-next-line no-unused-vars -- read by the host
     const shellRequest = encode({ kind, channel, args })
@@ -93,15 +94,15 @@ function isolatedWorld(toPage, toIsolated, send, info, preload) {
   bridge.serve('host', (what, ...args) => ask('host', what, args))
   if (globalThis !== globalThis.top) return // as in Electron, frames within the page get no preload
 
-  // What only the page can see of its window is told to the host.
+  // Forward the window events that only the page can see to the host.
   for (const name of ['focus', 'blur', 'resize'])
     addEventListener(name, (event) => {
       if (event.target === globalThis) post('window', name, [])
     })
   document.addEventListener('visibilitychange', () => post('window', 'visibility', []))
 
-  // Leaving the page. A close by the user always raises the dialog that only the host sees, so that it can keep the
-  // window; a navigation raises it only when the page itself asks to be kept.
+  // Unloading. When the user closes the window, always trigger the dialog (which only the host sees), so that the host
+  // can cancel the close. On a navigation, trigger it only if the page itself blocks unloading.
   let leaving = false
   globalThis.__leave = () => {
     leaving = true
@@ -116,10 +117,10 @@ function isolatedWorld(toPage, toIsolated, send, info, preload) {
     globalThis.__leave()
   })
   addEventListener('beforeunload', (event) => {
-    // Of a navigation that the browser begins, such as a reload by its key, only the host has heard
+    // Only the host knows about navigations that the browser starts, such as a reload by keyboard
     if (event.isTrusted && !leaving && !askNow('navigating', '', [])) event.preventDefault()
   })
-  /** Whether the page itself would ask to be kept. */
+  /** Whether the page's own handlers would block unloading. */
   globalThis.__asksToStay = () => {
     const event = document.createEvent('BeforeUnloadEvent')
     event.initEvent('beforeunload', false, true)

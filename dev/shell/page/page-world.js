@@ -15,7 +15,7 @@ function pageWorld(toIsolated, toPage) {
     Object.defineProperty(globalThis, key, { value: freeze(api), enumerable: true })
   })
 
-  // New windows are the host's to allow; what it allows opens as a window of the host's own.
+  // The host decides whether a new window may open, and opens it as one of its own.
   const openWindow = (url, frameName = '', features = '') =>
     void bridge.call('host', ['window-open', new URL(url, document.baseURI).href, frameName, features])
   globalThis.open = (url = 'about:blank', name, features) => {
@@ -43,7 +43,7 @@ function pageWorld(toIsolated, toPage) {
     await bridge.call('host', ['permission', 'display-capture', []])
     const grant = await bridge.call('host', ['display-media', !!constraints.video, !!constraints.audio])
     if (!grant) throw new DOMException('Permission denied', 'NotAllowedError')
-    // Chromium refuses an audio-only request and can't capture the machine's sound here: the window's own stands in
+    // Chromium rejects audio-only requests and can't capture system audio here, so the tab's own audio is used
     const stream = await getDisplayMedia({
       video: true,
       audio: { suppressLocalAudioPlayback: false },

@@ -1,10 +1,10 @@
-// The scripts that every page of a window gets before its own, as DevTools wants them: text.
+// The scripts injected into every page before its own, as source text for DevTools.
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 
 const read = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf8')
 
-/** The name of the world that the preload runs in, and of the binding it speaks to the host by. */
+/** The names of the preload's isolated world, and of the binding that it uses to call the host. */
 export const isolatedWorldName = 'Electron Isolated Context'
 export const bindingName = '__shell'
 

@@ -1,4 +1,4 @@
-// The files of the sample records, made on the spot: PDFs of plain text, and drawings in place of photos.
+// The files of the sample records, generated at run time: PDFs of plain text, and drawings in place of photos.
 
 export interface SampleFile {
   type: 'PDF' | 'IMG' | 'HTML'

@@ -30,7 +30,7 @@ export interface SampleCase {
   occurred_at?: number
 }
 
-/** Ravi's records and care contexts that tests ask for by name. */
+/** Ravi's records and care contexts that tests refer to by name. */
 export const sampleRecordIds = {
   prescription: 'sample-prescription',
   labReport: 'sample-lab-report-1',
