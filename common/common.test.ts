@@ -106,15 +106,15 @@ it('SerialQueue keeps the order, also after a failure', async () => {
 
 it('Listeners keeps notifying when one listener throws, and skips removed ones', () => {
   const failures: unknown[] = []
-  const heard: string[] = []
+  const received: string[] = []
   const changed = new Listeners<[string]>((error) => failures.push(error))
   changed.add(() => {
     throw new Error('broken')
   })
-  const stop = changed.add((word) => heard.push(word))
+  const stop = changed.add((word) => received.push(word))
   changed.emit('one')
   stop()
   changed.emit('two')
-  expect(heard).toEqual(['one'])
+  expect(received).toEqual(['one'])
   expect(failures).toHaveLength(2)
 })

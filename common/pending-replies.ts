@@ -7,7 +7,7 @@ interface Pending<T> {
  * Requests that wait for a reply, matched by id. Each has a time limit, and a late or unknown reply is ignored.
  *
  *     const reply = pending.wait(id, { limitMs: 15_000, timeoutError, send: () => bridge.send(message) })
- *     bridge.onResponse((answer) => pending.resolve(answer.id, answer))
+ *     bridge.onResponse((message) => pending.resolve(message.id, message))
  */
 export class PendingReplies<T> {
   private readonly byId = new Map<string, Pending<T>>()

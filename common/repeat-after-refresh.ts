@@ -7,7 +7,7 @@
  */
 export async function repeatAfterRefresh<T>(options: {
   send: (isRepeat: boolean) => Promise<T>
-  statusOf: (answer: T) => number | undefined
+  statusOf: (result: T) => number | undefined
   refresh: () => Promise<boolean>
 }): Promise<T> {
   const first = await options.send(false)

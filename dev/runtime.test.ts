@@ -77,8 +77,11 @@ it.each([
     'C:\\P\\Microsoft\\Edge\\Application\\msedge.exe',
     'Microsoft Edge',
   ],
-] as const)('finds a browser on %s with %j, or explains how to install one', (platform, env, path, advice) => {
-  expect(findChromium(machine(platform, env, [path]))).toBe(path)
-  expect(findChromium(machine(platform, env))).toBeUndefined()
-  expect(installAdvice('chromium', machine(platform, env))).toContain(advice)
-})
+] as const)(
+  'finds a browser on %s with %j, or explains how to install one',
+  (platform, env, path, advice) => {
+    expect(findChromium(machine(platform, env, [path]))).toBe(path)
+    expect(findChromium(machine(platform, env))).toBeUndefined()
+    expect(installAdvice('chromium', machine(platform, env))).toContain(advice)
+  },
+)

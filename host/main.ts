@@ -11,7 +11,7 @@ import { registerNetworkChannel } from './network/request-channel.ts'
 import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
 import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
 import { startEventLoopMonitor } from './process/event-loop-monitor.ts'
-import { servesInstallerEvent } from './process/installer-event.ts'
+import { isInstallerLaunch } from './process/installer-event.ts'
 import { runSteps, type Steps } from './process/steps.ts'
 import { registerPrintChannel } from './printing.ts'
 import { createReporting } from './reporting.ts'
@@ -32,7 +32,7 @@ process.on('unhandledRejection', (error) =>
   reporting.reportError(error, { domain: 'crash', component: 'unhandled_rejection' }),
 )
 
-if (servesInstallerEvent(environment)) {
+if (isInstallerLaunch(environment)) {
   createModules(environment, reporting).nativeHelper.shutDown()
   app.quit()
 } else {

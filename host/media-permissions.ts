@@ -29,11 +29,11 @@ const toPermissionState = (status: AccessStatus): PermissionState => {
 
 /** Handles the pages' permission requests for the microphone and system audio. */
 export function installMediaPermissions(platform: Platform, isOwnPage: IsOwnPage): void {
-  session.defaultSession.setPermissionRequestHandler((page, permission, answer) => {
-    if (permission === 'display-capture') answer(true)
-    else if (permission === 'media') void mayUseMicrophone(platform).then(answer, () => answer(false))
+  session.defaultSession.setPermissionRequestHandler((page, permission, respond) => {
+    if (permission === 'display-capture') respond(true)
+    else if (permission === 'media') void mayUseMicrophone(platform).then(respond, () => respond(false))
     // The document viewer needs full screen. Everything else is refused.
-    else answer(permission === 'fullscreen' && isOwnPage(page.getURL()))
+    else respond(permission === 'fullscreen' && isOwnPage(page.getURL()))
   })
   // By default Electron reports notifications as granted, so the macOS prompt would never be shown. The other checks
   // keep Electron's defaults.
@@ -41,9 +41,10 @@ export function installMediaPermissions(platform: Platform, isOwnPage: IsOwnPage
     (_page, permission) => permission !== 'notifications' && permission !== 'deprecated-sync-clipboard-read',
   )
   // System audio only: no video and no picker
-  session.defaultSession.setDisplayMediaRequestHandler((_request, answer) => answer({ audio: 'loopback' }), {
-    useSystemPicker: false,
-  })
+  session.defaultSession.setDisplayMediaRequestHandler(
+    (_request, respond) => respond({ audio: 'loopback' }),
+    { useSystemPicker: false },
+  )
 }
 
 async function mayUseMicrophone(platform: Platform): Promise<boolean> {

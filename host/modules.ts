@@ -68,7 +68,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     tokens,
     pageKey,
     isOwnPage,
-    answered: sessionEnds.requestAnswered,
+    onCompleted: sessionEnds.requestCompleted,
   })
   const helper = (): HelperLink => nativeHelper.link
   const notifications = createNotifications({

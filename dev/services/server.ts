@@ -3,7 +3,7 @@ import { createServer as createTlsServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { pipeline } from 'node:stream'
 import { sleep } from '../../common/sleep.ts'
-import type { Route, Service, ServiceAnswer, ServiceRequest } from './service.ts'
+import type { Route, Service, ServiceResponse, ServiceRequest } from './service.ts'
 
 export interface LoggedRequest {
   at: string
@@ -168,7 +168,7 @@ function steer(
   action: string,
   body: Buffer,
   server: Pick<ServicesServer, 'log' | 'fail' | 'reset'>,
-): ServiceAnswer {
+): ServiceResponse {
   if (action === 'log') return { body: server.log }
   if (action === 'reset') server.reset()
   else if (action === 'fail') server.fail(JSON.parse(body.toString()) as Fault)
@@ -256,7 +256,7 @@ function plainHeaders(request: IncomingMessage): Record<string, string> {
   )
 }
 
-function send(response: ServerResponse, answer: ServiceAnswer): void {
+function send(response: ServerResponse, answer: ServiceResponse): void {
   const { status = 200, headers = {}, body, stream } = answer
   if (stream) {
     // A client that disconnects only ends the stream

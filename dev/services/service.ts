@@ -17,7 +17,7 @@ export interface ServiceRequest {
   origin: string
 }
 
-export interface ServiceAnswer {
+export interface ServiceResponse {
   status?: number
   headers?: Record<string, string>
   /** Text and bytes are sent as they are, anything else as JSON. */
@@ -30,7 +30,7 @@ export interface Route {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
   /** A path such as "/voice/v1/sessions/:id"; a trailing "*" matches the rest. */
   path: string
-  answer: (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>
+  answer: (request: ServiceRequest) => ServiceResponse | Promise<ServiceResponse>
 }
 
 export interface Service {
@@ -51,10 +51,15 @@ export interface Service {
   close?: () => void
 }
 
-export const json = (body: unknown, status = 200): ServiceAnswer => ({ status, body })
-export const empty = (status = 204): ServiceAnswer => ({ status })
+export const json = (body: unknown, status = 200): ServiceResponse => ({ status, body })
+export const empty = (status = 204): ServiceResponse => ({ status })
 /** The error body of the maker's services. */
-export const problem = (status: number, code: string, message: string, details?: unknown): ServiceAnswer => ({
+export const problem = (
+  status: number,
+  code: string,
+  message: string,
+  details?: unknown,
+): ServiceResponse => ({
   status,
   body: { error: { code, message, details } },
 })

@@ -40,19 +40,19 @@ export class BrowserWindow extends EventEmitter {
     this.visible = options.show !== false
     this.title = options.title ?? 'Electron'
     const prefs = options.webPreferences ?? {}
-    const unseen = !!prefs.offscreen
+    const hidden = !!prefs.offscreen
     const opened = host
       .browser()
-      .then((browser) => (unseen ? browser.openUnseen() : browser.openWindow({ width, height, x, y })))
+      .then((browser) => (hidden ? browser.openHidden() : browser.openWindow({ width, height, x, y })))
     const page = (this.webContents = new WebContents(host, prefs, opened))
-    page.onUserClose = () => this.asksToStay()
-    void page.inTurn(() => this.follow(unseen)).catch(() => {})
+    page.onUserClose = () => this.isClosePrevented()
+    void page.enqueue(() => this.follow(hidden)).catch(() => {})
     page.once('did-finish-load', () => {
       if (!this.visible) this.emit('ready-to-show')
     })
     page.on('shell-window', (what: string) => {
       if (what === 'focus' || what === 'blur') this.emit(what)
-      else void this.look()
+      else void this.syncState()
     })
   }
 
@@ -60,15 +60,15 @@ export class BrowserWindow extends EventEmitter {
     return this.webContents.id
   }
 
-  private async follow(unseen: boolean): Promise<void> {
+  private async follow(hidden: boolean): Promise<void> {
     const { root } = await host.browser()
     const { targetId } = this.webContents
     root.when('Target.targetDestroyed', (e) => {
       if (e.targetId === targetId) this.gone()
     })
-    if (unseen) return
+    if (hidden) return
     root.when('Target.targetInfoChanged', ({ targetInfo }) => {
-      if (targetInfo.targetId === targetId) this.pageTitled(targetInfo.title)
+      if (targetInfo.targetId === targetId) this.onTitleChanged(targetInfo.title)
     })
     this.windowId = (await root.send('Browser.getWindowForTarget', { targetId })).windowId
     if (this.visible) return
@@ -76,7 +76,7 @@ export class BrowserWindow extends EventEmitter {
     this.state = 'minimized'
   }
 
-  private pageTitled(title: string): void {
+  private onTitleChanged(title: string): void {
     if (title === this.webContents.getTitle()) return
     this.webContents.titleChanged(title)
     let kept = false
@@ -84,7 +84,7 @@ export class BrowserWindow extends EventEmitter {
     if (!kept) this.title = title
   }
 
-  private asksToStay(): boolean {
+  private isClosePrevented(): boolean {
     let stay = false
     this.emit('close', { preventDefault: () => (stay = true) })
     return stay
@@ -104,7 +104,7 @@ export class BrowserWindow extends EventEmitter {
   }
 
   /** Compares Chromium's window with the cached state, and emits events for the changes. */
-  private async look(): Promise<void> {
+  private async syncState(): Promise<void> {
     if (!this.windowId || this.isDestroyed()) return
     const { root } = await host.browser()
     const seen = await root.send('Browser.getWindowBounds', { windowId: this.windowId }).catch(() => null)
@@ -129,9 +129,9 @@ export class BrowserWindow extends EventEmitter {
         await this.setBrowserBounds({ windowState: 'normal' })
       await this.setBrowserBounds({ windowState })
       await sleep(60) // the window manager applies it asynchronously
-      await this.look()
+      await this.syncState()
     }
-    this.webContents.inTurn(job).catch(() => {})
+    this.webContents.enqueue(job).catch(() => {})
   }
 
   loadURL(url: string): Promise<void> {
@@ -159,7 +159,7 @@ export class BrowserWindow extends EventEmitter {
       const { root } = await host.browser()
       await root.send('Target.activateTarget', { targetId: webContents.targetId })
     }
-    webContents.inTurn(job).catch(() => {})
+    webContents.enqueue(job).catch(() => {})
   }
   blur(): void {}
   minimize(): void {
@@ -185,12 +185,12 @@ export class BrowserWindow extends EventEmitter {
   }
   /** Returns whether the window closes; the host or the page may prevent it. */
   async tryToClose(): Promise<boolean> {
-    if (this.asksToStay()) return false
-    return this.webContents.inTurn(() => this.webContents.closeUnlessKept()).catch(() => true)
+    if (this.isClosePrevented()) return false
+    return this.webContents.enqueue(() => this.webContents.closeUnlessBlocked()).catch(() => true)
   }
   destroy(): void {
     this.webContents.abandonLoad()
-    this.webContents.inTurn(() => this.webContents.close()).catch(() => {})
+    this.webContents.enqueue(() => this.webContents.close()).catch(() => {})
   }
 
   isVisible(): boolean {
@@ -218,7 +218,7 @@ export class BrowserWindow extends EventEmitter {
   setBounds(bounds: Partial<Electron.Rectangle>): void {
     Object.assign(this.bounds, bounds)
     const { x: left, y: top, width, height } = this.bounds
-    this.webContents.inTurn(() => this.setBrowserBounds({ left, top, width, height })).catch(() => {})
+    this.webContents.enqueue(() => this.setBrowserBounds({ left, top, width, height })).catch(() => {})
   }
   /** Where the window is when it is neither maximised nor full screen. */
   getNormalBounds(): Electron.Rectangle {

@@ -101,10 +101,10 @@ export class Browser {
   }
 
   /** The first page target that matches, waiting for one if necessary. */
-  private targetWhere(fits: (target: Protocol.Target.TargetInfo) => boolean): Promise<string> {
+  private targetWhere(matches: (target: Protocol.Target.TargetInfo) => boolean): Promise<string> {
     return new Promise((resolve) => {
       const look = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
-        if (!fits(targetInfo)) return
+        if (!matches(targetInfo)) return
         for (const stop of stops) stop()
         resolve(targetInfo.targetId)
       }
@@ -144,7 +144,7 @@ export class Browser {
   }
 
   /** For a page that is never shown. A truly hidden target has no `printToPDF`, so this is a minimised window. */
-  async openUnseen(): Promise<Target> {
+  async openHidden(): Promise<Target> {
     const { targetId } = await this.root.send('Target.createTarget', {
       url: `about:blank#${this.nextToken++}`,
       newWindow: true,

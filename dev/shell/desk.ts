@@ -101,9 +101,9 @@ export class Menu {
     return this.find((item) => item.id === id)
   }
   /** The first matching item in this menu or its submenus. */
-  find(fits: (item: MenuItem) => boolean): MenuItem | null {
+  find(matches: (item: MenuItem) => boolean): MenuItem | null {
     for (const item of this.items) {
-      const found = fits(item) ? item : item.submenu?.find(fits)
+      const found = matches(item) ? item : item.submenu?.find(matches)
       if (found) return found
     }
     return null

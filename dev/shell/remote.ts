@@ -91,7 +91,7 @@ export const remoteCalls = {
   /** Like clicking the window's close button. */
   async closeWindow(id?: number) {
     const { webContents } = windowOf(id)
-    if (!webContents.onUserClose()) await webContents.closeUnlessKept()
+    if (!webContents.onUserClose()) await webContents.closeUnlessBlocked()
   },
   crashPage: (id?: number) =>
     void windowOf(id)

@@ -10,22 +10,22 @@ import { singleFlight } from '../../common/single-flight.ts'
 import type { Browser } from './browser.ts'
 import type { DevToolsSession } from './devtools.ts'
 
-type Headers1 = Record<string, string>
-type HeadersMany = Record<string, string[]>
+type HeaderMap = Record<string, string>
+type MultiHeaderMap = Record<string, string[]>
 type SchemeHandler = (request: Request) => Response | Promise<Response>
 
 interface BeforeSend {
   urls: string[]
   ask: (
-    details: { url: string; method: string; requestHeaders: Headers1 },
-    answer: (response: Electron.BeforeSendResponse) => void,
+    details: { url: string; method: string; requestHeaders: HeaderMap },
+    result: (response: Electron.BeforeSendResponse) => void,
   ) => void
 }
 interface Received {
   urls: string[]
   ask: (
-    details: { url: string; method: string; statusCode: number; responseHeaders: HeadersMany },
-    answer: (response: Electron.HeadersReceivedResponse) => void,
+    details: { url: string; method: string; statusCode: number; responseHeaders: MultiHeaderMap },
+    result: (response: Electron.HeadersReceivedResponse) => void,
   ) => void
 }
 type CompletedDetails = { url: string; method: string; statusCode: number }
@@ -127,14 +127,14 @@ export class Session {
     const { before } = this
     // As in Electron, the hook never sees a request that a protocol handler takes
     if (before && !this.schemes.has(schemeOf(url)) && matches(before.urls, url)) {
-      const answer = await new Promise<Electron.BeforeSendResponse>((done) =>
+      const result = await new Promise<Electron.BeforeSendResponse>((done) =>
         before.ask({ url, method, requestHeaders: { ...requestHeaders } }, done),
       )
-      if (answer.cancel) {
+      if (result.cancel) {
         await root.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
         return
       }
-      requestHeaders = (answer.requestHeaders as Headers1 | undefined) ?? requestHeaders
+      requestHeaders = (result.requestHeaders as HeaderMap | undefined) ?? requestHeaders
     }
     if (!this.schemes.has(schemeOf(url))) {
       await root.send('Fetch.continueRequest', { requestId, headers: asList(requestHeaders) })
@@ -152,7 +152,7 @@ export class Session {
     statusCode: number,
   ): Promise<void> {
     const { url, method } = request
-    const responseHeaders: HeadersMany = {}
+    const responseHeaders: MultiHeaderMap = {}
     for (const { name, value } of response.responseHeaders ?? []) (responseHeaders[name] ??= []).push(value)
     const { received, completed } = this
     let changed: Electron.HeadersReceivedResponse = {}
@@ -161,7 +161,7 @@ export class Session {
     await root.send('Fetch.continueResponse', {
       requestId,
       ...(changed.responseHeaders
-        ? { responseCode: statusCode, responseHeaders: asList(changed.responseHeaders as HeadersMany) }
+        ? { responseCode: statusCode, responseHeaders: asList(changed.responseHeaders as MultiHeaderMap) }
         : {}),
     })
     // Requests served by a protocol handler don't count as session requests
@@ -193,9 +193,9 @@ export class Session {
     const { method = 'GET' } = request
     const body = method === 'GET' || method === 'HEAD' ? null : Readable.toWeb(request)
     const init = { method, headers, body, duplex: 'half' } as RequestInit
-    const answer = await this.schemes.get(schemeOf(url))!(new Request(url, init))
-    response.writeHead(answer.status, answer.statusText, [...answer.headers].flat())
-    if (answer.body) await pipeline(Readable.fromWeb(answer.body as NodeReadableStream), response)
+    const result = await this.schemes.get(schemeOf(url))!(new Request(url, init))
+    response.writeHead(result.status, result.statusText, [...result.headers].flat())
+    if (result.body) await pipeline(Readable.fromWeb(result.body as NodeReadableStream), response)
     else response.end()
   }
 }

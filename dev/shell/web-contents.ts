@@ -72,7 +72,7 @@ export class WebContents extends EventEmitter {
   /** False for Chromium's error page, and for the blank page loaded after a crash. */
   private wanted = true
   /** The loader id of the navigation in flight. */
-  private leavingFor = ''
+  private pendingLoaderId = ''
   private frameId = ''
   private world = 0
   private closeApproved = false
@@ -86,7 +86,7 @@ export class WebContents extends EventEmitter {
   }
 
   /** Runs the job after all earlier ones. */
-  inTurn<T>(job: () => Promise<T>): Promise<T> {
+  enqueue<T>(job: () => Promise<T>): Promise<T> {
     return this.work.run(job)
   }
 
@@ -132,7 +132,7 @@ export class WebContents extends EventEmitter {
       if (e.name === bindingName) void this.received(decode(e.payload) as PageMessage, e.executionContextId)
     })
     // The page may be gone by the time we respond
-    session.when('Debugger.paused', (e) => void this.answerNow(e).catch(() => {}))
+    session.when('Debugger.paused', (e) => void this.replyWhilePaused(e).catch(() => {}))
     session.when('Runtime.consoleAPICalled', (e) => {
       const message = e.args.map((a) => String(a.value ?? a.description)).join(' ')
       this.emit('console-message', { level: e.type, message })
@@ -148,7 +148,7 @@ export class WebContents extends EventEmitter {
   private followLoads(session: DevToolsSession): void {
     session.when('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
-      if (frame.loaderId === this.leavingFor) this.leavingFor = ''
+      if (frame.loaderId === this.pendingLoaderId) this.pendingLoaderId = ''
       this.wanted = !frame.unreachableUrl && !this.crashed
       if (!this.wanted) return
       this.url = frame.url + (frame.urlFragment ?? '')
@@ -163,7 +163,7 @@ export class WebContents extends EventEmitter {
       if (e.frameId !== this.frameId) return
       if (e.navigationType === 'sameDocument') return this.navigationStarted(e.url, true)
       // This comes before the page's beforeunload; a close by the user has no such event
-      this.leavingFor = e.loaderId
+      this.pendingLoaderId = e.loaderId
       this.loading = true
     })
     // As in Electron, a navigation that the page blocked does not count as started
@@ -173,7 +173,7 @@ export class WebContents extends EventEmitter {
     })
     session.when('Page.frameStoppedLoading', (e) => {
       if (e.frameId !== this.frameId) return
-      this.leavingFor = ''
+      this.pendingLoaderId = ''
       this.loading = false
       this.emit('did-stop-loading')
     })
@@ -211,19 +211,19 @@ export class WebContents extends EventEmitter {
       await this.session.send('Page.handleJavaScriptDialog', { accept: true })
       return
     }
-    if (this.leavingFor) {
+    if (this.pendingLoaderId) {
       // The page blocks a navigation. Electron cancels it unless the host overrides that
       const leaves = this.mayUnload()
-      if (!leaves) this.leavingFor = ''
+      if (!leaves) this.pendingLoaderId = ''
       await this.session.send('Page.handleJavaScriptDialog', { accept: leaves })
       return
     }
     await this.session.send('Page.handleJavaScriptDialog', { accept: false })
-    if (!this.onUserClose()) await this.closeUnlessKept()
+    if (!this.onUserClose()) await this.closeUnlessBlocked()
   }
 
   /** Closes the window, unless its page blocks unloading and the host doesn't override that. */
-  async closeUnlessKept(): Promise<boolean> {
+  async closeUnlessBlocked(): Promise<boolean> {
     const asks = this.world ? await this.evaluateIsolated('__asksToStay()').catch(() => false) : false
     const closes = !asks || this.mayUnload()
     if (closes) await this.close()
@@ -256,7 +256,7 @@ export class WebContents extends EventEmitter {
     let reply: object
     try {
       const value = await (message.kind === 'host'
-        ? this.hostAsked(message)
+        ? this.handleHostMessage(message)
         : this.host.message(this, message))
       reply = { id: message.id, value }
     } catch (error) {
@@ -265,7 +265,7 @@ export class WebContents extends EventEmitter {
     if (message.id) await this.deliver(reply, context).catch(() => {})
   }
 
-  private hostAsked({ channel, args }: PageMessage): unknown {
+  private handleHostMessage({ channel, args }: PageMessage): unknown {
     if (channel === 'permission') return this.host.permission(this, args[0] as string, args[1] as string[])
     if (channel === 'display-media')
       return this.host.displayMedia(this, args[0] as boolean, args[1] as boolean)
@@ -291,7 +291,7 @@ export class WebContents extends EventEmitter {
   }
 
   /** Responds to a page that is paused at the preload's debugger statement. */
-  private async answerNow(paused: Protocol.Debugger.PausedEvent): Promise<void> {
+  private async replyWhilePaused(paused: Protocol.Debugger.PausedEvent): Promise<void> {
     const { callFrameId } = paused.callFrames[0]!
     const evaluate = (expression: string) =>
       this.session.send('Debugger.evaluateOnCallFrame', { callFrameId, expression, returnByValue: true })
@@ -300,7 +300,7 @@ export class WebContents extends EventEmitter {
     if (!asked.exceptionDetails) {
       let reply: object
       try {
-        reply = { value: this.nowAsked(decode(asked.result.value as string) as PageMessage) }
+        reply = { value: this.handleSyncMessage(decode(asked.result.value as string) as PageMessage) }
       } catch (error) {
         reply = { error: String(error) }
       }
@@ -309,14 +309,14 @@ export class WebContents extends EventEmitter {
     await this.session.send('Debugger.resume')
   }
 
-  private nowAsked(message: PageMessage): unknown {
-    if (message.kind === 'navigating') return !!this.leavingFor
+  private handleSyncMessage(message: PageMessage): unknown {
+    if (message.kind === 'navigating') return !!this.pendingLoaderId
     if (message.kind !== 'navigate') return this.host.message(this, message)
     let allowed = true
     const preventDefault = () => (allowed = false)
     this.emit('will-navigate', { preventDefault, url: message.channel, isMainFrame: true }, message.channel)
     // A navigation started by the page itself fires beforeunload before it begins
-    if (allowed) this.leavingFor ||= 'the page asked'
+    if (allowed) this.pendingLoaderId ||= 'the page asked'
     else {
       // In Electron a navigation has already started by the time it can be prevented
       const details = { url: message.channel, isSameDocument: false, isMainFrame: true }
@@ -351,15 +351,15 @@ export class WebContents extends EventEmitter {
 
   loadURL(url: string): Promise<void> {
     this.loading = true
-    return this.inTurn(() => this.go(url))
+    return this.enqueue(() => this.navigate(url))
   }
 
   reload(): void {
     this.loading = true
-    this.inTurn(() => this.go(this.url)).catch(() => {})
+    this.enqueue(() => this.navigate(this.url)).catch(() => {})
   }
 
-  private async go(url: string): Promise<void> {
+  private async navigate(url: string): Promise<void> {
     if (this.crashed) {
       // A new renderer starts before its debugger does, and the preload's synchronous calls need the debugger
       const stopped = new Promise((done) => this.session.once('Page.frameStoppedLoading', done))
@@ -418,7 +418,7 @@ export class WebContents extends EventEmitter {
   openDevTools(): void {}
 
   executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    return this.inTurn(async () => {
+    return this.enqueue(async () => {
       const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
         expression: code,
         userGesture,
@@ -437,7 +437,7 @@ export class WebContents extends EventEmitter {
         ? [pageSize.width, pageSize.height]
         : (paperSizes[pageSize] ?? paperSizes['Letter']!)
     const edges = margins // as in Electron, `marginType` only applies to printers
-    const { data } = await this.inTurn(() =>
+    const { data } = await this.enqueue(() =>
       this.session.send('Page.printToPDF', {
         ...(landscape === undefined ? {} : { landscape }),
         ...(printBackground === undefined ? {} : { printBackground }),
@@ -455,7 +455,7 @@ export class WebContents extends EventEmitter {
   }
 
   async capturePage(): Promise<{ toPNG(): Buffer }> {
-    const { data } = await this.inTurn(() => this.session.send('Page.captureScreenshot', {}))
+    const { data } = await this.enqueue(() => this.session.send('Page.captureScreenshot', {}))
     return { toPNG: () => Buffer.from(data, 'base64') }
   }
 }

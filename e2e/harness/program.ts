@@ -51,7 +51,7 @@ export interface Program {
     ...args: Parameters<RemoteCalls[C]>
   ): Promise<Awaited<ReturnType<RemoteCalls[C]>>>
   /** The page whose URL matches; by default the main window's page. */
-  page(fits?: (url: string) => boolean): Promise<Page>
+  page(matches?: (url: string) => boolean): Promise<Page>
   /** Stops the app, and the services unless they were passed in. The user-data folder is kept until the test ends. */
   stop(): Promise<void>
 }
@@ -116,14 +116,14 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
   let browser: Browser | null = null
   const known = new WeakSet<Page>()
 
-  const page: Program['page'] = async (fits = (url) => !url.startsWith('data:')) => {
+  const page: Program['page'] = async (matches = (url) => !url.startsWith('data:')) => {
     browser ??= await chromium.connectOverCDP(await until('the debugging port', () => call('debuggingUrl')))
     const connected = browser
     const found = await until('the page', () =>
       connected
         .contexts()
         .flatMap((context) => context.pages())
-        .find((candidate) => candidate.url() !== 'about:blank' && fits(candidate.url())),
+        .find((candidate) => candidate.url() !== 'about:blank' && matches(candidate.url())),
     )
     // Playwright would auto-dismiss a closing page's dialogs; leave them to the app
     if (!known.has(found)) found.on('dialog', () => {})

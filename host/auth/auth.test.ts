@@ -150,8 +150,8 @@ async function signInAs(url: string, doctor: string): Promise<void> {
 
 describe('signing in', () => {
   it('gives the page its tokens, and stores nothing in plain text', async () => {
-    const answer = (await call('auth:startOidcLogin')) as OidcTokens & { clientId: string }
-    expect(answer).not.toHaveProperty('clientSecret')
+    const result = (await call('auth:startOidcLogin')) as OidcTokens & { clientId: string }
+    expect(result).not.toHaveProperty('clientSecret')
     expect(window.states()).toEqual([{ type: 'waiting' }, { type: 'waiting' }])
     expect(window.pushed.at(-1)).toEqual(['login-pip:exit', '/main/'])
     expect(window.state).toEqual({
@@ -159,12 +159,12 @@ describe('signing in', () => {
       onTop: false,
       resizable: true,
     })
-    await call('auth:onAuthSuccess', answer.refreshToken, answer.accessToken)
+    await call('auth:onAuthSuccess', result.refreshToken, result.accessToken)
     await soon(() => expect(window.loaded).toEqual(['http://127.0.0.1:3876/']))
     expect(audio).toEqual([sampleDoctors[0].uuid])
     const { clientSecret } = tokens.getClientCredentials()!
     const written = readFileSync(join(userData, 'settings.json'), 'utf8') + log.join()
-    for (const secret of [answer.accessToken, answer.refreshToken, answer.clientId, clientSecret])
+    for (const secret of [result.accessToken, result.refreshToken, result.clientId, clientSecret])
       expect(written.includes(secret)).toBe(false)
     const renewed = (await call('auth:refreshOidcToken')) as OidcTokens
     expect(tokens.getRefreshToken()).toBe(renewed.refreshToken)

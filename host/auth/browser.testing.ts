@@ -3,13 +3,13 @@ export async function signInByRequests(url: string, form: Record<string, string>
   const cookies = new Map<string, string>()
   const visit = async (address: string, init: RequestInit = {}): Promise<string> => {
     const headers = { cookie: [...cookies].map((pair) => pair.join('=')).join('; ') }
-    const answer = await fetch(address, { ...init, headers, redirect: 'manual' })
-    for (const cookie of answer.headers.getSetCookie()) {
+    const response = await fetch(address, { ...init, headers, redirect: 'manual' })
+    for (const cookie of response.headers.getSetCookie()) {
       const [name = '', value = ''] = cookie.split(';', 1)[0]!.split('=')
       cookies.set(name, value)
     }
-    const next = answer.headers.get('location')
-    if (!next) throw new Error(`${address} answered ${answer.status}: ${await answer.text()}`)
+    const next = response.headers.get('location')
+    if (!next) throw new Error(`${address} answered ${response.status}: ${await response.text()}`)
     return new URL(next, address).href
   }
   const page = await visit(url)

@@ -44,7 +44,7 @@ export async function awaitOidcCallback(options: CallbackListenerOptions): Promi
       server.on('request', (request, response) => {
         const outcome = readCallback(request, port, state, writeLoginLog)
         // Settles only after the response is sent, because settling closes the server.
-        answer(response, outcome, () => {
+        respond(response, outcome, () => {
           if (outcome.callback) resolve(outcome.callback)
           else if (outcome.error) reject(outcome.error)
         })
@@ -76,8 +76,8 @@ function readCallback(
 ): Outcome {
   try {
     const url = new URL(request.url ?? '/', `http://localhost:${port}`)
-    const given = (name: string) => url.searchParams.get(name)
-    const [code, givenState, scope, error] = [given('code'), given('state'), given('scope'), given('error')]
+    const param = (name: string) => url.searchParams.get(name)
+    const [code, givenState, scope, error] = [param('code'), param('state'), param('scope'), param('error')]
     writeLoginLog('callback received', {
       method: request.method,
       path: url.pathname,
@@ -88,7 +88,7 @@ function readCallback(
     })
     if (!acceptedPaths.includes(url.pathname)) return { status: 404, html: '<h3>Invalid callback path</h3>' }
     if (error) {
-      const description = given('error_description') ?? 'Authorization failed'
+      const description = param('error_description') ?? 'Authorization failed'
       return {
         status: 400,
         html: `<h3>Login failed</h3><p>${escapeHtml(description)}</p>`,
@@ -119,7 +119,7 @@ function readCallback(
   }
 }
 
-function answer(response: ServerResponse, { status, html }: Outcome, sent: () => void): void {
+function respond(response: ServerResponse, { status, html }: Outcome, sent: () => void): void {
   response.writeHead(status, {
     // The URL contains the authorization code, so the browser must not cache it.
     'cache-control': 'no-store',

@@ -44,7 +44,7 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
     })
     try {
       const { ok, status, text } = await withTimeLimit(timeLimitMs, async (signal) => {
-        const answer = await sendDirect({
+        const response = await sendDirect({
           url: `${host.replace(/\/+$/, '')}/connect-auth/v1/account/refresh-token`,
           method: 'POST',
           headers: {
@@ -61,7 +61,7 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
           redirects: 'none',
           signal,
         })
-        return { ok: answer.ok, status: answer.status, text: await answer.text() }
+        return { ok: response.ok, status: response.status, text: await response.text() }
       })
       log('[connectAuthRefresh] answered', { host, status })
       if (wasSignedOut()) return refused
@@ -100,9 +100,9 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
 }
 
 function readPair(text: string): { accessToken: string; refreshToken: string } | null {
-  const answer = JSON.parse(text) as Record<string, unknown> | null
-  const accessToken = answer?.['access_token']
-  const refreshToken = answer?.['refresh_token']
+  const body = JSON.parse(text) as Record<string, unknown> | null
+  const accessToken = body?.['access_token']
+  const refreshToken = body?.['refresh_token']
   const complete =
     typeof accessToken === 'string' && accessToken && typeof refreshToken === 'string' && refreshToken
   return complete ? { accessToken, refreshToken } : null

@@ -29,7 +29,7 @@ export const oidcScope = 'openid profile email offline_access'
 export function createOidcClient(options: OidcClientOptions) {
   const { issuer, redirectUri, version, timeLimitMs = 15_000 } = options
 
-  async function ask(
+  async function requestJson(
     step: string,
     request: DirectRequest,
     signal?: AbortSignal,
@@ -38,8 +38,8 @@ export function createOidcClient(options: OidcClientOptions) {
     const { status, text } = await withTimeLimit(
       timeLimitMs,
       async (stop) => {
-        const answer = await sendDirect({ ...request, headers, signal: stop })
-        return { status: answer.status, text: await answer.text() }
+        const response = await sendDirect({ ...request, headers, signal: stop })
+        return { status: response.status, text: await response.text() }
       },
       { signal, message: `[oidc] ${step} was not answered within ${timeLimitMs / 1000} s` },
     )
@@ -54,7 +54,7 @@ export function createOidcClient(options: OidcClientOptions) {
     signal?: AbortSignal,
   ): Promise<OidcTokens> =>
     parseTokenResponse(
-      await ask(
+      await requestJson(
         step,
         {
           url: endpoint,
@@ -69,14 +69,14 @@ export function createOidcClient(options: OidcClientOptions) {
 
   return {
     async discoverOidcEndpoints(signal?: AbortSignal): Promise<OidcEndpoints> {
-      const found = await ask(
+      const found = await requestJson(
         'discovery',
         { url: `${issuer}/oauth2/.well-known/openid-configuration` },
         signal,
       )
       const endpoints = {
-        authorization: requiredText(found, 'authorization_endpoint'),
-        token: requiredText(found, 'token_endpoint'),
+        authorization: requiredString(found, 'authorization_endpoint'),
+        token: requiredString(found, 'token_endpoint'),
         registration: textOrNull(found['registration_endpoint']) ?? `${issuer}/oauth2/register`,
       }
       const grants = found['grant_types_supported']
@@ -95,7 +95,7 @@ export function createOidcClient(options: OidcClientOptions) {
         scope: oidcScope,
         client_name: 'BriskoNalvo Electron',
       }
-      const answer = await ask(
+      const json = await requestJson(
         'client registration',
         {
           url: endpoint,
@@ -106,8 +106,8 @@ export function createOidcClient(options: OidcClientOptions) {
         },
         signal,
       )
-      const clientId = normaliseCredential(textOrNull(answer['client_id']))
-      const clientSecret = normaliseCredential(textOrNull(answer['client_secret']))
+      const clientId = normaliseCredential(textOrNull(json['client_id']))
+      const clientSecret = normaliseCredential(textOrNull(json['client_secret']))
       if (!clientId || !clientSecret)
         throw new Error('[oidc] registration response missing client credentials')
       return { clientId, clientSecret }
@@ -146,18 +146,18 @@ export function createOidcClient(options: OidcClientOptions) {
   }
 }
 
-function parseTokenResponse(answer: Record<string, unknown>): OidcTokens {
-  const accessToken = textOrNull(answer['access_token'])
-  const refreshToken = textOrNull(answer['refresh_token'])
+function parseTokenResponse(json: Record<string, unknown>): OidcTokens {
+  const accessToken = textOrNull(json['access_token'])
+  const refreshToken = textOrNull(json['refresh_token'])
   if (!accessToken || !refreshToken)
     throw new Error('[oidc] token response missing access_token or refresh_token')
   return {
     accessToken,
     refreshToken,
-    tokenType: textOrNull(answer['token_type']),
-    expiresIn: typeof answer['expires_in'] === 'number' ? answer['expires_in'] : null,
-    scope: textOrNull(answer['scope']),
-    idToken: textOrNull(answer['id_token']),
+    tokenType: textOrNull(json['token_type']),
+    expiresIn: typeof json['expires_in'] === 'number' ? json['expires_in'] : null,
+    scope: textOrNull(json['scope']),
+    idToken: textOrNull(json['id_token']),
   }
 }
 
@@ -168,8 +168,8 @@ function parseRecord(step: string, text: string): Record<string, unknown> {
   throw new Error(`[oidc] ${step} returned invalid JSON`)
 }
 
-function requiredText(answer: Record<string, unknown>, field: string): string {
-  const text = textOrNull(answer[field])
+function requiredString(json: Record<string, unknown>, field: string): string {
+  const text = textOrNull(json[field])
   if (!text) throw new Error(`[oidc] missing ${field} in discovery response`)
   return text
 }

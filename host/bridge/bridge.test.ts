@@ -78,14 +78,14 @@ it('replays earlier pushes to late subscribers', () => {
   push('desktop:update-available', { version: '2.0.0' })
   push('desktop:update-installing')
   push('desktop:update-ready')
-  const heard: unknown[] = []
-  scribeApi.onSetupScribeApp((payload) => heard.push(payload))
-  whatsappApi.onQrCode((code) => heard.push(code))
-  whatsappApi.onStatusChange((status) => heard.push(status))
-  desktopSettingsApi.onUpdateAvailable((update) => heard.push(update))
-  desktopSettingsApi.onUpdateInstalling(() => heard.push('installing'))
-  desktopSettingsApi.onUpdateReady(() => heard.push('ready'))
-  expect(heard).toEqual([{ accessToken: 'new' }, 'disconnected', { version: '2.0.0' }, 'ready'])
+  const received: unknown[] = []
+  scribeApi.onSetupScribeApp((payload) => received.push(payload))
+  whatsappApi.onQrCode((code) => received.push(code))
+  whatsappApi.onStatusChange((status) => received.push(status))
+  desktopSettingsApi.onUpdateAvailable((update) => received.push(update))
+  desktopSettingsApi.onUpdateInstalling(() => received.push('installing'))
+  desktopSettingsApi.onUpdateReady(() => received.push('ready'))
+  expect(received).toEqual([{ accessToken: 'new' }, 'disconnected', { version: '2.0.0' }, 'ready'])
 })
 
 it('strips Electron’s prefix from a handler’s error message', async () => {

@@ -140,8 +140,8 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     }
   }
 
-  function acknowledge(given: string): void {
-    const word = given.trim().toLowerCase()
+  function acknowledge(raw: string): void {
+    const word = raw.trim().toLowerCase()
     if (!isCommandWord(word)) return
     const channel: CommandChannel = `scribe:${word}`
     cancelCommandAck(channel)

@@ -63,8 +63,8 @@ export function createHelperEvents(options: HelperEventsOptions) {
   }
 
   function passCommandOn(name: keyof typeof commandOf): void {
-    const fits = (name === 'recording.start') !== scribe.recordingRunning
-    if (fits) sendScribeCommand(commandOf[name], name)
+    const isApplicable = (name === 'recording.start') !== scribe.recordingRunning
+    if (isApplicable) sendScribeCommand(commandOf[name], name)
     else
       writeOverlayLog(
         `ignored native ${name} — ${scribe.recordingRunning ? 'already recording' : 'not recording'}`,

@@ -68,9 +68,9 @@ export class FrameReader {
 }
 
 /** Drops unknown fields. Null for an invalid message. */
-export function validateMessage(given: unknown): BridgeMessage | null {
-  if (typeof given !== 'object' || given === null) return null
-  const { v, id, ts, kind, name, replyTo, ok, payload, error } = given as Record<string, unknown>
+export function validateMessage(raw: unknown): BridgeMessage | null {
+  if (typeof raw !== 'object' || raw === null) return null
+  const { v, id, ts, kind, name, replyTo, ok, payload, error } = raw as Record<string, unknown>
   if (v !== 1 || typeof id !== 'string' || typeof ts !== 'number') return null
   const envelope = { v, id, ts } as const
   const data = payload === null || payload === undefined ? {} : { payload }

@@ -14,11 +14,11 @@ afterEach(() => {
 function connected() {
   const bridge = new NativeBridge({ role: 'stdio' })
   bridges.push(bridge)
-  const heard: unknown[] = []
-  bridge.on('connected', () => heard.push('connected'))
-  bridge.on('disconnected', (reason) => heard.push(reason))
-  bridge.on('error', ({ message }) => heard.push(`error: ${message}`))
-  bridge.onReceive((name, payload) => heard.push([name, payload]))
+  const received: unknown[] = []
+  bridge.on('connected', () => received.push('connected'))
+  bridge.on('disconnected', (reason) => received.push(reason))
+  bridge.on('error', ({ message }) => received.push(`error: ${message}`))
+  bridge.onReceive((name, payload) => received.push([name, payload]))
   const helper = { output: new PassThrough(), input: new PassThrough() }
   bridge.attachStdio(helper.output, helper.input)
   const written = (): BridgeMessage[] => {
@@ -31,7 +31,7 @@ function connected() {
     }
     return messages
   }
-  return { bridge, heard, helper, written }
+  return { bridge, received, helper, written }
 }
 
 const frame = (content: object) =>
@@ -40,13 +40,13 @@ const event = (name: string, payload?: unknown) => frame({ kind: 'event', name, 
 const settled = () => new Promise((done) => setImmediate(done))
 
 it('reads frames split across stream chunks', async () => {
-  const { heard, helper } = connected()
+  const { received, helper } = connected()
   const bytes = Buffer.concat([event('recording.start', { ä: '🎙' }), event('overlay.open.app', null)])
   for (const cut of [2, 9, bytes.indexOf('🎙') + 1, bytes.length]) {
     helper.output.write(bytes.subarray(0, cut))
     helper.output.write(bytes.subarray(cut))
     await settled()
-    expect(heard.splice(heard.length - 2)).toEqual([
+    expect(received.splice(received.length - 2)).toEqual([
       ['recording.start', { ä: '🎙' }],
       ['overlay.open.app', undefined],
     ])
@@ -62,22 +62,22 @@ it.each([
   [{ kind: 'response', ok: true }],
   [{ kind: 'response', ok: 'true', replyTo: 'x' }],
 ])('skips %j, and a frame that is not JSON', async (content) => {
-  const { heard, helper } = connected()
+  const { received, helper } = connected()
   const onParseError = vi.fn()
   NativeBridge.onParseError = onParseError
   helper.output.write(Buffer.concat([frame(content), Buffer.from('\0\0\0\x02{]'), event('next')]))
   await settled()
-  expect(heard).toEqual(['connected', expect.stringMatching(/^error: .*JSON/), ['next', undefined]])
+  expect(received).toEqual(['connected', expect.stringMatching(/^error: .*JSON/), ['next', undefined]])
   expect(onParseError).toHaveBeenCalledOnce()
 })
 
 it.each(['\0\0\0\0', 'Debug: microphone found\n'])(
   'disconnects on %j, but leaves the helper running',
   async (text) => {
-    const { bridge, heard, helper } = connected()
+    const { bridge, received, helper } = connected()
     helper.output.write(Buffer.concat([Buffer.from(text), event('lost')]))
     await settled()
-    expect(heard).toEqual(['connected', 'error: Invalid frame length', 'invalid-frame'])
+    expect(received).toEqual(['connected', 'error: Invalid frame length', 'invalid-frame'])
     expect(bridge.isConnected()).toBe(false)
     // Its further output is drained, and late stream errors are ignored
     helper.output.write(Buffer.alloc(200_000))
@@ -117,7 +117,7 @@ it('matches responses to requests, and responds to the helper’s requests', asy
 })
 
 it('rejects pending requests on disconnect', async () => {
-  const { bridge, heard, helper } = connected()
+  const { bridge, received, helper } = connected()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const late = bridge.request('late', null, { timeoutMs: 50 })
   const checked = expect(late).rejects.toMatchObject({ code: 'BRIDGE_TIMEOUT' })
@@ -126,14 +126,14 @@ it('rejects pending requests on disconnect', async () => {
   const lost = bridge.request('lost', null, { timeoutMs: 0 })
   helper.output.end()
   await expect(lost).rejects.toThrow(/^NativeBridge disconnected while awaiting response \(id=/)
-  expect(heard).toEqual(['connected', 'stdio-end'])
+  expect(received).toEqual(['connected', 'stdio-end'])
   await expect(bridge.request('now', null)).rejects.toThrow('NativeBridge is not connected')
   const next = { output: new PassThrough(), input: new PassThrough() }
   bridge.attachStdio(next.output, next.input)
   const disposed = bridge.request('disposed', null)
   bridge.dispose()
   await expect(disposed).rejects.toThrow(/^Bridge disposed/)
-  expect(heard).toEqual(['connected', 'stdio-end', 'connected', 'stop'])
+  expect(received).toEqual(['connected', 'stdio-end', 'connected', 'stop'])
 })
 
 it('works over TCP, and reconnects after a disconnect', async () => {
@@ -150,18 +150,18 @@ it('works over TCP, and reconnects after a disconnect', async () => {
     reconnectBaseDelayMs: 1,
   })
   bridges.push(server, client)
-  const heard: string[] = []
-  client.on('disconnected', (reason) => heard.push(reason))
+  const received: string[] = []
+  client.on('disconnected', (reason) => received.push(reason))
   await client.start()
   expect(await client.request('who', null)).toBe('who?')
 
   const again = new Promise<void>((done) => client.once('connected', done))
   const replacing = new NativeBridge({ role: 'client', ...local, port })
   bridges.push(replacing)
-  server.once('disconnected', (reason) => heard.push(reason))
+  server.once('disconnected', (reason) => received.push(reason))
   await replacing.start()
   await again
-  expect(heard).toEqual(['replaced-by-new-client', 'socket-closed'])
+  expect(received).toEqual(['replaced-by-new-client', 'socket-closed'])
   expect(await client.request('who', null)).toBe('who?')
 
   const starting = replacing.start()

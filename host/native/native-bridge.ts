@@ -154,13 +154,13 @@ export class NativeBridge implements HelperLink {
   async request(name: string, payload: unknown, { timeoutMs = defaultTimeoutMs } = {}): Promise<unknown> {
     if (!this.isConnected()) throw new Error('NativeBridge is not connected')
     const message = createMessage({ kind: 'request', name, payload })
-    const answer = this.pending.wait(message.id, name, timeoutMs)
+    const response = this.pending.wait(message.id, name, timeoutMs)
     try {
       this.writeMessage(message)
     } catch (error) {
       this.pending.fail(message.id, error instanceof Error ? error : new Error('Failed to write request'))
     }
-    return answer
+    return response
   }
 
   respondOk(requestId: string, payload: unknown): void {
@@ -213,7 +213,7 @@ export class NativeBridge implements HelperLink {
     this.emitter.emit('message', message)
     if (message.kind === 'ping') this.writeMessage(createMessage({ kind: 'pong' }))
     else if (message.kind === 'event') this.emitter.emit('event', message.name, message.payload)
-    else if (message.kind === 'response') this.pending.answer(message)
+    else if (message.kind === 'response') this.pending.settleResponse(message)
   }
 
   private closeActiveTransport(reason: string): void {

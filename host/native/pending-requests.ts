@@ -14,7 +14,7 @@ export class PendingRequests {
     })
   }
 
-  answer({ replyTo, ok, payload, error }: ResponseContent): void {
+  settleResponse({ replyTo, ok, payload, error }: ResponseContent): void {
     if (ok) this.pendingById.resolve(replyTo, payload)
     else if (error)
       this.fail(

@@ -97,9 +97,9 @@ function options(platform: 'darwin' | 'win32', packaged = false) {
 }
 
 /** The fake tools are real processes, which can be slow on a busy machine. */
-const patiently = { interval: 0, timeout: 20_000 }
+const longWait = { interval: 0, timeout: 20_000 }
 vi.setConfig({ testTimeout: 60_000 })
-const started = (count: number) => vi.waitFor(() => expect(helpers).toHaveLength(count), patiently)
+const started = (count: number) => vi.waitFor(() => expect(helpers).toHaveLength(count), longWait)
 /** Lets pending I/O callbacks run while the timers are faked. */
 const idle = async () => {
   for (let i = 0; i < 20; i++) await new Promise((done) => setImmediate(done))
@@ -148,11 +148,11 @@ it('stops the macOS helper for good, including one that is about to start', asyn
   stopMacHelper()
   await idle()
   expect(existsSync(pidFile)).toBe(false)
-  await vi.waitFor(() => expect(tools.calls()).toHaveLength(2), patiently)
+  await vi.waitFor(() => expect(tools.calls()).toHaveLength(2), longWait)
   await idle()
   expect(helpers).toEqual([])
 
-  await vi.waitFor(() => launchMacHelper().then(() => started(1)), patiently)
+  await vi.waitFor(() => launchMacHelper().then(() => started(1)), longWait)
   stopMacHelper()
   expect(helpers[0]!.killed).toBe(true)
   helpers[0]!.emit('exit', 0, null)

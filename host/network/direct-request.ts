@@ -35,21 +35,21 @@ export async function sendDirect(request: DirectRequest): Promise<Response> {
   const headers = new Headers(request.headers)
   let { url, method = 'GET', body = null } = request
   for (let hops = 0; ; hops++) {
-    const answer = await sendOnce({ ...request, url, method, headers, body })
-    if (!answer.redirect || request.redirects === 'none') return answer.response
+    const result = await sendOnce({ ...request, url, method, headers, body })
+    if (!result.redirect || request.redirects === 'none') return result.response
     if (hops === maxRedirects) throw new Error(`${withoutQuery(url)} redirects without end`)
-    const next = new URL(answer.redirect.url, url)
+    const next = new URL(result.redirect.url, url)
     if (next.origin !== new URL(url).origin) {
-      if (request.redirects === 'same-origin') return answer.response
+      if (request.redirects === 'same-origin') return result.response
       if (request.redirects === 'same-origin-or-fail')
         throw new Error(`${withoutQuery(url)} redirects to another origin`)
       for (const name of secretHeaders) headers.delete(name)
     }
-    if (answer.redirect.method !== method) {
+    if (result.redirect.method !== method) {
       body = null
       headers.delete('content-type')
     }
-    method = answer.redirect.method
+    method = result.redirect.method
     url = next.href
   }
 }
@@ -59,11 +59,11 @@ export function withoutQuery(url: string): string {
   return url.split(/[?#]/, 1)[0]!
 }
 
-type Answer = { response: Response; redirect: Redirect | null }
+type SendResult = { response: Response; redirect: Redirect | null }
 
 function sendOnce(
   request: DirectRequest & { url: string; method: string; headers: Headers },
-): Promise<Answer> {
+): Promise<SendResult> {
   const { url, method, headers, body, signal } = request
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()
@@ -87,7 +87,7 @@ function sendOnce(
     // Never removed: the request can still emit an error while the response body streams.
     outgoing.on('error', reject)
     // An exception in an event listener would go unhandled, and the promise would never settle.
-    const answerWith = (read: () => Answer) => {
+    const resolveWith = (read: () => SendResult) => {
       try {
         resolve(read())
       } catch (error) {
@@ -96,7 +96,7 @@ function sendOnce(
       }
     }
     outgoing.on('redirect', (status, nextMethod, nextUrl, responseHeaders) =>
-      answerWith(() => ({
+      resolveWith(() => ({
         response: new Response(null, { status, headers: toHeaders(responseHeaders) }),
         redirect: { method: nextMethod, url: nextUrl },
       })),
@@ -107,7 +107,7 @@ function sendOnce(
       stream.once('close', () => {
         if (!stream.readableEnded) outgoing.abort()
       })
-      answerWith(() => ({ response: toResponse(incoming, method), redirect: null }))
+      resolveWith(() => ({ response: toResponse(incoming, method), redirect: null }))
     })
     // Sent in one piece, so that Content-Length is set.
     if (body) outgoing.end(Buffer.from(body))

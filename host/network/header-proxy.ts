@@ -1,7 +1,7 @@
 import { session } from 'electron'
 import { belongsToDomain } from '../../common/maker-url.ts'
 import type { Reporting } from '../contracts.ts'
-import type { AnsweredRequest } from '../process/session-end.ts'
+import type { CompletedRequest } from '../process/session-end.ts'
 import { sendDirect, withoutQuery } from './direct-request.ts'
 import { redirectRule } from './foreign-redirects.ts'
 import { addMakerHeaders, hasPageKey, type MakerHeaderOptions } from './maker-headers.ts'
@@ -10,7 +10,7 @@ interface HeaderProxyOptions extends MakerHeaderOptions {
   reporting: Reporting
   /** Only the application's own pages get permissive CORS headers. */
   isOwnPage: (url: string) => boolean
-  answered: (request: AnsweredRequest) => void
+  onCompleted: (request: CompletedRequest) => void
 }
 
 const allowedMethods = 'GET, POST, PUT, DELETE, PATCH, OPTIONS, HEAD'
@@ -22,7 +22,7 @@ const allowedHeaders =
  * Forwards every HTTPS request of the windows, rewriting CORS headers so that the application can read the responses.
  */
 export function createHeaderProxy(options: HeaderProxyOptions) {
-  const { environment, reporting, isOwnPage, answered } = options
+  const { environment, reporting, isOwnPage, onCompleted } = options
   let totalFailures = 0
 
   async function forward(request: Request): Promise<Response> {
@@ -35,17 +35,17 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
     if (readable && method === 'OPTIONS' && requested.has('access-control-request-method'))
       return new Response(null, { status: 204, headers: crossOriginHeaders(requested) })
 
-    const isMakers = belongsToDomain(url, environment.settings.makerDomain)
+    const isMakerUrl = belongsToDomain(url, environment.settings.makerDomain)
     const headers = new Headers(requested)
     // The maker's services also accept the session cookie, so only requests that get the token may carry it.
-    const cookies = isMakers && hasPageKey(headers, options.pageKey)
-    if (isMakers) addMakerHeaders(headers, options)
+    const cookies = isMakerUrl && hasPageKey(headers, options.pageKey)
+    if (isMakerUrl) addMakerHeaders(headers, options)
     const redirects = redirectRule(request, isOwnPage)
-    let answer: Response
+    let response: Response
     try {
       // Buffered: storage hosts require Content-Length, and a redirect may need the body again.
       const body = request.body ? new Uint8Array(await request.arrayBuffer()) : null
-      answer = await sendDirect({
+      response = await sendDirect({
         url,
         method,
         headers,
@@ -59,14 +59,14 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
       countFailure(error, url)
       throw error
     }
-    console.log(`[proxy] ${method} ${shownUrl} -> ${answer.status}`)
-    answered({ method, url, statusCode: answer.status })
-    if (!readable) return answer
-    const { status, statusText } = answer
-    return new Response(answer.body, {
+    console.log(`[proxy] ${method} ${shownUrl} -> ${response.status}`)
+    onCompleted({ method, url, statusCode: response.status })
+    if (!readable) return response
+    const { status, statusText } = response
+    return new Response(response.body, {
       status,
       statusText,
-      headers: crossOriginHeaders(requested, answer.headers),
+      headers: crossOriginHeaders(requested, response.headers),
     })
   }
 
@@ -98,9 +98,9 @@ export function createHeaderProxy(options: HeaderProxyOptions) {
 }
 
 /** The response's headers, with the server's CORS headers replaced by ones that allow the requesting page. */
-function crossOriginHeaders(requested: Headers, answered = new Headers()): Headers {
+function crossOriginHeaders(requested: Headers, responseHeaders = new Headers()): Headers {
   const headers = new Headers()
-  answered.forEach((value, name) => {
+  responseHeaders.forEach((value, name) => {
     if (!name.startsWith('access-control-')) headers.append(name, value)
   })
   const origin = requested.get('origin')

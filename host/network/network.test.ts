@@ -146,7 +146,7 @@ describe('a request from a window', () => {
       ...makerHeaders,
       reporting: { ...silentReporting, reportError },
       isOwnPage: (url) => URL.canParse(url) && new URL(url).origin === page,
-      answered: sessionEnds.requestAnswered,
+      onCompleted: sessionEnds.requestCompleted,
     }).install()
   })
 

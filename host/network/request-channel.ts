@@ -14,19 +14,25 @@ interface RequestChannelOptions {
   timeLimitMs?: number
 }
 
-const noAnswer: NetworkResponse = { status: 0, statusText: 'Network Error', ok: false, headers: {}, body: '' }
+const networkErrorResponse: NetworkResponse = {
+  status: 0,
+  statusText: 'Network Error',
+  ok: false,
+  headers: {},
+  body: '',
+}
 
 /** Sends requests for the pages, with the client's headers and the doctor's token. Network failures return status 0. */
 export function createNetworkRequestHandler(options: RequestChannelOptions) {
   const { environment, tokens, connectAuthRefresh, timeLimitMs = 15_000 } = options
   const { platform, version, settings } = environment
   const flavour = clientFlavour(platform)
-  const isMakers = (url: string) => belongsToDomain(url, settings.makerDomain)
+  const isMakerUrl = (url: string) => belongsToDomain(url, settings.makerDomain)
 
   function completeHeaders(request: NetworkRequest): Headers {
     const headers = new Headers(request.headers)
     const token = tokens.getAuthToken()
-    if (!headers.has('auth') && token && isMakers(request.url)) headers.set('auth', token)
+    if (!headers.has('auth') && token && isMakerUrl(request.url)) headers.set('auth', token)
     if (!headers.has('client-id')) headers.set('client-id', 'doc-web')
     headers.set('flavour', flavour)
     headers.set('app-version', version)
@@ -36,13 +42,13 @@ export function createNetworkRequestHandler(options: RequestChannelOptions) {
   const send = ({ url, method, body }: NetworkRequest, headers: Headers): Promise<NetworkResponse> =>
     withTimeLimit(timeLimitMs, async (signal) => {
       const sentBody = method === 'GET' || method === 'HEAD' ? null : body
-      const answer = await sendDirect({ url, method, headers, body: sentBody, cookies: true, signal })
+      const response = await sendDirect({ url, method, headers, body: sentBody, cookies: true, signal })
       return {
-        status: answer.status,
-        statusText: answer.statusText,
-        ok: answer.ok,
-        headers: Object.fromEntries(answer.headers),
-        body: await answer.text(),
+        status: response.status,
+        statusText: response.statusText,
+        ok: response.ok,
+        headers: Object.fromEntries(response.headers),
+        body: await response.text(),
       }
     })
 
@@ -63,7 +69,7 @@ export function createNetworkRequestHandler(options: RequestChannelOptions) {
       first = await send(request, headers)
     } catch (error) {
       console.log('[networkManager] request failed (network/timeout)', String(error))
-      return noAnswer
+      return networkErrorResponse
     }
     console.log('[networkManager] response', first.status)
     if (first.status !== 401 || !retry) return first
@@ -74,12 +80,12 @@ export function createNetworkRequestHandler(options: RequestChannelOptions) {
     if (!refresh.ok) return first
     const token = tokens.getAuthToken()
     // An "auth" header for an outside host is not the doctor's token, so it is left unchanged.
-    if (token && isMakers(url)) headers.set('auth', token)
+    if (token && isMakerUrl(url)) headers.set('auth', token)
     try {
       return await send(request, headers)
     } catch (error) {
       console.log('[networkManager] retry request failed (network/timeout)', String(error))
-      return noAnswer
+      return networkErrorResponse
     }
   }
 }

@@ -8,22 +8,22 @@ import { asRecord, lenientBoolean } from './lenient.ts'
 const timeoutMs = 2500
 
 export function normalizeNotificationPrefs(value: unknown): NotificationPrefs {
-  const given = asRecord(value)
+  const fields = asRecord(value)
   return {
     joinVideoConferencingAndStartTranscribing: lenientBoolean(
-      given['joinVideoConferencingAndStartTranscribing'],
+      fields['joinVideoConferencingAndStartTranscribing'],
       true,
     ),
-    meetingIsBeingRecorded: lenientBoolean(given['meetingIsBeingRecorded'], true),
-    meetingIsSummarized: lenientBoolean(given['meetingIsSummarized'], true),
+    meetingIsBeingRecorded: lenientBoolean(fields['meetingIsBeingRecorded'], true),
+    meetingIsSummarized: lenientBoolean(fields['meetingIsSummarized'], true),
   }
 }
 
 export function normalizeShortcutPrefs(value: unknown, platform: Platform): ShortcutPrefs {
-  const given = asRecord(value)
-  const shortcut = typeof given['shortcut'] === 'string' ? given['shortcut'].trim() : ''
+  const fields = asRecord(value)
+  const shortcut = typeof fields['shortcut'] === 'string' ? fields['shortcut'].trim() : ''
   return {
-    enabled: lenientBoolean(given['enabled'], true),
+    enabled: lenientBoolean(fields['enabled'], true),
     shortcut: shortcut || (platform === 'win32' ? 'Alt + S' : 'Ctrl + S'),
   }
 }

@@ -9,9 +9,9 @@ const setByHandKey = 'setByHand'
 const switches = ['send_via_linked_device', 'allow_partner_emr_auto_send']
 
 export function normalizeWhatsAppAutoSendPrefs(value: unknown): WhatsAppAutoSendPrefs {
-  const given = asRecord(value)
-  const flag = (name: string) => (typeof given[name] === 'boolean' ? given[name] : true)
-  const rate = given['auto_send_rate_limit']
+  const fields = asRecord(value)
+  const flag = (name: string) => (typeof fields[name] === 'boolean' ? fields[name] : true)
+  const rate = fields['auto_send_rate_limit']
   return {
     send_via_linked_device: flag('send_via_linked_device'),
     auto_send_rate_limit:

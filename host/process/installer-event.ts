@@ -1,7 +1,7 @@
 import type { HostEnvironment } from '../environment.ts'
 
 /** The Windows installer briefly launches the app on install, update and uninstall. */
-export function servesInstallerEvent({ platform, argv }: HostEnvironment): boolean {
+export function isInstallerLaunch({ platform, argv }: HostEnvironment): boolean {
   return (
     platform === 'win32' &&
     argv.some((argument) => /^--squirrel-(install|updated|uninstall|obsolete)$/.test(argument))

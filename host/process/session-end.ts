@@ -2,7 +2,7 @@ import { session } from 'electron'
 import { Listeners } from '../../common/listeners.ts'
 import { belongsToDomain } from '../../common/maker-url.ts'
 
-export interface AnsweredRequest {
+export interface CompletedRequest {
   method: string
   url: string
   statusCode: number
@@ -16,7 +16,7 @@ export interface AnsweredRequest {
 export function createSessionEnds(makerDomain: string) {
   const ended = new Listeners<[sessionId: string]>()
 
-  function requestAnswered({ method, url, statusCode }: AnsweredRequest): void {
+  function requestCompleted({ method, url, statusCode }: CompletedRequest): void {
     if (method !== 'POST' || statusCode < 200 || statusCode > 299) return
     if (!belongsToDomain(url, makerDomain)) return
     const [, id] = /\/sessions\/([^/]+)\/end$/.exec(new URL(url).pathname) ?? []
@@ -26,10 +26,10 @@ export function createSessionEnds(makerDomain: string) {
   return {
     ended,
     /** The header proxy calls this too, since `webRequest` may not report the requests that it forwards. */
-    requestAnswered,
+    requestCompleted,
     watch(): void {
       const filter = { urls: ['http://*/*', 'https://*/*'] }
-      session.defaultSession.webRequest.onCompleted(filter, requestAnswered)
+      session.defaultSession.webRequest.onCompleted(filter, requestCompleted)
     },
   }
 }

@@ -38,7 +38,7 @@ export function createDeviceRegistration(options: {
     }
     try {
       const { ok, status, text } = await withTimeLimit(timeLimitMs, async (signal) => {
-        const answer = await sendDirect({
+        const response = await sendDirect({
           url: `${environment.settings.apiHost}/v1/devices/register`,
           method: 'POST',
           headers: {
@@ -50,7 +50,7 @@ export function createDeviceRegistration(options: {
           body: JSON.stringify({ token, platform, appVersion: environment.version }),
           signal,
         })
-        return { ok: answer.ok, status: answer.status, text: await answer.text() }
+        return { ok: response.ok, status: response.status, text: await response.text() }
       })
       if (ok) console.log(`[pushManager] device registered with backend (${platform})`)
       else console.log(`[pushManager] device registration failed: ${status} ${text}`)

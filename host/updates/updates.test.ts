@@ -58,12 +58,12 @@ function setUp(platform: 'win32' | 'darwin' = 'win32') {
   updates.setupAutoUpdates()
   vi.advanceTimersByTime(2000)
   /** The update events pushed to pages since the last call. */
-  const told = () => pushed.splice(0).map(([channel]) => String(channel).replace('desktop:update-', ''))
-  return { updates, engine, events, press: () => relaunchAndInstall(), told, recording }
+  const takeEvents = () => pushed.splice(0).map(([channel]) => String(channel).replace('desktop:update-', ''))
+  return { updates, engine, events, press: () => relaunchAndInstall(), takeEvents, recording }
 }
 
 it('downloads and installs only after the doctor confirms', async () => {
-  const { updates, engine, events, press, told, recording } = setUp()
+  const { updates, engine, events, press, takeEvents, recording } = setUp()
   press()
   events.available('2.0.0')
   expect(engine.check).toHaveBeenCalledOnce()
@@ -76,9 +76,9 @@ it('downloads and installs only after the doctor confirms', async () => {
   press()
   expect(engine.download).toHaveBeenCalledOnce()
   events.downloaded('2.0.0')
-  expect(told()).toEqual(['available', 'progress', 'ready'])
+  expect(takeEvents()).toEqual(['available', 'progress', 'ready'])
   events.available('2.0.0')
-  expect(told()).toEqual(['ready'])
+  expect(takeEvents()).toEqual(['ready'])
 
   recording.running = true
   press()
@@ -90,48 +90,48 @@ it('downloads and installs only after the doctor confirms', async () => {
   press()
   expect(engine.quitAndInstall).toHaveBeenCalledOnce()
   expect(updates.isInstallingUpdate()).toBe(true)
-  expect(told()).toEqual(['installing'])
+  expect(takeEvents()).toEqual(['installing'])
 })
 
 it('offers a failed download again', async () => {
-  const { engine, events, press, told } = setUp()
+  const { engine, events, press, takeEvents } = setUp()
   events.available('2.0.0')
-  told()
+  takeEvents()
   engine.download.mockRejectedValueOnce(new Error('offline'))
   press()
   await vi.advanceTimersByTimeAsync(0)
-  expect(told()).toEqual(['available'])
+  expect(takeEvents()).toEqual(['available'])
   press()
   expect(engine.download).toHaveBeenCalledTimes(2)
 })
 
 it('is ready on macOS once the system has staged the download', () => {
-  const { updates, events, press, told } = setUp('darwin')
+  const { updates, events, press, takeEvents } = setUp('darwin')
   events.available('2.0.0')
   press()
   events.downloaded('2.0.0')
   const sent: string[] = []
   const page = { isDestroyed: () => false, getURL: () => 'x', send: (channel: string) => sent.push(channel) }
   updates.resendUpdateState(page as unknown as WebContents)
-  told()
+  takeEvents()
   events.staged()
   updates.resendUpdateState(page as unknown as WebContents)
-  expect(told()).toEqual(['ready'])
+  expect(takeEvents()).toEqual(['ready'])
   expect(sent).toEqual(['desktop:update-available', 'desktop:update-ready'])
 })
 
 it.each([false, true])('restarts on macOS once the download is staged, while recording: %s', (running) => {
-  const { updates, engine, events, press, told, recording } = setUp('darwin')
+  const { updates, engine, events, press, takeEvents, recording } = setUp('darwin')
   events.available('2.0.0')
   press()
   events.downloaded('2.0.0')
   press()
   expect(engine.quitAndInstall).not.toHaveBeenCalled()
   recording.running = running
-  told()
+  takeEvents()
   events.staged()
   expect(engine.quitAndInstall).toHaveBeenCalledTimes(running ? 0 : 1)
-  expect(told()).toEqual([running ? 'ready' : 'installing'])
+  expect(takeEvents()).toEqual([running ? 'ready' : 'installing'])
   expect(updates.isInstallingUpdate()).toBe(!running)
 })
 

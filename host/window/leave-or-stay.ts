@@ -17,7 +17,7 @@ export function askBeforeLeaving(
 function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
   const buttons = ['Leave', 'Stay']
   const stay = buttons.indexOf('Stay')
-  const answer = dialog.showMessageBoxSync(window, {
+  const choice = dialog.showMessageBoxSync(window, {
     type: 'warning',
     message: recording ? 'A recording is still running' : 'This page has unsaved changes',
     detail: recording
@@ -28,5 +28,5 @@ function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
     cancelId: stay,
     noLink: true,
   })
-  return answer !== stay
+  return choice !== stay
 }

@@ -79,7 +79,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
       window.setTitle(title)
     })
     const loader = createPageLoader(window, options)
-    keepToApplication(window)
+    guardNavigation(window)
     followPage(window, loader)
     handleClose(window)
     events.created.emit(window)
@@ -90,7 +90,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
   }
 
   /** Restricts navigation and guards unloading, also in the windows that the page opens. */
-  function keepToApplication(window: BrowserWindow): void {
+  function guardNavigation(window: BrowserWindow): void {
     keepOnOwnPages(window, options.isOwnPage, () => ({
       ...size,
       title,
@@ -102,7 +102,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
       isEnding,
       waitForSaves,
     })
-    window.webContents.on('did-create-window', keepToApplication)
+    window.webContents.on('did-create-window', guardNavigation)
   }
 
   function followPage(window: BrowserWindow, loader: PageLoader): void {

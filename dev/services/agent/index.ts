@@ -10,7 +10,7 @@ import {
   problem,
   type Route,
   type Service,
-  type ServiceAnswer,
+  type ServiceResponse,
   type ServiceRequest,
 } from '../service.ts'
 import { Conversation, type Uploads } from './conversation.ts'
@@ -19,7 +19,7 @@ import { greeting, scriptedAssistant } from './scripted-assistant.ts'
 import { AgentSockets } from './sockets.ts'
 import type { Envelope, Json, ReplyScript } from './turn.ts'
 
-const refusal = (status: number): ServiceAnswer => {
+const refusal = (status: number): ServiceResponse => {
   const msg = { 401: 'The session token is not valid.', 403: 'The session is not yours.' }[status]
   return json({ error: { msg: msg ?? 'There is no such session.' } }, status)
 }
@@ -96,7 +96,7 @@ export class AgentPlatform implements Service {
     this.sockets.cut()
   }
 
-  private exchangeToken(request: ServiceRequest): ServiceAnswer {
+  private exchangeToken(request: ServiceRequest): ServiceResponse {
     const { auth_token, refresh_token } = bodyOf<Record<string, string | undefined>>(request)
     if (request.url.searchParams.get('type') !== 'refresh')
       return json(this.credentials.exchange(auth_token ?? request.headers['auth']))
@@ -104,7 +104,7 @@ export class AgentPlatform implements Service {
     return tokens ? json(tokens) : problem(401, 'refresh_token_invalid', 'The refresh token is not valid.')
   }
 
-  private createSession({ user_id }: AgentUser, body: Json): ServiceAnswer {
+  private createSession({ user_id }: AgentUser, body: Json): ServiceResponse {
     const nextScript = () => this.queuedReplies.shift() ?? scriptedAssistant
     const session = new Conversation(
       user_id,
@@ -116,7 +116,7 @@ export class AgentPlatform implements Service {
     return json(recordOf(session))
   }
 
-  private streamReply(session: Conversation, request: ServiceRequest): ServiceAnswer {
+  private streamReply(session: Conversation, request: ServiceRequest): ServiceResponse {
     const envelope = bodyOf<Envelope>(request)
     this.received.push(envelope)
     const stream = new PassThrough()
@@ -129,7 +129,7 @@ export class AgentPlatform implements Service {
     return { headers: { 'content-type': 'text/event-stream' }, stream }
   }
 
-  private async takeUpload(request: ServiceRequest): Promise<ServiceAnswer> {
+  private async takeUpload(request: ServiceRequest): Promise<ServiceResponse> {
     const slot = this.uploads.get(request.params['id']!)
     if (!slot || ['authorization', 'auth', 'cookie'].some((name) => request.headers[name]))
       return problem(403, 'forbidden', 'Use the upload target as it was given, without credentials.')

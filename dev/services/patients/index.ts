@@ -1,6 +1,6 @@
 import { parsePhoneNumberFromString } from 'libphonenumber-js'
 import { directoryRecords } from '../sample/patients.ts'
-import { json, type Route, type Service, type ServiceAnswer, type ServiceRequest } from '../service.ts'
+import { json, type Route, type Service, type ServiceResponse, type ServiceRequest } from '../service.ts'
 import { doctorOf, isExpired, tokenOf } from '../sign-in/tokens.ts'
 
 interface Patient {
@@ -13,7 +13,7 @@ interface Patient {
   [field: string]: unknown
 }
 
-type Answer = (request: ServiceRequest, own: Patient[], wid: string) => ServiceAnswer
+type Answer = (request: ServiceRequest, own: Patient[], wid: string) => ServiceResponse
 
 const BASE = '/profiles/v1/patient'
 const MAX_BULK = 200
@@ -42,7 +42,7 @@ export function patientDirectory(): Service {
   const patientRoute = (
     method: Route['method'],
     path: string,
-    answer: (patient: Patient, request: ServiceRequest, own: Patient[]) => ServiceAnswer,
+    answer: (patient: Patient, request: ServiceRequest, own: Patient[]) => ServiceResponse,
   ) =>
     route(method, `/:oid${path}`, (request, own) => {
       const patient = own.find(({ oid }) => oid === request.params['oid'])
@@ -104,7 +104,7 @@ export function patientDirectory(): Service {
   }
 }
 
-function search(request: ServiceRequest, own: Patient[]): ServiceAnswer {
+function search(request: ServiceRequest, own: Patient[]): ServiceResponse {
   const prefix = request.url.searchParams.get('prefix')?.trim().toLowerCase()
   if (!prefix) return refuse(400, 'prefix is required')
   const matches = ({ fln = '', mobile, username }: Patient) =>

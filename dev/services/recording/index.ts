@@ -13,7 +13,7 @@ import {
   problem,
   type Route,
   type Service,
-  type ServiceAnswer,
+  type ServiceResponse,
   type ServiceRequest,
 } from '../service.ts'
 import type { SessionStore, StoredSession } from './session-store.ts'
@@ -141,7 +141,7 @@ export function recordingSessions(sessions: SessionStore): Service[] {
       return fault ? problem(400, 'invalid_request', fault) : json({ file: params['file'] }, 201)
     }),
   ]
-  const mounted = (base: string, refused: (request: ServiceRequest) => ServiceAnswer | null) =>
+  const mounted = (base: string, refused: (request: ServiceRequest) => ServiceResponse | null) =>
     sessionRoutes.map(({ method, path, answer }) =>
       open(method, base + path, (request) => refused(request) ?? answer(request)),
     )

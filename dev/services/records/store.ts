@@ -1,6 +1,6 @@
 import { sampleCases, sampleRecords, type SampleCase, type SampleRecord } from '../sample/records/index.ts'
 import { doctorOf, isExpired, tokenOf } from '../sign-in/tokens.ts'
-import { json, type Route, type ServiceAnswer, type ServiceRequest } from '../service.ts'
+import { json, type Route, type ServiceResponse, type ServiceRequest } from '../service.ts'
 
 export interface StoredRecord extends SampleRecord {
   uploadedAt: number
@@ -82,7 +82,7 @@ export const refusal = (status: number, code: string, message: string) => json({
 export const guarded = (
   method: Route['method'],
   path: string,
-  answer: (request: ServiceRequest, owner: Owner) => ServiceAnswer,
+  answer: (request: ServiceRequest, owner: Owner) => ServiceResponse,
 ): Route => ({
   method,
   path,
@@ -101,7 +101,7 @@ export const guardedRow = <Row extends Owner>(
   method: Route['method'],
   path: string,
   rows: Map<string, Row>,
-  answer: (row: Row, request: ServiceRequest) => ServiceAnswer,
+  answer: (row: Row, request: ServiceRequest) => ServiceResponse,
 ): Route =>
   guarded(method, path, (request, owner) => {
     const row = rows.get(request.params['id']!)

@@ -1,6 +1,6 @@
 import { newSampleDoctor, type SampleDoctor } from '../sample/people.ts'
 import { clinicalNotesId } from '../sample/templates.ts'
-import { json, problem, type Route, type ServiceAnswer, type ServiceRequest } from '../service.ts'
+import { json, problem, type Route, type ServiceResponse, type ServiceRequest } from '../service.ts'
 import type { Templates } from './templates.ts'
 
 const languages = Object.entries({
@@ -124,7 +124,7 @@ export function configRoutes(base: string, doctor: SampleDoctor, templates: Temp
 
   return {
     /** Needs no auth, since an image element sends no token. */
-    letterhead: (side: string): ServiceAnswer => {
+    letterhead: (side: string): ServiceResponse => {
       const picture = pictures.get(side)
       if (!picture) return problem(404, 'not_found', 'No letterhead was saved.')
       return { headers: { 'content-type': picture.type }, body: picture.bytes }

@@ -5,7 +5,7 @@ import { pastSessions } from '../sample/past-sessions.ts'
 import { sampleDoctor, type SampleDoctor } from '../sample/people.ts'
 import { publishedNote, publishedNoteJson } from '../sample/records/published-note.ts'
 import { notesFor } from '../sample/templates.ts'
-import { json, problem, type Route, type ServiceAnswer } from '../service.ts'
+import { json, problem, type Route, type ServiceResponse } from '../service.ts'
 import type { StoredSession } from '../recording/session-store.ts'
 import type { DoctorSessions } from './sessions.ts'
 import type { Templates } from './templates.ts'
@@ -151,7 +151,7 @@ export function documentStorageRoutes(documentsOf: (doctorOid: string) => Docume
   const path = '/documents-storage/:doctor/:id'
   const signed = (params: Record<string, string>, url: URL, use: 'read' | 'write') =>
     documentsOf(params['doctor']!).signedFor(params['id']!, use, url.searchParams.get('signature'))
-  const refused: ServiceAnswer = problem(403, 'AccessDenied', 'The signature is unknown, or has expired.')
+  const refused: ServiceResponse = problem(403, 'AccessDenied', 'The signature is unknown, or has expired.')
   return [
     {
       method: 'GET',

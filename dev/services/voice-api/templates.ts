@@ -111,9 +111,9 @@ async function createFromInstruction(request: ServiceRequest) {
     : (request.json() as { instruction?: string } | null)?.instruction
   const file = form?.get('file')
   if (!instruction && !file) return problem(400, 'bad_request', 'Give an instruction or a sample note.')
-  const wish = typeof instruction === 'string' ? instruction : ''
+  const instructionText = typeof instruction === 'string' ? instruction : ''
   return json({
-    title: wish.split('\n')[0]!.slice(0, 60) || 'Template from a file',
-    template_instructions: [wish, sampleTemplates[0]!.desc].filter(Boolean).join('\n\n'),
+    title: instructionText.split('\n')[0]!.slice(0, 60) || 'Template from a file',
+    template_instructions: [instructionText, sampleTemplates[0]!.desc].filter(Boolean).join('\n\n'),
   })
 }

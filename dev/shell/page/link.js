@@ -1,7 +1,8 @@
 // Joins the page's own world and the preload's isolated world. The worlds share the DOM but no objects, so a call
 // travels as a CustomEvent, whose detail Chromium clones between worlds, synchronously and with byte arrays intact.
 //
-// The files in this folder are sent to the page as text: they are plain scripts, and capture the globals they need up front, before a page can change them.
+// The files in this folder are sent to the page as text: they are plain scripts, and capture the globals they need
+// up front, before a page can change them.
 function link(out, back) {
   const { dispatchEvent, addEventListener, CustomEvent, Promise, Error, Map, Array, Object } = globalThis
   const { entries, fromEntries, getPrototypeOf, prototype } = Object

@@ -109,7 +109,7 @@ export function createNativeSession(options: NativeSessionOptions) {
         })
       const startTime = Date.now()
       const deviceLabel = typeof request.deviceLabel === 'string' ? request.deviceLabel : null
-      const answer = await ask(
+      const result = await ask(
         'session.start',
         { localSessionId, workspaceId, userOid, deviceLabel, startTime },
         25_000,
@@ -119,14 +119,14 @@ export function createNativeSession(options: NativeSessionOptions) {
       reportingFailure(localSessionId, () => owners.remember(userOid, subject))
       reportingFailure(localSessionId, () => sync.restartSessionSync(localSessionId))
       const started = {
-        systemAudio: !!answer['systemAudio'],
-        voiceProcessing: !!answer['voiceProcessing'],
-        startTime: typeof answer['startTime'] === 'number' ? answer['startTime'] : startTime,
+        systemAudio: !!result['systemAudio'],
+        voiceProcessing: !!result['voiceProcessing'],
+        startTime: typeof result['startTime'] === 'number' ? result['startTime'] : startTime,
       }
       reporting.reportEvent('native_session_started', {
         local_session_id: localSessionId,
         ...started,
-        system_audio_permission: answer['systemAudioPermission'] ?? 'unknown',
+        system_audio_permission: result['systemAudioPermission'] ?? 'unknown',
       })
       return { ok: true as const, ...started }
     } catch (error) {

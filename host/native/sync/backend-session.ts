@@ -17,10 +17,10 @@ const isIdOnlyPayload = (payload: Fields) => Object.keys(payload).join() === 'se
 const asText = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : null
 
-const uploadColumns = (answer: Fields) => ({
-  upload_url: answer['upload_url'] == null ? null : JSON.stringify(answer['upload_url']),
-  storage_provider: asText(answer['storage_provider']),
-  expires_at: asText(answer['expires_at']),
+const uploadColumns = (responseBody: Fields) => ({
+  upload_url: responseBody['upload_url'] == null ? null : JSON.stringify(responseBody['upload_url']),
+  storage_provider: asText(responseBody['storage_provider']),
+  expires_at: asText(responseBody['expires_at']),
 })
 
 export async function createBackendSession(step: StepContext): Promise<void> {
@@ -42,14 +42,14 @@ export async function createBackendSession(step: StepContext): Promise<void> {
   })
   let backendId = requestedId
   if (response.ok) {
-    const answer = bodyOf(response)
-    backendId = sessionIdOf(answer) ?? requestedId
+    const responseBody = bodyOf(response)
+    backendId = sessionIdOf(responseBody) ?? requestedId
     if (!backendId)
       throw new TerminalSyncError({
         code: 'invalid_response',
         message: 'create session returned no session id',
       })
-    storeBackendSession(step, backendId, answer, 'native_session_created_backend')
+    storeBackendSession(step, backendId, responseBody, 'native_session_created_backend')
   } else {
     if (isRetryableStatus(response.status)) throw new RetryableSyncError(parseSyncError(response))
     // An earlier attempt may have created it, and lost the response
@@ -75,13 +75,13 @@ async function adoptBackendSession(step: StepContext, backendId: string): Promis
 function storeBackendSession(
   { id, store, reporting }: StepContext,
   backendId: string,
-  answer: Fields,
+  responseBody: Fields,
   event: string,
 ): void {
   store.updateSyncMeta(id, {
     backend_session_id: backendId,
-    ...uploadColumns(answer),
-    created_at: asText(answer['created_at']),
+    ...uploadColumns(responseBody),
+    created_at: asText(responseBody['created_at']),
   })
   store.setSessionSyncStatus(id, 'syncing')
   reporting.reportEvent(event, { local_session_id: id, backend_session_id: backendId })

@@ -33,9 +33,9 @@ describe('network', () => {
 
   it('sends serialisable requests through the host', async () => {
     const headers = new Headers({ 'client-id': 'scribe-web' })
-    const answer = await network.request('https://api.test/x', { method: 'post', headers, body: '{}' })
+    const response = await network.request('https://api.test/x', { method: 'post', headers, body: '{}' })
     await network.request('https://api.test/x')
-    expect(await answer.json()).toEqual({ a: 1 })
+    expect(await response.json()).toEqual({ a: 1 })
     const fixed = { url: 'https://api.test/x', retry: false, nalvoHost: '' }
     expect(request.mock.calls).toEqual([
       [{ ...fixed, method: 'POST', headers: { 'client-id': 'scribe-web' }, body: '{}' }],
@@ -45,9 +45,9 @@ describe('network', () => {
 
   it('treats a missing response as a failure', async () => {
     request.mockResolvedValue({ status: 0, ok: false, body: '' })
-    const answer = await network.request('https://api.test/x')
-    expect([answer.ok, answer.status, await answer.text()]).toEqual([false, 0, ''])
-    await expect(answer.json()).rejects.toThrow(SyntaxError)
+    const response = await network.request('https://api.test/x')
+    expect([response.ok, response.status, await response.text()]).toEqual([false, 0, ''])
+    await expect(response.json()).rejects.toThrow(SyntaxError)
   })
 
   it('rejects file bodies, and requests without a host', async () => {

@@ -35,10 +35,10 @@ export const authTokens: AuthTokensAdapter = {
   },
 
   async tryRefresh() {
-    const answer = await hostMember('authApi', 'refreshConnectToken')?.(getApiHost())
+    const result = await hostMember('authApi', 'refreshConnectToken')?.(getApiHost())
     return {
-      tokens: answer?.refreshed ? toPair(answer) : null,
-      isNetworkError: answer?.isNetworkError ?? false,
+      tokens: result?.refreshed ? toPair(result) : null,
+      isNetworkError: result?.isNetworkError ?? false,
     }
   },
 

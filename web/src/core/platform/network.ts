@@ -20,7 +20,7 @@ export const network: NetworkAdapter = {
       throw new Error(
         "The host's network bridge is not available: this page was opened outside the desktop app",
       )
-    const answer = await send({
+    const response = await send({
       url,
       method: init.method?.toUpperCase() ?? 'GET',
       headers: plainHeaders(init.headers),
@@ -28,7 +28,7 @@ export const network: NetworkAdapter = {
       retry: false,
       nalvoHost: '',
     })
-    return toResponse(answer.status, answer.body)
+    return toResponse(response.status, response.body)
   },
 }
 

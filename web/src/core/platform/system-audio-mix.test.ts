@@ -5,7 +5,7 @@ import { DesktopAudioCapture } from './audio-capture'
 let streams: FakeStream[]
 let contexts: (EventTarget & Record<'close' | 'resume', ReturnType<typeof vi.fn>> & { state: string })[]
 /** What was connected to the mix, in order. */
-let heard: unknown[]
+let mixedSources: unknown[]
 
 class FakeStream {
   readonly kind: string
@@ -40,7 +40,7 @@ const getDisplayMedia = vi.fn(async () => new FakeStream('system') as never)
 beforeEach(() => {
   streams = []
   contexts = []
-  heard = []
+  mixedSources = []
   vi.clearAllMocks()
   vi.stubGlobal('AudioContext', function FakeContext() {
     const context = Object.assign(new EventTarget(), {
@@ -49,7 +49,7 @@ beforeEach(() => {
       resume: vi.fn(async () => {}),
       createMediaStreamDestination: () => ({ stream: new FakeStream('mixed') }),
       createMediaStreamSource(stream: unknown) {
-        heard.push(stream)
+        mixedSources.push(stream)
         return node
       },
       createGain: () => node,
@@ -136,8 +136,8 @@ it('switches to the default microphone when its own is unplugged, or once one is
   streams[0]?.end()
   await vi.waitFor(() => expect(console.error).toHaveBeenCalled())
   devices.dispatchEvent(new Event('devicechange'))
-  await vi.waitFor(() => expect(heard).toHaveLength(3))
-  expect(heard[2]).toBe(streams.at(-1))
+  await vi.waitFor(() => expect(mixedSources).toHaveLength(3))
+  expect(mixedSources[2]).toBe(streams.at(-1))
   expect(getUserMedia.mock.lastCall).toEqual([{ audio: true }])
 
   capture.teardownSessionMixing()

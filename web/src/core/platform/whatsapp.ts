@@ -20,9 +20,9 @@ export const whatsapp: WhatsAppAdapter = {
     await hostMember('whatsappApi', 'disconnect')?.()
   },
   async getStatus() {
-    const answer = await hostMember('whatsappApi', 'getStatus')?.()
-    if (!answer) return { status: 'disconnected' }
-    const { status, phoneNumber } = answer
+    const result = await hostMember('whatsappApi', 'getStatus')?.()
+    if (!result) return { status: 'disconnected' }
+    const { status, phoneNumber } = result
     return phoneNumber === undefined ? { status } : { status, phoneNumber }
   },
   async sendDocument(document) {

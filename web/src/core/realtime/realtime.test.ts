@@ -21,8 +21,8 @@ beforeAll(async () => {
 afterAll(async () => {
   await terminate(db)
   // The client terminates its streams in the background.
-  const goodbyes = () => services.log.filter((request) => request.path.includes('TYPE=terminate'))
-  await eventually(() => expect(goodbyes()).toHaveLength(2))
+  const terminations = () => services.log.filter((request) => request.path.includes('TYPE=terminate'))
+  await eventually(() => expect(terminations()).toHaveLength(2))
   await services.close()
 })
 
@@ -34,8 +34,8 @@ it('signs in with a custom token, and follows a live query of the named database
   await expect(realtime.signInWithFirebaseToken('no token')).rejects.toMatchObject({
     code: 'auth/invalid-custom-token',
   })
-  const answer = await fetch(`${services.url}/firebase`, { headers: { auth: 'token' } })
-  const { token } = (await answer.json()) as { token: string }
+  const response = await fetch(`${services.url}/firebase`, { headers: { auth: 'token' } })
+  const { token } = (await response.json()) as { token: string }
   const { uid } = await realtime.signInWithFirebaseToken(token)
   expect(realtime.isFirebaseSignedIn()).toBe(true)
   await eventually(() => expect(users).toEqual([null, uid]))

@@ -1,7 +1,7 @@
 import { useAppStore } from '@/core/store'
 import { isRecordingLive } from './live-recording'
 import { isSigningOut, logout } from './sign-out'
-import { refreshWentUnanswered } from './token-refresh'
+import { refreshHitNetworkError } from './token-refresh'
 
 const SIGN_OUT_AFTER_MS = 2500
 const EXPIRED = 'Your session has expired. Please log in again.'
@@ -19,7 +19,7 @@ export function setExpiredSignOutHold(hold: () => boolean): void {
  * starts during the delay.
  */
 export function handleAuthDead(): void {
-  if (refreshWentUnanswered() || isRecordingLive() || scheduled || isSigningOut()) return
+  if (refreshHitNetworkError() || isRecordingLive() || scheduled || isSigningOut()) return
   scheduled = true
   useAppStore.getState().setWarningInfo({ message: EXPIRED, type: 'error', screen: 'recording' })
   setTimeout(() => void signOutUnlessRecording(), SIGN_OUT_AFTER_MS)

@@ -9,7 +9,7 @@ export interface IpcRequest {
   body?: string
 }
 
-export interface IpcAnswer {
+export interface IpcResponse {
   correlationId: string
   status: number
   /** A string, or an already parsed value. */
@@ -19,7 +19,7 @@ export interface IpcAnswer {
 
 export interface MessageBridge {
   send(message: IpcRequest): void
-  onResponse(handler: (answer: IpcAnswer) => void): void
+  onResponse(handler: (response: IpcResponse) => void): void
 }
 
 const ANSWER_LIMIT_MS = 15_000
@@ -32,9 +32,9 @@ export class IpcTransport {
 
   constructor(bridge: MessageBridge) {
     this.bridge = bridge
-    bridge.onResponse((answer) => {
-      if (answer.error) this.pending.reject(answer.correlationId, new Error(answer.error))
-      else this.pending.resolve(answer.correlationId, toResponse(answer.status, answer.body))
+    bridge.onResponse((response) => {
+      if (response.error) this.pending.reject(response.correlationId, new Error(response.error))
+      else this.pending.resolve(response.correlationId, toResponse(response.status, response.body))
     })
   }
 

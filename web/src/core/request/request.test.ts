@@ -238,14 +238,14 @@ describe('a sign-out', () => {
       patient_details: { oid: 'p1', username: 'Asha', age: 40, biologicalSex: 'F' },
     })
     localStorage.setItem('anything', 'Asha')
-    const told = vi.fn()
-    page.addLocalDataCleaner(told)
+    const listener = vi.fn()
+    page.addLocalDataCleaner(listener)
 
     await page.logout()
     page.store.getState().setSessionV2Content('s1', { user_status: 'late answer' })
     window.dispatchEvent(new Event('pagehide'))
 
-    expect(told).toHaveBeenCalledWith('workspace-1')
+    expect(listener).toHaveBeenCalledWith('workspace-1')
     expect(sessionStorage.length + localStorage.length).toBe(0)
     expect(page.store.getState().selectedMicrophone).toBeNull()
     await vi.waitFor(async () => expect(await databases()).toEqual([]), 15_000)

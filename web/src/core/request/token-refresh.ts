@@ -22,14 +22,14 @@ export function storeRefreshedTokens({ accessToken, refreshToken }: RefreshedTok
 
 type Outcome = 'refreshed' | 'refused' | 'unanswered'
 
-let unansweredAt = -Infinity
-const UNANSWERED_HOLDS_MS = 1000
+let networkErrorAt = -Infinity
+const NETWORK_ERROR_WINDOW_MS = 1000
 
 /**
  * Whether a refresh has just failed with a network error. The login may still be valid, so a failed call must not sign
  * the doctor out.
  */
-export const refreshWentUnanswered = () => Date.now() - unansweredAt < UNANSWERED_HOLDS_MS
+export const refreshHitNetworkError = () => Date.now() - networkErrorAt < NETWORK_ERROR_WINDOW_MS
 
 /** True when a new access token is in place. Concurrent callers share one refresh. */
 export const refreshUserToken: () => Promise<boolean> = singleFlight(async () => {
@@ -39,7 +39,7 @@ export const refreshUserToken: () => Promise<boolean> = singleFlight(async () =>
       return 'unanswered'
     },
   )
-  unansweredAt = outcome === 'unanswered' ? Date.now() : -Infinity
+  networkErrorAt = outcome === 'unanswered' ? Date.now() : -Infinity
   return outcome === 'refreshed'
 })
 

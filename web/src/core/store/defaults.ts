@@ -38,7 +38,7 @@ export const defaultSessionUi = (): SessionUiState => ({
 })
 
 /** Initial values of the live recording state, which does not survive a reload. */
-export const noRecordingYet = () => ({
+export const initialRecordingState = () => ({
   session_duration: 0,
   audio_amplitudes: [],
   is_speaking: false,
@@ -54,7 +54,7 @@ export const defaultSessionContent = (): SessionContent => ({
   upload_url: {},
   expires_at: '',
   tele_link: null,
-  ...noRecordingYet(),
+  ...initialRecordingState(),
   audio_matrix: null,
   additional_data: {},
   conversation_id: null,

@@ -1,5 +1,5 @@
 import { isRecord } from '@common/is-record.ts'
-import { defaultSessionContent, defaultSessionUi, NO_RECORDING, noRecordingYet } from './defaults'
+import { defaultSessionContent, defaultSessionUi, NO_RECORDING, initialRecordingState } from './defaults'
 import { isRecordingEndable, wasNeverCreated } from './recording-phase'
 import type { SessionContent } from './session-types'
 import type { AppStoreState } from './state'
@@ -32,7 +32,7 @@ export function persistedPart(state: AppStoreState): PersistedState {
  * Merges the stored state into the current one, minus what can't survive a reload: recordings, loading flags and
  * hand-offs. Invalid stored state is ignored.
  */
-export function restored<T extends AppStoreState>(stored: unknown, current: T): T {
+export function mergeStoredState<T extends AppStoreState>(stored: unknown, current: T): T {
   if (!isRecord(stored)) return current
   const kept = Object.fromEntries(
     PERSISTED_STORE_KEYS.filter((key) => stored[key] !== undefined).map((key) => [key, stored[key]]),
@@ -67,7 +67,7 @@ function afterReload(stored: SessionContent): SessionContent {
   const wasRecording = isRecordingEndable(content)
   return {
     ...content,
-    ...(wasRecording || content.phase === 'processing' ? { phase: 'idle', ...noRecordingYet() } : {}),
+    ...(wasRecording || content.phase === 'processing' ? { phase: 'idle', ...initialRecordingState() } : {}),
     // The chunk-limit question no longer applies: the recording has stopped.
     error: wasRecording && content.phase === 'error' ? null : content.error,
     ui: { ...defaultSessionUi(), selected_tab, selected_transcript_lang },

@@ -7,7 +7,7 @@ import { merged, type Change } from './change'
 import { defaultState } from './defaults'
 import { throttledStorage } from './persistence'
 import { withoutReloadableTexts } from './reloadable-texts'
-import { persistedPart, restored, type PersistedState } from './restore'
+import { persistedPart, mergeStoredState, type PersistedState } from './restore'
 import { sessionActions } from './session-actions'
 import type { AppStore } from './state'
 
@@ -40,7 +40,7 @@ export const useAppStore = create<AppStore>()(
       version: 0,
       storage,
       partialize: (state) => persistedPart(state),
-      merge: (persisted, current) => restored(persisted, current),
+      merge: (persisted, current) => mergeStoredState(persisted, current),
     },
   ),
 )

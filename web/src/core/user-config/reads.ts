@@ -16,9 +16,9 @@ export async function readUserConfig(): Promise<UserConfig | null> {
 /** Returns an empty list if the read fails; the store then keeps its current library. */
 export async function readTemplateLibrary(): Promise<TemplateOption[]> {
   libraryIsKnown = false
-  const answer = await userConfigSource('loadMyTemplates')()
-  libraryIsKnown = answer.ok
-  return answer.ok ? answer.data : []
+  const result = await userConfigSource('loadMyTemplates')()
+  libraryIsKnown = result.ok
+  return result.ok ? result.data : []
 }
 
 export const latestUserConfig = () => config
