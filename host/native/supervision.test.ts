@@ -141,18 +141,17 @@ it('restarts the macOS helper at most three times a minute', async () => {
 it('stops the macOS helper for good, including one that is about to start', async () => {
   const { launchMacHelper, stopMacHelper, pidFile } = macHelper()
   symlinkSync(join(folder, 'planted'), pidFile)
-  void launchMacHelper()
+  const launching = launchMacHelper()
   expect(readFileSync(pidFile, 'utf8')).toBe(String(process.pid))
   expect(statSync(pidFile).mode & 0o777).toBe(0o600)
   expect(existsSync(join(folder, 'planted'))).toBe(false)
   stopMacHelper()
-  await idle()
+  await launching
   expect(existsSync(pidFile)).toBe(false)
   await vi.waitFor(() => expect(tools.calls()).toHaveLength(2), longWait)
-  await idle()
   expect(helpers).toEqual([])
 
-  await vi.waitFor(() => launchMacHelper().then(() => started(1)), longWait)
+  await launchMacHelper()
   stopMacHelper()
   expect(helpers[0]!.killed).toBe(true)
   helpers[0]!.emit('exit', 0, null)
