@@ -51,11 +51,11 @@ export function watchToasts(): unknown[] {
   return texts
 }
 
-/** Renders inside the application's providers. `address()` is the router's current path and query. */
+/** Renders inside the application's providers. `currentUrl()` is the router's current path and query. */
 export function renderPage(page: ReactNode, path = '/') {
   const client = new QueryClient()
-  const seen = vi.fn<(address: string) => void>()
-  function Address() {
+  const seen = vi.fn<(currentUrl: string) => void>()
+  function LocationProbe() {
     const { pathname, search } = useLocation()
     seen(pathname + search)
     return null
@@ -64,11 +64,11 @@ export function renderPage(page: ReactNode, path = '/') {
     <PlatformProvider>
       <QueryClientProvider client={client}>
         <MemoryRouter initialEntries={[path]}>
-          <Address />
+          <LocationProbe />
           {children}
         </MemoryRouter>
       </QueryClientProvider>
     </PlatformProvider>
   )
-  return { ...render(page, { wrapper }), address: () => seen.mock.lastCall?.[0] }
+  return { ...render(page, { wrapper }), currentUrl: () => seen.mock.lastCall?.[0] }
 }

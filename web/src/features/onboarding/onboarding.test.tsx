@@ -42,7 +42,7 @@ it('offers a retry for an unreadable configuration, and decides only once across
   first.unmount()
   const second = app.show()
   await press('Get started')
-  expect(second.address()).toBe('/onboarding?ref=x')
+  expect(second.currentUrl()).toBe('/onboarding?ref=x')
 })
 
 it.each([
@@ -52,7 +52,7 @@ it.each([
   const app = await openApp()
   app.server.fail({ method: 'GET', path: '/config/', status: 200, body: { data: { onboarding_step } } })
   const page = app.show()
-  await waitFor(() => expect(page.address()).toBe('/new-session'))
+  await waitFor(() => expect(page.currentUrl()).toBe('/new-session'))
   await waitFor(() => expect(app.writes()).toEqual(writes))
 })
 

@@ -139,8 +139,8 @@ describe('deleting', () => {
   it('stops the recording of the session first', async () => {
     const patient_details = { oid: '', username: 'Patient 0', age: 0, biologicalSex: '' }
     setRecordingSession('s0', { phase: 'recording', patient_details })
-    const { address } = await deleteFirst()
-    await waitFor(() => expect(address()).toBe('/new-session'))
+    const { currentUrl } = await deleteFirst()
+    await waitFor(() => expect(currentUrl()).toBe('/new-session'))
     expect(sdk.cancelSession).toHaveBeenCalledBefore(deleteSession)
     expect([recordingSessionId(), sessionOf('s0')]).toEqual(['', undefined])
   })
@@ -154,10 +154,10 @@ describe('deleting', () => {
 
   it('restores the session when the request gets no response', async () => {
     deleteSession.mockResolvedValueOnce({ status_code: 0 })
-    const { address } = await deleteFirst()
+    const { currentUrl } = await deleteFirst()
     await waitFor(() => expect(useAppStore.getState().warningMessage).toMatch(/^Failed to delete/))
     await screen.findByText('Patient 0')
-    expect(address()).toBe('/session?id=s0')
+    expect(currentUrl()).toBe('/session?id=s0')
   })
 })
 

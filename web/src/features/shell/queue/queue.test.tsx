@@ -57,13 +57,13 @@ describe('starting from a card', () => {
     const clear = vi.spyOn(blobStore, 'delete').mockResolvedValue()
     const openLink = vi.spyOn(system, 'openExternal').mockResolvedValue()
     store().setSessionV2Content('earlier', earlier)
-    const { user, address } = showSidebar('my_queue', '/template')
+    const { user, currentUrl } = showSidebar('my_queue', '/template')
     await deliver(
       appointment('a1', ravi.oid, { aid: 'e1', mode: 'tele', vc_meta: { meet_link: 'https://meet' } }),
     )
     await user.click((await card(ravi.name)).getByRole('button', { name: 'Start teleconsultation' }))
 
-    await waitFor(() => expect(address()).toBe('/new-session'))
+    await waitFor(() => expect(currentUrl()).toBe('/new-session'))
     expect(sdk.sessions.createSession.mock.calls[0]![0]).toMatchObject({
       patient_details: { oid: ravi.oid, name: ravi.name },
       additional_data: { a_id: 'a1', encounter_id: 'e1', doctor_id: sampleDoctor.oid },
@@ -90,7 +90,7 @@ describe('starting from a card', () => {
 
 it('only shows a completed appointment during a recording, and leads back to the recording', async () => {
   store().setSessionV2Content('old', { created_at: '1', additional_data: { a_id: 'a2' } })
-  const { user, address } = showSidebar('my_queue')
+  const { user, currentUrl } = showSidebar('my_queue')
   setRecordingSession('live', { phase: 'recording', additional_data: { a_id: 'a1' } })
   await deliver(
     appointment('a1', ravi.oid),
@@ -98,10 +98,10 @@ it('only shows a completed appointment during a recording, and leads back to the
   )
 
   await user.click(await screen.findByText(meera.name))
-  await waitFor(() => expect(address()).toBe('/session?id=old'))
+  await waitFor(() => expect(currentUrl()).toBe('/session?id=old'))
   expect(recordingSessionId()).toBe('live')
   await user.click((await card(ravi.name)).getByText('Recording...'))
-  await waitFor(() => expect(address()).toBe('/new-session'))
+  await waitFor(() => expect(currentUrl()).toBe('/new-session'))
 })
 
 it('hands a clicked patient to the new-session page, without recording', async () => {

@@ -94,9 +94,9 @@ it('offers an update, and installs it on a click', async () => {
 })
 
 it('opens the settings that the URL asks for, and removes the parameter', async () => {
-  const { address } = showSidebar('past_sessions', '/session?id=s1&modal=user-defaults')
+  const { currentUrl } = showSidebar('past_sessions', '/session?id=s1&modal=user-defaults')
   await screen.findByText('Settings')
-  expect(address()).toBe('/session?id=s1')
+  expect(currentUrl()).toBe('/session?id=s1')
 })
 
 it('collapses for the vitals grid, and expands when the Records tab is left', () => {

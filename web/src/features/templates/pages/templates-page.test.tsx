@@ -72,7 +72,7 @@ it('saves a supplied template as one copy, staying busy while the library is wri
   release()
   await card('SOAP Note - copy')
   expect(app.created()).toHaveLength(1)
-  expect(page.address()).toBe('/template?tab=my-library')
+  expect(page.currentUrl()).toBe('/template?tab=my-library')
 })
 
 it("keeps the text after a failed save, then updates and deletes the doctor's own template", async () => {
@@ -113,7 +113,7 @@ it('drops a cancelled AI result once the doctor has moved on', async () => {
   await waitFor(() => expect(generate).toHaveResolved())
   await userEvent.keyboard('ne')
   expect(app.state().templateData).toEqual({ title: 'Mine' })
-  expect(page.address()).toMatch('/template/create')
+  expect(page.currentUrl()).toMatch('/template/create')
 })
 
 it.each([
