@@ -41,7 +41,8 @@ export function OnboardingV2Frame({ children }: { children: ReactNode }) {
           <img src="/assets/nalvo-logo-desktop.svg" alt="nalvo.scribe" width={192} height={32} />
           <StepDots currentStep={currentStep} totalSteps={ONBOARDING_SCREENS.length} />
         </header>
-        <main className="relative min-h-0 flex-1">
+        {/* Bounded, so that in a large window the buttons stay near the screen they belong to */}
+        <main className="relative mx-auto mt-auto max-h-160 min-h-0 w-full max-w-6xl flex-1">
           <div ref={screenArea} className="flex h-full overflow-y-auto px-18 [scrollbar-width:none]">
             <div className="m-auto w-full max-w-4xl py-3">{children}</div>
           </div>
@@ -58,7 +59,7 @@ export function OnboardingV2Frame({ children }: { children: ReactNode }) {
             </Button>
           )}
         </main>
-        <footer className="flex h-28 shrink-0 flex-col items-center gap-1.5 pt-3">
+        <footer className="mb-auto flex h-28 shrink-0 flex-col items-center gap-1.5 pt-3">
           <Button
             size="lg"
             className="min-w-64"

@@ -63,9 +63,10 @@ function Preview({ file: { name, blob, url }, sessionId }: { file: ShownFile; se
 }
 
 function Body({ kind, name, url }: Pick<AttachmentChip, 'kind' | 'name'> & { url: string }) {
-  // Chromium's PDF viewer does not run in a sandboxed frame
-  // oxlint-disable-next-line react/iframe-missing-sandbox
-  if (kind === 'pdf') return <iframe src={url} title={name || 'PDF preview'} className="size-full" />
+  // Chromium's PDF viewer does not run in a sandboxed frame. Its thumbnails would take a third of the dialog.
+  if (kind === 'pdf')
+    // oxlint-disable-next-line react/iframe-missing-sandbox
+    return <iframe src={`${url}#navpanes=0`} title={name || 'PDF preview'} className="size-full" />
   if (kind === 'image')
     return <img src={url} alt={name} className="max-h-full max-w-full object-contain p-4" />
   return <p className="text-ink-soft">This file can’t be previewed. Download it to open it.</p>

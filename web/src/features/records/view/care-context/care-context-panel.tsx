@@ -68,7 +68,7 @@ function CareContextRecordList({ caseId, records }: { caseId: string; records: R
   return (
     <>
       <TypeTabs tabs={tabs} active={active} onSelect={setActive} />
-      <div className="min-h-0 flex-1 space-y-2 overflow-y-auto px-4 pb-4">
+      <div className="min-h-0 flex-1 space-y-2 overflow-y-auto px-4 pb-4 *:max-w-5xl">
         {shown.length === 0 && <PanelMessage>No records found.</PanelMessage>}
         {shown.map((record) => (
           <RecordCard key={record.id} record={record} onOpen={() => openSmartRecord(record.id, caseId)} />

@@ -59,7 +59,7 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
         />
       ) : (
         <>
-          <div className="min-h-0 flex-1 space-y-2.5 overflow-y-auto p-4 select-none">
+          <div className="min-h-0 flex-1 space-y-2.5 overflow-y-auto p-4 select-none *:max-w-5xl">
             {sections.map((section) => (
               <SectionCard
                 key={section.key}
