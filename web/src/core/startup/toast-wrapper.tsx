@@ -1,4 +1,4 @@
-import type { CSSProperties } from 'react'
+import { useEffect, useRef, type CSSProperties } from 'react'
 import { Toaster } from 'sonner'
 import { useTheme } from '../ui/theme/theme-provider'
 
@@ -23,8 +23,14 @@ const colours = Object.fromEntries([
 /** Where the page's toasts appear. */
 export function ToastWrapper() {
   const { theme } = useTheme()
+  const toaster = useRef<HTMLElement>(null)
+  useEffect(() => {
+    // If it fails to load, toasts stay at their default position.
+    import('./toast-placement').then((module) => module.keepToastsOffControls(toaster.current), console.error)
+  }, [])
   return (
     <Toaster
+      ref={toaster}
       position="top-right"
       // Below the bars at the top: "You're offline" stays on screen, and must not cover the recording's buttons
       // or the editor's toolbar. A side panel that has no such bars sets its own distance.

@@ -1,0 +1,71 @@
+// What lies under the toasts differs by page, dialog and scroll position, so the stack moves from its default position
+// to the nearest gap between controls. It only moves when a toast arrives, never while one is being read.
+
+const CONTROLS = 'button, a[href], input, textarea, select, [role=tab], [role=slider]'
+/** How far the stack may move left: just enough to clear the buttons at the end of a row. */
+const SIDESTEP = 64
+/** A lasting toast outlives the screen it came on, so it stays clear of where the next one may have its footer. */
+const FOOTER_HEIGHT = 64
+const MARGIN = 6
+const STEP = 4
+/** The toaster's own distance between two toasts. */
+const TOAST_GAP = 14
+
+type Box = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>
+
+/** The share of the control that lies under the stack or its margin. */
+function coveredShare(control: Box, stack: Box): number {
+  const along = (start: 'x' | 'y', size: 'width' | 'height') => {
+    const from = Math.max(control[start], stack[start] - MARGIN)
+    const to = Math.min(control[start] + control[size], stack[start] + stack[size] + MARGIN)
+    return Math.max(0, to - from) / control[size]
+  }
+  return along('x', 'width') * along('y', 'height')
+}
+
+/** The highest position that covers no control, or else the one that covers least. Never up: the bars are there. */
+export function leastCoveringShift(stack: Box, controls: Box[], windowHeight: number) {
+  let best = { left: 0, down: 0 }
+  let leastCovered = Infinity
+  const room = windowHeight - FOOTER_HEIGHT - stack.y - stack.height
+  for (let down = 0; down <= room && leastCovered > 0; down += STEP)
+    for (const left of [0, SIDESTEP]) {
+      const moved = { ...stack, x: stack.x - left, y: stack.y + down }
+      const covered = controls.reduce((sum, control) => sum + coveredShare(control, moved), 0)
+      if (covered >= leastCovered) continue
+      leastCovered = covered
+      best = { left, down }
+    }
+  return best
+}
+
+/** The controls right of `minX` that can be clicked now: not scrolled away, and not behind a dialog. */
+function reachableControls(stack: HTMLElement, minX: number): Box[] {
+  return Array.from(document.querySelectorAll(CONTROLS)).flatMap((control) => {
+    const box = control.getBoundingClientRect()
+    if (!box.width || !box.height || box.right < minX) return []
+    const front = document
+      .elementsFromPoint(box.x + box.width / 2, box.y + box.height / 2)
+      .find((element) => !stack.contains(element))
+    return front && control.contains(front) ? [box] : []
+  })
+}
+
+function place(stack: HTMLElement): void {
+  stack.style.margin = ''
+  const { x, y, width } = stack.getBoundingClientRect()
+  const toasts = stack.querySelectorAll<HTMLElement>('[data-sonner-toast][data-visible=true]')
+  const height = Array.from(toasts).reduce((sum, toast) => sum + toast.offsetHeight + TOAST_GAP, -TOAST_GAP)
+  const controls = reachableControls(stack, x - SIDESTEP - MARGIN)
+  const { left, down } = leastCoveringShift({ x, y, width, height }, controls, innerHeight)
+  stack.style.margin = `${down}px ${left}px 0 0`
+}
+
+/** Watches the toaster for as long as it is on the page. */
+export function keepToastsOffControls(toaster: HTMLElement | null): void {
+  if (!toaster) return
+  new MutationObserver((changes) => {
+    const stack = toaster.querySelector<HTMLElement>('[data-sonner-toaster][data-y-position=top]')
+    if (stack && changes.some(({ addedNodes }) => addedNodes.length > 0)) place(stack)
+  }).observe(toaster, { childList: true, subtree: true })
+}
