@@ -1,4 +1,4 @@
-import { ScrollRegion } from '@/core/ui'
+import { cn, ScrollRegion } from '@/core/ui'
 import { displayCellValue, isFilled, visibleColumns, type TableKind, type TablePayload } from '../../fhir'
 import { ItemList } from './section-lists'
 
@@ -18,9 +18,26 @@ export const ReferralTable = ({ headers, rows }: TablePayload) => (
   />
 )
 
+const MAX_NARROW_COLUMNS = 3
+
+/** In a narrow card each row becomes its first cell, with the other cells as labelled values below it. */
+const STACKED_WHEN_NARROW = cn(
+  '@max-md:[&_thead]:sr-only @max-md:[&_td]:p-0 @max-md:[&_td:first-child]:w-full @max-md:[&_td[data-empty]]:hidden',
+  '@max-md:[&_tr]:flex @max-md:[&_tr]:flex-wrap @max-md:[&_tr]:gap-x-3 @max-md:[&_tr]:py-1.5',
+  '@max-md:[&_td+td]:before:mr-1 @max-md:[&_td+td]:before:text-ink-faint @max-md:[&_td+td]:before:content-[attr(data-label)]',
+)
+
 const Grid = ({ kind, headers, rows }: TablePayload & { kind: TableKind }) => (
-  <ScrollRegion aria-label={headers.map(({ label }) => label).join(', ')} className="overflow-x-auto">
-    <table className="w-full text-left text-[13px]">
+  <ScrollRegion
+    aria-label={headers.map(({ label }) => label).join(', ')}
+    className="relative overflow-x-auto"
+  >
+    <table
+      className={cn(
+        'w-full text-left text-[13px]',
+        headers.length > MAX_NARROW_COLUMNS && STACKED_WHEN_NARROW,
+      )}
+    >
       <thead>
         <tr>
           {headers.map(({ key, label }) => (
@@ -36,11 +53,19 @@ const Grid = ({ kind, headers, rows }: TablePayload & { kind: TableKind }) => (
       <tbody>
         {rows.map((row, index) => (
           <tr key={index} className="border-t align-top last:*:pb-0">
-            {headers.map(({ key }) => (
-              <td key={key} className="py-1.5 pr-3 whitespace-pre-line first:font-medium last:pr-0">
-                {displayCellValue(kind, row, key) || <span className="text-ink-faint">—</span>}
-              </td>
-            ))}
+            {headers.map(({ key, label }) => {
+              const value = displayCellValue(kind, row, key)
+              return (
+                <td
+                  key={key}
+                  data-label={label}
+                  data-empty={value ? undefined : ''}
+                  className="py-1.5 pr-3 whitespace-pre-line first:font-medium last:pr-0"
+                >
+                  {value || <span className="text-ink-faint">—</span>}
+                </td>
+              )
+            })}
           </tr>
         ))}
       </tbody>

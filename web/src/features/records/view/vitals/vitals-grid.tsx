@@ -1,5 +1,6 @@
 import { measureElement, observeElementRect, useVirtualizer } from '@tanstack/react-virtual'
-import { useEffect, useRef, type CSSProperties } from 'react'
+import { useEffect, useRef } from 'react'
+import { cn } from '@/core/ui'
 import { Typography, type SmartTableRow } from '../../kit'
 import { RECENT_COUNT } from './vital-trends'
 import { VitalsSummaryRow, type SharedRowProps } from './vitals-summary-row'
@@ -12,10 +13,10 @@ interface VitalsGridProps extends SharedRowProps {
 const ROW_HEIGHT = 52
 const OVERSCAN = 8
 
-function gridStyle(hasTrends: boolean): CSSProperties {
-  const readings = hasTrends ? RECENT_COUNT + 1 : 1
-  const columns = `minmax(160px, ${hasTrends ? 2 : 1}fr) repeat(${readings}, minmax(80px, 1fr)) 40px`
-  return { '--columns': columns, minWidth: 160 + readings * 80 + 40 } as CSSProperties
+/** A narrow pane drops the recent readings, which stay one click away in the vital's history. */
+const COLUMNS = {
+  plain: '[--columns:minmax(140px,3fr)_minmax(68px,2fr)_36px]',
+  withTrends: '@md/vitals:[--columns:minmax(140px,2fr)_repeat(4,minmax(68px,1fr))_36px]',
 }
 
 /** Renders only the rows in view, and fetches only their trends. */
@@ -41,8 +42,13 @@ export function VitalsGrid({ rows, selected, ...shared }: VitalsGridProps) {
   useEffect(() => trends.follow(rows.slice(first, last + 1)), [trends, rows, first, last])
 
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-auto">
-      <div role="table" aria-label="Vitals" aria-rowcount={rows.length + 1} style={gridStyle(hasTrends)}>
+    <div ref={scroller} className="@container/vitals min-h-0 flex-1 overflow-auto">
+      <div
+        role="table"
+        aria-label="Vitals"
+        aria-rowcount={rows.length + 1}
+        className={cn(COLUMNS.plain, hasTrends && COLUMNS.withTrends)}
+      >
         <div role="row" className="sticky top-0 z-2 grid grid-cols-(--columns) border-y bg-sunken *:py-1.5">
           <Typography variant="eyebrow" role="columnheader" className="sticky left-0 bg-inherit pl-11">
             VITAL NAME
@@ -55,7 +61,7 @@ export function VitalsGrid({ rows, selected, ...shared }: VitalsGridProps) {
               variant="eyebrow"
               role="columnheader"
               aria-colspan={RECENT_COUNT}
-              className="col-span-3"
+              className="col-span-3 @max-md/vitals:hidden"
             >
               LAST 3 READINGS
             </Typography>

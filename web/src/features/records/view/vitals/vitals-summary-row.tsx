@@ -60,7 +60,7 @@ export const VitalsSummaryRow = memo(function VitalsSummaryRow(
           // Without its unit it would be read in the row's.
           const unit = reading?.unit === row.unit ? undefined : reading?.unit
           return (
-            <ReadingCell key={place} reading={reading} unit={unit} showDate isLoading={trend === 'waiting'} />
+            <ReadingCell key={place} reading={reading} unit={unit} isRecent isLoading={trend === 'waiting'} />
           )
         })}
       <div role="cell">
@@ -82,12 +82,16 @@ export const VitalsSummaryRow = memo(function VitalsSummaryRow(
 interface ReadingCellProps {
   reading: TrendReading | null | undefined
   unit: string | undefined
-  showDate?: boolean
+  /** One of the recent readings, which have a date and need a wide pane. */
+  isRecent?: boolean
   isLoading?: boolean
 }
 
-const ReadingCell = ({ reading, unit, showDate, isLoading }: ReadingCellProps) => (
-  <div role="cell" className="flex min-w-0 flex-col py-1.5 pr-2 wrap-break-word">
+const ReadingCell = ({ reading, unit, isRecent, isLoading }: ReadingCellProps) => (
+  <div
+    role="cell"
+    className={cn('flex min-w-0 flex-col py-1.5 pr-2 wrap-break-word', isRecent && '@max-md/vitals:hidden')}
+  >
     {isLoading ? (
       <span role="img" aria-label="Loading">
         <Spinner className="size-3 text-ink-faint" />
@@ -95,6 +99,6 @@ const ReadingCell = ({ reading, unit, showDate, isLoading }: ReadingCellProps) =
     ) : (
       <ReadingValue value={reading?.value ?? ''} unit={unit} status={reading?.status ?? 'unknown'} />
     )}
-    {showDate && hasValue(reading) && <Typography variant="hint">{reading.date}</Typography>}
+    {isRecent && hasValue(reading) && <Typography variant="hint">{reading.date}</Typography>}
   </div>
 )
