@@ -128,8 +128,19 @@ function respond(response: ServerResponse, { status, html }: Outcome, sent: () =
   })
   // "close" also fires if the browser disconnects before it gets the response.
   response.once('close', sent)
-  response.end(html)
+  response.end(html && errorPage(html))
 }
+
+/** The doctor sees this page in their own browser, so it says how to get back. */
+const errorPage = (content: string) => `<!doctype html>
+<html lang="en">
+<title>NalvoScribe</title>
+<style>
+  body { max-width: 28rem; margin: 25vh auto 0; padding: 0 24px; font: 16px/1.5 system-ui, sans-serif; text-align: center }
+  p { color: #44565c; overflow-wrap: anywhere }
+</style>
+${content}
+<p>Close this tab, and sign in again from NalvoScribe.</p>`
 
 function listenError(error: Error, port: number): Error {
   const reason = String(error).includes('EADDRINUSE')

@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react'
-import { useAppStore } from '@/core/store'
+import { useAppStore, useSession } from '@/core/store'
 import { ConfirmDialog } from '@/core/ui'
 import { useRecordingSession } from '@/features/recording/engine'
 import {
@@ -33,6 +33,8 @@ export function SessionHeader(props: SessionHeaderProps) {
   const { phase, error, canStartRecording, showEditPreferences, showMicSelector } =
     useSessionPhaseFlags(sessionId)
   const isRecorded = error?.code !== 'create_session_failed'
+  // The duration is lost in a reload, and "00:00" would suggest that the audio is too.
+  const hasDuration = useSession(sessionId, (session) => Boolean(session?.session_duration))
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
@@ -95,7 +97,7 @@ export function SessionHeader(props: SessionHeaderProps) {
         {phase === 'error' && isRecorded && (
           <div className="flex items-center gap-3">
             <SessionFailure sessionId={sessionId} />
-            <SessionDurationText sessionId={sessionId} />
+            {hasDuration && <SessionDurationText sessionId={sessionId} />}
             <DiscardButton onClick={askToDiscard} />
           </div>
         )}
