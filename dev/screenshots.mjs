@@ -9,7 +9,7 @@ const { signedInFolder } = await import('../e2e/harness/signed-in.ts')
 const { workspaceOf } = await import('../e2e/harness/workspace.ts')
 
 const userData = signedInFolder()
-const program = await startProgram({ userData })
+const program = await startProgram({ userData, hasMouse: true })
 try {
   const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
   const { tab, note } = workspaceOf(page)

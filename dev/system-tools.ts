@@ -80,6 +80,12 @@ const tools = {
     debianPackage: 'espeak-ng',
     advice: { darwin: 'Run: brew install espeak-ng', win32: 'Install eSpeak NG and add its folder to PATH' },
   },
+  /** Encodes the onboarding clip. */
+  video: {
+    isThere: (machine: Machine) => !!findOnPath('ffmpeg', machine),
+    debianPackage: 'ffmpeg',
+    advice: { darwin: 'Run: brew install ffmpeg', win32: 'Install FFmpeg and add its folder to PATH' },
+  },
 }
 
 type SystemTool = keyof typeof tools

@@ -25,6 +25,9 @@ import { until } from './until.ts'
 /** The service hosts of the development build. They are mapped to each test's own port. */
 const servicesHosts = ['localhost:4810', '127.0.0.1:4810']
 
+const mouseArgument =
+  '--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4'
+
 export interface ProgramOptions {
   settings?: SettingsFile
   /** Command-line arguments, such as a deep link. */
@@ -35,6 +38,8 @@ export interface ProgramOptions {
   services?: ServicesServer
   /** A WAV file to use as microphone input. */
   microphone?: string
+  /** Headless Chromium reports no pointer, so pages show all the controls that a mouse would only show on hover. */
+  hasMouse?: boolean
   env?: Record<string, string>
   /** Starts a packaged program: its resources folder, with the archive extracted into "app". */
   installedIn?: string
@@ -100,6 +105,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
         NALVOSCRIBE_SETTINGS: settingsFile,
         SHELL_CHROMIUM_ARGS: JSON.stringify([
           `--host-resolver-rules=${servicesHosts.map((host) => `MAP ${host} 127.0.0.1:${port}`).join()}`,
+          ...(options.hasMouse ? [mouseArgument] : []),
         ]),
         ...options.env,
       },

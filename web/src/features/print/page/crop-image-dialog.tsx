@@ -51,7 +51,8 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
       <DialogContent
         title="Crop image"
         size="lg"
-        className="text-center"
+        // The default handles are hard to see on white paper. The padding is for those that overhang the image.
+        className="pt-2.5 text-center [--rc-drag-handle-bg-colour:var(--color-primary)]"
         footer={
           <>
             <label htmlFor={lockId} className="mr-auto flex items-center gap-2">

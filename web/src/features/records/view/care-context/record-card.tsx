@@ -36,7 +36,10 @@ export function RecordCard({ record, onOpen }: { record: RecordView; onOpen: () 
           <TruncatedText text={title} className="font-medium" />
           {fileType?.toUpperCase() === 'HTML' && <Badge>HTML</Badge>}
           {smartLabel && (
-            <Badge tone="success" className="hidden group-hover:inline-flex @max-2xl/records:hidden!">
+            <Badge
+              tone="success"
+              className="hidden group-hover:inline-flex group-focus-visible:inline-flex @max-2xl/records:hidden!"
+            >
               <SmartBadgeIcon />
               {smartLabel}
             </Badge>
