@@ -1,8 +1,14 @@
 import { addLocalDataCleaner, setUnsentAudioCheck } from '@/core/request'
 import { provideUserConfigSources } from '@/core/user-config'
-import { startSessionRuns } from '@/features/note'
+import { cancelSessionRuns, startSessionRuns } from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
-import { hasUnsentAudio, notesDue, provideContextWriter, readUserConfig } from '@/features/recording/engine'
+import {
+  hasUnsentAudio,
+  notesDue,
+  provideContextWriter,
+  readUserConfig,
+  sessionDiscarded,
+} from '@/features/recording/engine'
 import { resetRecordsClient } from '@/features/records'
 import { allTemplatesQuery, loadMyTemplates } from '@/features/templates'
 
@@ -19,4 +25,5 @@ export function wireFeatures(): void {
     (await import('@/features/session/context')).prependToContext(sessionId, markdown),
   )
   notesDue.add(startSessionRuns)
+  sessionDiscarded.add(cancelSessionRuns)
 }

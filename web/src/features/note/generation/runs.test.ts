@@ -1,10 +1,16 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { setHostConfig } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken, setTransport } from '@/core/request'
 import { sessionOf, useAppStore } from '@/core/store'
-import { discardSessionById, scribeService, splitSessionDocuments } from '@/features/recording/engine'
+import {
+  discardSessionById,
+  scribeService,
+  sessionDiscarded,
+  splitSessionDocuments,
+} from '@/features/recording/engine'
 import {
   cancelAgentRun,
+  cancelSessionRuns,
   decodeMarkdown,
   documentBackendVerified,
   documentSaveQueue,
@@ -272,6 +278,7 @@ it("cancels a discarded session's runs, and no others", () => {
   agent.mockReturnValue(new Promise(() => {}))
   start()
   startAgentRun({ sessionId: 's2', templateId: 't/1', streamKey: 'other' })
+  onTestFinished(sessionDiscarded.add(cancelSessionRuns))
   discardSessionById('s1', () => {})
   expect(agent.mock.calls.map(([, { signal }]) => signal!.aborted)).toEqual([true, false])
 })

@@ -1,5 +1,4 @@
 import { sessionOf, useAppStore } from '@/core/store'
-import { sessionDiscarded } from '@/features/recording/engine'
 import { effectiveOutputTemplates } from '../output-templates'
 import { DEFAULT_AGENT_STATE } from './agent-state'
 import { runAgentStream } from './agent-stream'
@@ -8,7 +7,6 @@ import {
   aguiRunRegistry,
   autoDocumentStreamKey,
   cancelAgentRun,
-  cancelSessionRuns,
   documentHasActiveRun,
   hasAgentRun,
   runChanged,
@@ -17,8 +15,6 @@ import {
 } from './run-registry'
 import type { RunParams } from './run-request'
 import { IDLE_RUN_SNAPSHOT } from './run-snapshot'
-
-sessionDiscarded.add(cancelSessionRuns)
 
 /** Starts generating one note. Each key has one run: to run it again, cancel it first. */
 export function startAgentRun({ streamKey, ...params }: RunParams & { streamKey: string }): void {
