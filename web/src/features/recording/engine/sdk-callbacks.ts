@@ -1,8 +1,9 @@
 import { currentAccessToken } from '@/core/hosts'
 import { getHost } from '@/core/platform'
 import { refreshUserToken } from '@/core/request'
-import { recordingSessionId, useAppStore } from '@/core/store'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import type { CallbackPayloads } from '../sdk'
 
 /** Gets a fresh token for the client through the page's shared refresh. Empty on failure. */
@@ -38,6 +39,7 @@ export function handleRecordingError({ error, sessionId }: CallbackPayloads['onE
       phase: 'error',
       error: { code: 'chunk_limit_reached', message: '' },
     })
+    warnWhileAtLimit(recording)
   } else if (error.code === 'chunk_length_exceeded') {
     telemetry.log({ name: 'chunk_length_exceeded', properties })
     useAppStore.getState().setWarningInfo({
@@ -45,4 +47,19 @@ export function handleRecordingError({ error, sessionId }: CallbackPayloads['onE
       screen: 'recording',
     })
   }
+}
+
+/** Audio is dropped until the doctor decides, and the question is not shown on every tab or page. */
+function warnWhileAtLimit(sessionId: string): void {
+  const id = 'chunk-limit'
+  toast.warning('This recording has reached its length limit.', {
+    id,
+    description: 'Nothing more is recorded until you choose "Continue session" on its Transcript tab.',
+    untilDismissed: true,
+  })
+  const unsubscribe = useAppStore.subscribe(() => {
+    if (sessionOf(sessionId)?.error?.code === 'chunk_limit_reached') return
+    unsubscribe()
+    toast.dismiss(id)
+  })
 }

@@ -101,6 +101,19 @@ describe('recording errors', () => {
     expect(page.errors).toHaveBeenCalledTimes(3)
   })
 
+  it('warns that audio is being dropped until the doctor continues', async () => {
+    const page = await openPage()
+    const { toast } = await import('sonner')
+    page.getSDK()
+    page.state().setSessionV2Content('now', { phase: 'recording' })
+    page.state().setRecordingSessionId('now')
+    page.fail('chunk_limit_reached', 'now')
+    page.state().setSessionV2Content('now', { session_duration: 9000 })
+    expect(toast.getToasts()).toMatchObject([{ type: 'warning', duration: Infinity }])
+    page.state().setSessionV2Content('now', { phase: 'recording', error: null })
+    expect(toast.getToasts()).toEqual([])
+  })
+
   it('reports an error in one chunk and keeps recording', async () => {
     const page = await openPage()
     page.getSDK()
