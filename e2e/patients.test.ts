@@ -51,7 +51,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await page.keyboard.press('Enter')
   await page.getByLabel('Age').fill('34')
   await press('Female')
-  await press('Country code')
+  await page.getByRole('combobox', { name: 'Country code' }).click()
   await page.getByPlaceholder('Search country').fill('united k')
   await page.keyboard.press('Enter')
   await page.getByLabel('Mobile').fill('7700 900123')

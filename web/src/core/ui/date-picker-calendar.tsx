@@ -1,5 +1,5 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { DayPicker, type DayPickerProps } from 'react-day-picker'
+import { DayPicker, labelDayButton, type DayPickerProps, type Labels } from 'react-day-picker'
 import { cn } from './cn'
 
 const navButton =
@@ -9,12 +9,16 @@ function Chevron({ orientation }: { orientation?: string }) {
   return orientation === 'left' ? <ChevronLeft className="size-4" /> : <ChevronRight className="size-4" />
 }
 
+/** "29", not "29th": voice control finds a button by the text that it shows. */
+const dayName: Labels['labelDayButton'] = (...day) => labelDayButton(...day).replace(/(?<=\d)(st|nd|rd|th)\b/, '')
+
 /** A month calendar. Accepts all of the day picker's props (mode, selected, onSelect, ...). */
 export function DatePickerCalendar({
   showOutsideDays = true,
   className,
   classNames,
   components,
+  labels,
   ...props
 }: DayPickerProps) {
   return (
@@ -43,6 +47,7 @@ export function DatePickerCalendar({
         ...classNames,
       }}
       components={{ Chevron, ...components }}
+      labels={{ labelDayButton: dayName, ...labels }}
       {...props}
     />
   )

@@ -78,6 +78,8 @@ export function OptionSelect({
               <Select.Item
                 key={option.id}
                 value={option.id}
+                // Named by all of its text, the description too
+                aria-labelledby={undefined}
                 className={cn(menuItem, 'pr-8 data-highlighted:bg-ink/10', option.className)}
               >
                 {option.marker}

@@ -5,7 +5,7 @@ import { getHost, getStorage } from '@/core/platform'
 import { ErrorBoundary, FullScreenLoader } from '@/core/startup'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { onDemand } from '@/core/ui'
+import { onDemand, useFocusRecovery } from '@/core/ui'
 import { useAppConfigFetch } from '@/core/user-config'
 import { prepareRecorders, resumeInterruptedRecordings } from '@/features/recording/engine'
 import { SidebarFrame } from './frame/sidebar-frame'
@@ -46,6 +46,7 @@ export function AppShell({ children }: { children: ReactNode }) {
   useHostReports()
   useRecordingShortcuts()
   useUnloadGuard()
+  useFocusRecovery()
   usePendingUnlinkReplay()
   useEffect(trackInstall, [])
   // The speech detector takes seconds to load; the doctor's first recording must not wait for it.

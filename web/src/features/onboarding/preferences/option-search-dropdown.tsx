@@ -60,6 +60,7 @@ export function OptionSearchDropdown({
       </PopoverTrigger>
       <PopoverContent
         id={panelId}
+        aria-label={searchPlaceholder}
         align="start"
         sideOffset={4}
         className="w-(--radix-popover-trigger-width) p-0"

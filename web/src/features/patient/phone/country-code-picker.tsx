@@ -24,6 +24,8 @@ export function CountryCodePicker({ value, onChange, disabled }: CountryCodePick
       <PopoverTrigger asChild>
         <Button
           variant="outline"
+          role="combobox"
+          aria-expanded={isOpen}
           aria-label="Country code"
           disabled={disabled}
           className="gap-1.5 border-line-strong px-2.5 font-normal tabular-nums shadow-none"
@@ -32,7 +34,7 @@ export function CountryCodePicker({ value, onChange, disabled }: CountryCodePick
           <ChevronDown aria-hidden className="size-3.5 text-ink-faint" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="start" className="w-72 p-0">
+      <PopoverContent aria-label="Countries" align="start" className="w-72 p-0">
         <CountryList chosen={chosen.iso2} onChoose={choose} />
       </PopoverContent>
     </Popover>

@@ -1,6 +1,6 @@
 import { ChevronRight, CloudAlert, PrinterX } from 'lucide-react'
 import { FullPageNotice } from '@/core/startup'
-import { Button, Switch, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
+import { Button, Switch, Tabs, TabsContent, TabsList, TabsTrigger, useFocusRecovery } from '@/core/ui'
 import { A4Preview } from '../layout/a4-preview'
 import type { PrintLayoutState } from '../layout/state'
 import { SimpleLayoutTab } from './simple-layout-tab'
@@ -15,6 +15,8 @@ function leave(): void {
 
 export function PrintSettingsPage() {
   const settings = usePrintSettings()
+  // Its window has no shell
+  useFocusRecovery()
   if (settings.isLoading)
     return <output className="grid h-dvh place-items-center text-ink-soft">Loading print settings…</output>
   if (settings.loadFailed)

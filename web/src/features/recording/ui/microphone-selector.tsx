@@ -50,7 +50,7 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
     telemetry.track({ name, type: AnalyticsEventType.MICROPHONE_CLICKS })
   }
   return (
-    <DropdownMenu onOpenChange={noteOpening}>
+    <DropdownMenu modal={false} onOpenChange={noteOpening}>
       <DropdownMenuTrigger asChild disabled={!isMicrophoneSelectorEnabled || inputs.length === 0}>
         <Button
           variant="quiet"

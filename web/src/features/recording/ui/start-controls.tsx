@@ -51,7 +51,7 @@ export function StartControls(props: StartControlsProps) {
           Start transcribing
         </ButtonWrapper>
         {hasMenu && (
-          <DropdownMenu>
+          <DropdownMenu modal={false}>
             <DropdownMenuTrigger asChild disabled={isAnotherSessionActive}>
               <Button
                 size="lg"

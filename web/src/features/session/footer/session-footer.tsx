@@ -84,6 +84,7 @@ function SaveStatusLabel({ saveStatus, lastSavedAt, reviewPublish, endVisit }: F
       <span
         // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- the keyboard's way to the tooltip
         tabIndex={lines.length > 0 ? 0 : undefined}
+        data-focus-fallback
         className="rounded-xs font-medium text-ink-faint hover:text-ink focus-visible:text-ink"
       >
         {isPublished ? 'Published' : 'Saved'}

@@ -60,6 +60,7 @@ export function NoteTab(props: NoteTabProps) {
           type="button"
           role="tab"
           aria-selected={isActive}
+          data-focus-fallback={isActive || undefined}
           tabIndex={isActive ? 0 : -1}
           disabled={tab.loading}
           onClick={onSelect}

@@ -2,7 +2,7 @@ import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
 import { useEffect } from 'react'
 import { Capability, DesktopOnly } from '@/core/platform'
 import { recordingSession, useAppStore, type SidebarTab } from '@/core/store'
-import { Button, Hint, Logo, LogoMark, onDemand, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
+import { Button, focusMainContent, Hint, Logo, LogoMark, onDemand, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
 import { isRecordingEndable } from '@/features/recording/engine'
 import { SidebarBanner } from '../footer/sidebar-banner'
 import { SidebarFooter } from '../footer/sidebar-footer'
@@ -23,6 +23,9 @@ export function AppSidebar() {
   useRoomForVitalsGrid()
   return (
     <>
+      <Button size="sm" className="fixed top-2.5 left-2.5 z-40 not-focus:sr-only" onClick={focusMainContent}>
+        Skip to main content
+      </Button>
       <SidebarHeader isCollapsed={isCollapsed} />
       <SidebarTabs isCollapsed={isCollapsed} />
       <DesktopOnly>

@@ -2,13 +2,16 @@ import { useCallback } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { AnalyticsEvent, type AnalyticsEventType } from '@/core/enums'
 import { telemetry } from '@/core/telemetry'
-import { useLatest } from '@/core/ui'
+import { focusMainContent, useLatest } from '@/core/ui'
 import { closeSidebarSheet } from '../frame/sidebar-state'
 
 export const trackSidebarClick = (type: AnalyticsEventType) =>
   telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_SIDEBAR_CLICKS, type })
 
-/** Navigates to a page unless it is open already. The function is stable, so it re-renders no list rows. */
+/**
+ * Navigates to a page unless it is open already, and takes a keyboard user's focus along. The function is stable, so
+ * it re-renders no list rows.
+ */
 export function useOpenPage(): (address: string) => void {
   const { pathname, search } = useLocation()
   const router = useLatest({ navigate: useNavigate(), current: pathname + search })
@@ -16,6 +19,7 @@ export function useOpenPage(): (address: string) => void {
     (address) => {
       closeSidebarSheet()
       if (address !== router.current.current) void router.current.navigate(address)
+      focusMainContent()
     },
     [router],
   )

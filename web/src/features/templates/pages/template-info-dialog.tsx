@@ -1,7 +1,7 @@
 import Markdown from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { useAppStore } from '@/core/store'
-import { Dialog, DialogContent } from '@/core/ui'
+import { Dialog, DialogContent, ScrollRegion } from '@/core/ui'
 import './markdown.css'
 
 /** Previews the store's `templateData`. */
@@ -17,12 +17,13 @@ export function TemplateInfoDialog({
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         title={<span className="capitalize">{template?.title}</span>}
-        className="template-markdown capitalize"
+        className="flex flex-col p-0"
       >
+<ScrollRegion aria-label="Template instructions" className="template-markdown overflow-y-auto rounded-b-xl px-5 pt-1 pb-5 capitalize">
         {/* An image would be loaded from an outside host, and a link could reload the page during a recording. */}
         <Markdown remarkPlugins={[remarkGfm]} disallowedElements={['img', 'a']} unwrapDisallowed>
           {template?.desc}
-        </Markdown>
+        </Markdown></ScrollRegion>
       </DialogContent>
     </Dialog>
   )

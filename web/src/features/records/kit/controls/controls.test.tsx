@@ -19,7 +19,7 @@ it('offers the days from the first to the last allowed one', async () => {
     <DateField label="From" value="2025-03-10" min="2025-03-05" max="2025-03-20" onChange={onChange} />,
   )
   await userEvent.click(button('From'))
-  const days = ['4th', '5th', '20th', '21st'].map((day) => button(new RegExp(`March ${day}`)))
+  const days = [4, 5, 20, 21].map((day) => button(new RegExp(`March ${day},`)))
   expect(days.map((day) => day.disabled)).toEqual([true, false, false, true])
   await userEvent.click(days[2]!)
   expect(onChange.mock.calls).toEqual([['2025-03-20']])

@@ -34,6 +34,7 @@ export function FloatingList({
   return (
     <PopoverContent
       data-mr-portal
+      aria-label="Options"
       align="start"
       avoidCollisions={false}
       style={{ maxHeight: `min(${maxHeight}px, var(--radix-popover-content-available-height))` }}

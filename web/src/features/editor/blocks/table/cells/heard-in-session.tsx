@@ -31,6 +31,7 @@ export function HeardInSession({ text }: { text: string }) {
         <Popover open>
           <PopoverAnchor virtualRef={glyphRef} />
           <PopoverContent
+            aria-label="Heard in session"
             align="start"
             className="w-64"
             onOpenAutoFocus={keepFocusWhereItIs}
