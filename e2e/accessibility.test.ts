@@ -7,6 +7,8 @@ import { createToken } from '@services/sign-in/tokens.ts'
 import { accessibilityFindings } from './harness/accessibility.ts'
 import { openApp } from './harness/app.ts'
 import { openAppWithAssistant } from './harness/ask-ai.ts'
+import { recordSpeech } from './harness/consultation.ts'
+import { waitForFocus } from './harness/keyboard.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
@@ -29,7 +31,9 @@ const everyKindRun = [
   .join('')
 
 it('the main screens have no serious accessibility findings', { timeout: 240_000 }, async () => {
-  const { page, services, askAi } = await openAppWithAssistant()
+  const { microphone, remove } = recordSpeech()
+  onTestFinished(remove)
+  const { page, services, askAi } = await openAppWithAssistant({ microphone })
   const { press, tab, note, pickFromAddMenu } = workspaceOf(page)
   const button = (name: string | RegExp) => page.getByRole('button', { name })
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
@@ -47,7 +51,8 @@ it('the main screens have no serious accessibility findings', { timeout: 240_000
   await check('records', button(/Lab Report.*vitals/))
   await button(/Lab Report.*vitals/).click()
   await check('lab report', page.getByRole('checkbox', { name: 'Haemoglobin' }))
-  await press('Back')
+  await button('Back').press('Enter')
+  await waitForFocus(page.getByRole('main').locator('[data-focus-parked]'))
   await button(/Clinic Prescription.*EMR/).click()
   await check('prescription record', page.getByRole('checkbox', { name: 'Select Advice' }))
 
@@ -78,9 +83,35 @@ it('the main screens have no serious accessibility findings', { timeout: 240_000
   await sidebar.getByRole('tab', { name: 'Sessions' }).click()
   await press('New Session')
   await check('idle session', page.getByText('Ready to transcribe'))
+  for (const [opener, shown] of [
+    [/^Microphone/, page.getByRole('menu')],
+    ['Filter sessions by date', page.getByRole('grid')],
+  ] as const) {
+    await button(opener).press('Enter')
+    await check(`popup of ${opener}`, shown)
+    await page.keyboard.press('Escape')
+    await waitForFocus(button(opener))
+  }
+  await button('Search or add patient').click()
+  await page.getByRole('option', { name: /new patient/i }).click()
+  await page.getByRole('combobox', { name: 'Country code' }).click()
+  await check('patient form and its countries', page.getByPlaceholder('Search country'))
+
   await press('Dr. Asha Sample')
   await press('User Defaults')
   await check('settings', page.getByText('AI Model Preferences'))
+  for (const [opener, shown] of [
+    [page.getByRole('combobox', { name: 'AI model' }), page.getByRole('option')],
+    [
+      button('Select integration template'),
+      page.getByRole('dialog', { name: 'Select integration template' }),
+    ],
+  ] as const) {
+    await opener.press('Enter')
+    await check('a list in the settings', shown)
+    await page.keyboard.press('Escape')
+    await waitForFocus(opener)
+  }
   await press('Desktop Widget')
   await check('widget settings', page.getByText('Quick access shortcut'))
 

@@ -13,6 +13,7 @@ import {
   secondsIn,
   signIn,
 } from './harness/consultation.ts'
+import { waitForFocus } from './harness/keyboard.ts'
 import { textOfPdf } from './harness/pdf.ts'
 import { startProgram, startTestServices } from './harness/program.ts'
 import { hostFiles, pageStorage } from './harness/storage.ts'
@@ -57,7 +58,7 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   const cardOf = (name: string) => sidebar.getByRole('listitem').filter({ hasText: name })
   /** Returns the seconds recorded so far. */
   async function recordFromCard(name: string): Promise<number> {
-    await cardOf(name).getByRole('button', { name: 'Start recording' }).click()
+    await cardOf(name).getByRole('button', { name: 'Start recording' }).press('Enter')
     await page.getByRole('button', { name: 'Edit patient details' }).getByText(name).waitFor()
     return until(
       'some speech',
@@ -78,7 +79,12 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   await cardOf(meera.name).waitFor()
   database.put(ravisAppointment, appointmentFor(ravi, '9:30', 'CK'))
   const ravisSeconds = await recordFromCard(ravi.name)
-  await press('End session')
+  // The focus has followed into the workspace, where a repeated Enter does nothing and two Tabs reach the end
+  await waitForFocus(page.getByRole('group', { name: 'Recording' }))
+  for (const key of ['Enter', 'Tab', 'Tab']) await page.keyboard.press(key)
+  await page.getByRole('button', { name: 'Pause' }).waitFor()
+  await waitForFocus(page.getByRole('button', { name: 'End session' }))
+  await page.keyboard.press('Enter')
   const ravisSession = () =>
     heldSessions(services.url).then((all) => all.find((one) => JSON.stringify(one).includes(ravi.oid))!)
 
@@ -113,8 +119,8 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
 
   await press('Review & publish')
   await page.frameLocator('[title="Document preview"]').getByText('Cetirizine').first().waitFor()
-  await press('Publish')
-  await footer.getByText('Published').waitFor()
+  await page.getByRole('button', { name: 'Publish', exact: true }).press('Enter')
+  await waitForFocus(footer.getByText('Published'))
   await press('Share')
   await page.getByRole('dialog').getByRole('button', { name: 'Send' }).click()
   await page.getByText('Prescription sent via WhatsApp').waitFor()

@@ -10,7 +10,8 @@ function Chevron({ orientation }: { orientation?: string }) {
 }
 
 /** "29", not "29th": voice control finds a button by the text that it shows. */
-const dayName: Labels['labelDayButton'] = (...day) => labelDayButton(...day).replace(/(?<=\d)(st|nd|rd|th)\b/, '')
+const dayName: Labels['labelDayButton'] = (...day) =>
+  labelDayButton(...day).replace(/(?<=\d)(st|nd|rd|th)\b/, '')
 
 /** A month calendar. Accepts all of the day picker's props (mode, selected, onSelect, ...). */
 export function DatePickerCalendar({

@@ -22,7 +22,11 @@ export function startFocusRecovery(): () => void {
   const options = { capture: true, passive: true, signal: listening.signal }
   document.addEventListener('keydown', () => (usesKeyboard = true), options)
   document.addEventListener('pointerdown', () => (usesKeyboard = false), options)
-  document.addEventListener('focusin', ({ target }) => target instanceof HTMLElement && track(target), options)
+  document.addEventListener(
+    'focusin',
+    ({ target }) => target instanceof HTMLElement && track(target),
+    options,
+  )
   document.addEventListener('focusout', scheduleRecovery, options)
   return () => {
     listening.abort()

@@ -93,15 +93,22 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
           </div>
         </div>
       </PopoverAnchor>
-      <PopoverContent aria-label={placeholder} align="start" className="w-(--radix-popover-trigger-width) min-w-56 p-0">
+      <PopoverContent
+        aria-label={placeholder}
+        align="start"
+        className="w-(--radix-popover-trigger-width) min-w-56 p-0"
+      >
         <Command shouldFilter={false} label={placeholder}>
           <CommandSearch value={search} onValueChange={setSearch} placeholder={searchPlaceholder} />
           {found.length === 0 && (
-              <p role="status" className="px-3 py-5 text-center text-ink-soft">
-                {emptyMessage}
-              </p>
-            )}
-<Command.List className="max-h-60 overflow-y-auto overscroll-contain p-1" hidden={found.length === 0}>
+            <p role="status" className="px-3 py-5 text-center text-ink-soft">
+              {emptyMessage}
+            </p>
+          )}
+          <Command.List
+            className="max-h-60 overflow-y-auto overscroll-contain p-1"
+            hidden={found.length === 0}
+          >
             {found.map((option) => (
               <Command.Item
                 key={option.id}

@@ -55,11 +55,18 @@ export function SearchableSelect({
         <span className={cn('truncate', !chosen && 'text-ink-faint')}>{chosen?.name ?? placeholder}</span>
         <ChevronDown aria-hidden className="size-4 shrink-0 text-ink-faint" />
       </PopoverTrigger>
-      <PopoverContent aria-label={placeholder} align="start" className="w-(--radix-popover-trigger-width) min-w-60 p-0">
+      <PopoverContent
+        aria-label={placeholder}
+        align="start"
+        className="w-(--radix-popover-trigger-width) min-w-60 p-0"
+      >
         <Command shouldFilter={false} label={placeholder} {...(value && { defaultValue: value })}>
           <CommandSearch value={search} onValueChange={setSearch} placeholder={searchPlaceholder} />
           {found.length === 0 && <p className="px-3 py-5 text-center text-ink-soft">{emptyMessage}</p>}
-<Command.List className="max-h-40 overflow-y-auto overscroll-contain p-1" hidden={found.length === 0}>
+          <Command.List
+            className="max-h-40 overflow-y-auto overscroll-contain p-1"
+            hidden={found.length === 0}
+          >
             {found.map((option) => (
               <Command.Item
                 key={option.id}

@@ -68,7 +68,12 @@ export function SessionHeader(props: SessionHeaderProps) {
           <p className="truncate text-[10px] leading-3 text-ink-faint select-text">{sessionId}</p>
         )}
       </div>
-      <div role="group" aria-label="Recording" data-focus-fallback className="ml-auto flex shrink-0 flex-col items-end gap-2 rounded-md">
+      <div
+        role="group"
+        aria-label="Recording"
+        data-focus-fallback
+        className="ml-auto flex shrink-0 flex-col items-end gap-2 rounded-md"
+      >
         {canStartRecording && (
           <>
             <StartControls

@@ -139,7 +139,8 @@ function SessionPatientPicker(props: PatientPickerProps) {
         onOpenAutoFocus={(event) => event.preventDefault()}
         onCloseAutoFocus={() => {
           const focused = document.activeElement
-          if (focused === document.body || focused === trigger.current) trigger.current?.querySelector('button')?.focus()
+          if (focused === document.body || focused === trigger.current)
+            trigger.current?.querySelector('button')?.focus()
         }}
         onInteractOutside={(event) => {
           if (trigger.current?.contains(event.target as Node)) event.preventDefault()

@@ -2,7 +2,18 @@ import { PanelLeftClose, PanelLeftOpen } from 'lucide-react'
 import { useEffect } from 'react'
 import { Capability, DesktopOnly } from '@/core/platform'
 import { recordingSession, useAppStore, type SidebarTab } from '@/core/store'
-import { Button, focusMainContent, Hint, Logo, LogoMark, onDemand, Tabs, TabsContent, TabsList, TabsTrigger } from '@/core/ui'
+import {
+  Button,
+  focusMainContent,
+  Hint,
+  Logo,
+  LogoMark,
+  onDemand,
+  Tabs,
+  TabsContent,
+  TabsList,
+  TabsTrigger,
+} from '@/core/ui'
 import { isRecordingEndable } from '@/features/recording/engine'
 import { SidebarBanner } from '../footer/sidebar-banner'
 import { SidebarFooter } from '../footer/sidebar-footer'

@@ -19,11 +19,15 @@ export function TemplateInfoDialog({
         title={<span className="capitalize">{template?.title}</span>}
         className="flex flex-col p-0"
       >
-<ScrollRegion aria-label="Template instructions" className="template-markdown overflow-y-auto rounded-b-xl px-5 pt-1 pb-5 capitalize">
-        {/* An image would be loaded from an outside host, and a link could reload the page during a recording. */}
-        <Markdown remarkPlugins={[remarkGfm]} disallowedElements={['img', 'a']} unwrapDisallowed>
-          {template?.desc}
-        </Markdown></ScrollRegion>
+        <ScrollRegion
+          aria-label="Template instructions"
+          className="template-markdown overflow-y-auto rounded-b-xl px-5 pt-1 pb-5 capitalize"
+        >
+          {/* An image would be loaded from an outside host, and a link could reload the page during a recording. */}
+          <Markdown remarkPlugins={[remarkGfm]} disallowedElements={['img', 'a']} unwrapDisallowed>
+            {template?.desc}
+          </Markdown>
+        </ScrollRegion>
       </DialogContent>
     </Dialog>
   )

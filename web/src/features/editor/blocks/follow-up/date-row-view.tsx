@@ -1,6 +1,6 @@
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { CalendarDays } from 'lucide-react'
-import { useRef, useState, type ComponentProps } from 'react'
+import { useRef, useState, type ComponentProps, type KeyboardEvent } from 'react'
 import { Button, DatePickerCalendar } from '@/core/ui'
 import { formatShortDate, parseIsoDate } from '@/features/note/blocks'
 import { FOLLOW_UP_DATE_LABEL } from '@/features/note/sections'
@@ -89,8 +89,14 @@ export function FollowUpDateRowView({ node, editor, getPos }: ReactNodeViewProps
 
 interface CalendarProps extends Omit<ComponentProps<typeof AnchoredDropdown>, 'children'> {
   date: Date | undefined
-  /** Receives the picked day, or undefined after Escape. */
+  /** Receives the picked day, or undefined after Escape or Tab. */
   onLeave: (picked?: Date) => void
+}
+
+/** The calendar is rendered at the end of the page, so Tab past its controls would land far from the note. */
+function tabsOut({ key, shiftKey, target, currentTarget }: KeyboardEvent): boolean {
+  if (key !== 'Tab') return false
+  return shiftKey ? target === currentTarget.querySelector('button') : (target as Element).matches('td *')
 }
 
 function FollowUpCalendarPopover({ date, onLeave, ...dropdown }: CalendarProps) {
@@ -99,7 +105,8 @@ function FollowUpCalendarPopover({ date, onLeave, ...dropdown }: CalendarProps) 
       <div
         role="presentation"
         onKeyDown={(event) => {
-          if (event.key !== 'Escape') return
+          if (event.key !== 'Escape' && !tabsOut(event)) return
+          event.preventDefault()
           event.stopPropagation()
           onLeave()
         }}
