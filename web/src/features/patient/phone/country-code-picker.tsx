@@ -1,7 +1,7 @@
 import { Command } from 'cmdk'
 import * as flags from 'country-flag-icons/string/3x2'
 import { ChevronDown, Search } from 'lucide-react'
-import { useState } from 'react'
+import { useId, useState } from 'react'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
 import { countryByIso2, searchCountries } from './countries'
 
@@ -14,6 +14,7 @@ interface CountryCodePickerProps {
 
 export function CountryCodePicker({ value, onChange, disabled }: CountryCodePickerProps) {
   const [isOpen, setIsOpen] = useState(false)
+  const listId = useId()
   const chosen = countryByIso2(value)
   const choose = (iso2: string) => {
     onChange(iso2)
@@ -26,6 +27,7 @@ export function CountryCodePicker({ value, onChange, disabled }: CountryCodePick
           variant="outline"
           role="combobox"
           aria-expanded={isOpen}
+          aria-controls={listId}
           aria-label="Country code"
           disabled={disabled}
           className="gap-1.5 border-line-strong px-2.5 font-normal tabular-nums shadow-none"
@@ -34,7 +36,7 @@ export function CountryCodePicker({ value, onChange, disabled }: CountryCodePick
           <ChevronDown aria-hidden className="size-3.5 text-ink-faint" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent aria-label="Countries" align="start" className="w-72 p-0">
+      <PopoverContent id={listId} aria-label="Countries" align="start" className="w-72 p-0">
         <CountryList chosen={chosen.iso2} onChoose={choose} />
       </PopoverContent>
     </Popover>
