@@ -64,7 +64,8 @@ const cacheRecords = (page: Page, workspaceId: string, count: number) =>
         })
         opening.addEventListener('success', () => {
           const work = opening.result.transaction('records', 'readwrite')
-          for (let id = 0; id < count; id++) work.objectStore('records').put({ bid, oid: 'patient' }, id)
+          for (let id = 0; id < count; id++)
+            work.objectStore('records').put({ bid, oid: 'patient', syncState: 'upload_success' }, id)
           const held = work.objectStore('records').count()
           work.addEventListener('complete', () => resolve(held.result))
           opening.result.close()
