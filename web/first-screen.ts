@@ -1,20 +1,27 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { Plugin, Rolldown } from 'vite'
+import { normalizePath, type Plugin, type Rolldown } from 'vite'
 
 /** Every start leads to one of the session pages. */
 const firstPage = '/features/session/index.ts'
 
-const isFirstPage = (id: string) => id.endsWith(firstPage)
+const isFirstPage = (id: string) => normalizePath(id).endsWith(firstPage)
+
+const ofEntry: Partial<Rolldown.CodeSplittingGroup> = {
+  tags: ['$initial'],
+  includeDependenciesRecursively: false,
+}
 
 /**
- * One script each for the entry, the session page and the sidebar. By default the last two are split into some 50
- * small files, one for each control or icon that they share with another page.
+ * The entry is three scripts, which Chromium compiles in parallel. The session page and the sidebar are one each: by
+ * default they are split into some 50 small files, one for each control or icon that they share with another page.
  */
 export const firstScreenChunks: Rolldown.CodeSplittingGroup[] = [
-  { name: 'index', tags: ['$initial'], includeDependenciesRecursively: false, priority: 2 },
+  { ...ofEntry, name: 'react', test: /node_modules[\\/](react|react-dom|scheduler)[\\/]/, priority: 4 },
+  { ...ofEntry, name: 'libraries', test: /node_modules.*js$/, priority: 3 },
+  { ...ofEntry, name: 'index', priority: 2 },
   { name: 'session', test: isFirstPage, priority: 1 },
-  { name: 'sidebar', test: /\/features\/shell\/sidebar\/app-sidebar\.tsx$/ },
+  { name: 'sidebar', test: /app-sidebar\.tsx$/ },
 ]
 
 /** Fetches and compiles the session page alongside the entry, instead of after the entry has run. */
