@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { cleanup, configure, render } from '@testing-library/react'
 import type { ReactNode } from 'react'
@@ -13,21 +14,32 @@ import { useAppStore } from './store'
 // The default timeout of one second is too short on a busy machine.
 configure({ asyncUtilTimeout: 15_000 })
 
+const DRAIN_LIMIT_MS = 1000
+
 /** Sends this test's requests to fresh stand-in services, signed in as the sample doctor with an empty store. */
 export async function connectStandIns(token = 'access'): Promise<ServicesServer> {
   const server = await startServices({ services: services(), port: 0 })
   const pageFetch = window.fetch.bind(window)
   const { happyDOM } = window as unknown as { happyDOM: { settings: { fetch: object } } }
   Object.assign(happyDOM.settings.fetch, { disableSameOriginPolicy: true })
-  vi.stubGlobal('fetch', (url: string, init?: RequestInit) =>
-    pageFetch(url.replace('http://localhost:4810', server.url), init),
-  )
+  const requests: Promise<Response>[] = []
+  let isClosed = false
+  vi.stubGlobal('fetch', async (url: string, init?: RequestInit) => {
+    const request = isClosed ? null : pageFetch(url.replace('http://localhost:4810', server.url), init)
+    if (request) requests.push(request)
+    const response = await request
+    if (!response || isClosed) throw new TypeError('Failed to fetch')
+    return response
+  })
   setHostConfig({ auth_token: token })
   useAppStore.setState(useAppStore.getInitialState())
   onTestFinished(async () => {
     cleanup()
     vi.unstubAllGlobals()
     vi.restoreAllMocks()
+    // happy-dom prints an error for each request that the closing server cuts off. One that hangs is not awaited.
+    isClosed = true
+    await Promise.race([Promise.allSettled(requests), delay(DRAIN_LIMIT_MS)])
     await server.close()
   })
   return server
