@@ -60,9 +60,10 @@ export async function pollUntilProcessed(
   }
 }
 
-/** Aborts one session's poll. Defaults to the most recent poll. */
+/** Aborts a session's polls; each translation has its own. Defaults to the most recent poll. */
 export function abortSessionPoll(sessionId?: string): void {
-  waits.findLast((wait) => sessionId === undefined || wait.sessionId === sessionId)?.abort.abort()
+  const due = sessionId === undefined ? waits.slice(-1) : waits.filter((wait) => wait.sessionId === sessionId)
+  for (const { abort } of due) abort.abort()
 }
 
 /** Waits for a recording that was uploaded as a whole file; the outcome is in the store. */

@@ -18,7 +18,10 @@ export const loadTranscriptLanguage = (sessionId: string, language: string, entr
 
 /** Asks the service to translate the transcript, and loads the result. */
 export function translateTranscript(sessionId: string, language: string): Promise<void> {
-  const warn = (message: string) => useAppStore.getState().setWarningInfo({ screen: 'template', message })
+  const isSessionGone = () => !sessionOf(sessionId)
+  function warn(message: string): void {
+    if (!isSessionGone()) useAppStore.getState().setWarningInfo({ screen: 'template', message })
+  }
   return whileLoading(sessionId, language, async () => {
     try {
       const response = await withAuthRetry(
@@ -27,6 +30,7 @@ export function translateTranscript(sessionId: string, language: string): Promis
       )
       if (response.status_code >= 400 || response['status'] === 'failed')
         return console.error('Failed to convert transcription:', response['error'] ?? response.message)
+      if (isSessionGone()) return
       if ((await pollUntilProcessed(sessionId)) === 'failed')
         return warn('Translation is taking longer than expected. Please try again.')
       const entry = findTranscript(sessionId, language)

@@ -2,6 +2,7 @@ import { withAuthRetry } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { cancelSessionRuns } from '@/features/note'
 import {
+  abortSessionPoll,
   discardSessionById,
   getAppointmentIdForSession,
   getSDK,
@@ -40,6 +41,7 @@ export async function deleteSession(
   if (appointmentId) void unlinkSessionFromAppointment(appointmentId, txn_id)
   if (recordingSessionId() === txn_id) store.clearRecordingSessionId()
   store.clearSessionV2Content(txn_id)
+  abortSessionPoll(txn_id)
   cancelSessionRuns(txn_id)
   store.setWarningInfo({ message: 'Session deleted', type: 'success', screen: 'start_session' })
   return true

@@ -3,6 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { hasAgentRun, startAgentRun } from '@/features/note'
+import { pollUntilProcessed } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { useSessionHistory } from './use-session-history'
@@ -150,6 +151,13 @@ describe('deleting', () => {
     expect(hasAgentRun('stream')).toBe(true)
     await deleteFirst()
     await waitFor(() => expect(hasAgentRun('stream')).toBe(false))
+  })
+
+  it('stops waiting for its translations', async () => {
+    sdk.getSessionStatus.mockResolvedValue({ success: true, status_code: 202 })
+    const polls = [pollUntilProcessed('s0'), pollUntilProcessed('s0')]
+    await deleteFirst()
+    expect(await Promise.all(polls)).toEqual(['failed', 'failed'])
   })
 
   it('restores the session when the request gets no response', async () => {
