@@ -17,8 +17,11 @@ const signedInDoctor = () => lastUser()?.uuid ?? ''
 
 /** The doctor of each session, by session id. */
 function readPending(): Map<string, unknown> {
-  const stored = parseJson(getStorage().local.get(KEY) ?? '')
-  return new Map(isRecord(stored) ? Object.entries(stored) : [])
+  const text = getStorage().local.get(KEY) ?? ''
+  const stored = parseJson(text)
+  if (isRecord(stored)) return new Map(Object.entries(stored))
+  // Earlier builds stored the signed-in doctor's session ids, separated by spaces.
+  return new Map(text ? text.split(' ').map((sessionId) => [sessionId, signedInDoctor()]) : [])
 }
 
 function setPending(sessionId: string, isPending: boolean): void {

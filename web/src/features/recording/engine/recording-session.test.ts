@@ -414,6 +414,13 @@ describe('after a reload', () => {
     expect([sdk.cancelSession.mock.calls.length, hasPendingCancel(id)]).toEqual([2, false])
   })
 
+  it('retries the discards that an earlier build stored', async () => {
+    localStorage.setItem('nalvoscribe.pending_session_cancels', 'old-1 old-2')
+    await repeatPendingCancels()
+    expect(sdk.cancelSession.mock.calls).toEqual([['old-1'], ['old-2']])
+    expect(hasPendingCancel('old-2')).toBe(false)
+  })
+
   it("leaves another computer's recording alone", async () => {
     hasCopies.mockResolvedValue(false)
     store().setSessionV2Content('s1', cutShort)
