@@ -1,4 +1,4 @@
-import { addLocalDataCleaner, setUnsentAudioCheck } from '@/core/request'
+import { addExpiredSignOutHold, addLocalDataCleaner, setUnsentAudioCheck } from '@/core/request'
 import { provideUserConfigSources } from '@/core/user-config'
 import { cancelSessionRuns, startSessionRuns } from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
@@ -9,7 +9,7 @@ import {
   readUserConfig,
   sessionDiscarded,
 } from '@/features/recording/engine'
-import { resetRecordsClient } from '@/features/records'
+import { resetRecordsClient, warnOfPendingRecords } from '@/features/records'
 import { allTemplatesQuery, loadMyTemplates } from '@/features/templates'
 
 /** Hands the lower layers what they need from the higher ones. Called once, before the first render. */
@@ -19,6 +19,7 @@ export function wireFeatures(): void {
   // Sign-out
   setUnsentAudioCheck(hasUnsentAudio)
   addLocalDataCleaner(resetRecordsClient)
+  addExpiredSignOutHold(warnOfPendingRecords)
 
   // Recording
   provideContextWriter(async (sessionId, markdown) =>

@@ -7,11 +7,13 @@ const SIGN_OUT_AFTER_MS = 2500
 const EXPIRED = 'Your session has expired. Please log in again.'
 
 let scheduled = false
-let holdsSignOut = () => false
+
+type Hold = () => boolean | Promise<boolean>
+const holds: Hold[] = []
 
 /** `hold` is called just before an expired login is signed out. If it returns true, the doctor has to log out. */
-export function setExpiredSignOutHold(hold: () => boolean): void {
-  holdsSignOut = hold
+export function addExpiredSignOutHold(hold: Hold): void {
+  holds.push(hold)
 }
 
 /**
@@ -27,10 +29,13 @@ export function handleAuthDead(): void {
 
 async function signOutUnlessRecording(): Promise<void> {
   try {
+    let isHeld = false
+    // Every hold is asked, since each tells the doctor what would be lost.
+    for (const hold of holds) if (!isRecordingLive() && (await hold())) isHeld = true
     if (isRecordingLive()) {
       const { warningMessage, clearWarningInfo } = useAppStore.getState()
       if (warningMessage === EXPIRED) clearWarningInfo()
-    } else if (!holdsSignOut()) {
+    } else if (!isHeld) {
       await logout()
     }
   } catch (error) {

@@ -1,2 +1,2 @@
 export { resetRecordsClient } from './reset-records-client'
-export { sendPendingRecords } from './send-pending-records'
+export { sendPendingRecords, warnOfPendingRecords } from './send-pending-records'

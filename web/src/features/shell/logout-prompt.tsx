@@ -23,13 +23,14 @@ export function requestLogout(): void {
 }
 
 async function saveAndLogout(): Promise<void> {
+  // Records go first: the page stays usable during that wait, and what is typed meanwhile has to be saved too
+  const areRecordsSent = await sendPendingRecords(SAVE_LIMIT_MS)
   // An editor saves one tick after it loses the focus, and the application menu does not take the focus
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   await sleep(0)
-  const [areNotesSaved, areRecordsSent] = await Promise.all([
-    withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false),
-    sendPendingRecords(SAVE_LIMIT_MS),
-  ])
+  const areNotesSaved = await withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false)
+  // A recording may have started meanwhile
+  if (isRecordingLive()) return useIsAsking.setState(true)
   if (areNotesSaved && areRecordsSent) return logout()
   const losses = [!areNotesSaved && UNSAVED_NOTE, !areRecordsSent && UNSENT_RECORDS]
   useUnsavedPrompt.setState({ open: true, description: losses.filter(Boolean).join(' ') })

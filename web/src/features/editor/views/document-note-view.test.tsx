@@ -1,9 +1,10 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { createRef } from 'react'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { handleAuthDead, logout } from '@/core/request'
 import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
+import { documentSaveQueue, unsavedRequests } from '@/features/note/documents'
 import { serveNote, textDocument } from '@/features/note/documents/documents.testing'
 import { DocumentNoteView, type DocumentNoteViewProps, type NoteViewHandle } from '..'
 import { clickInto, leave, typeAtEnd } from '../editor.testing'
@@ -158,15 +159,16 @@ describe('saving', () => {
     ])
   })
 
+  async function expire() {
+    vi.useFakeTimers()
+    handleAuthDead()
+    await act(() => vi.advanceTimersByTimeAsync(2500))
+    vi.useRealTimers()
+  }
+
   it('stays on the page with unsaved edits when the login expires, and tells the doctor', async () => {
     const note = await openNote()
     const toasts = watchToasts()
-    async function expire() {
-      vi.useFakeTimers()
-      handleAuthDead()
-      await act(() => vi.advanceTimersByTimeAsync(2500))
-      vi.useRealTimers()
-    }
     note.server.refuses.write = 503
     await typeAtEnd(note.editor, ' well')
     await leave(note.editor)
@@ -179,6 +181,17 @@ describe('saving', () => {
     await act(() => note.ref.current!.save())
     await expire()
     expect(logout).toHaveBeenCalledOnce()
+  })
+
+  it('also stays when a save of the context has failed', async () => {
+    const note = await openNote()
+    const documentId = 'context-document'
+    onTestFinished(() => void unsavedRequests.delete(documentId))
+    note.server.refuses.write = 503
+    await documentSaveQueue({ sessionId: 's1', documentId, json: { type: 'doc' }, markdown: 'Allergic' })
+    vi.mocked(logout).mockClear()
+    await expire()
+    expect(logout).not.toHaveBeenCalled()
   })
 
   it('saves on unload, and prompts only while something is unsaved', async () => {

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { addLocalDataCleaner, setExpiredSignOutHold } from '@/core/request'
+import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
 import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
 import {
@@ -36,8 +36,9 @@ function saveBeforeUnload(event: Event): void {
 addLocalDataCleaner(() => window.removeEventListener('beforeunload', saveBeforeUnload))
 
 // Unsaved edits exist only in this page, so the doctor gets the chance to copy them
-setExpiredSignOutHold(() => {
-  if (![...watched].some((saver) => saver.hasUnsavedEdits())) return false
+addExpiredSignOutHold(() => {
+  // The context has no saver, but its failed saves are in the queue too
+  if (!unsavedRequests.size && ![...watched].some((saver) => saver.hasUnsavedEdits())) return false
   toast.error('Your session has expired, and a note has unsaved changes.', {
     id: 'expired-with-unsaved-note',
     description: 'Copy the text you need, then log out and log in again.',

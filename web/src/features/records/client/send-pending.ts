@@ -4,7 +4,7 @@ import { recordsDb } from './db/records-db'
 import { DATABASE_NAME } from './db/schema'
 import { whenSynced } from './sync-manager'
 
-async function hasPendingRows(): Promise<boolean> {
+export async function hasPendingRows(): Promise<boolean> {
   // Opening the database would create it.
   if (!(await indexedDB.databases()).some(({ name }) => name === DATABASE_NAME)) return false
   return (await recordsDb.getPendingRecordsCount()) + (await recordsDb.getPendingCasesCount()) > 0

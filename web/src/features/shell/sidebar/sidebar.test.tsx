@@ -3,12 +3,14 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { Profiler } from 'react'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
-import { logout } from '@/core/request'
+import { addExpiredSignOutHold, handleAuthDead, logout } from '@/core/request'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
 import { askAiPanelStore } from '@/features/askai'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
+import { resetRecordsClient, warnOfPendingRecords } from '@/features/records'
 import { createRecordsClient } from '@/features/records/client'
+import { requestLogout } from '../logout-prompt'
 import { SidebarFrame } from '../frame/sidebar-frame'
 import { TopBannerStrip } from '../frame/top-banner-strip'
 import { setRecordingSession, showSidebar } from './sidebar.testing'
@@ -46,6 +48,14 @@ describe('logging out during a recording', () => {
     await waitFor(() => expect(logout).toHaveBeenCalledOnce())
   })
 
+  it('asks when the recording starts while changes are being saved', async () => {
+    showSidebar('past_sessions')
+    requestLogout()
+    act(() => setRecordingSession('live', { phase: 'recording' }))
+    fireEvent.click(await screen.findByRole('button', { name: 'Cancel' }))
+    expect(logout).not.toHaveBeenCalled()
+  })
+
   it('is cancelled when the recording cannot be sent', async () => {
     const toasts = watchToasts()
     sdk.endRecording.mockResolvedValue({ status_code: 500, error_code: 'audio_upload_failed' })
@@ -53,6 +63,39 @@ describe('logging out during a recording', () => {
     await waitFor(() => expect(toasts.at(-1)).toMatch(/still logged in/))
     expect(logout).not.toHaveBeenCalled()
   })
+})
+
+async function queueRecord() {
+  const client = createRecordsClient()
+  await client.addDocument({
+    bid: store().loggedInUserDetails!['b-id']!,
+    patientId: 'p1',
+    batchRequests: [{ files: [{ contentType: 'application/pdf', file_size: 1 }] }],
+    files: [[new Blob(['x'])]],
+  })
+  return client
+}
+
+it('does not sign an expired login out while a record is unsent, and tells the doctor', async () => {
+  const services = await connectStandIns()
+  showSidebar('past_sessions')
+  services.fail({ path: '/mr/', status: 400 })
+  await queueRecord()
+  const toasts = watchToasts()
+  addExpiredSignOutHold(warnOfPendingRecords)
+  function expire() {
+    vi.useFakeTimers({ toFake: ['setTimeout'] })
+    act(handleAuthDead)
+    vi.advanceTimersByTime(2500)
+    vi.useRealTimers()
+  }
+  expire()
+  await waitFor(() => expect(toasts.at(-1)).toMatch(/expired.*have not been sent/))
+  expect(logout).not.toHaveBeenCalled()
+
+  await resetRecordsClient(store().loggedInUserDetails!['b-id'])
+  expire()
+  await waitFor(() => expect(logout).toHaveBeenCalledOnce())
 })
 
 it('sends a queued record before logging out, and asks first if that fails', async () => {
@@ -63,13 +106,7 @@ it('sends a queued record before logging out, and asks first if that fails', asy
     await user.click(screen.getByRole('button', { name: 'Log out' }))
   }
   services.fail({ path: '/mr/', status: 400 })
-  const client = createRecordsClient()
-  await client.addDocument({
-    bid: store().loggedInUserDetails!['b-id']!,
-    patientId: 'p1',
-    batchRequests: [{ files: [{ contentType: 'application/pdf', file_size: 1 }] }],
-    files: [[new Blob(['x'])]],
-  })
+  const client = await queueRecord()
   await logOut()
   await screen.findByText(/medical record uploads or changes have not been sent/)
   expect(logout).not.toHaveBeenCalled()
