@@ -1,5 +1,6 @@
 // What lies under the toasts differs by page, dialog and scroll position, so the stack moves from its default position
-// to the nearest gap between controls. It only moves when a toast arrives, never while one is being read.
+// to the nearest gap between controls. After that it only moves when it has come to cover one, and never from under
+// the pointer.
 
 const CONTROLS = 'button, a[href], input, textarea, select, [role=tab], [role=slider]'
 /** How far the stack may move left: just enough to clear the buttons at the end of a row. */
@@ -10,6 +11,8 @@ const MARGIN = 6
 const STEP = 4
 /** The toaster's own distance between two toasts. */
 const TOAST_GAP = 14
+/** When to look again after an action: once the next screen is drawn, and once its data has probably loaded. */
+const RECHECK_MS = [300, 1500]
 
 type Box = Pick<DOMRect, 'x' | 'y' | 'width' | 'height'>
 
@@ -23,6 +26,9 @@ function coveredShare(control: Box, stack: Box): number {
   return along('x', 'width') * along('y', 'height')
 }
 
+const coveredTotal = (controls: Box[], stack: Box) =>
+  controls.reduce((sum, control) => sum + coveredShare(control, stack), 0)
+
 /** The highest position that covers no control, or else the one that covers least. Never up: the bars are there. */
 export function leastCoveringShift(stack: Box, controls: Box[], windowHeight: number) {
   let best = { left: 0, down: 0 }
@@ -31,7 +37,7 @@ export function leastCoveringShift(stack: Box, controls: Box[], windowHeight: nu
   for (let down = 0; down <= room && leastCovered > 0; down += STEP)
     for (const left of [0, SIDESTEP]) {
       const moved = { ...stack, x: stack.x - left, y: stack.y + down }
-      const covered = controls.reduce((sum, control) => sum + coveredShare(control, moved), 0)
+      const covered = coveredTotal(controls, moved)
       if (covered >= leastCovered) continue
       leastCovered = covered
       best = { left, down }
@@ -52,20 +58,42 @@ function reachableControls(stack: HTMLElement, minX: number): Box[] {
 }
 
 function place(stack: HTMLElement): void {
-  stack.style.margin = ''
-  const { x, y, width } = stack.getBoundingClientRect()
+  if (stack.matches(':hover')) return
   const toasts = stack.querySelectorAll<HTMLElement>('[data-sonner-toast][data-visible=true]')
   const height = Array.from(toasts).reduce((sum, toast) => sum + toast.offsetHeight + TOAST_GAP, -TOAST_GAP)
-  const controls = reachableControls(stack, x - SIDESTEP - MARGIN)
-  const { left, down } = leastCoveringShift({ x, y, width, height }, controls, innerHeight)
+  const { x, y, width } = stack.getBoundingClientRect()
+  const { marginTop, marginRight } = getComputedStyle(stack)
+  const home = { x: x + parseFloat(marginRight), y: y - parseFloat(marginTop), width, height }
+  const controls = reachableControls(stack, home.x - SIDESTEP - MARGIN)
+  const fits = y + height <= innerHeight - FOOTER_HEIGHT
+  if (fits && coveredTotal(controls, { x, y, width, height }) === 0) return
+  const { left, down } = leastCoveringShift(home, controls, innerHeight)
   stack.style.margin = `${down}px ${left}px 0 0`
 }
 
 /** Watches the toaster for as long as it is on the page. */
 export function keepToastsOffControls(toaster: HTMLElement | null): void {
   if (!toaster) return
+  const findStack = () => toaster.querySelector<HTMLElement>('[data-sonner-toaster][data-y-position=top]')
+  const placeStack = () => {
+    const stack = findStack()
+    if (stack) place(stack)
+  }
   new MutationObserver((changes) => {
-    const stack = toaster.querySelector<HTMLElement>('[data-sonner-toaster][data-y-position=top]')
-    if (stack && changes.some(({ addedNodes }) => addedNodes.length > 0)) place(stack)
+    if (changes.some(({ addedNodes }) => addedNodes.length > 0)) placeStack()
   }).observe(toaster, { childList: true, subtree: true })
+  placeStack()
+
+  // A lasting toast stays while the doctor goes to another tab or page, whose controls are elsewhere
+  const listening = new AbortController()
+  let timers: ReturnType<typeof setTimeout>[] = []
+  const recheck = ({ target }: Event) => {
+    if (!toaster.isConnected) return listening.abort()
+    // A note is full of fields, and the toast would jump at every step through them
+    if (target instanceof Element && target.closest('[contenteditable]')) return
+    timers.forEach(clearTimeout)
+    timers = findStack() ? RECHECK_MS.map((delay) => setTimeout(placeStack, delay)) : []
+  }
+  for (const type of ['click', 'focusin', 'resize'])
+    window.addEventListener(type, recheck, { capture: true, signal: listening.signal })
 }

@@ -107,7 +107,11 @@ function SaveFailedNotice({ documentId, onRetry }: { documentId: string; onRetry
     setIsRetrying(false)
   }
   return (
-    <div data-no-print className="pointer-events-none sticky bottom-3 z-20 mt-auto flex justify-center px-6">
+    <div
+      data-no-print
+      data-save-notice
+      className="pointer-events-none sticky bottom-3 z-20 mt-auto flex justify-center px-6"
+    >
       <Notice
         tone="warning"
         title={SAVE_FAILED}

@@ -24,7 +24,8 @@ export function WarningToast() {
   return (
     <div
       data-no-print
-      className="pointer-events-none absolute inset-x-0 bottom-5 z-30 flex justify-center px-6"
+      // Moves up when the open note shows its "Try again" in the same place
+      className="pointer-events-none absolute inset-x-0 bottom-5 z-30 flex justify-center px-6 [[role=tabpanel]:not([hidden]):has([data-save-notice])~&]:bottom-16"
     >
       <SessionToastCard
         key={warning.title}
