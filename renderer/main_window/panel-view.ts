@@ -1,6 +1,7 @@
 import type { LoginPanelState } from '../../host/bridge/contract.ts'
 import { h } from './dom.ts'
 import { logo } from './drawings.ts'
+import { explainSignInFailure } from './sign-in-failure.ts'
 import type { View } from './view.ts'
 
 const errorShownSeconds = 3
@@ -30,7 +31,7 @@ export function panelView(): View {
         'div',
         { class: 'failure', role: 'alert' },
         h('strong', {}, 'Sign in failed'),
-        h('p', {}, message),
+        h('p', {}, explainSignInFailure(message)),
         closing,
       ),
     )
