@@ -4,6 +4,7 @@ import { newSampleDoctor } from '@services/sample/people.ts'
 import { createToken } from '@services/sign-in/tokens.ts'
 import { openApp } from './harness/app.ts'
 import { heldSessions, recordSpeech } from './harness/consultation.ts'
+import { waitForFocus } from './harness/keyboard.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
@@ -18,7 +19,9 @@ it('takes a new doctor through the onboarding to a first recording', async () =>
   const { page, services } = await openApp({ userData, microphone })
   const { press } = workspaceOf(page)
 
-  await press('Get started')
+  await page.getByRole('button', { name: 'Get started' }).press('Enter')
+  // The keyboard goes on at the top of the new screen, not at "Skip step"
+  await waitForFocus(page.getByRole('main'))
   await press('Cardiology')
   await press('Hindi')
   await press('Next')

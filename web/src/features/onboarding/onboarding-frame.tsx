@@ -1,6 +1,6 @@
 import { ArrowLeft, ArrowRight } from 'lucide-react'
-import { useLayoutEffect, useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react'
-import { Button, cn, singleClick, Spinner } from '@/core/ui'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState, type MouseEvent, type ReactNode } from 'react'
+import { Button, cn, focusMainContent, singleClick, Spinner } from '@/core/ui'
 import {
   ONBOARDING_SCREENS,
   OnboardingContext,
@@ -31,6 +31,10 @@ export function OnboardingV2Frame({ children }: { children: ReactNode }) {
   )
   const currentStep = ONBOARDING_SCREENS.indexOf(screen) + 1
   const screenArea = useSlideIn(currentStep)
+  // Left in the footer, a keyboard user's next stop would be "Skip step"
+  useEffect(() => {
+    if (screen === 'preferences' || screen === 'setup-check') focusMainContent()
+  }, [screen])
   const { running, press } = useOneAction()
   const { primaryAction, skipAction, onBack } = screenConfig ?? {}
 

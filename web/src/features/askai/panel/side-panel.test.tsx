@@ -155,6 +155,23 @@ it('answers a choice in the order ticked, and a field whose pattern does not com
   ])
 })
 
+it.each([
+  ['takes the focus from the composer', false],
+  ['leaves the focus in a note that is being edited', true],
+])('a question with a field %s', async (_title, isEditing) => {
+  const { agent } = await renderPanel()
+  const note = Object.assign(document.createElement('div'), { className: 'ProseMirror', tabIndex: 0 })
+  document.body.append(note)
+  onTestFinished(() => note.remove())
+  agent.replyWith((turn) => {
+    if (isEditing) note.focus()
+    turn.ask('email_address', {})
+  })
+  await ask('Go')
+  const field = await screen.findByLabelText('Email')
+  expect(document.activeElement).toBe(isEditing ? note : field)
+})
+
 it('attaches what is allowed, up to two files a message and five a chat', async () => {
   const { agent, toasts } = await renderPanel()
   const pickFiles = vi.spyOn(getPlatform().filePicker, 'pickFiles')

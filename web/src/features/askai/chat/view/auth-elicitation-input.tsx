@@ -19,6 +19,9 @@ function isValidAnswer(answer: string, pattern: string | undefined): boolean {
   return answer.trim() !== ''
 }
 
+/** A question can arrive at any time, and must not take the rest of a sentence as its answer. */
+const isTypingInNote = () => !!document.activeElement?.closest('.ProseMirror')
+
 interface AuthElicitationProps {
   elicitation: ElicitationHandle
   sessionId: string
@@ -69,7 +72,7 @@ function ElicitationTextInput({ elicitation, sessionId, label }: AuthElicitation
       <div className="flex gap-2">
         <Input
           id={id}
-          autoFocus
+          autoFocus={!isTypingInNote()}
           autoComplete="off"
           inputMode={isOtp || component === TIRSA_COMPONENTS.MOBILE ? 'numeric' : 'text'}
           minLength={minLength}
