@@ -1,7 +1,7 @@
 import { useId, useRef, useState } from 'react'
 import { centerCrop, convertToPixelCrop, makeAspectCrop, ReactCrop } from 'react-image-crop'
 import 'react-image-crop/dist/ReactCrop.css'
-import { Button, Checkbox, Dialog, DialogContent, toast } from '@/core/ui'
+import { Button, Checkbox, Dialog, DialogContent, Notice, toast } from '@/core/ui'
 import { cropImageToPng } from '../layout/image-utils'
 import type { SavedCrop } from '../layout/state'
 
@@ -27,6 +27,7 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
   const loadedImage = useRef<HTMLImageElement | null>(null)
   const [crop, setCrop] = useState<SavedCrop>()
   const [aspect, setAspect] = useState<number>()
+  const [hasFailed, setHasFailed] = useState(false)
 
   function changeLock(locked: boolean) {
     const next = locked ? ratio : undefined
@@ -67,28 +68,34 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
             <Button variant="outline" onClick={onClose}>
               Cancel
             </Button>
-            <Button onClick={() => void apply()}>Apply crop</Button>
+            <Button disabled={hasFailed} onClick={() => void apply()}>
+              Apply crop
+            </Button>
           </>
         }
       >
-        <ReactCrop
-          crop={crop}
-          aspect={aspect}
-          keepSelection
-          onChange={(_pixels, percent) => setCrop(percent)}
-          style={{ maxHeight: '70vh' }}
-        >
-          <img
-            src={source}
-            alt="To crop"
-            crossOrigin="anonymous"
-            onLoad={({ currentTarget }) => {
-              loadedImage.current = currentTarget
-              setCrop(savedCrop ?? newSelection(currentTarget, aspect))
-            }}
-            onError={() => toast.error(CANNOT_CROP)}
-          />
-        </ReactCrop>
+        {hasFailed ? (
+          <Notice tone="danger" title={CANNOT_CROP} className="text-left" />
+        ) : (
+          <ReactCrop
+            crop={crop}
+            aspect={aspect}
+            keepSelection
+            onChange={(_pixels, percent) => setCrop(percent)}
+            style={{ maxHeight: '70vh' }}
+          >
+            <img
+              src={source}
+              alt="To crop"
+              crossOrigin="anonymous"
+              onLoad={({ currentTarget }) => {
+                loadedImage.current = currentTarget
+                setCrop(savedCrop ?? newSelection(currentTarget, aspect))
+              }}
+              onError={() => setHasFailed(true)}
+            />
+          </ReactCrop>
+        )}
       </DialogContent>
     </Dialog>
   )
