@@ -9,6 +9,7 @@ import { changeSession, sessionOf, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { scribeService } from '@/features/recording/engine'
+import { withPatientLocked } from '../patient-lock'
 import type { SessionHistoryEntry } from '../patient-sessions'
 
 export interface ContextAttachment {
@@ -96,11 +97,19 @@ async function send(
 
 const warn = (message: string) => useAppStore.getState().setWarningInfo({ screen: 'template', message })
 
+const LINK_FAILED = 'Failed to link session. Please try again.'
+
 /** False if that session is linked already. */
 export async function handleReplaceLinkedSession(
   sessionId: string,
   entry: SessionHistoryEntry,
 ): Promise<boolean> {
+  const isNew = await withPatientLocked(sessionId, () => replaceLinkedSession(sessionId, entry))
+  if (isNew === null) warn(LINK_FAILED)
+  return isNew ?? true
+}
+
+async function replaceLinkedSession(sessionId: string, entry: SessionHistoryEntry): Promise<boolean> {
   const linked = (contextOf(sessionId).past_sessions ?? []).map(({ session_id }) => session_id)
   if (linked.includes(entry.txn_id)) return false
   const date_epoch = Math.floor(Date.parse(entry.created_at ?? '') / 1000) || 0
@@ -117,11 +126,15 @@ export async function handleReplaceLinkedSession(
   // The service has already removed the previous link, so the rollback must not restore it.
   else if (contextOf(sessionId).past_sessions === past_sessions)
     writeContext(sessionId, { past_sessions: [] })
-  warn('Failed to link session. Please try again.')
+  warn(LINK_FAILED)
   return true
 }
 
 export async function handleRemoveLinkedSession(sessionId: string, txnId: string): Promise<void> {
+  await withPatientLocked(sessionId, () => removeLinkedSession(sessionId, txnId))
+}
+
+async function removeLinkedSession(sessionId: string, txnId: string): Promise<void> {
   const others = (contextOf(sessionId).past_sessions ?? []).filter(({ session_id }) => session_id !== txnId)
   const undo = writeContext(sessionId, { past_sessions: others })
   if (!(await send('remove', sessionId, { past_sessions: [txnId] }, 'remove session context'))) return
@@ -168,7 +181,10 @@ async function changeAttachment(
 }
 
 /** Resolves to the error text to show, or null. */
-export async function handleRemoveAttachment(sessionId: string): Promise<string | null> {
+export const handleRemoveAttachment = (sessionId: string) =>
+  withPatientLocked(sessionId, () => removeAttachment(sessionId))
+
+async function removeAttachment(sessionId: string): Promise<string | null> {
   const attached = attachmentOf(contextOf(sessionId))
   return attached && changeAttachment('remove', sessionId, attached)
 }
@@ -177,10 +193,14 @@ export async function handleReplaceAttachment(
   sessionId: string,
   item: ContextAttachment,
 ): Promise<AttachOutcome> {
+  const outcome = await withPatientLocked(sessionId, () => replaceAttachment(sessionId, item))
+  return outcome ?? { outcome: 'failed', message: ATTACHMENT_ACTIONS.add.fallback }
+}
+
+async function replaceAttachment(sessionId: string, item: ContextAttachment): Promise<AttachOutcome> {
   if (attachmentOf(contextOf(sessionId))?.documentId === (item.visitId ?? item.documentId))
     return { outcome: 'already_attached' }
-  const message =
-    (await handleRemoveAttachment(sessionId)) ?? (await changeAttachment('add', sessionId, item))
+  const message = (await removeAttachment(sessionId)) ?? (await changeAttachment('add', sessionId, item))
   return message ? { outcome: 'failed', message } : { outcome: 'attached' }
 }
 

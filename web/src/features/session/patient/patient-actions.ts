@@ -8,7 +8,9 @@ import { logBlocked, telemetry } from '@/core/telemetry'
 import { dropAskAiChat } from '@/features/askai'
 import { withPatientDirectory, type PatientFields } from '@/features/patient'
 import { whenCreated } from '@/features/recording/engine'
+import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
+import { releaseNotes } from './release-notes'
 import { addPatientToSession, clearPatientContext } from './session-requests'
 
 const LINK_FAILED = 'Failed to link patient to session.'
@@ -104,15 +106,23 @@ export function unlinkPatient(sessionId: string, oid: string): Promise<boolean> 
 async function setSessionPatient(id: string, patient: SessionPatient | null, failure: string) {
   if (!sessionOf(id)) return false
   const previous = sessionOf(id)?.patient_details
-  const isReplaced = previous && previous.oid !== patient?.oid
-  // Clear the context first: if a failure left it behind, it would influence the next patient's note.
-  if (isReplaced && !(await clearPatientContext(id, previous.oid))) return showPatientWarning(failure)
+  if (!previous || previous.oid === patient?.oid) return writePatient(id, patient, failure)
 
+  return withPatientRemoval(id, async () => {
+    // Clear the context first: if a failure left it behind, it would influence the next patient's note.
+    if (!(await clearPatientContext(id, previous.oid))) return showPatientWarning(failure)
+    if (!(await writePatient(id, patient, failure))) return false
+    dropAskAiChat(id)
+    await releaseNotes(id).catch((error: unknown) => reportError(error, 'release_notes', id))
+    return true
+  })
+}
+
+async function writePatient(id: string, patient: SessionPatient | null, failure: string) {
   const result = await addPatientToSession(id, patient)
   if (!sessionOf(id)) return false
   if (!result.success) return showPatientWarning(result.error.message || failure)
   changeSession(id, { patient_details: patient })
-  if (isReplaced) dropAskAiChat(id)
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
   return true
 }

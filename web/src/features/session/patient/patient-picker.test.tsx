@@ -5,6 +5,7 @@ import { sessionOf, useAppStore, type PatientRecord, type SessionContent } from 
 import { dobFromAge } from '@/features/patient'
 import { scribeService, whenCreated } from '@/features/recording/engine'
 import { later } from '@/features/recording/engine/sdk.testing'
+import { handleReplaceAttachment, handleReplaceLinkedSession } from '../context/context-links'
 import { PatientPicker } from './patient-picker'
 import './picker-views'
 
@@ -20,10 +21,16 @@ vi.mock('@/features/patient/with-patient-directory', () => ({
 vi.mock('@/features/recording/engine', async (original) => ({
   ...(await original<object>()),
   whenCreated: vi.fn(),
-  scribeService: { patchSessionStatus: vi.fn(), removeSessionContext: vi.fn(), getSessionHistory: vi.fn() },
+  scribeService: {
+    patchSessionStatus: vi.fn(),
+    addSessionContext: vi.fn(),
+    removeSessionContext: vi.fn(),
+    getSessionHistory: vi.fn(),
+  },
 }))
 
 const patch = vi.mocked<(patch: never, id?: string) => Promise<object>>(scribeService.patchSessionStatus)
+const addContext = vi.mocked<(request: never) => Promise<object>>(scribeService.addSessionContext)
 const removeContext = vi.mocked<(request: never) => Promise<object>>(scribeService.removeSessionContext)
 const history = vi.mocked<(request: never) => Promise<object>>(scribeService.getSessionHistory)
 const refused = { success: false, error: { message: '' } }
@@ -157,6 +164,21 @@ describe('adding', () => {
     expect(directory.updatePatient.mock.calls[0]?.[0]).toMatchObject({ id: 'new', data: { fln: 'Zoya' } })
     expect(sessionOf(sessionId)?.patient_details).toMatchObject({ oid: 'new', username: 'Zoya', age: 15 })
   })
+
+  it('does not start once the doctor has moved on to the next patient', async () => {
+    const creation = later<object>()
+    directory.createPatient.mockReturnValue(creation.promise)
+    useAppStore.getState().setRecordingSessionId(sessionId)
+    const { user, onStartRecording } = show()
+    await user.keyboard('/Z{Enter}')
+    await user.type(await screen.findByRole('textbox', { name: 'Age' }), '15')
+    await user.click(await button('Female'))
+    await user.click(await button('Save and start'))
+    act(() => useAppStore.getState().setRecordingSessionId('next'))
+    await act(async () => creation.settle({ oid: 'new' }))
+    await button(/^Edit patient details/)
+    expect(onStartRecording).not.toHaveBeenCalled()
+  })
 })
 
 describe('editing', () => {
@@ -214,5 +236,33 @@ describe('editing', () => {
     })
     expect(patch.mock.calls).toEqual([[{ patient_details: {} }, sessionId]])
     expect(sessionOf(sessionId)?.session_context).toEqual({})
+  })
+
+  it('waits for a link that is on its way, and then removes it too', async () => {
+    const link = later<object>()
+    addContext.mockReturnValue(link.promise)
+    const user = await openForm()
+    await screen.findByDisplayValue('SC1')
+    await act(async () => void handleReplaceLinkedSession(sessionId, { txn_id: 's9' }))
+    removeContext.mockClear()
+    await user.click(await button('Unlink patient'))
+    expect(removeContext).not.toHaveBeenCalled()
+
+    link.settle({ status_code: 200 })
+    await button('Search or add patient')
+    expect(removeContext.mock.calls).toMatchObject([[{ context: { past_sessions: ['s9'] } }]])
+  })
+
+  it('does not attach an upload that ends during the unlink', async () => {
+    const unlink = later<object>()
+    patch.mockReturnValue(unlink.promise)
+    const user = await openForm()
+    await screen.findByDisplayValue('SC1')
+    await user.click(await button('Unlink patient'))
+    await waitFor(() => expect(patch).toHaveBeenCalled())
+    await handleReplaceAttachment(sessionId, { documentId: 'd2', name: 'Scan' })
+    unlink.settle({ success: true })
+    await button('Search or add patient')
+    expect(addContext).not.toHaveBeenCalled()
   })
 })

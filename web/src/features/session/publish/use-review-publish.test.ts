@@ -3,8 +3,9 @@ import { act, renderHook } from '@testing-library/react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import type { NoteViewHandle } from '@/features/editor'
-import { unpublishNote } from '@/features/note/documents'
+import { awaitDocumentSaves, unpublishNote } from '@/features/note/documents'
 import { publishNote } from '@/features/note/publish'
+import { withPatientRemoval } from '../patient-lock'
 import { note, resetStore, setSession } from '../session.testing'
 import { useReviewPublish } from './use-review-publish'
 
@@ -54,6 +55,18 @@ it('saves unsaved typing before it publishes', async () => {
   setStatus('typing')
   expect([await publish(), steps]).toEqual(['idle', ['saved', 'published']])
   expect(unpublishNote).not.toHaveBeenCalled()
+})
+
+it("finishes before the session's patient is removed", async () => {
+  let removal: Promise<unknown> | undefined
+  vi.mocked(awaitDocumentSaves).mockImplementation(async () => {
+    await Promise.resolve()
+    removal = withPatientRemoval('s1', async () => steps.push('removed'))
+    await new Promise((resolve) => setTimeout(resolve))
+  })
+  await publish()
+  await removal
+  expect(steps).toEqual(['saved', 'published', 'removed'])
 })
 
 it('does not hide typing that began during the publish', async () => {

@@ -12,6 +12,7 @@ import {
 } from '@/features/note/publish'
 import { documentToSections } from '@/features/note/sections'
 import type { ActionStatus } from '../footer/footer-config'
+import { withPatientLocked } from '../patient-lock'
 import { findNote, hasUnsavedChanges } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 
@@ -60,6 +61,15 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
 
   /** Publishes the note that was active when the review opened, whichever tab is active now. */
   async function publishActiveNote(
+    reviewed: Review,
+    printed: PrintedNote | null,
+    documentType: string,
+  ): Promise<PublishResult> {
+    const result = await withPatientLocked(sessionId, () => publish(reviewed, printed, documentType))
+    return result ?? { ok: false, reason: 'no_document' }
+  }
+
+  async function publish(
     reviewed: Review,
     printed: PrintedNote | null,
     documentType: string,

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
-import type { SessionPatient } from '@/core/store'
-import { telemetry } from '@/core/telemetry'
+import { recordingSessionId, sessionOf, type SessionPatient } from '@/core/store'
+import { logBlocked, telemetry } from '@/core/telemetry'
+import { isRecordingEndable, whenCreated } from '@/features/recording/engine'
 import { createPatient, unlinkPatient, updatePatient } from '../patient-actions'
 import type { PatientFormValues } from './form-values'
 import { PatientForm } from './patient-form'
@@ -13,6 +14,13 @@ interface PatientFormViewProps {
   searchValue: string
   onClose: () => void
   onStartRecording: (() => void) | undefined
+}
+
+/** Whether the doctor has opened or started another consultation since `recordingId` was the current one. */
+async function hasMovedOn(sessionId: string, recordingId: string): Promise<boolean> {
+  const ownIds = [recordingId, await whenCreated(sessionId)]
+  const currentId = recordingSessionId()
+  return !ownIds.includes(currentId) || isRecordingEndable(sessionOf(currentId))
 }
 
 /** The form, connected to the directory and the session. */
@@ -41,12 +49,16 @@ export function PatientFormView(props: PatientFormViewProps) {
   const save = async (values: PatientFormValues, andStart: boolean) => {
     if (andStart)
       telemetry.log({ name: 'patient_save_and_start_clicked', properties: { session_id: sessionId } })
+    const recordingId = recordingSessionId()
     const isSaved = await run(
       patient
         ? updatePatient(sessionId, values, { patient, isFullProfile })
         : createPatient(sessionId, values, form.current),
     )
-    if (isSaved && andStart) onStartRecording?.()
+    if (!isSaved || !andStart) return
+    // A late start would end the next patient's recording, and record their consultation into this session.
+    if (await hasMovedOn(sessionId, recordingId)) logBlocked('start_recording', sessionId, 'superseded')
+    else onStartRecording?.()
   }
 
   return (

@@ -1,0 +1,37 @@
+import type { Editor } from '@tiptap/core'
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { dismissSuggestions } from '@/features/askai/suggestions'
+import { registerOpenEditor } from '@/features/note'
+import { unpublishNote } from '@/features/note/documents'
+import { scribeService } from '@/features/recording/engine'
+import { note, resetStore, setSession } from '../session.testing'
+import { unlinkPatient } from './patient-actions'
+
+vi.mock('@/features/note/documents', () => ({ unpublishNote: vi.fn() }))
+vi.mock('@/features/askai/suggestions', () => ({
+  getPendingSuggestions: () => [{ id: 'suggestion' }],
+  dismissSuggestions: vi.fn(),
+}))
+
+it("dismisses suggestions and unpublishes notes when the session's patient is removed", async () => {
+  resetStore()
+  vi.spyOn(scribeService, 'patchSessionStatus').mockResolvedValue({ success: true } as never)
+  setSession({
+    created_at: '1',
+    patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' },
+    documents: [{ ...note('published'), publish: { emr_webhook: { status: 'success' } } }, note('draft')],
+  })
+  const editor = {} as Editor
+  onTestFinished(
+    registerOpenEditor('s1', {
+      documentId: 'draft',
+      getEditor: () => editor,
+      isEditable: () => true,
+      save: async () => true,
+    }),
+  )
+
+  expect(await unlinkPatient('s1', 'p1')).toBe(true)
+  expect(vi.mocked(unpublishNote).mock.calls).toEqual([['s1', 'published']])
+  expect(vi.mocked(dismissSuggestions).mock.calls).toEqual([[editor, ['suggestion']]])
+})
