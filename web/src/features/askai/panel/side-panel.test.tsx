@@ -46,6 +46,25 @@ it('starts no chat until the shortcut opens it, and leaves a claimed shortcut al
   expect(document.activeElement).toBe(composer())
 })
 
+function focusedField(): HTMLInputElement {
+  const field = document.body.appendChild(document.createElement('input'))
+  onTestFinished(() => field.remove())
+  field.focus()
+  return field
+}
+
+it('takes the focus from a field for the shortcut, but not when the chat arrives later', async () => {
+  await renderPanel({ isOpen: false })
+  act(() => askAiPanelStore.getState().open())
+  const field = focusedField()
+  await connected()
+  expect(document.activeElement).toBe(field)
+
+  act(() => askAiPanelStore.getState().close())
+  fireEvent.keyDown(field, { key: 'i', ctrlKey: true })
+  expect(document.activeElement).toBe(composer())
+})
+
 it('shows a starter by its label, keeps the draft while busy, and is unblocked after Stop', async () => {
   const { agent } = await renderPanel()
   agent.replyWith(stallingAfter('Reading'), saying('Done.'))
@@ -170,6 +189,25 @@ it.each([
   await ask('Go')
   const field = await screen.findByLabelText('Email')
   expect(document.activeElement).toBe(isEditing ? note : field)
+})
+
+it.each([
+  ['the composer', composer],
+  ['a field outside the panel', focusedField],
+])('a question with a field leaves a sentence in %s alone', async (_title, findField) => {
+  const { agent } = await renderPanel()
+  const { opened, open } = gate()
+  agent.replyWith(async (turn) => {
+    await opened
+    turn.ask('email_address', {})
+  })
+  await ask('Go')
+  const field = findField()
+  await userEvent.keyboard('one ')
+  open()
+  await screen.findByLabelText('Email')
+  await userEvent.keyboard('two')
+  expect(field.value).toBe('one two')
 })
 
 it('attaches what is allowed, up to two files a message and five a chat', async () => {

@@ -3,6 +3,7 @@ import { logAskAiEvent } from '@/core/telemetry'
 import { Button, Input } from '@/core/ui'
 import { TIRSA_COMPONENTS } from '@/features/agent'
 import type { ElicitationHandle } from '../../binding'
+import { isTypingElsewhere } from '../../panel/typing-elsewhere'
 
 const LABELS = new Map<unknown, string>([
   [TIRSA_COMPONENTS.MOBILE, 'Mobile number'],
@@ -20,7 +21,10 @@ function isValidAnswer(answer: string, pattern: string | undefined): boolean {
 }
 
 /** A question can arrive at any time, and must not take the rest of a sentence as its answer. */
-const isTypingInNote = () => !!document.activeElement?.closest('.ProseMirror')
+function isInMidSentence(): boolean {
+  const focused = document.activeElement
+  return isTypingElsewhere() || (focused instanceof HTMLTextAreaElement && focused.value !== '')
+}
 
 interface AuthElicitationProps {
   elicitation: ElicitationHandle
@@ -72,7 +76,7 @@ function ElicitationTextInput({ elicitation, sessionId, label }: AuthElicitation
       <div className="flex gap-2">
         <Input
           id={id}
-          autoFocus={!isTypingInNote()}
+          autoFocus={!isInMidSentence()}
           autoComplete="off"
           inputMode={isOtp || component === TIRSA_COMPONENTS.MOBILE ? 'numeric' : 'text'}
           minLength={minLength}

@@ -1,6 +1,7 @@
 import { ArrowUp, Mic, Paperclip, Square } from 'lucide-react'
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent, type ReactNode } from 'react'
 import { cn, singleClick, Spinner } from '@/core/ui'
+import { isTypingElsewhere } from '../typing-elsewhere'
 import { AskAiIconButton } from './controls'
 import { FileChipList, type AttachmentChip } from './file-chips'
 
@@ -53,8 +54,9 @@ export function AskAiComposer(props: AskAiComposerProps) {
   const hasContent = value.trim() !== '' || Boolean(attach?.files.length)
   const offersDictation = props.canDictate && !isListening && !isDisabled && !isBusy && !hasContent
 
+  // The chat may load long after the panel has opened, when the doctor is back in the note
   useEffect(() => {
-    if (shouldFocus && !isDisabled) focusAtEnd(input.current)
+    if (shouldFocus && !isDisabled && !isTypingElsewhere()) focusAtEnd(input.current)
   }, [shouldFocus, isDisabled])
 
   // The dictate button has just gone, and Enter finishes the dictation
