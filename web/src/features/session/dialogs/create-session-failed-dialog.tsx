@@ -32,6 +32,11 @@ export function CreateSessionFailedDialog({ error }: { error: SessionError }) {
         hideTitle
         size="sm"
         className="flex flex-col items-center pt-8 text-center"
+        // It opens unasked, perhaps in mid-sentence. On a button, the next typed space would dismiss it unread.
+        onOpenAutoFocus={(event) => {
+          event.preventDefault()
+          ;(event.target as HTMLElement).focus()
+        }}
       >
         <span className="mb-3 grid size-12 place-items-center rounded-full bg-danger-soft text-danger">
           <CircleAlert aria-hidden className="size-6" />

@@ -135,6 +135,12 @@ describe('searching', () => {
     expect(sessionOf(sessionId)).toBeUndefined()
   })
 
+  it('stays closed for a slash in a sentence whose editor has gone', async () => {
+    const { user } = show()
+    await user.keyboard('BP 120/')
+    expect(screen.queryByRole('combobox')).toBeNull()
+  })
+
   it('stays closed while disabled', async () => {
     const { user } = show({}, true)
     await user.keyboard('/')
@@ -210,6 +216,23 @@ describe('editing', () => {
       ...changed,
     })
     expect(removeContext).not.toHaveBeenCalled()
+  })
+
+  it('keeps the caret and what was typed when the profile arrives late', async () => {
+    const profile = later<object>()
+    directory.patients.get.mockReturnValue(profile.promise)
+    const user = await openForm()
+    await user.type(screen.getByRole('textbox', { name: 'Age' }), '{Backspace}{Backspace}5')
+    profile.settle(ravi)
+    await screen.findByDisplayValue('SC1')
+    await user.keyboard('2{Enter}')
+    await waitFor(() => expect(patch).toHaveBeenCalled())
+    expect(directory.updatePatient.mock.calls[0]?.[0].data).toMatchObject({
+      fln: 'Ravi Sample',
+      dob: dobFromAge(52),
+      mobile: '+919876543210',
+      username: 'SC1',
+    })
   })
 
   it('keeps the number and UHID that it could not load', async () => {

@@ -68,6 +68,18 @@ export const hasChanges = (draft: PatientDraft, initial: PatientDraft) =>
   (draft.phone.digits !== '' && draft.phone.country !== initial.phone.country) ||
   draft.uhid.trim() !== initial.uhid.trim()
 
+/** Moves a draft onto newer starting values. A field that the doctor has changed keeps what was typed. */
+export function rebaseDraft(draft: PatientDraft, old: PatientDraft, next: PatientDraft): PatientDraft {
+  const pick = <Key extends keyof PatientDraft>(key: Key) => (draft[key] === old[key] ? next : draft)[key]
+  return {
+    name: pick('name'),
+    age: pick('age'),
+    gender: pick('gender'),
+    phone: pick('phone'),
+    uhid: pick('uhid'),
+  }
+}
+
 export const toDirectoryPatient = (values: PatientFormValues): PatientFields => ({
   fln: values.username,
   is_age: true,

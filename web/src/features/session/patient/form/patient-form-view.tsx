@@ -63,7 +63,6 @@ export function PatientFormView(props: PatientFormViewProps) {
 
   return (
     <PatientForm
-      key={!patient ? 'add' : isFullProfile ? 'edit-full' : 'edit-store'}
       searchValue={props.searchValue}
       initialPatient={patient}
       isSaving={isSaving}

@@ -8,6 +8,7 @@ import {
   GENDER_OPTIONS,
   hasChanges,
   isAgeText,
+  rebaseDraft,
   toDraft,
   toFormValues,
   type Gender,
@@ -19,7 +20,7 @@ import { PatientFormFooter } from './patient-form-footer'
 interface PatientFormProps {
   /** The name that a new patient starts with. */
   searchValue: string
-  /** Read once: give the form a new key to reset it. */
+  /** A newer copy, such as the full profile, fills the fields that the doctor has not changed. */
   initialPatient: SessionPatient | null
   isSaving?: boolean
   canStartRecording?: boolean
@@ -31,8 +32,15 @@ interface PatientFormProps {
 export function PatientForm(props: PatientFormProps) {
   const { isSaving = false, canStartRecording = false } = props
   const isEditMode = Boolean(props.initialPatient?.username)
-  const [initial] = useState(() => toDraft(props.initialPatient, props.searchValue))
+  const [initial, setInitial] = useState(() => toDraft(props.initialPatient, props.searchValue))
   const [draft, setDraft] = useState(initial)
+  const [patient, setPatient] = useState(props.initialPatient)
+  if (patient !== props.initialPatient) {
+    const next = toDraft(props.initialPatient, props.searchValue)
+    setPatient(props.initialPatient)
+    setInitial(next)
+    setDraft(rebaseDraft(draft, initial, next))
+  }
   const [isPhoneTouched, setIsPhoneTouched] = useState(false)
   const nameInput = useRef<HTMLInputElement>(null)
   useEffect(() => nameInput.current?.focus(), [])

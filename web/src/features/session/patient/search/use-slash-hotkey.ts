@@ -1,12 +1,18 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 
 const TEXT_ENTRY = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"]'
+/** A "/" this soon after another character is part of a text such as "120/80", whose editor has just gone. */
+const TYPING_GAP_MS = 2000
 
 /** Calls back for a "/" that is not being typed into anything, unless a dialog or menu is open. */
 export function useSlashHotkey(enabled: boolean, onPress: () => void): void {
+  const lastTypedAt = useRef(-Infinity)
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== '/' || event.metaKey || event.ctrlKey || event.altKey) return
+    if (event.metaKey || event.ctrlKey || event.altKey) return
+    if (event.key === 'Escape' || event.key === 'Tab') lastTypedAt.current = -Infinity
+    else if (/^[^\s/]$/.test(event.key)) lastTypedAt.current = event.timeStamp
+    if (event.key !== '/' || event.timeStamp - lastTypedAt.current < TYPING_GAP_MS) return
     if (event.target instanceof Element && event.target.closest(TEXT_ENTRY)) return
     if (document.querySelector(OVERLAY)) return
     event.preventDefault()
