@@ -45,6 +45,7 @@ export class EditorActivity {
       wrapper.addEventListener(type, this.endStartUp, options)
     container.addEventListener('focusout', () => this.isBlurSuppressed || this.checkLeaving(), options)
     container.addEventListener('mousedown', this.focusEndFromBelow, options)
+    container.addEventListener('mousedown', this.restoreCaret, { signal: connection.signal })
     // A press on a non-focusable element, or outside an open menu, also leaves the editor
     const onPress = ({ target }: Event) => {
       const isOutside = target instanceof Element && !wrapper.contains(target) && !target.closest(POPUPS)
@@ -121,6 +122,15 @@ export class EditorActivity {
     event.preventDefault()
     editor.commands.setTextSelection(editor.state.doc.content.size)
     editor.view.focus()
+  }
+
+  /**
+   * ProseMirror handles a press itself, and sets no caret if its own selection is already there. When the page has
+   * lost its selection meanwhile, the note would have the focus but ignore every key.
+   */
+  private restoreCaret = (): void => {
+    const view = this.editor?.view
+    if (view?.hasFocus() && !window.getSelection()?.rangeCount) view.focus()
   }
 
   private endStartUp = (): void => {

@@ -152,3 +152,14 @@ it.each([
   })
   expect(editor.getText()).toBe(result)
 })
+
+it('gets its caret back from a press when the page has no selection', async () => {
+  const { editor } = await openEditor([{ type: 'paragraph', content: [{ type: 'text', text: 'Cough' }] }])
+  const { dom } = editor.view
+  await clickInto(editor)
+  getSelection()!.removeAllRanges()
+  // A press that leaves the editor's own selection where it is
+  vi.spyOn(editor.view, 'posAtCoords').mockReturnValue(null)
+  dom.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
+  expect(dom.contains(getSelection()!.anchorNode)).toBe(true)
+})
