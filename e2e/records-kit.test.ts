@@ -19,7 +19,6 @@ declare function newRecordsClient(): {
 }
 
 const john = { bid: sampleDoctor.workspaceId, patientId: samplePatients.john.oid }
-const soon = { timeout: 20_000 }
 
 let pages: SdkPages
 beforeAll(async () => {
@@ -75,15 +74,15 @@ it('sends each file once and loses no write, online and across a reload after an
   const tagged = () => [...store.records.values()].filter(({ tags }) => tags.includes('x')).length
 
   await page.evaluate(addPhotos, john)
-  await expect.poll(settled, soon).toBe(5)
+  await expect.poll(settled).toBe(5)
 
   services.fail({ path: '/mr/', status: 503 })
   expect(await page.evaluate(addPhotos, john)).toBe('queued_offline')
-  await expect.poll(async () => (await withThumbnails()).length, soon).toBe(10)
+  await expect.poll(async () => (await withThumbnails()).length).toBe(10)
   await page.reload()
   services.clearFaults()
-  await expect.poll(settled, soon).toBe(10)
-  await expect.poll(tagged, soon).toBe(10)
+  await expect.poll(settled).toBe(10)
+  await expect.poll(tagged).toBe(10)
   expect(services.log.filter(({ path }) => path === '/storage/records')).toHaveLength(10)
 })
 
@@ -103,10 +102,10 @@ it('retries loading the PDF renderer, turns pages after scrolling, zooms and dow
   const isAtTop = async (name: string) => Math.abs((await page.getByAltText(name).boundingBox())!.y - 104) < 4
   for (let round = 0; round < 2; round++) {
     await button('Next page').click()
-    await expect.poll(() => isAtTop('Page 2'), soon).toBe(true)
+    await expect.poll(() => isAtTop('Page 2')).toBe(true)
     await page.mouse.move(300, 300)
-    await page.mouse.wheel(0, -2000)
-    await expect.poll(() => isAtTop('Page 1'), soon).toBe(true)
+    // The last frames of the smooth scroll can swallow a wheel event, so keep turning the wheel
+    await expect.poll(() => page.mouse.wheel(0, -2000).then(() => isAtTop('Page 1'))).toBe(true)
     await page.getByText('1 / 3').waitFor()
   }
 
