@@ -8,8 +8,6 @@ import { sampleRecordIds } from '@services/sample/records/index.ts'
 import { openApp } from './harness/app.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
-const soon = { timeout: 20_000 }
-
 /** Opens Ravi's consultation of yesterday, at its clinical notes. */
 async function openRavisSession(page: Page) {
   const workspace = workspaceOf(page)
@@ -70,7 +68,7 @@ it('copies sections and readings from the records into a note, attaches a file a
   await choose('Clinical Notes')
   await page.getByText('Review the conflict').waitFor()
   await note.getByTitle('Replace with new value').click()
-  await expect.poll(() => cells('Value'), soon).toContain('13.1')
+  await expect.poll(() => cells('Value')).toContain('13.1')
 
   await tab('Session Context').click()
   const path = join(program.userData, 'referral.pdf')
@@ -81,7 +79,7 @@ it('copies sections and readings from the records into a note, attaches a file a
   await page.getByRole('button', { name: 'referral.pdf' }).waitFor()
   const attached = () =>
     services.log.find(({ body, status }) => body.includes('"attachments"') && status === 200)
-  await expect.poll(attached, soon).toBeDefined()
+  await expect.poll(attached).toBeDefined()
 
   await tab('Records').click()
   await openEntry(/Untitled/)
@@ -122,7 +120,7 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   await press('Copy to note')
   await choose('Clinical Notes')
   await choose('At the top')
-  await expect.poll(() => note.innerText(), soon).toMatch(/^\s*Heart sounds normal.*Diagnosis/s)
+  await expect.poll(() => note.innerText()).toMatch(/^\s*Heart sounds normal.*Diagnosis/s)
 })
 
 it('loads more records on scroll, and enough to fill a tall window', async () => {

@@ -35,7 +35,7 @@ it('creates templates manually and with AI, loses none to a failed read, and wri
   await page.waitForURL(/tab=my-library/)
   await page.reload()
   await expect
-    .poll(() => cards.allInnerTexts(), { timeout: 15_000 })
+    .poll(() => cards.allInnerTexts())
     .toEqual(['Clinical Notes', 'SOAP Note', 'Patient Summary', 'Advice only', 'Knee review'])
 
   await page.goto(sessionUrl)
