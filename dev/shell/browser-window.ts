@@ -143,7 +143,8 @@ export class BrowserWindow extends EventEmitter {
   show(): void {
     const was = this.visible
     this.visible = true
-    if (!was && this.state !== 'maximized') this.change('normal')
+    // Whatever `state` says: the minimising that `hide` queued may not have happened yet
+    if (!was) this.change('normal')
     this.focus()
     if (!was) this.emit('show')
   }
