@@ -86,10 +86,7 @@ it.each([
     await source()
     await until(`${command}, step ${i + 1}`, async () => (await page.evaluate(() => heard)).length === i + 1)
     // The overlay gets the status, even in a restarted helper
-    await until(`the helper's ${phases[command]}`, () => {
-      const status = lastStatus()
-      return status && 'payload' in status && JSON.stringify(status.payload).includes(phases[command]!)
-    })
+    await expect.poll(lastStatus).toMatchObject({ payload: { processingStatus: phases[command] } })
   }
   expect(await page.evaluate(() => heard)).toEqual(steps.map(([command]) => command))
   const acknowledged = () => program.output.join('').match(/renderer acknowledged scribe command/g)?.length

@@ -1,6 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
-import { connect, type AddressInfo } from 'node:net'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -8,6 +8,7 @@ import { account } from '@services/account/index.ts'
 import { sampleDoctors } from '@services/sample/people.ts'
 import { startServices, type ServicesServer } from '@services/server.ts'
 import { signIn } from '@services/sign-in/index.ts'
+import { freePort } from '../../dev/free-port.ts'
 import { netRequest } from '../../dev/shell/net-request.ts'
 import type { ConnectRefreshResult, OidcTokens } from '../bridge/contract.ts'
 import { createSettingsStore } from '../settings-store.ts'
@@ -84,14 +85,6 @@ function createWindow() {
   }
   const states = () => pushed.filter(([channel]) => channel === 'login-pip:state').map(([, value]) => value)
   return { page, state, pushed, loaded, states }
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  const { port } = server.address() as AddressInfo
-  await new Promise((done) => server.close(done))
-  return port
 }
 
 let services: ServicesServer
