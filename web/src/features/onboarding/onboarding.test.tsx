@@ -1,20 +1,12 @@
 import { act, render, renderHook, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { StrictMode } from 'react'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { newSampleDoctor } from '@services/sample/people.ts'
 import { createToken } from '@services/sign-in/tokens.ts'
 import { TestimonialCarousel } from './welcome/testimonial-carousel'
 
-const realFetch = fetch
-
-beforeEach(() => {
-  vi.resetModules()
-  // The setup check's recording client calls the default development address. Leave those requests pending.
-  vi.stubGlobal('fetch', (url: string, init?: RequestInit) =>
-    url.includes(':4810/') ? new Promise(() => {}) : realFetch(url, init),
-  )
-})
+beforeEach(() => void vi.resetModules())
 afterEach(() => void vi.useRealTimers())
 
 async function openApp() {
@@ -88,6 +80,9 @@ it('saves the preferences in the order chosen, a custom speciality once and with
 })
 
 it('completes the checks one by one, times out a silent one, and retries only that one', async () => {
+  // Creating the client starts its discovery request.
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  onTestFinished(() => void vi.unstubAllGlobals())
   const { getSDK } = await import('@/features/recording/engine')
   const { useSystemChecks } = await import('./setup-check/use-system-checks')
   let report = (_type: string, _status?: string) => {}
