@@ -10,6 +10,7 @@ await prepare({ forTests: true })
 const { requireSystemTools } = await import('./system-tools.ts')
 requireSystemTools(['video'])
 await (await import('./build.mjs')).build()
+const { applicationPage } = await import('../e2e/harness/consultation.ts')
 const { startProgram } = await import('../e2e/harness/program.ts')
 const { signedInFolder } = await import('../e2e/harness/signed-in.ts')
 const { workspaceOf } = await import('../e2e/harness/workspace.ts')
@@ -75,7 +76,7 @@ writeSpeech(microphone)
 const userData = signedInFolder()
 const program = await startProgram({ userData, microphone, hasMouse: true })
 try {
-  await filmConsultation(await program.page((url) => url.startsWith('http://127.0.0.1')))
+  await filmConsultation(await applicationPage(program))
   const h264 = '-c:v libx264 -preset veryslow -crf 30 -pix_fmt yuv420p -movflags +faststart'
   encode('%d.png', h264, 'patient-doc-visit_1.mp4')
   // Shown while the clip loads, and instead of it when the system asks for reduced motion.

@@ -4,6 +4,7 @@ import { prepare } from './prepare.mjs'
 
 await prepare({ forTests: true })
 await (await import('./build.mjs')).build()
+const { applicationPage } = await import('../e2e/harness/consultation.ts')
 const { startProgram } = await import('../e2e/harness/program.ts')
 const { signedInFolder } = await import('../e2e/harness/signed-in.ts')
 const { workspaceOf } = await import('../e2e/harness/workspace.ts')
@@ -11,7 +12,7 @@ const { workspaceOf } = await import('../e2e/harness/workspace.ts')
 const userData = signedInFolder()
 const program = await startProgram({ userData, hasMouse: true })
 try {
-  const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+  const page = await applicationPage(program)
   const { tab, note } = workspaceOf(page)
   await page.setViewportSize({ width: 1360, height: 820 })
   await tab('Clinical Notes').click()

@@ -5,7 +5,7 @@ import { errorLogFields, UploadFailedError } from './errors'
 import type { OperationLog, RecordsLogEvent } from './logger'
 import { hasCaseEditToSend, sendCaseCreation, sendCaseDeletion, sendCaseEdit } from './repository/case-edits'
 import { casesInFlight, recordsInFlight } from './repository/locks'
-import { sendRecordDeletion, sendRecordEdit } from './repository/record-edits'
+import { hasEditToSend, sendRecordDeletion, sendRecordEdit } from './repository/record-edits'
 import type { RecordsRepository } from './repository/repository'
 import { postFiles, requestForms } from './repository/uploads'
 
@@ -89,7 +89,7 @@ export class RecordsSyncManager {
   }
 
   private async syncPendingRecordEdits(): Promise<void> {
-    const rows = this.own(await this.db.getEditedRecords()).filter((row) => !row.isArchived)
+    const rows = this.own(await this.db.getEditedRecords()).filter(hasEditToSend)
     await this.phase('update', rows, (id) => sendRecordEdit(this.repo, this.db, id))
   }
 

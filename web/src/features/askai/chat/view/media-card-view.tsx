@@ -1,4 +1,5 @@
 import { Download, Eye, FileText } from 'lucide-react'
+import { belongsToDomain } from '@common/maker-url.ts'
 import { settings } from '@/core/settings'
 import { logAskAiEvent } from '@/core/telemetry'
 import { Button, toast } from '@/core/ui'
@@ -15,7 +16,7 @@ function isOnKnownHost(link: string): boolean {
   if (!URL.canParse(link)) return false
   const { hostname } = new URL(link)
   const listed = settings.agentPictureHosts.toLowerCase().match(/[^\s,]+/g) ?? []
-  return `.${hostname}`.endsWith(`.${settings.makerDomain}`) || listed.some((host) => host === hostname)
+  return belongsToDomain(link, settings.makerDomain) || listed.some((host) => host === hostname)
 }
 
 export function MediaCardView({

@@ -56,7 +56,7 @@ export async function editDocument(repo: RecordsRepository, options: EditDocumen
   }
 }
 
-const hasEditToSend = (row: LocalRecord) =>
+export const hasEditToSend = (row: LocalRecord) =>
   row.isEdited && row.syncState === 'upload_success' && !row.isArchived
 
 /**
