@@ -240,6 +240,12 @@ describe('notes from earlier versions', () => {
       [{ diagnosis: 'Otitis', diagnosis_id: '9', icd10_code: 'H66', site: 'Left' }],
     ])
   })
+
+  it('learn which name a code is for', () => {
+    const item = node('lineItem', [textBlock('lineItemName', 'Otitis')], { code: { icd10_code: 'H66' } })
+    const { content } = normaliseTiptapJson(node('doc', [node('lineItemList', [item])]))
+    expect(content![0]!.content![0]!.attrs).toMatchObject({ codedName: 'Otitis' })
+  })
 })
 
 it('leaves out suggested medicines until one is in the table', () => {

@@ -4,6 +4,7 @@ import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { lineItemCategoryKeys, pickHiddenCodeFields, recordOrEmpty } from '../blocks'
 import { buildMedicalHistoryGroups, medicalHistoryScopeOf } from './kinds/medical-history'
+import { nodeText } from './nodes'
 import { listOrEmpty, textOf } from './payload'
 
 const renamedTypes = new Map([
@@ -28,9 +29,11 @@ function mapChildren(node: JSONContent, change: (child: JSONContent) => JSONCont
 
 function upgrade(node: JSONContent, section?: JSONContent): JSONContent {
   if (node.type === 'patientMedicalHistoryTable') return upgradeHistory(node, section)
+  if (node.type === 'lineItemGroups') return mapChildren(node, (list) => upgrade(list))
+  if (node.type === 'lineItemList') return mapChildren(node, withCodedName)
   if (node.type !== 'diagnosisList') return node
   return {
-    ...mapChildren(node, upgradeDiagnosis),
+    ...mapChildren(node, (item) => withCodedName(upgradeDiagnosis(item))),
     type: 'lineItemList',
     attrs: { categoryKey: lineItemCategoryKeys.diagnosis, headers: listOrEmpty(node.attrs?.headers) },
   }
@@ -69,6 +72,13 @@ function upgradeDiagnosis(item: JSONContent): JSONContent {
       subLabelOptions: listOrEmpty(attrs.attributeOptions),
     },
   }
+}
+
+/** Names that had only a coding-system code, and none of the catalogue, were stored without it. */
+function withCodedName(item: JSONContent): JSONContent {
+  const { codeId, codedName, code } = recordOrEmpty(item.attrs)
+  if (codedName || !(codeId || code)) return item
+  return { ...item, attrs: { ...item.attrs, codedName: nodeText(item.content?.[0]) } }
 }
 
 function rename(node: JSONContent): JSONContent {

@@ -26,12 +26,13 @@ export function buildLineItem({
   subLabelOptions = [],
   details,
 }: LineItemEntry): JSONContent {
+  const furtherCodes = code && Object.keys(code).length ? code : null
   return {
     type: 'lineItem',
     attrs: {
       codeId,
-      codedName: codeId ? name : '',
-      code: code && Object.keys(code).length ? code : null,
+      codedName: codeId || furtherCodes ? name : '',
+      code: furtherCodes,
       subLabelOptions,
     },
     content: [

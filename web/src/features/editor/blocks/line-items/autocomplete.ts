@@ -101,7 +101,7 @@ function cancelField(
     return 'leave'
   }
   if (fieldNode.textContent !== textOnEntry) replaceNodeText(tr, fieldPos, textOnEntry)
-  if (field === 'name' && itemNode.attrs.codeId !== codingOnEntry.codeId)
+  if (field === 'name' && itemNode.attrs.codedName !== codingOnEntry.codedName)
     setEntryCoding(tr, itemPos, codingOnEntry)
   moveCaretToNodeEnd(withRequest(tr, lineItemKey, { type: 'cancel' }), fieldPos)
   return undefined

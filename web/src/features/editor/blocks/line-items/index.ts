@@ -6,6 +6,7 @@ import { lineItemFields } from './autocomplete'
 import { lineItemDecorations } from './decorations'
 import { isBlankEntry, lineItemFieldAt, setEntryCoding } from './fields'
 import { lineItemKeymap } from './keymap'
+import { withdrawStaleMedications } from './medication-suggestions'
 import { lineItemNodes } from './nodes'
 import '../shared/blocks.css'
 import './line-items.css'
@@ -13,13 +14,13 @@ import './line-items.css'
 export { notCodifiedMarker } from './decorations'
 export { addEntry } from './fields'
 
-/** A code belongs to the name that it was chosen for. */
-const lineItemCodingSync = fixUpExtension('lineItemCodingSync', changedDocument, (tr) => {
+/** A code belongs to the name that it was chosen for, and so do the medicines that were suggested for it. */
+const lineItemCodingSync = fixUpExtension('lineItemCodingSync', changedDocument, (tr, before, editor) => {
   const context = contextAtCaret(tr, lineItemFieldAt)
-  if (context?.field !== 'name') return
-  const { codeId, codedName } = context.itemNode.attrs
-  if (codeId && codedName !== context.fieldNode.textContent)
+  const codedName: unknown = context?.field === 'name' && context.itemNode.attrs.codedName
+  if (context && codedName && codedName !== context.fieldNode.textContent)
     setEntryCoding(tr, context.itemPos, emptyLineItemCoding)
+  if (editor.options.editable) withdrawStaleMedications(tr, before.doc, editor)
 })
 
 /** A blank entry, or a sub-label without a value, lasts only while the caret is in it. */

@@ -1,4 +1,4 @@
-import { act, screen, waitFor } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { describe, expect, it } from 'vitest'
 import { buildLineItemList, readLineItem, type LineItemEntry } from '@/features/note/sections'
@@ -89,16 +89,16 @@ describe('keys', () => {
 })
 
 describe('codes', () => {
-  it('drops the code of an edited name, and Escape brings both back', async () => {
-    const note = await openList('other_allergy', latex)
+  it.each([
+    { codeId: 'latex', code: null },
+    { codeId: '', code: { icd10_code: 'Z91.0' } },
+  ])('drops %j with the name that it was for, and Escape brings both back', async (coding) => {
+    const note = await openList('other_allergy', { ...latex, ...coding })
     await note.placeCaret('lineItemName')
     await note.keys('x')
-    expect(note.attrs('lineItem')).toMatchObject([{ codeId: '' }])
+    expect(note.attrs('lineItem')).toMatchObject([{ codeId: '', code: null }])
     await note.keys('{Escape}')
-    expect([note.lines(), note.attrs('lineItem')]).toMatchObject([
-      ['Latex'],
-      [{ codeId: 'latex', codedName: 'Latex' }],
-    ])
+    expect([note.lines(), note.attrs('lineItem')]).toMatchObject([['Latex'], [coding]])
   })
 
   it('highlights an uncoded name, except while the caret is in it', async () => {
@@ -119,14 +119,12 @@ describe('codes', () => {
     await screen.findByText('Salbutamol 100 mcg Inhaler')
     expect(note.attrs('sectionBlock')[1]).toMatchObject({ displayName: 'Prescribed Medications' })
 
-    // Nothing is suggested for the diagnosis that replaces it
+    // They are withdrawn with the diagnosis, and come back with it
     await note.placeCaret('lineItemName')
-    const { from } = note.editor.state.selection
-    await act(async () => note.editor.commands.deleteRange({ from: from - 'Asthma'.length, to: from }))
-    await note.keys('gout')
-    await option('Gout')
-    await note.keys('{Enter}')
-    await waitFor(() => expect(note.find('sectionBlock')).toHaveLength(1))
+    await note.keys('tic bronchitis')
+    expect(note.find('sectionBlock')).toHaveLength(1)
+    await act(async () => void note.editor.commands.undo())
+    expect(note.attrs('medicationTable')).toMatchObject([{ aiSuggestions: [{}, {}] }])
   })
 })
 
