@@ -92,6 +92,19 @@ describe('text', () => {
     expect(note.payload()).toEqual({ items: ['Drink plenty, and rest', 'Steam'] })
     expect(note.editor.getText()).toContain('Typed by the doctor')
   })
+
+  it('leaves the entries beside a changed one as they were typed', async () => {
+    const item = (text: string) => ({
+      type: 'listItem',
+      content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+    })
+    const advice = section('Advice', 'LIST', { items: [] })
+    advice.content![0]!.content = ['BP *not* stable', 'Rest'].map(item)
+    const note = openNote(advice)
+    await note.edit(inPayload('replace', 'items/1', { value: 'Walk' }))
+    note.accept()
+    expect(note.editor.getText()).toMatch(/BP \*not\* stable\s+Walk/)
+  })
 })
 
 describe('tables', () => {

@@ -141,7 +141,15 @@ it.each([
   ['500 mg * 3 ', '*', '500 mg * 3 *'],
   ['_ mg for ', '_', '_ mg for _'],
   ['take *with food', '*', 'take with food'],
-])('after %j, types %j, which closes italics only next to a word', async (text, sign, result) => {
+  ['Tab A *5 days, Tab B 2', '*', 'Tab A *5 days, Tab B 2*'],
+  ['+', ' ', '+ '],
+  ['>', ' ', '> '],
+  ['Pain (r', ')', 'Pain (r)'],
+  ['<', '-', '<-'],
+  ['1/2', ' ', '1/2 '],
+  ['2 x ', '3', '2 x 3'],
+  ['Rest..', '.', 'Rest…'],
+])('after %j, typing %j changes no value', async (text, sign, result) => {
   const { editor } = await openEditor([{ type: 'paragraph', content: [{ type: 'text', text }] }])
   const { view } = editor
   const end = text.length + 1

@@ -6,7 +6,7 @@ import type { MarkdownNodeSpec } from 'tiptap-markdown'
 
 export type MarkdownState = Parameters<MarkdownNodeSpec['serialize']>[0]
 
-export type MarkdownRule = (state: MarkdownState, node: Node) => void
+export type MarkdownRule = (state: MarkdownState, node: Node, parent: Node, index: number) => void
 
 export const markdownStorage = (serialize: MarkdownRule) => () => ({ markdown: { serialize } })
 

@@ -82,6 +82,16 @@ it('writes markdown that keeps every symbol and every cell', async () => {
   )
   const markdown = instance.getMarkdown()
   expect(markdown).toMatch(/^SpO2 <92% & Hb/)
+  // A sign is escaped only where it would be read as markup
+  const line = (text: string) => {
+    instance.setJSON(fromHtml(text).toJSON() as JSONContent)
+    return instance.getMarkdown()
+  }
+  expect(
+    ['>3 weeks', '-2.50 DS', 'A 1*BD, B 2*OD', 'Myopia<br>-2.50 DS', '- Rest', 'a<br>- b'].map(line),
+  ).toEqual(['>3 weeks', '-2.50 DS', 'A 1*BD, B 2*OD', 'Myopia  \n-2.50 DS', '\\- Rest', 'a  \n\\- b'])
+  instance.setMarkdown(line('a<br>- b'))
+  expect(editor.getText()).toBe('a\n- b')
   expect(markdown).toContain('| a\\|b **c** |  |\n| --- | --- |\n| 1 | 2 |')
   instance.setMarkdown(markdown)
   expect(editor.state.doc.firstChild!.textContent).toBe('SpO2 <92% & Hb <lower limit>, ~5~')

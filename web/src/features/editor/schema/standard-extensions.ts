@@ -1,4 +1,11 @@
-import { markInputRule, type AnyExtension, type Extensions, type Mark, type Node } from '@tiptap/core'
+import {
+  markInputRule,
+  wrappingInputRule,
+  type AnyExtension,
+  type Extensions,
+  type Mark,
+  type Node,
+} from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
@@ -8,12 +15,15 @@ import { Typography } from '@tiptap/extension-typography'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
 import { stringDataAttr } from './attributes'
 import { markdownStorage } from './markdown-rules'
-import { writeTable, writeText } from './standard-markdown'
+import { writeHardBreak, writeTable, writeText } from './standard-markdown'
 
 export const isHttpsUrl = (text: string) => /^https:\/\//i.test(text.trim())
 
-/** Tiptap's rules also match markers between spaces, so "500 mg * 3 * 7 days" would lose its asterisks. */
-const italicForms = [/(?:^|\s)(\*([^*\s](?:[^*]*[^*\s])?)\*)/, /(?:^|\s)(_([^_\s](?:[^_]*[^_\s])?)_)/]
+/**
+ * Tiptap's rules also match markers between spaces and beside digits, so "500 mg * 3 * 7 days" and "A *5 days, B 2*"
+ * would lose their asterisks.
+ */
+const italicForms = [/(?:^|\s)(\*([^*\s\d](?:[^*]*[^*\s\d])?)\*)/, /(?:^|\s)(_([^_\s](?:[^_]*[^_\s])?)_)/]
 
 const withStrictItalicRules = (italic: Mark) =>
   italic.extend({
@@ -26,14 +36,46 @@ const withStrictItalicRules = (italic: Mark) =>
     addPasteRules: () => [],
   })
 
+/** What replaces a standard node. Typing "+ ve" or "> 3 weeks" starts no list and no quote. */
+const adaptedNodes: Record<string, (node: Node) => Node> = {
+  text: (text) => text.extend({ addStorage: markdownStorage(writeText) }),
+  hardBreak: (hardBreak) => hardBreak.extend({ addStorage: markdownStorage(writeHardBreak) }),
+  blockquote: (blockquote) => blockquote.extend({ addInputRules: () => [] }),
+  bulletList: (list) =>
+    list.extend({
+      addInputRules() {
+        return [wrappingInputRule({ find: /^\s*([-*])\s$/, type: this.type })]
+      },
+    }),
+}
+
 const NoteStarterKit = StarterKit.extend({
   addExtensions() {
     return (this.parent?.() ?? []).map((extension) => {
       if (extension.name === 'italic') return withStrictItalicRules(extension as Mark)
-      if (extension.name !== 'text') return extension
-      return (extension as Node).extend({ addStorage: markdownStorage(writeText) })
+      return adaptedNodes[extension.name]?.(extension as Node) ?? extension
     })
   },
+})
+
+/** The rules that keep the meaning. "Pain (r) knee" is not "Pain ® knee", nor "<-2.5" an arrow. */
+const SafeTypography = Typography.configure({
+  copyright: false,
+  laquo: false,
+  leftArrow: false,
+  multiplication: false,
+  notEqual: false,
+  oneHalf: false,
+  oneQuarter: false,
+  plusMinus: false,
+  raquo: false,
+  registeredTrademark: false,
+  rightArrow: false,
+  servicemark: false,
+  superscriptThree: false,
+  superscriptTwo: false,
+  threeQuarters: false,
+  trademark: false,
 })
 
 const withColumnAttributes = (cell: typeof TableCell) =>
@@ -63,7 +105,7 @@ function standardExtensions(cells: AnyExtension[], link?: StarterKitOptions['lin
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     TaskList,
     TaskItem.configure({ nested: true }),
-    Typography,
+    SafeTypography,
   ]
 }
 

@@ -37,7 +37,7 @@ function partsOf(block: JSONContent): string | string[] {
     case 'bulletList':
       return items(() => '- ')
     case 'orderedList':
-      return items((_item, index) => `${index + 1}. `)
+      return items((_item, index) => `${Number(attrs.start ?? 1) + index}. `)
     case 'taskList':
       return items((item) => (item.attrs?.checked === true ? '- [x] ' : '- [ ] '))
     case 'blockquote':

@@ -192,6 +192,9 @@ it('keeps all paragraphs and marks of list items and key-value cells', () => {
   expect(roundTrip('KEY_VALUE', { items: [{ key: 'Diet', value: 'Soft\n\nNo salt' }, {}] })).toEqual({
     items: [{ key: 'Diet', value: 'Soft\nNo salt' }],
   })
+  expect(roundTrip('NARRATIVE', { markdown: '1. Rest\n\nthen\n\n2. Walk' })).toEqual({
+    markdown: '1. Rest\n\nthen\n\n2. Walk',
+  })
   const marks = [{ type: 'bold' }, { type: 'italic' }]
   expect(
     blocksToMarkdown([

@@ -13,7 +13,7 @@ export {
   readLineItem,
   type LineItemEntry,
 } from './line-items'
-export { inlineMarkdownToJson, markdownToHtml, noteMarkdownToJson } from './markdown-import'
+export { inlineMarkdownToJson, isPlainMarkdown, markdownToHtml, noteMarkdownToJson } from './markdown-import'
 export { emptyParagraph } from './nodes'
 export { readTablePayload } from './payload'
 export { orderedSections, sectionsToDocument, sectionsToMarkdown, sectionToBlock } from './note-converters'

@@ -1,10 +1,14 @@
 import type { JSONContent } from '@tiptap/core'
-import { Marked } from 'marked'
+import { Marked, Tokenizer } from 'marked'
 import { htmlToBlocks } from './html-import'
+import { nodeText } from './nodes'
 
 /** A "<" that doesn't open a supported tag, as in "<none reported>", is text and must not vanish. */
 const strayBracket =
   /<(?!\/?(p|div|span|br|hr|h[1-6]|ul|ol|li|blockquote|pre|table|thead|tbody|t[rhd]|a|b|strong|i|em|u|s|del|code|mark|sub|sup)(\s+[\w-]+=("[^"]*"|'[^']*'|\w+))*\s*\/?>)/gi
+
+/** "+ ve for NS1", "- ve", "- 2.50 DS" and "> 3 weeks" are values, not list items or quotes. */
+export const signedValue = /^ *(\+|[-*] +(ve\b|\d+\.\d+ ?D)|> *[-+.]?\p{N})/iu
 
 const converter = new Marked({
   gfm: true,
@@ -14,9 +18,16 @@ const converter = new Marked({
     def: () => undefined,
     // "5~10 mg, then 20~30 mg" is not strikethrough
     del: (source) => (source.startsWith('~~') ? false : undefined),
-    // "5*10^9/L and 200*10^9/L" keeps its asterisks
-    emStrong: (source, _masked, before = '') =>
-      /^\d\*\d/.test(before + source.slice(0, 2)) ? undefined : false,
+    list: (source) => (signedValue.test(source) ? undefined : false),
+    blockquote: (source) => (signedValue.test(source) ? undefined : false),
+    // "Tab A 1*BD, Tab B 2*OD" and "5*10^9/L and 200*10^9/L" keep their asterisks
+    emStrong(source, masked, before = '') {
+      const token = Tokenizer.prototype.emStrong.call(this, source, masked, before)
+      if (!token?.raw.startsWith('*')) return token
+      const { type, raw } = token
+      const beside = type === 'em' ? [before, raw[1], raw.at(-2), source[raw.length]] : [before]
+      return /\p{N}/u.test(beside.join('')) ? undefined : token
+    },
   },
   renderer: { html: ({ text }) => text.replace(strayBracket, '&lt;') },
 })
@@ -37,6 +48,16 @@ export function noteMarkdownToJson(
   options?: MarkdownImportOptions,
 ): JSONContent | undefined {
   return importHtml(() => markdownToHtml(markdown, options))
+}
+
+const markupSign = /[`*\\~[\]_<&]|^\s*([-+>#=]|\d+[.)])/m
+
+/** Whether a paragraph's text reads back as it is, and so needs no escapes. */
+export function isPlainMarkdown(text: string): boolean {
+  if (!markupSign.test(text)) return true
+  const [block, ...others] = noteMarkdownToJson(text, { breaks: true })?.content ?? []
+  const words = (line: string) => line.replace(/\s+/g, ' ').trim()
+  return block?.type === 'paragraph' && !others.length && words(nodeText(block)) === words(text)
 }
 
 /** Inline marks only: a value such as "> 90 %" or "+ ve" does not start a quote or a list. */

@@ -108,6 +108,7 @@ describe.each(Object.entries(blockOfKind))('a malformed %s section', (kind, bloc
 describe('lists', () => {
   it.each([
     ['- Rest', ['Rest']],
+    ['- 2.50 DS', ['- 2.50 DS']],
     ['> 90 % on air', ['> 90 % on air']],
     ['1. **Rest**', ['1. **Rest**']],
     ['**Plan**\n- fluids\n- rest', ['Plan', [['fluids'], ['rest']]]],

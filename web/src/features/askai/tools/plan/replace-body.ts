@@ -36,12 +36,17 @@ export function replaceBody(planner: Planner, { section: key, payload: given }: 
     planner.refuse(`Edit the rows of "${key}" with /payload/rows/<row>/<column> paths, set_cell or add_row.`)
 
   const old = payloadBlockOf(section)
-  const payload = old ? completedPayload(given, toAgentSection(section).payload, old.node) : given
-  const record = { key, display_name: sectionTitleOf(section), kind: sectionKindOf(section), payload }
-  const { children } = sectionRecordToNode(planner, { ...record, ...listFormOf(old?.node) }, section.index)
+  const asRead = toAgentSection(section).payload
+  const record = { key, display_name: sectionTitleOf(section), kind: sectionKindOf(section) }
+  const blocksOf = (payload: SectionPayload) =>
+    sectionRecordToNode(planner, { ...record, payload, ...listFormOf(old?.node) }, section.index).children
+  const children = blocksOf(old ? completedPayload(given, asRead, old.node) : given)
+  const unchanged = blocksOf(asRead)
   const nodes = old
-    ? children.map((block) => withCodesOf(old.node, withKeptAttrs(old.node, block)))
-    : [...children, ...blocksOutsidePayload(section)]
+    ? children.map((block) =>
+        withCodesOf(old.node, withKeptAttrs(old.node, withUntouchedEntries(old.node, block, unchanged[0]))),
+      )
+    : [...untouchedNodes(blocksIn(section), children, unchanged), ...blocksOutsidePayload(section)]
 
   // Text that the doctor has typed beside a list or a table is not part of the payload, and stays
   const range = old ? rangeOf(old) : sectionContentRange(section)
@@ -58,11 +63,29 @@ function listFormOf(old: Node | undefined) {
   return old?.type.isInGroup('list') ? { key: 'list', display_name: '' } : {}
 }
 
+const blocksIn = (section: NoteSegment) =>
+  (section.kind === 'block' ? section.node.children : section.nodes).filter(
+    (child) => !isEmptyParagraph(child),
+  )
+
 /** For a section without its kind's block, such as a list that the doctor has turned into paragraphs. */
 const blocksOutsidePayload = (section: NoteSegment) =>
-  section.kind === 'block' && sectionKindOf(section) !== 'NARRATIVE'
-    ? section.node.children.filter((child) => !isEmptyParagraph(child))
-    : []
+  section.kind === 'block' && sectionKindOf(section) !== 'NARRATIVE' ? blocksIn(section) : []
+
+/**
+ * The new nodes, with the old one in place of each that the change leaves alone: rebuilt from markdown, it could lose
+ * a line break or a sign. `unchanged` is the old payload, rebuilt.
+ */
+function untouchedNodes(old: readonly Node[], nodes: readonly Node[], unchanged: readonly Node[]): Node[] {
+  if (old.length !== unchanged.length) return [...nodes]
+  return nodes.map((node) => old[unchanged.findIndex((one) => one.eq(node))] ?? node)
+}
+
+function withUntouchedEntries(old: Node, block: Node, unchanged: Node | undefined): Node {
+  if (!old.type.isInGroup('list') && old.type.name !== 'kvList') return block
+  const filled = old.children.filter(({ textContent, attrs }) => textContent.trim() || attrs.keyName)
+  return block.copy(Fragment.from(untouchedNodes(filled, block.children, unchanged?.children ?? [])))
+}
 
 function completedPayload(payload: SectionPayload, asRead: SectionPayload, old: Node): SectionPayload {
   // They label the details of a medical history

@@ -1,12 +1,14 @@
 import type { JSONContent } from '@tiptap/core'
-import { noteMarkdownToJson } from '../markdown-import'
+import { noteMarkdownToJson, signedValue } from '../markdown-import'
 import { textBlock } from '../nodes'
 import { listOrEmpty, trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
 
 /** The items' texts, without a bullet of their own. */
 export function listItems(payload: SectionPayload): string[] {
-  return listOrEmpty(payload.items).map((item) => trimmedText(item).replace(/^[-*]\s+/, ''))
+  return listOrEmpty(payload.items)
+    .map(trimmedText)
+    .map((item) => (signedValue.test(item) ? item : item.replace(/^[-*]\s+/, '')))
 }
 
 export function buildBulletList(payload: SectionPayload): JSONContent {
