@@ -139,6 +139,57 @@ describe('saving', () => {
     await waitFor(() => expect(note.storedMarkdown()).toBe('Rest one two'))
   })
 
+  it('saves while the doctor goes on typing, and after a pause', async () => {
+    const note = await openNote()
+    vi.useFakeTimers()
+    onTestFinished(() => void vi.useRealTimers())
+    const pass = (seconds: number) => act(() => vi.advanceTimersByTimeAsync(seconds * 1000))
+    const undo = () => act(async () => void note.editor.commands.undo())
+    await typeAtEnd(note.editor, ' well')
+    await undo()
+    await pass(20)
+    expect(note.server.updates).toEqual([])
+
+    for (const digit of '123456789012') {
+      await typeAtEnd(note.editor, digit)
+      await pass(1)
+    }
+    expect([note.storedMarkdown(), note.jsonWrites(), note.saveStatus()]).toEqual([
+      'Rest1234567890',
+      1,
+      'typing',
+    ])
+    await pass(5)
+    expect([note.storedMarkdown(), note.jsonWrites(), note.saveStatus()]).toEqual([
+      'Rest123456789012',
+      2,
+      'synced',
+    ])
+    await undo()
+    expect([note.editor.getText(), note.editor.view.hasFocus()]).toEqual(['Rest12345678901', true])
+  })
+
+  it('retries a failed save when the network returns, also that of a closed note', async () => {
+    const note = await openNote()
+    note.server.refuses.write = 503
+    await typeAtEnd(note.editor, ' well')
+    await leave(note.editor)
+    await screen.findByText('This note could not be saved.')
+    const reconnect = () => act(async () => void window.dispatchEvent(new Event('online')))
+    await reconnect()
+    note.server.refuses = {}
+    await reconnect()
+    await waitFor(() => expect([note.saveStatus(), note.storedMarkdown()]).toEqual(['synced', 'Rest well']))
+
+    note.server.refuses.write = 503
+    await typeAtEnd(note.editor, ' done')
+    note.page.unmount()
+    await waitFor(() => expect(note.saveStatus()).toBe('error'))
+    note.server.refuses = {}
+    await reconnect()
+    await waitFor(() => expect(note.storedMarkdown()).toBe('Rest well done'))
+  })
+
   it('keeps the text of a failed save, also when the note is closed and opened again', async () => {
     const note = await openNote()
     const toasts = watchToasts()

@@ -4,10 +4,12 @@ import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
 import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
 import {
+  AutosaveTimer,
   awaitDocumentSaves,
   documentSaveQueue,
   hasFailedSave,
   isDocumentSaving,
+  saveOutcomeChanged,
   sessionDocumentOf,
   unsavedRequests,
 } from '@/features/note/documents'
@@ -20,6 +22,11 @@ const unsavedToastId = (documentId: string) => `unsaved-${documentId}`
 
 /** The open notes, and closed ones whose edits the server does not have yet. */
 const watched = new Set<NoteSaver>()
+
+// The queue retries the failed save of a closed note
+saveOutcomeChanged.add(() => {
+  for (const saver of watched) saver.endIfSaved()
+})
 
 function saveBeforeUnload(event: Event): void {
   // A table cell commits its text when it loses the focus
@@ -55,6 +62,7 @@ export class NoteSaver {
   private changes = 0
   private queuedChanges = 0
   private isClosed = false
+  private readonly autosave = new AutosaveTimer(() => this.saveInPassing())
   private readonly ids: () => NoteIds
   private readonly write: (forms: NoteForms) => Promise<boolean>
 
@@ -78,6 +86,7 @@ export class NoteSaver {
     }
     return () => {
       this.isClosed = true
+      this.autosave.stop()
       void this.saveLastEdits()
     }
   }
@@ -88,6 +97,7 @@ export class NoteSaver {
     this.setStatus('typing')
     watched.add(this)
     if (this.isClosed) void this.saveLastEdits()
+    else this.autosave.restart()
   }
 
   /** Edits that were reverted, by Escape or undo, need no save and must not unpublish the note. */
@@ -98,6 +108,7 @@ export class NoteSaver {
   }
 
   private forgetEdits(): void {
+    this.autosave.stop()
     if (this.changes === this.queuedChanges) return
     this.changes = this.queuedChanges
     this.setStatus(this.queuedChanges ? 'synced' : 'idle')
@@ -105,6 +116,15 @@ export class NoteSaver {
 
   hasUnsavedEdits(): boolean {
     return this.changes > this.queuedChanges || unsavedRequests.has(this.ids().documentId)
+  }
+
+  /** Only reads the editor, so the doctor can go on typing. */
+  private saveInPassing(): void {
+    if (this.changes === this.queuedChanges) return
+    if (this.isAsSaved()) return this.forgetEdits()
+    // On a slow network the saves would pile up
+    if (isDocumentSaving(this.ids().documentId)) this.autosave.restart()
+    else void this.saveIfNeeded()
   }
 
   /** Saves new edits, or retries a save that failed. True once the server has everything. */
@@ -145,17 +165,24 @@ export class NoteSaver {
     return isSaved
   }
 
+  /** A closed note is watched until its last edits are saved. */
+  endIfSaved(): void {
+    if (!this.isClosed || this.hasUnsavedEdits()) return
+    watched.delete(this)
+    toast.dismiss(unsavedToastId(this.ids().documentId))
+  }
+
   /** The note's inline notice has unmounted with its view, so a failure is shown in a toast. */
   private async saveLastEdits(): Promise<void> {
     await this.saveIfNeeded()
     if (!this.isClosed) return
-    if (!this.hasUnsavedEdits()) watched.delete(this)
+    this.endIfSaved()
     const { sessionId, documentId } = this.ids()
     if (!hasFailedSave(documentId)) return
     const name = sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'the note'
     toast.error(SAVE_FAILED, {
       id: unsavedToastId(documentId),
-      description: `Your changes are kept while the app stays open. Open ${name} again to save them.`,
+      description: `Keep the app open. It goes on trying to save ${name}.`,
     })
   }
 

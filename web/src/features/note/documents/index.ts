@@ -1,5 +1,6 @@
 // The documents service. `features/note` exports only the part that the first screen needs.
 
+export { AutosaveTimer } from './autosave-timer'
 export { fetchDocument, saveDocumentJson } from './document-json'
 export { saveDocumentMarkdown } from './document-markdown'
 export { sessionDocumentOf } from './document-record'
@@ -29,4 +30,5 @@ export {
   unsavedRequests,
   type DocumentSaveRequest,
 } from './save-queue'
+export { retrySaveLater } from './save-retries'
 export { publishedAtOf, unpublishNote } from './unpublish'

@@ -6,6 +6,7 @@ import { setLastSavedAt } from '@/features/recording/engine'
 import { saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
+import { retrySaveLater } from './save-retries'
 import { unpublishNote } from './unpublish'
 
 export interface DocumentSaveRequest {
@@ -50,6 +51,7 @@ export async function documentSaveQueue(request: DocumentSaveRequest): Promise<b
     if (unsavedRequests.get(documentId) === request) {
       if (isSaved) unsavedRequests.delete(documentId)
       failedDocuments[isSaved ? 'delete' : 'add'](documentId)
+      if (!isSaved) retrySaveLater(documentId, () => retryFailedSave(documentId))
       saveOutcomeChanged.emit()
     }
     const staysTyping = preserveTyping && sessionOf(sessionId)?.ui.save_status_by_doc[statusKey] === 'typing'
@@ -57,6 +59,13 @@ export async function documentSaveQueue(request: DocumentSaveRequest): Promise<b
       useAppStore.getState().setDocSaveStatus(sessionId, statusKey, isSaved ? 'synced' : 'error')
     return isSaved
   })
+}
+
+/** True once the server has everything. */
+async function retryFailedSave(documentId: string): Promise<boolean> {
+  await awaitDocumentSaves(documentId)
+  const failed = unsavedRequests.get(documentId)
+  return !failed || documentSaveQueue({ ...failed, preserveTyping: true })
 }
 
 /** Resolves when the saves queued so far have settled. */
@@ -68,12 +77,7 @@ export async function awaitDocumentSaves(documentId: string): Promise<void> {
  * Waits for the saves of all documents, and retries those that failed. True when the server has everything.
  */
 export async function finishAllSaves(): Promise<boolean> {
-  const finish = async (documentId: string) => {
-    await awaitDocumentSaves(documentId)
-    const failed = unsavedRequests.get(documentId)
-    return !failed || documentSaveQueue(failed)
-  }
-  return !(await Promise.all(Array.from(unsavedRequests.keys(), finish))).includes(false)
+  return !(await Promise.all(Array.from(unsavedRequests.keys(), retryFailedSave))).includes(false)
 }
 
 export const isDocumentSaving = (documentId: string) => Boolean(queues.get(documentId)?.size)

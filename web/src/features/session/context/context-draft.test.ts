@@ -102,3 +102,13 @@ it('reopens with the text of a save that failed', async () => {
   await (await openTab()).leave()
   expect([status(), writes().at(-1)]).toEqual(['synced', 'Diabetic\n\nUnsaved'])
 })
+
+it('sends what was typed before the tab was left as soon as the network returns', async () => {
+  services.fail({ method: 'GET', path: '/documents/', status: 503 })
+  const tab = await openTab()
+  tab.type('Fasting today')
+  expect(await tab.leave()).toBe(false)
+  services.clearFaults()
+  window.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect([status(), writes().at(-1)]).toEqual(['synced', 'Diabetic\n\nFasting today']))
+})

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { loadDocument, storedMarkdownToJson } from '@/features/editor'
-import { documentSaveQueue } from '@/features/note/documents'
+import { AutosaveTimer, documentSaveQueue, retrySaveLater } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { ensureContextDocument, findContextDocument, whenCreated } from '@/features/recording/engine'
 import { hasUnsavedChanges } from '../workspace/tab-state'
@@ -15,6 +15,7 @@ export interface ContextText {
 /** The open editor. Both do nothing once it is gone. */
 export interface EditorAccess {
   read(): ContextText | undefined
+  /** Called with the stored text if that could only be read after the editor had opened. */
   prepend(blocks: JSONContent[]): void
 }
 
@@ -27,6 +28,8 @@ const concat = (first: ContextText, second: ContextText): ContextText => ({
 
 /** By session: text that was typed while the stored context could not be read. It outlives the tab. */
 const additions = new Map<string, ContextText>()
+/** By session. */
+const latestDrafts = new Map<string, ContextDraft>()
 
 /**
  * The context document, for as long as its tab is open.
@@ -41,6 +44,11 @@ export class ContextDraft {
   private stored: ContextText | undefined
   private revision = 0
   private runningSave: { revision: number; result: Promise<boolean> } | undefined
+  private readonly autosave = new AutosaveTimer(() => {
+    // On a slow network the saves would pile up
+    if (this.runningSave) this.autosave.restart()
+    else void this.save()
+  })
 
   constructor(sessionId: string) {
     this.sessionId = sessionId
@@ -49,6 +57,7 @@ export class ContextDraft {
   /** What the editor starts with. */
   open(editor: EditorAccess): Promise<{ blocks: JSONContent[]; hasFailed: boolean }> {
     this.editor = editor
+    latestDrafts.set(this.sessionId, this)
     return inContextOrder(this.sessionId, async () => {
       // The page remounts if the server gives the session another id, which would lose typed text.
       await whenCreated(this.sessionId)
@@ -65,13 +74,10 @@ export class ContextDraft {
     return inContextOrder(this.sessionId, async () => (await this.ensureRead()) !== null)
   }
 
-  get isRead(): boolean {
-    return this.stored !== undefined
-  }
-
   handleContextChange(): void {
     this.revision++
     this.setStatus('typing')
+    this.autosave.restart()
   }
 
   /**
@@ -79,14 +85,16 @@ export class ContextDraft {
    * unsaved.
    */
   save(): Promise<boolean> {
-    const { revision, runningSave, isRead } = this
+    const { revision, runningSave } = this
+    this.autosave.stop()
     if (runningSave?.revision === revision) return runningSave.result
     if (!hasUnsavedChanges(this.sessionId, 'context')) return Promise.resolve(true)
     const typed = this.editor?.read()
     if (!typed) return Promise.resolve(false)
 
+    const includesStored = this.stored !== undefined
     const result = inContextOrder(this.sessionId, async () => {
-      const isSaved = await this.write(typed, isRead)
+      const isSaved = await this.write(typed, includesStored)
       if (this.revision === revision) this.setStatus(isSaved ? 'synced' : 'error')
       if (this.runningSave?.revision === revision) this.runningSave = undefined
       return isSaved
@@ -100,13 +108,30 @@ export class ContextDraft {
     const documentId = await this.ensureRead()
     if (!documentId || !this.stored) {
       additions.set(sessionId, typed)
+      retrySaveLater(`context of ${sessionId}`, async () => latestDrafts.get(sessionId)!.retry())
       return false
     }
     // From here on the save queue keeps the text if the write fails.
     additions.delete(sessionId)
     const { blocks, markdown } = includesStored ? typed : concat(this.stored, typed)
     useAppStore.getState().setSessionV2Document(sessionId, documentId, { content: markdown })
-    return documentSaveQueue({ sessionId, documentId, json: { type: 'doc', content: blocks }, markdown })
+    const json = { type: 'doc', content: blocks }
+    return documentSaveQueue({
+      sessionId,
+      documentId,
+      statusKey: 'context',
+      json,
+      markdown,
+      preserveTyping: true,
+    })
+  }
+
+  private retry(): Promise<boolean> {
+    if (this.editor?.read()) return this.save()
+    return inContextOrder(this.sessionId, async () => {
+      const typed = additions.get(this.sessionId)
+      return !typed || this.write(typed, false)
+    })
   }
 
   /** Resolves to the document's id once its text has been read; null if that fails. */
@@ -114,7 +139,7 @@ export class ContextDraft {
     const documentId = await ensureContextDocument(this.sessionId)
     if (!documentId || this.stored) return documentId
     this.stored = await this.readStored(documentId)
-    if (this.stored?.blocks.length) this.editor?.prepend(this.stored.blocks)
+    if (this.stored) this.editor?.prepend(this.stored.blocks)
     return this.stored ? documentId : null
   }
 

@@ -65,7 +65,7 @@ function ContextEditor({
   const [draft] = useState(() => new ContextDraft(sessionId))
 
   useEffect(() => {
-    void draft.open(editorAccess(editorRef)).then(({ blocks, hasFailed }) => {
+    void draft.open(editorAccess(editorRef, () => setLoad('done'))).then(({ blocks, hasFailed }) => {
       setInitialBlocks(blocks)
       setLoad(hasFailed ? 'failed' : 'done')
     })
@@ -92,13 +92,9 @@ function ContextEditor({
     return draft.save()
   })
 
-  async function saveContext(): Promise<void> {
-    await draft.save()
-    if (draft.isRead) setLoad('done')
-  }
   async function retry(): Promise<void> {
     setLoad('retrying')
-    if (await draft.reload()) await saveContext()
+    if (await draft.reload()) await draft.save()
     else setLoad('failed')
   }
 
@@ -130,19 +126,21 @@ function ContextEditor({
           placeholder={PLACEHOLDER}
           toolbarActions={<ContextToolbar sessionId={sessionId} />}
           onChange={() => draft.handleContextChange()}
-          onBlur={() => void saveContext()}
+          onBlur={() => void draft.save()}
         />
       </div>
     </>
   )
 }
 
-const editorAccess = (handle: RefObject<NoteEditorHandle | null>): EditorAccess => ({
+const editorAccess = (handle: RefObject<NoteEditorHandle | null>, onRead: () => void): EditorAccess => ({
   read() {
     const editor = handle.current?.getInstance()
     return editor ? { blocks: editor.getJSON().content ?? [], markdown: editor.getMarkdown() } : undefined
   },
   prepend(blocks) {
+    onRead()
+    if (!blocks.length) return
     // Not added to the history: an undo must not remove the stored text.
     const chain = handle.current?.getEditor()?.chain().setMeta('addToHistory', false)
     chain?.insertContentAt(0, blocks, { updateSelection: false }).run()
