@@ -200,6 +200,13 @@ it('storage: only local storage is mirrored to hosts that support it', () => {
   expect(set.mock.calls).toEqual([['a', '1']])
 })
 
+it('storage: a full one drops the value, and does not throw', () => {
+  vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  expect([storage.local.set('full', '1'), storage.local.get('full')]).toEqual([false, null])
+})
+
 it('WhatsApp reports when it is unavailable, and forwards calls otherwise', async () => {
   const document = { phoneNumber: '1', pdfBuffer: new Uint8Array(), fileName: 'a.pdf' }
   expect(await whatsapp.getStatus()).toEqual({ status: 'disconnected' })

@@ -20,10 +20,5 @@ export function lastUser(): LastUser | null {
 export function rememberUser(uuid: string, workspaceId: string | undefined): void {
   const workspaceIds = new Set(lastUser()?.workspaceIds)
   if (workspaceId) workspaceIds.add(workspaceId)
-  try {
-    getStorage().local.set(KEY, JSON.stringify({ uuid, workspaceIds: [...workspaceIds] }))
-  } catch (error) {
-    // A full storage must not lock the doctor out.
-    console.error('The signed-in user could not be remembered:', error)
-  }
+  getStorage().local.set(KEY, JSON.stringify({ uuid, workspaceIds: [...workspaceIds] }))
 }

@@ -3,7 +3,8 @@ import { merged } from './change'
 
 interface StorageArea {
   get: (key: string) => string | null
-  set: (key: string, value: string) => void
+  /** False if the storage is full. */
+  set: (key: string, value: string) => boolean
   remove: (key: string) => void
 }
 
@@ -41,7 +42,8 @@ export function throttledStorage<S extends object>(
     const { name, value } = waiting
     waiting = null
     try {
-      area().set(name, JSON.stringify({ ...value, state: beforeWrite(value.state) }))
+      const text = JSON.stringify({ ...value, state: beforeWrite(value.state) })
+      if (!area().set(name, text)) throw new DOMException('The storage is full', 'QuotaExceededError')
     } catch (error) {
       if (!failed) onFailure(error)
       failed = true

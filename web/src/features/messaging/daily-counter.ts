@@ -36,15 +36,7 @@ export const isWhatsAppDailyLimitReached = () =>
 export const subscribeWhatsAppDailyCount = (listener: () => void) => counted.add(listener)
 
 function countWhatsAppSend(): void {
-  try {
-    getStorage().local.set(
-      storageKey(),
-      JSON.stringify({ date: today(), count: getWhatsAppDailyCount() + 1 }),
-    )
-  } catch (error) {
-    // The message has gone out, and must not be reported as failed.
-    console.error('The WhatsApp send could not be counted', error)
-  }
+  getStorage().local.set(storageKey(), JSON.stringify({ date: today(), count: getWhatsAppDailyCount() + 1 }))
   counted.emit()
 }
 

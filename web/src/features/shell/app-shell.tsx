@@ -83,11 +83,7 @@ function trackInstall(): void {
   const { local } = getStorage()
   if (getHost() !== 'desktop' || local.get(key)) return
   telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_DESKTOP_INSTALL })
-  try {
-    local.set(key, '1')
-  } catch {
-    // It is counted again at the next start.
-  }
+  local.set(key, '1')
 }
 
 /** Remembers "?modal=" for the sidebar, which opens the dialog and may not be mounted yet. */

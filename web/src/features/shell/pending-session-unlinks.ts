@@ -23,12 +23,8 @@ export function readPendingUnlinks(): PendingSessionUnlink[] {
 
 export function writePendingUnlinks(unlinks: PendingSessionUnlink[]): void {
   const { local } = getStorage()
-  try {
-    if (unlinks.length) local.set(KEY, JSON.stringify(unlinks))
-    else local.remove(KEY)
-  } catch {
-    // Not fatal: the appointment just keeps its link to a cancelled session.
-  }
+  if (unlinks.length) local.set(KEY, JSON.stringify(unlinks))
+  else local.remove(KEY)
 }
 
 export const pendingUnlinksForUser = (oid: string) =>

@@ -5,11 +5,7 @@ const keyOf = (documentId: string) => `nalvoscribe:last-saved:${documentId}`
 
 /** Remembers for this tab when a document was last saved, in epoch seconds. */
 export function setLastSavedAt(documentId: string, epochSeconds: number): void {
-  try {
-    getStorage().session.set(keyOf(documentId), String(epochSeconds))
-  } catch {
-    // The document itself is saved; only the timestamp is lost on reload.
-  }
+  getStorage().session.set(keyOf(documentId), String(epochSeconds))
 }
 
 export function withLastSavedAt(documents: SessionDocument[]): SessionDocument[] {

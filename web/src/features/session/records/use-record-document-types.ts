@@ -28,11 +28,7 @@ export function useRecordDocumentTypes(): { documentTypes: RecordDocumentType[];
   const cached = useMemo(() => readCache(bid), [bid])
   const fetched = data?.types.length ? data.types : undefined
   useEffect(() => {
-    try {
-      if (fetched) getStorage().local.set(cacheKey(bid), JSON.stringify(fetched))
-    } catch {
-      // The storage is full; the next start waits for the service's list.
-    }
+    if (fetched) getStorage().local.set(cacheKey(bid), JSON.stringify(fetched))
   }, [bid, fetched])
   return { documentTypes: fetched ?? cached, allowUpload: data?.allowUpload ?? true }
 }
