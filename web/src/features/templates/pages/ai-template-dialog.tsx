@@ -17,6 +17,7 @@ import {
 } from '@/core/ui'
 import { getSDK } from '@/features/recording/engine'
 import { EDIT_ROUTE } from './routes'
+import { keepTemplateDraft } from './template-draft'
 import { sizeText, TEMPLATE_FILE_EXTENSIONS, templateFileProblem } from './template-file'
 
 const warn = (message: string) => useAppStore.getState().setWarningInfo({ message, screen: 'template' })
@@ -74,6 +75,7 @@ export function AiTemplateDialog({
     const { setTemplateData, setTemplateAction } = useAppStore.getState()
     setTemplateData({ title: response.title, desc: response.template_instructions })
     setTemplateAction('ai')
+    keepTemplateDraft()
     void navigate(EDIT_ROUTE)
   }
 

@@ -1,6 +1,9 @@
 import { useState } from 'react'
+import { Navigate, useNavigationType } from 'react-router'
 import { useAppStore, type EditableTemplate } from '@/core/store'
 import { Button, Dialog, DialogContent, DialogTrigger, Field, Input, onDemand, Skeleton } from '@/core/ui'
+import { TEMPLATES_ROUTE } from './routes'
+import { keepTemplateDraft, openTemplateDraft, readTemplateDraft } from './template-draft'
 import { TemplatePageHeader } from './template-page-header'
 import { useSaveTemplate } from './use-save-template'
 
@@ -14,6 +17,14 @@ export const TemplateEditPage = () => <TemplateEditorPage mode="edit" />
 
 function TemplateEditorPage({ mode }: { mode: 'create' | 'edit' }) {
   const { isSaving, saveTemplate } = useSaveTemplate()
+  const isReturning = useNavigationType() === 'POP'
+  const [isOpen] = useState(() => {
+    const draft = isReturning && readTemplateDraft()
+    if (draft && (draft.action === 'create') === (mode === 'create')) openTemplateDraft(draft)
+    return mode === 'create' || useAppStore.getState().templateData !== null
+  })
+  // A reload forgets which template was open, unless it had been changed
+  if (!isOpen) return <Navigate to={TEMPLATES_ROUTE} replace />
   return (
     <div className="@container">
       <TemplatePageHeader mode={mode} isSaving={isSaving} onSave={() => void saveTemplate()} />
@@ -29,6 +40,7 @@ function TemplateEditorPage({ mode }: { mode: 'create' | 'edit' }) {
 function changeTemplate(change: EditableTemplate): void {
   const { templateData, setTemplateData } = useAppStore.getState()
   setTemplateData({ ...templateData, ...change })
+  keepTemplateDraft()
 }
 
 function TemplateEditor() {

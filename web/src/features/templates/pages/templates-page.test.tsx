@@ -1,11 +1,14 @@
-import { screen, waitFor, within } from '@testing-library/react'
+import { cleanup, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { Route, Routes } from 'react-router'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { sizeText, templateFileProblem } from './template-file'
 
 vi.mock('./markdown-editor', () => ({ MarkdownEditor: () => null }))
-beforeEach(() => void vi.resetModules())
+beforeEach(() => {
+  vi.resetModules()
+  localStorage.clear()
+})
 
 /** A freshly loaded application with only the template pages. */
 async function openApp() {
@@ -94,6 +97,24 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   await press('Delete')
   await waitFor(() => expect(screen.queryByText('Diet plan')).toBeNull())
   expect(app.state().userSelectedTemplatesList).toHaveLength(3)
+})
+
+it('keeps an unsaved template across a reload, and while the doctor is elsewhere', async () => {
+  const { show } = await openApp()
+  show('/template/create')
+  await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
+  cleanup()
+  vi.resetModules()
+  const app = await openApp()
+  app.show('/template/create')
+  expect(screen.getByLabelText<HTMLInputElement>('Template Name').value).toBe('Diet')
+  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  await screen.findByText('“Diet” is not saved yet.')
+  await press('Continue')
+  await userEvent.type(screen.getByLabelText('Template Name'), ' plan')
+  await press('Save Template')
+  await card('Diet plan')
+  expect(screen.queryByText(/not saved yet/)).toBeNull()
 })
 
 it('drops a cancelled AI result once the doctor has moved on', async () => {

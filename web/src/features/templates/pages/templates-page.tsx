@@ -22,6 +22,7 @@ import { AiTemplateDialog } from './ai-template-dialog'
 import { confirmDeleteTemplate } from './library-actions'
 import { EDIT_ROUTE } from './routes'
 import { TemplateCard, type CardActions } from './template-card'
+import { TemplateDraftNotice } from './template-draft-notice'
 import { TemplatePageHeader } from './template-page-header'
 import { useLibraryStatus } from './use-library-status'
 
@@ -54,6 +55,7 @@ export function TemplatesPage() {
   return (
     <div className="@container">
       <TemplatePageHeader mode="default" onAiGenerate={() => setIsAiOpen(true)} />
+      <TemplateDraftNotice />
       <Tabs value={tab} onValueChange={setTab} className="p-5">
         <div className="mb-4 flex flex-wrap items-end justify-between gap-3">
           <TabsList>

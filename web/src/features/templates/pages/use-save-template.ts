@@ -10,6 +10,7 @@ import { getSDK } from '@/features/recording/engine'
 import { addCreatedTemplateToLibrary, currentLibrary } from '../template-config'
 import { allTemplatesQueryKey } from '../use-all-templates'
 import { templatesRoute } from './routes'
+import { dropTemplateDraft, readTemplateDraft } from './template-draft'
 
 const LOG_TAG = 'add/update template error'
 
@@ -61,6 +62,8 @@ export function useSaveTemplate() {
       toast.error(GENERIC_ERROR)
       return setIsSaving(false)
     }
+    // The doctor may have left, and be writing another one by now
+    if (JSON.stringify(readTemplateDraft()?.template) === JSON.stringify(templateData)) dropTemplateDraft()
     void queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
     if (!isMounted()) return
     setTemplateData(null)
