@@ -1,3 +1,4 @@
+export { afterTyping, isTypingInTab } from './after-typing'
 export { cn } from './cn'
 export { controlLook } from './control'
 export { backdrop, menuItem, modalPanel } from './overlay'

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { sleep } from '@common/sleep.ts'
 import { useAppStore } from '@/core/store'
+import { afterTyping } from '@/core/ui'
 import { fixedTabForDocument, getOpenEditor } from '@/features/note'
 import { NoteToolError } from '../suggestions'
 import { noteDocumentOf, openEditorOf, selectedTabOf } from './session-lookups'
@@ -28,8 +29,10 @@ export async function resolveTargetNote(
     const message = 'The open tab is not a note. Pass a document_id from the notes list in read_note.'
     throw new NoteToolError('no_active_document', message, data)
   }
-  if (documentId !== selectedTabOf(sessionId))
-    useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
+  if (documentId !== selectedTabOf(sessionId)) {
+    await new Promise<void>(afterTyping)
+    if (!signal.aborted) useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
+  }
 
   const deadline = Date.now() + EDITOR_WAIT_MS
   while (!openEditorOf(sessionId, documentId) && !signal.aborted && Date.now() < deadline)

@@ -16,7 +16,7 @@ interface AddNoteMenuProps {
   sessionId: string
   tabs: Pick<
     TabsController,
-    'addPendingTab' | 'removePendingTab' | 'setActiveTab' | 'handleAddNote' | 'streamAgUiRun'
+    'addPendingTab' | 'removePendingTab' | 'revealTab' | 'handleAddNote' | 'streamAgUiRun'
   >
   close: () => void
   showConvertOption?: boolean
@@ -58,7 +58,7 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
     tabs.addPendingTab(pendingId, note.document_name || 'Note')
     const id = await copyNoteIntoSession(sessionId, sourceSessionId, note)
     tabs.removePendingTab(pendingId)
-    if (id) tabs.setActiveTab(id)
+    if (id) tabs.revealTab(id)
   }
 
   const heading = (wide: string, narrow: string) => (

@@ -63,6 +63,45 @@ it.each([
   expect(tabs.state().tabs.some(({ loading }) => loading)).toBe(false)
 })
 
+it('changes the tab under a typing doctor only once they pause or leave', () => {
+  vi.useFakeTimers()
+  document.body.innerHTML = '<div role="tabpanel"><textarea></textarea><input></div><input>'
+  onTestFinished(() => {
+    vi.useRealTimers()
+    document.body.innerHTML = ''
+  })
+  const [cell, nextCell, elsewhere] = document.querySelectorAll<HTMLElement>('textarea, input')
+  const typeInto = (field: HTMLElement) => {
+    field.focus()
+    field.dispatchEvent(new Event('keydown', { bubbles: true }))
+  }
+  setSession({ phase: 'processing', session_config })
+  const tabs = openTabs()
+  tabs.setActiveTab('context')
+  typeInto(cell!)
+  setSession({ phase: 'output', documents: [generated('done', 'success')] })
+  vi.advanceTimersByTime(2000)
+  typeInto(nextCell!)
+  vi.advanceTimersByTime(2000)
+  expect(tabs.active()).toEqual(['context', 'context'])
+  vi.advanceTimersByTime(1000)
+  expect(tabs.active()).toEqual(['done', 'done'])
+
+  typeInto(cell!)
+  const streamId = tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
+  tabs.handleStreamFinished(streamId, true, 'n1')
+  expect(tabs.active()).toEqual(['done', 'done'])
+  typeInto(elsewhere!)
+  vi.advanceTimersByTime(0)
+  expect(tabs.active()).toEqual(['n1', 'n1'])
+
+  typeInto(cell!)
+  tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
+  tabs.setActiveTab('transcript')
+  vi.advanceTimersByTime(9000)
+  expect(tabs.active()).toEqual(['transcript', 'transcript'])
+})
+
 it('hands a finished stream over to its note, under the name that it was given meanwhile', async () => {
   vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({ status_code: 200 })
   setSession({ phase: 'output' })

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand'
 import { newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
+import { afterTyping, isTypingInTab } from '@/core/ui'
 import {
   cancelAgentRun,
   cancelDocumentRuns,
@@ -81,6 +82,8 @@ export function createTabsController(sessionId: string) {
   let isInitialised = false
   let previousPhase = sessionOf(sessionId)?.phase
   let hasSeenNotes = notes().length > 0
+  /** Opened once the doctor stops typing in the active tab. */
+  let waitingTab: string | null = null
 
   /** Applies a change, then brings everything that is derived from it and from the session up to date. */
   function update(change: Partial<TabsState> = {}): void {
@@ -104,9 +107,23 @@ export function createTabsController(sessionId: string) {
     for (const [tabId, documentId] of tabs.streamDocIds) {
       const note = noteOf(documentId)
       if (!note || !isFinishedNote(note)) continue
+      if (waitingTab === tabId) waitingTab = documentId
       next = { ...withoutStream(next, tabId), ...(next.activeTab === tabId && { activeTab: documentId }) }
     }
     return next
+  }
+
+  /** For a change of tab that the doctor did not make: it waits while they are typing. */
+  function updateAfterTyping(change: Partial<TabsState>): void {
+    const { activeTab } = state()
+    const { activeTab: wanted = activeTab } = change
+    if (wanted === activeTab || !isTypingInTab()) return update(change)
+    waitingTab = wanted
+    update({ ...change, activeTab })
+    afterTyping(() => {
+      if (waitingTab && state().activeTab === activeTab) setActiveTab(waitingTab)
+      waitingTab = null
+    })
   }
 
   function onSessionChange(): void {
@@ -121,7 +138,7 @@ export function createTabsController(sessionId: string) {
     previousPhase = session?.phase
     if (wasProcessing && session?.phase === 'error' && isProcessingTab(change.activeTab))
       change.activeTab = 'transcript'
-    update(wasProcessing && session?.phase === 'output' ? afterProcessing() : change)
+    updateAfterTyping(wasProcessing && session?.phase === 'output' ? afterProcessing() : change)
   }
 
   function afterProcessing(): Partial<TabsState> {
@@ -161,6 +178,9 @@ export function createTabsController(sessionId: string) {
   const setActiveTab = (tab: string | ((current: string) => string)) =>
     update({ activeTab: typeof tab === 'function' ? tab(state().activeTab) : tab })
 
+  /** For a note that took a while to create. */
+  const revealTab = (tab: string) => updateAfterTyping({ activeTab: tab })
+
   const addPendingTab = (id: string, label: string) =>
     update({ pendingTabs: [...state().pendingTabs, { id, label, loading: true }] })
   const removePendingTab = (id: string) =>
@@ -170,7 +190,7 @@ export function createTabsController(sessionId: string) {
   function streamAgUiRun(template: NamedOption): string {
     const id = `stream:${template.id}:${Date.now()}`
     const tab = { id, label: template.name, closable: true }
-    update({ pendingTabs: [...state().pendingTabs, tab], activeTab: id })
+    updateAfterTyping({ pendingTabs: [...state().pendingTabs, tab], activeTab: id })
     return id
   }
 
@@ -225,7 +245,7 @@ export function createTabsController(sessionId: string) {
     if (!createdId || !note) return null
     // Details that were loaded meanwhile may list it already.
     if (!noteOf(note.document_id)) app().addSessionV2Document(createdId, note)
-    setActiveTab(note.document_id)
+    revealTab(note.document_id)
     return note.document_id
   }
 
@@ -259,6 +279,7 @@ export function createTabsController(sessionId: string) {
     store,
     follow,
     setActiveTab,
+    revealTab,
     addPendingTab,
     removePendingTab,
     streamAgUiRun,
