@@ -126,7 +126,8 @@ export class ContextDraft {
     })
   }
 
-  private retry(): Promise<boolean> {
+  /** Saves what `save` could not, also once the tab has been left. */
+  retry(): Promise<boolean> {
     if (this.editor?.read()) return this.save()
     return inContextOrder(this.sessionId, async () => {
       const typed = additions.get(this.sessionId)

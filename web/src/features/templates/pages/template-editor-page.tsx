@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Navigate, useNavigationType } from 'react-router'
+import { Navigate, NavigationType, useNavigationType } from 'react-router'
 import { useAppStore, type EditableTemplate } from '@/core/store'
 import { Button, Dialog, DialogContent, DialogTrigger, Field, Input, onDemand, Skeleton } from '@/core/ui'
 import { TEMPLATES_ROUTE } from './routes'
@@ -17,7 +17,7 @@ export const TemplateEditPage = () => <TemplateEditorPage mode="edit" />
 
 function TemplateEditorPage({ mode }: { mode: 'create' | 'edit' }) {
   const { isSaving, saveTemplate } = useSaveTemplate()
-  const isReturning = useNavigationType() === 'POP'
+  const isReturning = useNavigationType() === NavigationType.Pop
   const [isOpen] = useState(() => {
     const draft = isReturning && readTemplateDraft()
     if (draft && (draft.action === 'create') === (mode === 'create')) openTemplateDraft(draft)
