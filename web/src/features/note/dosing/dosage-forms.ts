@@ -2,8 +2,8 @@ import { DOSAGE_UNITS, type DosageUnit } from './dosage-units'
 
 interface DosageFormSpec {
   heading: string
-  /** The unit implied by a bare number. */
-  unit: DosageUnit
+  /** What a bare number can mean. Only a lone unit is written; several are offered. */
+  units: readonly DosageUnit[]
   defaults: readonly string[]
   /** Each label with its comma-separated aliases. */
   aliases: Record<string, string>
@@ -13,7 +13,7 @@ interface DosageFormSpec {
 export const DOSAGE_FORMS = {
   tablet: {
     heading: 'Tablet',
-    unit: DOSAGE_UNITS.tablet,
+    units: [DOSAGE_UNITS.tablet],
     defaults: ['½ tablet', '1 tablet', '1½ tablets', '2 tablets'],
     aliases: {
       '½ tablet': 'half tablet, half tab, ½ tab, 0.5 tablet',
@@ -27,7 +27,7 @@ export const DOSAGE_FORMS = {
   },
   capsule: {
     heading: 'Capsule',
-    unit: DOSAGE_UNITS.capsule,
+    units: [DOSAGE_UNITS.capsule],
     defaults: ['1 capsule', '2 capsules'],
     aliases: {
       '1 capsule': '1 cap, one capsule, cap, capsule, 1cap',
@@ -37,7 +37,7 @@ export const DOSAGE_FORMS = {
   },
   liquid: {
     heading: 'Liquid',
-    unit: DOSAGE_UNITS.ml,
+    units: [DOSAGE_UNITS.ml],
     defaults: ['5 ml', '10 ml', '15 ml', '1 tea spoon', '1 table spoon'],
     aliases: {
       '5 ml': '5ml',
@@ -55,7 +55,7 @@ export const DOSAGE_FORMS = {
   },
   inhaler: {
     heading: 'Inhaler',
-    unit: DOSAGE_UNITS.puff,
+    units: [DOSAGE_UNITS.puff],
     defaults: ['1 puff', '2 puffs'],
     aliases: {
       '1 puff': '1puff, one puff, puff, 1 inhalation',
@@ -65,7 +65,7 @@ export const DOSAGE_FORMS = {
   },
   respule: {
     heading: 'Respule',
-    unit: DOSAGE_UNITS.respule,
+    units: [DOSAGE_UNITS.respule],
     defaults: ['1 respule'],
     aliases: {
       '1 respule': '1 resp, one respule, respule, nebule, 1 neb',
@@ -75,7 +75,7 @@ export const DOSAGE_FORMS = {
   },
   drops: {
     heading: 'Drops',
-    unit: DOSAGE_UNITS.drop,
+    units: [DOSAGE_UNITS.drop],
     defaults: ['1 drop', '2 drops'],
     aliases: {
       '1 drop': '1drop, one drop, drop, 1 gtt, gtt',
@@ -87,7 +87,7 @@ export const DOSAGE_FORMS = {
   },
   spray: {
     heading: 'Spray',
-    unit: DOSAGE_UNITS.spray,
+    units: [DOSAGE_UNITS.spray],
     defaults: ['1 spray', '2 sprays'],
     aliases: {
       '1 spray': '1spray, one spray, spray',
@@ -97,7 +97,8 @@ export const DOSAGE_FORMS = {
   },
   injection: {
     heading: 'Injection',
-    unit: DOSAGE_UNITS.ml,
+    // 10 ml of insulin are 1,000 units
+    units: [DOSAGE_UNITS.unit, DOSAGE_UNITS.iu, DOSAGE_UNITS.ml],
     defaults: ['1 ml', '2 ml', '1 vial'],
     aliases: {
       '1 ml': '1ml, one ml',
@@ -109,7 +110,7 @@ export const DOSAGE_FORMS = {
   },
   topical: {
     heading: 'Topical',
-    unit: DOSAGE_UNITS.application,
+    units: [DOSAGE_UNITS.application],
     defaults: ['Apply a thin layer', 'Apply locally'],
     aliases: {
       'Apply a thin layer': 'thin layer, apply thin, thin coat',
@@ -120,7 +121,7 @@ export const DOSAGE_FORMS = {
   },
   sachet: {
     heading: 'Sachet',
-    unit: DOSAGE_UNITS.sachet,
+    units: [DOSAGE_UNITS.sachet],
     defaults: ['1 sachet'],
     aliases: {
       '1 sachet': '1sachet, one sachet, sachet, satchet, 1 pouch',
@@ -130,7 +131,7 @@ export const DOSAGE_FORMS = {
   },
   suppository: {
     heading: 'Suppository',
-    unit: DOSAGE_UNITS.suppository,
+    units: [DOSAGE_UNITS.suppository],
     defaults: ['1 suppository'],
     aliases: {
       '1 suppository': '1 supp, supp, one suppository, suppository',
@@ -140,7 +141,7 @@ export const DOSAGE_FORMS = {
   },
   patch: {
     heading: 'Patch',
-    unit: DOSAGE_UNITS.patch,
+    units: [DOSAGE_UNITS.patch],
     defaults: ['1 patch'],
     aliases: { '1 patch': '1patch, one patch, patch', '2 patches': 'two patches', '½ patch': 'half patch' },
   },
@@ -154,7 +155,7 @@ const formPatterns: [DosageForm, RegExp][] = [
   ['drops', /\bdrop|^eye$/],
   ['inhaler', /inhaler|inhalation|rotacap|rotahaler|nebuli|puff|\b(mdi|dpi)\b/],
   ['spray', /spray/],
-  ['injection', /inject|vial|ampoule|ampule|infusion|syringe|vaccine|\b(inj|pen)\b/],
+  ['injection', /inject|vial|ampoule|ampule|infusion|syringe|vaccine|insulin|\b(inj|pen)\b/],
   ['suppository', /suppositor|pessar|enema/],
   ['patch', /patch|transdermal/],
   [
@@ -163,7 +164,8 @@ const formPatterns: [DosageForm, RegExp][] = [
   ],
   [
     'liquid',
-    /syrup|suspension|solution|elixir|liquid|tonic|emulsion|gargle|mouthwash|bottle|drink|expectorant|juice|\bml\b/,
+    // "250 mg/5 ml" is a liquid, but "5000 IU/ml" only a strength
+    /syrup|suspension|solution|elixir|liquid|tonic|emulsion|gargle|mouthwash|bottle|drink|expectorant|juice|(?<!\/ ?)\bml\b/,
   ],
   ['sachet', /sachet|satchet|granule|powder|pouch/],
   ['capsule', /capsule|vegicap|softgel|\b(cap|sgc)\b/],

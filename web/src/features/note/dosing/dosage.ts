@@ -19,19 +19,19 @@ export const GENERAL_DOSAGE_DEFAULTS = [
   ...DOSAGE_FORMS.inhaler.defaults,
 ]
 
-function dosageRules(query: string, formUnit: DosageUnit | undefined): RuleResult | undefined {
+const generalUnits = [DOSAGE_UNITS.tablet, DOSAGE_UNITS.capsule, DOSAGE_UNITS.ml]
+
+function dosageRules(query: string, formUnits: readonly DosageUnit[]): RuleResult | undefined {
   const [, number, glyph, word] = /^(\d{1,3}(?:\.\d\d?)?)? ?([¼½¾])? ?([a-z]*)$/.exec(query) ?? []
   if (!number && !glyph) return undefined
   const value = Number(number ?? 0) + (fractions.find((fraction) => fraction.glyph === glyph)?.value ?? 0)
-  const unit = word ? Object.values(DOSAGE_UNITS).find(({ words }) => words.includes(word)) : formUnit
-  if (unit) return ruleResult(true, formatUnitAmount(value, unit))
-  if (word) return undefined
-  const { tablet, capsule, ml } = DOSAGE_UNITS
-  return ruleResult(false, ...[tablet, capsule, ml].map((usual) => formatUnitAmount(value, usual)))
+  const units = word ? Object.values(DOSAGE_UNITS).filter(({ words }) => words.includes(word)) : formUnits
+  return ruleResult(units.length === 1, ...units.map((unit) => formatUnitAmount(value, unit)))
 }
 
 function generalFamilyOf(label: string): DosageForm {
   if (/\b(ml|spoons?)$/.test(label)) return 'liquid'
+  if (/\b(units?|IU)$/.test(label)) return 'injection'
   return /capsules?$/.test(label) ? 'capsule' : 'tablet'
 }
 
@@ -44,7 +44,7 @@ function createDosageEngine(form: DosageForm | undefined): OptionEngine {
     familyOrder: allForms,
     familyLabel: Object.fromEntries(allForms.map((key) => [key, DOSAGE_FORMS[key].heading])),
     defaults: form ? DOSAGE_FORMS[form].defaults : GENERAL_DOSAGE_DEFAULTS,
-    rules: (query) => dosageRules(query, form && DOSAGE_FORMS[form].unit),
+    rules: (query) => dosageRules(query, form ? DOSAGE_FORMS[form].units : generalUnits),
     inferFamily: (label) => form ?? generalFamilyOf(label),
     rewriteQuery: (query) => fractions.reduce((text, { typed, glyph }) => text.replace(typed, glyph), query),
   })

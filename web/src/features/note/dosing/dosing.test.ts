@@ -3,7 +3,11 @@ import { dosageEngineFor, durationEngine, frequencyEngine, rowDosageForm, UNIT_S
 
 vi.mock('../catalogue/drug-details', async (original) => ({
   ...(await original<object>()),
-  getDrugDetails: (id: string) => (id === 'known' ? { dosage: { unit_name: 'Tablet' } } : null),
+  getDrugDetails: (id: string) =>
+    ({
+      tablet: { dosage: { unit_name: 'Tablet' } },
+      vial: { dosage: { unit_name: 'ml', dosage_form: 'Vial' } },
+    })[id] ?? null,
 }))
 
 const engines = {
@@ -12,6 +16,7 @@ const engines = {
   general: dosageEngineFor(),
   tablet: dosageEngineFor('tablet'),
   liquid: dosageEngineFor('liquid'),
+  injection: dosageEngineFor('injection'),
 }
 type EngineName = keyof typeof engines
 
@@ -54,6 +59,7 @@ describe('suggestions', () => {
     ['liquid', '1/2', '0.5 ml, ½ tea spoon'],
     ['general', '11', '11 ml'],
     ['tablet', '11', ''],
+    ['injection', '10', '10 units, 10 IU, 10 ml'],
     ['general', '600 ml', ''],
   ])('%s offers options for "%s"', (engine, text, expected) => expect(offered(engine, text)).toBe(expected))
 
@@ -76,12 +82,15 @@ describe('committed text', () => {
     ['tablet', '2 tsp', '2 tea spoons'],
     ['liquid', '1/2', '0.5 ml'],
     ['general', 'tab', '1 tablet'],
+    ['general', '2 pessaries', '2 pessaries'],
+    ['injection', '10u', '10 units'],
   ])('%s rewrites "%s" as "%s"', (engine, text, label) => expect(engines[engine].normalize(text)).toBe(label))
 
   it.each<[EngineName, string[]]>([
     ['frequency', ['1', '1/0', '1-2 hourly', '2-4 hourly', 'q2–4h', '1 to 2 hourly']],
     ['duration', ['5', '1-2 months', '1~4 days', '2 — 1 days']],
     ['liquid', ['1-5 ml', '1 - 0 ml', '1,5 ml', '.5 ml', '1 5 ml', '<5 ml', '5 ml+', '5 ml दो बार']],
+    ['injection', ['10', '2.5', '10 IU', '1/2']],
     ['tablet', ['12 tab', '1-2 tab', '11/2']],
   ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
     expect(texts.map(engines[engine].normalize)).toEqual(texts)
@@ -89,10 +98,13 @@ describe('committed text', () => {
 })
 
 it.each([
-  ['known', 'Cough syrup', 'tablet'],
-  ['unknown', 'Cough syrup', 'liquid'],
+  ['tablet', 'Paracetamol', 'tablet'],
+  ['tablet', 'Cough syrup', 'liquid'],
+  ['vial', 'Lantus 100 IU/ml', 'injection'],
+  ['', 'Lantus 100 IU/ml', undefined],
+  ['', 'Paracetamol 250 mg/5 ml', 'liquid'],
   ['', 'Eye', 'drops'],
   ['', 'Paracetamol', undefined],
 ])('reads the dosage form of medicine "%s" named "%s"', (id, name, form) => {
-  expect(rowDosageForm([id, name].join(UNIT_SEPARATOR))).toBe(form)
+  expect(rowDosageForm([id, name, 'Syrup that stood here before'].join(UNIT_SEPARATOR))).toBe(form)
 })

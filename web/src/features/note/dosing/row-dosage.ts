@@ -20,24 +20,27 @@ export interface OptionSource {
 }
 
 function medicineOf(optionsKey: string) {
-  const [id = '', name = ''] = optionsKey.split(UNIT_SEPARATOR)
-  return { id, name }
+  const [id = '', name = '', originalName = ''] = optionsKey.split(UNIT_SEPARATOR)
+  return { id, name, isTyped: name !== originalName }
 }
 
-/** The form of a row's medicine: by the catalogue's details, else by its name. */
+/** The form of a row's medicine: by its name, else by the catalogue's details. */
 export function rowDosageForm(optionsKey: string): DosageForm | undefined {
   const { id, name } = medicineOf(optionsKey)
   const details = getDrugDetails(id, name)
   const dosage = recordOf(details?.dosage)
-  return [dosage.unit_name, dosage.dosage_form, details?.product_type, name]
+  // Injections are measured in ml too, so that unit says least
+  const unit = fieldText(dosage.unit_name)
+  return [name, /^ml$/i.test(unit) ? '' : unit, dosage.dosage_form, details?.product_type, unit]
     .map((text) => dosageFormOf(fieldText(text)))
     .find(Boolean)
 }
 
 export const dosageOptionSource: OptionSource = {
   prime(optionsKey) {
-    const { id, name } = medicineOf(optionsKey)
-    requestDrugDetails(id, dosageFormOf(name) ? '' : name)
+    const { id, name, isTyped } = medicineOf(optionsKey)
+    // A name that is being typed would be looked up at each key
+    requestDrugDetails(id, isTyped || dosageFormOf(name) ? '' : name)
   },
   subscribe: subscribeDrugDetails,
   getVersion: drugDetailsVersion,

@@ -131,9 +131,7 @@ export const medicationTableConfig: TableConfig = {
       options: GENERAL_DOSAGE_DEFAULTS,
       optionsFn: (typed, key) => dosageEngineFor(rowDosageForm(key)).suggest(typed),
       normalizeValue: (text, key) => dosageEngineFor(rowDosageForm(key)).normalize(text),
-      // Uses the original name, so that the dosage form stays the same while the doctor edits the medicine's
-      // text
-      optionsKeyAttrs: ['medication_id', 'original_drug_name'],
+      optionsKeyAttrs: ['medication_id', 'drug_name', 'original_drug_name'],
       optionsSource: dosageOptionSource,
       defaultWidthPx: 120,
     },
