@@ -71,7 +71,9 @@ export function acceptSuggestionCells(
   const refusal = refusalOf(editor, [suggestion])
   if (refusal) return refusal
   const { cells } = suggestion
-  const taken = cells.changes.map(({ key }) => key).filter((key) => keys.includes(key))
+  const taken = cells.changes
+    .filter(({ key, becauseOf = key }) => keys.includes(key) || keys.includes(becauseOf))
+    .map(({ key }) => key)
   if (!taken.length) return 'gone'
 
   const { doc, tr } = editor.state

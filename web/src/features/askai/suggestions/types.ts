@@ -68,8 +68,11 @@ export interface SuggestionView {
 }
 
 export interface SuggestedCells {
-  /** The value of a custom column lives in the row's `customFields`. */
-  changes: { key: string; value: string; custom: boolean }[]
+  /**
+   * The value of a custom column lives in the row's `customFields`. One that is cleared because of another column's
+   * new value is accepted along with it.
+   */
+  changes: { key: string; value: string; custom: boolean; becauseOf?: string | undefined }[]
   /** Attributes that no column shows, such as the catalogue ids of a medicine. */
   extra: NodeAttrs
   /** The column that `extra` belongs to. With null it goes with whichever is accepted first. */

@@ -17,6 +17,9 @@ export function useAttributeText(attribute: unknown): [string, (text: string) =>
   return [text, setText]
 }
 
+/** An input drops line breaks, and "98⏎6" would show as "986". */
+export const onOneLine = (text: string) => text.replace(/\s*[\r\n]\s*/g, ' ')
+
 type FieldProps<Tag extends 'input' | 'textarea'> = Omit<ComponentProps<Tag>, 'value' | 'onChange'> & {
   value: unknown
   onValueChange: (text: string) => void
@@ -34,7 +37,8 @@ function useBinding(value: unknown, onValueChange: (text: string) => void) {
 }
 
 export function AttributeInput({ value, onValueChange, ...props }: FieldProps<'input'>) {
-  return <input type="text" autoComplete="off" {...props} {...useBinding(value, onValueChange)} />
+  const binding = useBinding(value, onValueChange)
+  return <input type="text" autoComplete="off" {...props} {...binding} value={onOneLine(binding.value)} />
 }
 
 /** Grows with its text. */

@@ -66,7 +66,14 @@ export {
   configsWithAiSuggestions,
   tableConfigRegistry,
 } from './tables/registry'
-export { dedupeMedications, isRowEmpty, resolveConflict, rowNounOf, suggestedValuesOf } from './tables/rows'
-export { vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
+export {
+  dedupeMedications,
+  isRowEmpty,
+  resolveConflict,
+  rowNounOf,
+  staleReadingAttrs,
+  suggestedValuesOf,
+} from './tables/rows'
+export { isUnitOf, vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
 export { userEdit } from './user-edit'
 export { cellText, EMPTY_LIST, EMPTY_RECORD, listOrEmpty, recordOrEmpty } from './values'

@@ -88,13 +88,12 @@ export class Planner implements NotePlan {
     this.staged.set(target.pos, { index, attrs: { ...this.attrsOf(target), ...changes } })
   }
 
-  /** A cell can be written once in a request. */
+  /** A cell can be written once in a request. What else the change clears is kept if an operation has written it. */
   stageRowAttrs(row: PlacedNode, column: string, changes: NodeAttrs): void {
-    const cell = `${row.pos}:${column}`
-    if (this.writtenCells.has(cell))
-      this.refuse(`Another op already changes column ${column} of this row. Merge them.`)
-    this.writtenCells.add(cell)
-    this.stage(row, changes)
+    const isWritten = (key: string) => this.writtenCells.has(`${row.pos}:${key}`)
+    if (isWritten(column)) this.refuse(`Another op already changes column ${column} of this row. Merge them.`)
+    this.stage(row, Object.fromEntries(Object.entries(changes).filter(([key]) => !isWritten(key))))
+    this.writtenCells.add(`${row.pos}:${column}`)
   }
 
   finish(): NotePlan {

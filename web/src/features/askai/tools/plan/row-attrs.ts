@@ -3,6 +3,7 @@
 import {
   cellText,
   recordOrEmpty,
+  staleReadingAttrs,
   type NodeAttrs,
   type TableColumn,
   type TableConfig,
@@ -46,7 +47,7 @@ export function cellPatch(
     [key]: value,
     ...withoutCatalogueChoice(config, column),
     ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
-    ...(config.supportsConflict && column.kind === 'value' && { date: '' }),
+    ...staleReadingAttrs(config, column, row, value),
   }
 }
 

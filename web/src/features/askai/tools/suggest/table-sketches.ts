@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { canonicalJson } from '@common/canonical-json.ts'
-import { cellText, cellTextOf, type NodeAttrs } from '@/features/note/blocks'
+import { cellText, cellTextOf, staleReadingAttrs, type NodeAttrs } from '@/features/note/blocks'
 import type { NoteEdit, SuggestedRowView } from '../../suggestions'
 import type { CompiledNoteOp } from '../compile/ops'
 import { rangeOf, type NoteSegment, type PlacedNode } from '../model/segments'
@@ -61,12 +61,15 @@ function cellChanges(
 ): Omit<SuggestionSketch, 'index'> | undefined {
   const { config } = table
   const old = row.node.attrs
+  const reading = config.columns.find(({ kind }) => kind === 'value')
+  const stale = reading ? staleReadingAttrs(config, reading, old, cellText(attrs[reading.key])) : {}
   const changes = textColumnsOf(table)
     .filter((column) => cellTextOf(attrs, column) !== cellTextOf(old, column))
     .map((column) => ({
       key: column.key,
       value: cellTextOf(attrs, column),
       custom: column.origin === 'custom',
+      becauseOf: column.key in stale && !cellText(attrs[column.key]) ? reading?.key : undefined,
     }))
   if (!changes.length) return undefined
 

@@ -52,6 +52,17 @@ describe('catalogue cells', () => {
     expect(note.editor.state.doc).toBe(before)
   })
 
+  it.each([
+    ['g/L', 'g/L'],
+    ['mmHg', ''],
+  ])('a reading in %s keeps only a unit that the chosen test can have: "%s"', async (unit, kept) => {
+    const note = await openNote(tableOf('labResult', [{ value: '138', unit }]))
+    await choose('Test Name', 'hb', /^Haemoglobin/)
+    expect(note.attrs('labResultRow')).toMatchObject([
+      { nalvoId: 'lab-haemoglobin', value: '138', unit: kept },
+    ])
+  })
+
   it("fills in a lab test's unit, and refuses the same test in a second row", async () => {
     const note = await openNote(tableOf('labResult', [{}, {}]))
     await choose('Test Name', 'hb', /^Haemoglobin/)
@@ -132,16 +143,19 @@ describe('rows and columns', () => {
   it('replaces a conflicting lab value, and moves the old one to the trend', async () => {
     const pendingConflict = { value: '7', unit: 'b', date: '2 May' }
     const note = await openNote(
-      tableOf('labResult', [{ value: '5', unit: 'a', out_of_range: 'Low', pendingConflict }]),
+      tableOf('labResult', [
+        { value: '5', unit: 'a', reference_range: '1-4', out_of_range: 'High', pendingConflict },
+      ]),
     )
-    await userEvent.click(screen.getByTitle('Replace with new value'))
+    await click('7 b')
     expect(note.attrs('labResultRow')).toMatchObject([
-      { ...pendingConflict, out_of_range: '', pendingConflict: null },
+      { ...pendingConflict, reference_range: '', out_of_range: '', pendingConflict: null },
     ])
     await click('Trend')
     screen.getByText('5 a')
+    await userEvent.type(cell('Status'), 'Low{Enter}')
     await userEvent.type(cell('Value'), '1')
-    expect(note.attrs('labResultRow')).toMatchObject([{ value: '71', date: '' }])
+    expect(note.attrs('labResultRow')).toMatchObject([{ value: '71', date: '', out_of_range: '' }])
   })
 
   it('adds one row per click or key, and leaves an empty row when the last is deleted', async () => {

@@ -2,7 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { ChevronDown, Plus, X } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
-import { cellText, vitalCatalogue, type CatalogueVital } from '@/features/note/blocks'
+import { cellText, isUnitOf, vitalCatalogue, type CatalogueVital } from '@/features/note/blocks'
 import { vitalTelemetry } from '../../editor-events'
 import { AttributeInput } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
@@ -85,7 +85,15 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
 
   function changeVital(vital: CatalogueVital) {
     vitalTelemetry('name_selected', { vital_id: vital.code })
-    changeNode(place, (tr, row) => mergeAttrs(tr, row, attrsOf(vital)))
+    changeNode(place, (tr, row) => {
+      const { value, unit, vital_id } = row.node.attrs
+      const keepsUnit = cellText(value).trim() && isUnitOf(vital, cellText(unit))
+      mergeAttrs(tr, row, {
+        ...attrsOf(vital),
+        ...(keepsUnit && { unit }),
+        ...(vital_id !== vital.code && { normal_range: '' }),
+      })
+    })
     const pos = getPos()
     if (pos !== undefined) focusFieldOf(editor, pos)
   }

@@ -31,3 +31,12 @@ it("keeps a card's value when it gets another vital, and leaves a blank card whe
   await userEvent.click(screen.getByTitle('Remove vital'))
   expect(note.attrs('vitalRow')).toMatchObject([{ vital_name: '', value: '' }])
 })
+
+it('keeps the unit of a reading, but not the range of another vital', async () => {
+  const row = { vital_name: 'Fever', value: '38.2', unit: '°C', normal_range: '36-37' }
+  const note = await openNote(sectionOf('VITAL_TABLE', { rows: [row] }))
+  await pick('Fever', 'Body temperature')
+  expect(note.attrs('vitalRow')).toMatchObject([{ value: '38.2', unit: '°C', normal_range: '' }])
+  await pick('Body temperature', 'Body weight')
+  expect(note.attrs('vitalRow')).toMatchObject([{ value: '38.2', unit: 'Kgs' }])
+})

@@ -1,6 +1,6 @@
 import { cellText, isScalar, listOrEmpty, recordOrEmpty } from '../values'
 import type { NodeAttrs } from './column-model'
-import type { TableConfig } from './table-config'
+import type { TableColumn, TableConfig } from './table-config'
 
 export function rowNounOf(config: TableConfig): string {
   return config.aiSuggestions?.rowNoun ?? config.rowNoun ?? 'rows'
@@ -39,6 +39,18 @@ export function dedupeMedications<Medication extends { medication_id?: unknown }
   })
 }
 
+/** Clears what described the reading that this text replaces: its date, and whether it was high or low. */
+export function staleReadingAttrs(
+  { supportsConflict }: TableConfig,
+  { key, kind }: TableColumn,
+  row: NodeAttrs,
+  text: string,
+): NodeAttrs {
+  if (!supportsConflict || kind !== 'value') return {}
+  const old = cellText(row[key]).trim()
+  return { date: '', ...(old && old !== text.trim() && { out_of_range: '' }) }
+}
+
 /** The attributes that settle a row's `pendingConflict`: keep its reading, or replace it with the incoming one. */
 export function resolveConflict(row: NodeAttrs, choice: 'keep' | 'replace'): NodeAttrs {
   if (choice === 'keep') return { pendingConflict: null }
@@ -47,10 +59,13 @@ export function resolveConflict(row: NodeAttrs, choice: 'keep' | 'replace'): Nod
     unit: cellText(unit),
     date: cellText(date),
   })
+  const incoming = readingOf(recordOrEmpty(row.pendingConflict))
+  const sameUnit = incoming.unit.trim().toLowerCase() === cellText(row.unit).trim().toLowerCase()
   return {
-    ...readingOf(recordOrEmpty(row.pendingConflict)),
+    ...incoming,
     // "High" or "Low" described the old value
     out_of_range: '',
+    ...(!sameUnit && { reference_range: '' }),
     trend: [readingOf(row), ...listOrEmpty(row.trend)],
     pendingConflict: null,
   }

@@ -21,18 +21,35 @@ export interface CatalogueVital {
   name: string
   code: string
   unit: string
+  /** Besides `unit`. */
+  otherUnits?: readonly string[]
 }
 
 export const vitalCatalogue: readonly CatalogueVital[] = [
   { name: 'Systolic blood pressure', code: 'lb-9242267093', unit: 'mmHg' },
   { name: 'Diastolic blood pressure', code: 'lb-8296133834', unit: 'mmHg' },
-  { name: 'Body temperature', code: 'lb-199711567', unit: 'F' },
+  { name: 'Body temperature', code: 'lb-199711567', unit: 'F', otherUnits: ['C', 'celsius', 'fahrenheit'] },
   { name: 'Peripheral oxygen saturation', code: 'lb-1771358750', unit: '%' },
-  { name: 'Pulse rate', code: 'lb-1201285132', unit: '/min' },
-  { name: 'Respiratory rate', code: 'lb-8415690160', unit: '/min' },
-  { name: 'Body height', code: 'lb-7561569471', unit: 'Cms' },
-  { name: 'Body weight', code: 'lb-7991006736', unit: 'Kgs' },
+  { name: 'Pulse rate', code: 'lb-1201285132', unit: '/min', otherUnits: ['bpm', 'beats/min'] },
+  { name: 'Respiratory rate', code: 'lb-8415690160', unit: '/min', otherUnits: ['breaths/min'] },
+  {
+    name: 'Body height',
+    code: 'lb-7561569471',
+    unit: 'Cms',
+    otherUnits: ['m', 'in', 'inch', 'inches', 'ft', 'feet'],
+  },
+  { name: 'Body weight', code: 'lb-7991006736', unit: 'Kgs', otherUnits: ['g', 'lb', 'pounds', 'kilograms'] },
   { name: 'Body mass index', code: 'lb-5305097546', unit: 'kg/m2' },
-  { name: 'Fasting blood sugar, plasma', code: 'lb-5349691605', unit: 'mg/dl' },
-  { name: 'Random blood sugar (Mol/Vol)', code: 'lb-7881503220', unit: 'mmol/l' },
+  { name: 'Fasting blood sugar, plasma', code: 'lb-5349691605', unit: 'mg/dl', otherUnits: ['mmol/l'] },
+  { name: 'Random blood sugar (Mol/Vol)', code: 'lb-7881503220', unit: 'mmol/l', otherUnits: ['mg/dl'] },
 ]
+
+const unitKey = (unit: string) =>
+  unit
+    .toLowerCase()
+    .replace(/[°\s]|degrees?/g, '')
+    .replace(/s$/, '')
+
+/** Whether a reading in this unit can be one of the vital: "38.2 °C" must not become "38.2 F". */
+export const isUnitOf = ({ unit, otherUnits = [] }: CatalogueVital, text: string) =>
+  [unit, ...otherUnits].some((known) => unitKey(known) === unitKey(text))

@@ -18,7 +18,7 @@ export interface BuiltInCellProps {
   pills: PillsSpec | undefined
   pillOptions: readonly unknown[]
   selectedPillId: string
-  /** The incoming value that conflicts with the cell's. */
+  /** The incoming value that conflicts with the cell's, with its unit. */
   conflictValue: string | undefined
   errorMessage: string | undefined
   heardInSessionText: string

@@ -1,6 +1,6 @@
 import { isValidPhoneNumber } from 'libphonenumber-js'
 import { useState, type KeyboardEvent } from 'react'
-import { AttributeTextarea, useAttributeText } from '../../../node-views/attribute-field'
+import { AttributeTextarea, onOneLine, useAttributeText } from '../../../node-views/attribute-field'
 import { isComposing } from '../../shared/form-block'
 import { fieldAttributes, type CellFieldProps } from './cell-field'
 
@@ -35,7 +35,7 @@ export function PhoneCell(props: CellFieldProps) {
           type="tel"
           autoComplete="off"
           aria-invalid={invalid}
-          value={text}
+          value={onOneLine(text)}
           onChange={({ target }) => {
             const number = target.value.replace(/[^\d+\s()-]/g, '')
             setText(number)

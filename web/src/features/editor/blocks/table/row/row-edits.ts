@@ -76,7 +76,7 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
 
   return {
     suggestedValues,
-    onChange: (column: TableColumn, text: string) => type(() => textPatch(config, column, text)),
+    onChange: (column: TableColumn, text: string) => type((row) => textPatch(config, column, row, text)),
     onCustomFieldChange: (key: string, text: string) =>
       type((row) => customFieldsPatch(row, { [key]: text })),
     onAutocompleteChange,
@@ -87,7 +87,7 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
         return setDuplicate({ colKey: column.key, message: `${result.name} is already added to this table` })
       }
       setDuplicate(null)
-      choose(() => searchResultPatch(config, column, result))
+      choose((row) => searchResultPatch(config, column, row, result))
       if (column.onSelect) askMemory(result.id)
     },
     onPillSelect(column: TableColumn, option: NodeAttrs) {

@@ -4,6 +4,7 @@ import {
   cellText,
   listOrEmpty,
   recordOrEmpty,
+  staleReadingAttrs,
   type NodeAttrs,
   type PickerOption,
   type PillsSpec,
@@ -37,10 +38,10 @@ const withoutSuggestedValues = (config: TableConfig) =>
 const filledEntries = (fill: Readonly<Record<string, string>> = {}) =>
   Object.entries(fill).filter(([, value]) => value)
 
-export function textPatch(config: TableConfig, column: TableColumn, text: string): NodeAttrs {
+export function textPatch(config: TableConfig, column: TableColumn, row: NodeAttrs, text: string): NodeAttrs {
   return {
     [column.key]: text,
-    ...(config.supportsConflict && column.kind === 'value' && { date: '' }),
+    ...staleReadingAttrs(config, column, row, text),
     ...set(column.picker?.idAttr, ''),
     ...pillSelection(pillsOf(config, column), ''),
   }
@@ -73,16 +74,30 @@ export function autocompleteTextPatch(
   }
 }
 
-export function searchResultPatch(config: TableConfig, column: TableColumn, result: SearchResult): NodeAttrs {
+/** A reading keeps its unit, or has none if the chosen test isn't measured in it: "138 g/L" is not "138 g/dL". */
+function unitFor(config: TableConfig, row: NodeAttrs, unitKey: string, units: readonly string[]): string {
+  const unit = cellText(row[unitKey]).trim()
+  const isRead = config.columns.some(({ key, kind }) => kind === 'value' && cellText(row[key]).trim())
+  if (!unit || !isRead) return units[0] ?? ''
+  return !units.length || units.some((one) => one.toLowerCase() === unit.toLowerCase()) ? unit : ''
+}
+
+export function searchResultPatch(
+  config: TableConfig,
+  column: TableColumn,
+  row: NodeAttrs,
+  result: SearchResult,
+): NodeAttrs {
   const { onSelect } = column
   const units = result.units ?? []
+  const unitKey = onSelect?.unitsAttr && onSelect.autoFillUnitColumnKey
   return {
     [column.key]: result.name,
     ...withoutPills(pillsOf(config, column)),
     ...set(onSelect?.idAttr, result.id),
     ...set(onSelect?.nalvoIdAttr, result.id),
     ...set(onSelect?.unitsAttr, units),
-    ...set(onSelect?.unitsAttr && onSelect.autoFillUnitColumnKey, units[0] ?? ''),
+    ...(unitKey && { [unitKey]: unitFor(config, row, unitKey, units) }),
     ...Object.fromEntries(filledEntries(result.fill)),
     ...withoutSuggestedValues(config),
   }

@@ -16,6 +16,7 @@ import {
   listOrEmpty,
   orderedVisibleColumns,
   recordOrEmpty,
+  type NodeAttrs,
   type TableColumn,
 } from '@/features/note/blocks'
 import { getDrugDetails, requestDrugDetails, subscribeDrugDetails } from '@/features/note/catalogue'
@@ -39,6 +40,8 @@ function useGenericName(medicationId: string): string {
     medicationId ? cellText(getDrugDetails(medicationId)?.generic_name) : '',
   )
 }
+
+const incomingReading = ({ value, unit }: NodeAttrs) => [value, unit].map(cellText).filter(Boolean).join(' ')
 
 export function ClinicalRowView({ node, editor, getPos, config }: TableViewProps) {
   const row = node.attrs
@@ -82,7 +85,7 @@ export function ClinicalRowView({ node, editor, getPos, config }: TableViewProps
       pills,
       pillOptions: listAt(pills?.sourceAttr),
       selectedPillId: cellText(attr(pills?.selectedIdAttr)),
-      conflictValue: conflict ? cellText(recordOrEmpty(conflict).value) : undefined,
+      conflictValue: conflict ? incomingReading(recordOrEmpty(conflict)) : undefined,
       errorMessage: duplicate?.colKey === column.key ? duplicate.message : undefined,
       heardInSessionText: cellText(attr(column.heardInSessionAttr)),
       subtitle: column.showGenericName ? genericName : '',
