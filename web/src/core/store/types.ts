@@ -102,6 +102,8 @@ export interface QueueSelection {
   queueIds: string[] | null
   /** Start of the shown day in epoch milliseconds; null means today. */
   dayStartMs: number | null
+  /** The day on which `dayStartMs` was chosen. On the next day the queue shows today again. */
+  dayChosenOn?: number
 }
 
 /** Data passed to the new-session page when a recording is started from the queue or the tray. */

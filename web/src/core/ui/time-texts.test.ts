@@ -40,3 +40,10 @@ test('returns empty strings for an invalid time', () => {
 test('labels today and yesterday', () => {
   expect(['21 Dec 26', '20 Dec 26', '19 Dec 26'].map(dayLabel)).toEqual(['Today', 'Yesterday', null])
 })
+
+test('labels yesterday in the first hour after a day of 23 hours', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  vi.setSystemTime(new Date(2026, 2, 9, 0, 30))
+  expect(dayLabel('8 Mar 26')).toBe('Yesterday')
+  vi.unstubAllEnvs()
+})

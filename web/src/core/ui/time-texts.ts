@@ -1,3 +1,5 @@
+import { parseServiceTime } from '@common/service-time.ts'
+
 const minute = 60_000
 const hour = 60 * minute
 const day = 24 * hour
@@ -14,15 +16,9 @@ function lazyFormat(locale: string, options: Intl.DateTimeFormatOptions): (date:
 /** Epoch seconds (as a number or a string) or a date string; the services send both. */
 type TimeInput = string | number
 
-function toDate(time: TimeInput): Date | null {
-  const seconds = Number(time)
-  const date = String(seconds) === String(time) ? new Date(seconds * 1000) : new Date(time)
-  return Number.isNaN(date.getTime()) ? null : date
-}
-
 /** "Just now", "5m ago", "3w ago". Empty when the time is invalid. */
 export function formatRelativeTime(time: TimeInput): string {
-  const date = toDate(time)
+  const date = parseServiceTime(time)
   if (!date) return ''
   const elapsed = Date.now() - date.getTime()
   const days = Math.floor(elapsed / day)
@@ -39,7 +35,7 @@ export function formatRelativeTime(time: TimeInput): string {
 
 /** A time formatted for display: "21 Dec 26", "3:05 PM", "5m ago". */
 export function formatDateTime(time: TimeInput): { date: string; time: string; relativeTime: string } {
-  const date = toDate(time)
+  const date = parseServiceTime(time)
   if (!date) return { date: '', time: '', relativeTime: '' }
   return {
     date: shortDate(date),
@@ -52,6 +48,9 @@ export function formatDateTime(time: TimeInput): { date: string; time: string; r
 /** "Today" or "Yesterday" for a date formatted by `formatDateTime`. */
 export function dayLabel(date: string): 'Today' | 'Yesterday' | null {
   if (date === shortDate(Date.now())) return 'Today'
-  if (date === shortDate(Date.now() - day)) return 'Yesterday'
+  const yesterday = new Date()
+  // Not 24 hours ago: a day in which the clocks change has 23 or 25
+  yesterday.setDate(yesterday.getDate() - 1)
+  if (date === shortDate(yesterday)) return 'Yesterday'
   return null
 }

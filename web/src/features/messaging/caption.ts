@@ -1,3 +1,5 @@
+import { parseServiceTime } from '@common/service-time.ts'
+
 export interface CaptionDetails {
   patientName?: string
   doctorName?: string
@@ -5,18 +7,10 @@ export interface CaptionDetails {
   sessionCreatedAt?: string | number
 }
 
-function toDate(value: string | number): Date | null {
-  if (Number(value) > 0) return new Date(Number(value) * 1000)
-  // Require a year, or `new Date` would accept "Day 5".
-  if (typeof value === 'number' || !/\b\d{4}\b/.test(value)) return null
-  // `new Date` reads a date-only string as midnight UTC, which is the day before in the Americas.
-  return new Date(/^\d{4}-\d\d-\d\d$/.test(value) ? `${value}T00:00` : value)
-}
-
 /** "05 Mar 2026". Anything that is not a date stays as it is. */
 export function formatVisitDate(value: string | number): string {
-  const date = toDate(value)
-  if (!date || Number.isNaN(date.getTime())) return String(value)
+  const date = parseServiceTime(value)
+  if (!date) return String(value)
   return date.toLocaleDateString('en-IN', { day: '2-digit', month: 'short', year: 'numeric' })
 }
 

@@ -24,7 +24,7 @@ it.each([
 
 it.each([
   [0, '2028-02-29'],
-  [30, '1998-03-01'],
+  [30, '1998-02-28'],
   [2.5, ''],
   [-1, ''],
 ])('the age %d gives the date of birth "%s"', (age, dob) => {
@@ -34,6 +34,7 @@ it.each([
 it.each([
   ['2026-03-05T00:07:00', 'Visit on 5 Mar 2026, 12:07 AM'],
   ['2026-09-15T12:30:00', 'Visit on 15 Sep 2026, 12:30 PM'],
+  [Date.parse('2026-09-15T12:30:00-07:00') / 1000, 'Visit on 15 Sep 2026, 12:30 PM'],
   ['soon', 'Linked session'],
 ])('labels the visit at %s', (time, label) => {
   expect(formatVisitLabel(time)).toBe(label)

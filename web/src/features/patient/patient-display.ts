@@ -1,6 +1,6 @@
 import { SHORT_MONTHS } from '@common/local-day.ts'
+import { parseServiceTime } from '@common/service-time.ts'
 import type { PatientRecord } from '@/core/store'
-import { parseLocalDate } from './age'
 
 export const fullNameOf = ({ fln, fn, mn, ln }: Partial<PatientRecord>): string =>
   fln || [fn, mn, ln].filter(Boolean).join(' ')
@@ -20,8 +20,8 @@ export const genderLetter = (gender: string | undefined): string =>
   !gender ? '' : gender === 'M' || gender === 'F' ? gender : 'O'
 
 /** "Visit on 5 Mar 2026, 9:05 AM", in local time. */
-export function formatVisitLabel(when: string | number | Date | null | undefined): string {
-  const date = parseLocalDate(when)
+export function formatVisitLabel(when: string | number | null | undefined): string {
+  const date = parseServiceTime(when)
   if (!date) return 'Linked session'
   const hours = date.getHours()
   const time = `${hours % 12 || 12}:${String(date.getMinutes()).padStart(2, '0')} ${hours < 12 ? 'AM' : 'PM'}`

@@ -13,12 +13,7 @@ export {
   type NoteContent,
 } from './note-content'
 export { fetchDocumentMarkdown, loadDocumentContent } from './read-document'
-export {
-  fetchRecordDocument,
-  ScribeRecordDocumentError,
-  toEpochSeconds,
-  type RecordDocument,
-} from './record-document'
+export { fetchRecordDocument, ScribeRecordDocumentError, type RecordDocument } from './record-document'
 export {
   awaitDocumentSaves,
   documentSaveQueue,

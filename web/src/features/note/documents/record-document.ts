@@ -1,6 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
+import { toEpochSeconds } from '@common/service-time.ts'
 import { getTransport, refreshUserToken } from '@/core/request'
 import type { PublishState } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
@@ -50,12 +51,4 @@ function isPublished(data: Record<string, unknown>): boolean {
   if (publishedAt === undefined) return false
   if (changedAt !== undefined) return publishedAt >= changedAt
   return (data.publish as PublishState | undefined)?.emr_webhook?.status !== 'unpublished'
-}
-
-/** The server sends seconds, milliseconds or date strings. */
-export function toEpochSeconds(time: unknown): number | undefined {
-  if (typeof time === 'string')
-    return toEpochSeconds(Number.isNaN(Number(time)) ? Date.parse(time) / 1000 : Number(time))
-  if (typeof time !== 'number' || !Number.isFinite(time) || time <= 0) return undefined
-  return time > 1e11 ? time / 1000 : time
 }

@@ -63,6 +63,16 @@ it.each<[string, Partial<LabResultInput>, trend: string[], conflict: string | un
   expect(JSON.stringify(withHb)).toBe(before)
 })
 
+it('orders the trend by day, and knows a day that is written in another way', () => {
+  const readings = [
+    { ...older, date: '20 Jun 26' },
+    { ...older, value: '10', date: '3 September 2026' },
+    { ...older, date: '20 June 2026' },
+  ]
+  const [row] = rowsOf(mergeLabResults(withHb, [{ ...hb, readings }]).content)
+  expect(row!.trend).toMatchObject([{ value: '10' }, { value: '11', date: '20 Jun 26' }, { date: '2 May' }])
+})
+
 it('inserts a block before the lab section, or at the end without one', () => {
   const rule = { type: 'horizontalRule' }
   expect(insertBeforeLabResultTable(withHb, rule).indexOf(rule)).toBe(1)

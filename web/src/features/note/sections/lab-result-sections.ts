@@ -2,6 +2,7 @@
 
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
+import { comparableDay } from '@common/local-day.ts'
 import { labResultTableConfig } from '../blocks'
 import { newSection } from './nodes'
 import { isBlank, listOrEmpty, textOf, trimmedText } from './payload'
@@ -71,12 +72,25 @@ function readingOf(source: unknown): LabReading {
   return { value: textOf(value), unit: textOf(unit), date: textOf(date) }
 }
 
-const withoutKnown = (readings: LabReading[], known: LabReading[]) =>
-  readings.filter((a) => !known.some((b) => a.value.trim() === b.value.trim() && a.date === b.date))
+/** The readings that are neither known nor repeated. */
+const freshReadings = (readings: LabReading[], known: LabReading[]) =>
+  readings.filter(
+    (a, index) =>
+      ![...known, ...readings.slice(0, index)].some(
+        (b) => a.value.trim() === b.value.trim() && comparableDay(a.date) === comparableDay(b.date),
+      ),
+  )
+
+/** Readings without a date come last. */
+const newestFirst = (readings: LabReading[]) =>
+  readings.toSorted((a, b) => {
+    const [dayA, dayB] = [a, b].map(({ date }) => /^\d{4}-\d\d-\d\d/.exec(comparableDay(date))?.[0] ?? '')
+    return dayB!.localeCompare(dayA!)
+  })
 
 function labResultRowFromInput(input: LabResultInput): JSONContent {
   const own = readingOf(input)
-  const earlier = withoutKnown((input.readings ?? []).map(readingOf), [own])
+  const earlier = freshReadings((input.readings ?? []).map(readingOf), [own])
   return {
     type: rowName,
     attrs: {
@@ -88,7 +102,7 @@ function labResultRowFromInput(input: LabResultInput): JSONContent {
       nalvoId: input.nalvoId ?? '',
       availableUnits: input.availableUnits ?? [],
       customFields: {},
-      trend: isBlank(own.value) ? earlier : [own, ...earlier],
+      trend: newestFirst(isBlank(own.value) ? earlier : [own, ...earlier]),
       pendingConflict: null,
     },
   }
@@ -117,12 +131,12 @@ function mergeIntoRow(row: JSONContent, input: LabResultInput) {
   const trend = listOrEmpty(row.attrs?.trend).map(readingOf)
   const fromHistory = input.source === 'history'
   const offered = [...(fromHistory ? [own] : []), ...(input.readings ?? []).map(readingOf)]
-  const fresh = withoutKnown(offered, [current, ...trend])
+  const fresh = freshReadings(offered, [current, ...trend])
   const agrees = own.value.trim() === current.value.trim() && own.unit.trim() === current.unit.trim()
   const conflict = !fromHistory && !agrees
   const attrs = {
     ...row.attrs,
-    ...(fresh.length > 0 && { trend: [...trend, ...fresh] }),
+    ...(fresh.length > 0 && { trend: newestFirst([...trend, ...fresh]) }),
     ...(conflict && { pendingConflict: own }),
   }
   return { row: { ...row, attrs }, trendGrew: fresh.length > 0, conflict }

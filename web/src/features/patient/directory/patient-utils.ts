@@ -1,4 +1,5 @@
-import { ageFromDob, parseLocalDate } from '../age'
+import { parseLocalDate } from '@common/local-day.ts'
+import { ageFromDob } from '../age'
 import type { PatientDirectoryHttpClient } from './http-client'
 import { patientPath } from './patient-path'
 import type { PatientFields } from './patients-api'

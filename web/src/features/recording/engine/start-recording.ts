@@ -1,3 +1,4 @@
+import { toEpochSeconds } from '@common/service-time.ts'
 import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
@@ -72,7 +73,7 @@ async function record(sessionId: string, isSuperseded: () => boolean): Promise<v
     () =>
       scribeService.startRecordingForExistingSession({
         txn_id: sessionId,
-        created_at: toEpochSeconds(session.created_at),
+        created_at: toEpochSeconds(session.created_at) ?? Math.floor(Date.now() / 1000),
         microphoneID: useAppStore.getState().selectedMicrophone?.deviceId,
         expires_at: session.expires_at,
         upload_url: session.upload_url,
@@ -142,10 +143,4 @@ function failStart(sessionId: string, message: string | undefined): void {
     // The doctor may already be looking at the patient, believing that it is recording.
     autoCloseMs: 10_000,
   })
-}
-
-/** The service sends epoch seconds or a date string. With neither, assume the session was just created. */
-function toEpochSeconds(createdAt: string): number {
-  if (createdAt && !Number.isNaN(Number(createdAt))) return Number(createdAt)
-  return Math.floor((createdAt ? Date.parse(createdAt) : Date.now()) / 1000)
 }

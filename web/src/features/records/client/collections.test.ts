@@ -1,7 +1,7 @@
 // @vitest-environment node
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { ravi, setUpRecords } from './client.testing'
-import { buildCollectionItems } from './repository/collections'
+import { buildCollectionItems, toEpochMs } from './repository/collections'
 import { groupCollectionByMonth } from './repository/groups'
 import type { CaseRecord, MedicalRecord } from './types'
 
@@ -35,6 +35,12 @@ it.each<[Parameters<typeof buildCollectionItems>[2], string]>([
 ])('arranges the timeline by %j', (options, expected) => {
   const items = buildCollectionItems(records, cases, options)
   expect(items.map((item) => item.id).join(' ')).toBe(expected)
+})
+
+it('keeps the day of a record that is dated at midnight UTC', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(toEpochMs(Date.UTC(2026, 2, 5) / 1000)).toBe(new Date(2026, 2, 5).getTime())
 })
 
 it('lists the matching records of a care context, and groups by local month', () => {

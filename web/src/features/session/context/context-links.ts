@@ -4,6 +4,7 @@
  */
 import { useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
+import { toEpochSeconds } from '@common/service-time.ts'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, sessionOf, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -112,7 +113,7 @@ export async function handleReplaceLinkedSession(
 async function replaceLinkedSession(sessionId: string, entry: SessionHistoryEntry): Promise<boolean> {
   const linked = (contextOf(sessionId).past_sessions ?? []).map(({ session_id }) => session_id)
   if (linked.includes(entry.txn_id)) return false
-  const date_epoch = Math.floor(Date.parse(entry.created_at ?? '') / 1000) || 0
+  const date_epoch = Math.floor(toEpochSeconds(entry.created_at) ?? 0)
   const past_sessions = [{ session_id: entry.txn_id, date_epoch }]
   const undo = writeContext(sessionId, { past_sessions })
 

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import type { DocumentLoadStatus, DocumentSaveStatus, SessionDocument } from '@/core/store'
-import { publishedAtOf, toEpochSeconds } from '@/features/note/documents'
+import { toEpochSeconds } from '@common/service-time.ts'
+import { publishedAtOf } from '@/features/note/documents'
 
 export type ActionStatus = 'idle' | 'pending' | 'failed'
 

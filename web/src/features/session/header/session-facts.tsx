@@ -2,6 +2,7 @@ import { CircleAlert, Info, Pencil } from 'lucide-react'
 import { useAppStore, useSession } from '@/core/store'
 import { Button, cn, dayLabel, formatDateTime, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { effectiveOutputTemplates } from '@/features/note'
+import { useToday } from '@/features/queue'
 import { describeSessionError } from '@/features/recording/ui'
 
 /** How the session is recorded: languages, notes, model and mode. */
@@ -52,6 +53,8 @@ export function SessionSettings({
 
 /** "Session complete · Today, 3:05 PM" */
 export function SessionCompletion({ sessionId }: { sessionId: string }) {
+  // At midnight "Today" becomes "Yesterday"
+  useToday()
   const label = completionLabel(useSession(sessionId, (session) => session?.created_at ?? ''))
   return (
     label && (

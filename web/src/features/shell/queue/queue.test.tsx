@@ -1,5 +1,5 @@
 import { act, screen, waitFor, within } from '@testing-library/react'
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { getPlatform } from '@/core/platform'
@@ -157,6 +157,20 @@ it('replaces a stored clinic and doctor that no longer exist, and keeps the last
       queueIds: ['booked'],
     }),
   )
+})
+
+it('shows the queue of the day again on the day after another one was chosen', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 11, 26, 18), toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { user } = showSidebar('my_queue')
+  await user.click(await screen.findByRole('button', { name: 'View queue for other dates' }))
+  await user.click(screen.getByRole('button', { name: /Dec 27/ }))
+  await screen.findByText('Viewing queue for Dec 27, 2026')
+  for (const day of [27, 28]) {
+    vi.setSystemTime(new Date(2026, 11, day, 9))
+    act(() => void window.dispatchEvent(new Event('focus')))
+    await screen.findByText("Today's queue")
+  }
 })
 
 it('sends the tray the newest list, and only when it differs', async () => {

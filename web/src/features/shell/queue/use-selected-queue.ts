@@ -13,12 +13,12 @@ export type SelectedQueue = ReturnType<typeof useSelectedQueue>
 /** The appointments of the selected day, doctors and queues. Keeps the store's `queueCount` up to date. */
 export function useSelectedQueue() {
   const { config, selection, doctorsOf } = useQueueSelection()
-  const { clinicId, doctorId, dayStartMs } = selection
+  const { clinicId, doctorId, dayStartMs, dayChosenOn } = selection
   const setQueueSelection = useAppStore((state) => state.setQueueSelection)
   const setQueueCount = useAppStore((state) => state.setQueueCount)
   const queueConfig = useQueueConfig()
   const today = useToday()
-  const day = Number.isFinite(dayStartMs) ? dayStartMs! : today
+  const day = Number.isFinite(dayStartMs) && dayChosenOn === today ? dayStartMs! : today
 
   const isChecked = useRef(false)
   useEffect(() => {
@@ -76,7 +76,7 @@ export function useSelectedQueue() {
     day,
     isToday: day === today,
     changeDay: (chosenDay: number) =>
-      setQueueSelection({ dayStartMs: chosenDay === today ? null : chosenDay }),
+      setQueueSelection({ dayStartMs: chosenDay === today ? null : chosenDay, dayChosenOn: today }),
     showToday: () => setQueueSelection({ dayStartMs: null }),
     filterGroups,
     isFilterActive:

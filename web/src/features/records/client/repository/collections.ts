@@ -1,3 +1,4 @@
+import { parseServiceTime } from '@common/service-time.ts'
 import type { CaseRecord, MedicalRecord, PatientScope, RecordFileType } from '../types'
 import { listCases, listLocalCases } from './case-lists'
 import { listDocuments, listLocalDocuments } from './record-lists'
@@ -49,8 +50,13 @@ type Arrangement = Pick<CollectionOptions<never>, 'sortBy' | 'order' | 'limit' |
 
 /** Times come in seconds or in milliseconds; zero means none. */
 export function toEpochMs(value: number | null | undefined): number | null {
-  if (!value) return null
-  return value < 1e12 ? value * 1000 : value
+  const date = parseServiceTime(value)
+  if (!date) return null
+  // Midnight UTC stands for a day, which is the day before when it is shown west of Greenwich
+  const isDay = date.getTime() % 86_400_000 === 0
+  return isDay
+    ? new Date(date.getUTCFullYear(), date.getUTCMonth(), date.getUTCDate()).getTime()
+    : date.getTime()
 }
 
 /** A patient's records and care contexts as one timeline. */

@@ -1,3 +1,4 @@
+import { comparableDay } from '@common/local-day.ts'
 import type { ParameterTrend, TrendEntry } from '../../client'
 import { statusFromBounds, statusFromFlag } from './status'
 import type { CopiedVitalRow, SmartTableRow, TrendReading } from './types'
@@ -47,7 +48,7 @@ export function toCopiedVitals(
 ): CopiedVitalRow[] {
   const distinct = new Map<string, TrendReading>()
   for (const reading of readings.filter(hasValue)) {
-    const key = `${reading.value}\n${comparableDate(reading.date)}`
+    const key = `${reading.value}\n${comparableDay(reading.date)}`
     if (!distinct.has(key)) distinct.set(key, reading)
   }
   const [first, ...further] = distinct.values()
@@ -65,12 +66,6 @@ export function toCopiedVitals(
         : undefined,
     },
   ]
-}
-
-/** A report's "05 Sept 24" and a trend's "5 Sep 2024" are the same day. */
-function comparableDate(text: string): string {
-  const parts = /^\s*(\d{1,2})\s+([a-z]{3})[a-z]*[\s,]+(?:\d\d)?(\d\d)\s*$/i.exec(text)
-  return parts ? `${Number(parts[1])} ${parts[2]!.toLowerCase()} ${parts[3]}` : text.trim()
 }
 
 const gridVital = ({ name, unit, refRange, anchorVitalId, nalvoId }: SmartTableRow) =>
