@@ -46,9 +46,10 @@ export async function fetchRecordDocument(documentId: string): Promise<RecordDoc
 }
 
 function isPublished(data: Record<string, unknown>): boolean {
+  // A withdrawal keeps the publish time, which may come from a computer whose clock is fast
+  if ((data.publish as PublishState | undefined)?.emr_webhook?.status === 'unpublished') return false
   const publishedAt = toEpochSeconds(data.published_at)
-  const changedAt = toEpochSeconds(data.content_updated_at)
-  if (publishedAt === undefined) return false
-  if (changedAt !== undefined) return publishedAt >= changedAt
-  return (data.publish as PublishState | undefined)?.emr_webhook?.status !== 'unpublished'
+  const changedAt = toEpochSeconds(data.content_updated_at) ?? 0
+  // The publish time may be in whole seconds
+  return publishedAt !== undefined && publishedAt >= Math.floor(changedAt)
 }

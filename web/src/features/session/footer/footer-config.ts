@@ -52,11 +52,10 @@ export function noteStateOf(
   const hasStoredContent = note.content === null ? note.status === 'success' : note.content !== ''
   const hasContent = loadStatus !== 'loading' && loadStatus !== 'error' && (isEdited || hasStoredContent)
   const isPublished = webhook?.status === 'success' && !isEdited
-  const hasNoNewerChanges = (toEpochSeconds(webhook?.updated_at) ?? 0) >= (note.last_saved_at ?? 0)
   return {
     hasContent,
     isPublished,
     publishedAt: toEpochSeconds(publishedAtOf(webhook)),
-    isPrintable: hasContent && isPublished && hasNoNewerChanges,
+    isPrintable: hasContent && isPublished,
   }
 }

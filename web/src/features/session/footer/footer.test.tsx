@@ -12,16 +12,18 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-const published = (updated_at: number, last_saved_at: number): Partial<SessionDocument> => ({
-  publish: { emr_webhook: { status: 'success', updated_at } },
-  last_saved_at,
-})
+const published: Partial<SessionDocument> = {
+  publish: { emr_webhook: { status: 'success', updated_at: 1_770_000_010_000 } },
+  // By a clock that is ahead of the service's
+  last_saved_at: 1_770_000_020,
+}
+const outdated = { publish: { emr_webhook: { status: 'outdated', published_at: 1_770_000_010 } } }
 
 it.each([
-  [published(1_770_000_010, 1_770_000_000), 'synced', { isPublished: true, isPrintable: true }],
-  [published(1_770_000_010_000, 1_770_000_020), 'synced', { isPrintable: false, publishedAt: 1_770_000_010 }],
-  [published(1_770_000_010, 1_770_000_000), 'typing', { isPublished: false, isPrintable: false }],
-  [published(1_770_000_010, 1_770_000_000), 'error', { isPublished: false, isPrintable: false }],
+  [published, 'synced', { isPublished: true, isPrintable: true, publishedAt: 1_770_000_010 }],
+  [published, 'typing', { isPublished: false, isPrintable: false }],
+  [published, 'error', { isPublished: false, isPrintable: false }],
+  [outdated, 'synced', { isPublished: false, isPrintable: false, publishedAt: 1_770_000_010 }],
   [{ content: '' }, 'idle', { hasContent: false }],
   [{ content: '' }, 'typing', { hasContent: true }],
 ] as const)('the note %j in the state %s is %j', (fields, saveStatus, expected) => {
