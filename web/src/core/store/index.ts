@@ -7,6 +7,7 @@ export {
   useSession,
 } from './session-selectors'
 export { newSessionDocument } from './session-document'
+export { latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publish-status'
 export { markSessionOnScreen } from './reloadable-texts'
 export { PERSISTED_STORE_KEYS } from './restore'
 export { isRecordingEndable, wasNeverCreated } from './recording-phase'

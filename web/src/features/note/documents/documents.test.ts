@@ -55,7 +55,15 @@ describe('an earlier session’s note', () => {
     [{ published_at: 1_700_000_000_000, content_updated_at: 1_700_000_000 }, true],
     [{ published_at: '1700000000', content_updated_at: '2024-01-01T00:00:00Z' }, false],
     [{ published_at: 1_700_000_000 }, true],
-    [{ published_at: 1_700_000_000, publish: { emr_webhook: { status: 'unpublished' } } }, false],
+    [{ published_at: 1_700_000_000, content_updated_at: 1_700_000_000_400 }, true],
+    [
+      {
+        published_at: 1_700_003_600,
+        content_updated_at: 1_700_000_000,
+        publish: { emr_webhook: { status: 'unpublished' } },
+      },
+      false,
+    ],
   ])('with %j is published: %s', async (details, published) => {
     const note = serveNote({ markdown: 'Café' })
     note.server.details = details
@@ -109,6 +117,17 @@ describe('managing notes', () => {
     await deleteNoteDocument('s1', documentId)
     expect(await documentSaveQueue({ sessionId: 's1', documentId, markdown: 'Late' })).toBe(false)
     expect(server.updates).toEqual([])
+  })
+
+  it('fails a save whose withdrawal is refused, and withdraws the published version with the next one', async () => {
+    const publish = { emr_webhook: { status: 'success', updated_at: 42 } }
+    const { server, documentId, record } = serveNote({ record: { publish } })
+    const save = () => documentSaveQueue({ sessionId: 's1', documentId, markdown: '5 mg' })
+    const status = () => record()!.publish.emr_webhook!.status
+    server.refuses.write = 503
+    expect([await save(), status()]).toEqual([false, 'outdated'])
+    server.refuses = {}
+    expect([await save(), status()]).toEqual([true, 'unpublished'])
   })
 
   it('keeps the publish time when a note is unpublished, even twice', async () => {

@@ -17,6 +17,7 @@ export { fetchRecordDocument, ScribeRecordDocumentError, type RecordDocument } f
 export {
   awaitDocumentSaves,
   documentSaveQueue,
+  finishWithdrawal,
   hasFailedSave,
   inSaveOrder,
   isDocumentSaving,

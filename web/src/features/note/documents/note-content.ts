@@ -4,7 +4,7 @@ import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { fetchDocument } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
-import { unsavedRequests } from './save-queue'
+import { finishWithdrawal, unsavedRequests } from './save-queue'
 
 export type NoteContent =
   | { status: 'ready'; source: 'json'; initialJSON: JSONContent }
@@ -54,6 +54,7 @@ export async function readNoteContent(
 ): Promise<NoteContent> {
   const unsaved = unsavedContentOf(documentId)
   if (unsaved) return unsaved
+  void finishWithdrawal(sessionId, documentId)
   const { tiptapJson, presignedUrl, failed } = await fetchDocument(sessionId, documentId)
   if (failed) return LOAD_FAILED
   if (isRecord(tiptapJson) && isReadable(tiptapJson)) return contentFromJson(tiptapJson)

@@ -1,13 +1,13 @@
 import type { JSONContent } from '@tiptap/core'
 import { Listeners } from '@common/listeners.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
-import { sessionOf, useAppStore } from '@/core/store'
+import { LOCAL_PUBLISH_STATUS, sessionOf, useAppStore } from '@/core/store'
 import { setLastSavedAt } from '@/features/recording/engine'
 import { saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
 import { retrySaveLater } from './save-retries'
-import { unpublishNote } from './unpublish'
+import { publishStateOf, unpublishNote, withdrawPublished } from './unpublish'
 
 export interface DocumentSaveRequest {
   sessionId: string
@@ -82,6 +82,18 @@ export async function finishAllSaves(): Promise<boolean> {
 
 export const isDocumentSaving = (documentId: string) => Boolean(queues.get(documentId)?.size)
 
+/**
+ * Withdraws a published version that is still in the medical record although the note has changed, and retries until
+ * that works. A failed save does so itself, but a reload ends its retries.
+ */
+export async function finishWithdrawal(sessionId: string, documentId: string): Promise<void> {
+  const isOutdated = () =>
+    publishStateOf(sessionId, documentId)?.emr_webhook?.status === LOCAL_PUBLISH_STATUS.outdated
+  const finish = () =>
+    inSaveOrder(documentId, async () => !isOutdated() || unpublishNote(sessionId, documentId))
+  if (isOutdated() && !(await finish())) retrySaveLater(documentId, finish)
+}
+
 /** True from a failed save until a later one succeeds. */
 export const hasFailedSave = (documentId: string) => failedDocuments.has(documentId)
 
@@ -91,17 +103,14 @@ export function discardUnsavedContent(documentId: string): void {
 }
 
 async function save({ sessionId, documentId, json, markdown }: DocumentSaveRequest): Promise<boolean> {
-  const record = sessionDocumentOf(sessionOf(sessionId), documentId)
-  // The published version is now out of date, whether the note was edited or regenerated
-  const unpublishing =
-    record?.publish.emr_webhook?.status === 'success' && unpublishNote(sessionId, documentId)
-  const written = await Promise.all([
+  const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
+  const done = await Promise.all([
+    // Otherwise the medical record would keep a version that the doctor has changed
+    withdrawPublished(sessionId, documentId),
     !json || saveDocumentJson(sessionId, documentId, json),
-    saveDocumentMarkdown(sessionId, documentId, markdown, record?.edit_url),
+    saveDocumentMarkdown(sessionId, documentId, markdown, editUrl),
   ])
-  // Otherwise the unpublish could land after a publish that is waiting for this save
-  await unpublishing
-  if (written.includes(false)) return false
+  if (done.includes(false)) return false
   recordSave(sessionId, documentId, markdown)
   return true
 }
@@ -110,14 +119,15 @@ async function save({ sessionId, documentId, json, markdown }: DocumentSaveReque
  * For content added while no editor is open; call it inside `inSaveOrder`. The JSON is written last because
  * it is what a retry checks: after a failure, the addition must still be missing from it.
  */
-export async function saveMarkdownThenJson(
-  { sessionId, documentId, json, markdown }: DocumentSaveRequest & { json: JSONContent },
-  onChanged: () => void,
-): Promise<boolean> {
-  if (deletedDocuments.has(documentId)) return false
+export async function saveMarkdownThenJson({
+  sessionId,
+  documentId,
+  json,
+  markdown,
+}: DocumentSaveRequest & { json: JSONContent }): Promise<boolean> {
+  if (deletedDocuments.has(documentId) || !(await withdrawPublished(sessionId, documentId))) return false
   const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
   if (!(await saveDocumentMarkdown(sessionId, documentId, markdown, editUrl))) return false
-  onChanged()
   if (!(await saveDocumentJson(sessionId, documentId, json))) return false
   recordSave(sessionId, documentId, markdown)
   return true

@@ -1,23 +1,40 @@
-import { sessionOf, useAppStore, type PublishState } from '@/core/store'
+import { LOCAL_PUBLISH_STATUS, mayBeInRecord, sessionOf, useAppStore, type PublishState } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
 import { send } from './api'
 import { sessionDocumentOf } from './document-record'
+
+type Webhook = NonNullable<PublishState['emr_webhook']>
 
 export function publishedAtOf(webhook: PublishState['emr_webhook']) {
   return webhook?.status === 'success' ? webhook.updated_at : webhook?.published_at
 }
 
-/** Marks a published note as changed since. */
+export const publishStateOf = (sessionId: string, documentId: string): PublishState | undefined =>
+  sessionDocumentOf(sessionOf(sessionId), documentId)?.publish
+
+/** Stores what is known about the note's published version. The time of the last publish stays. */
+export function setPublishStatus(sessionId: string, documentId: string, webhook: Webhook): PublishState {
+  const published_at = publishedAtOf(publishStateOf(sessionId, documentId)?.emr_webhook)
+  const publish = { emr_webhook: { ...(published_at !== undefined && { published_at }), ...webhook } }
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish })
+  return publish
+}
+
+/**
+ * Withdraws the published version of a note that has changed. The note stops counting as published at once, also when
+ * the service refuses.
+ */
 export async function unpublishNote(sessionId: string, documentId: string): Promise<boolean> {
-  const emr_webhook = {
-    status: 'unpublished',
-    updated_at: Math.floor(Date.now() / 1000),
-    published_at: publishedAtOf(sessionDocumentOf(sessionOf(sessionId), documentId)?.publish.emr_webhook),
-  }
-  const publish = { emr_webhook: { ...emr_webhook, error: null } }
+  const { emr_webhook } = setPublishStatus(sessionId, documentId, { status: LOCAL_PUBLISH_STATUS.outdated })
+  const withdrawn = { ...emr_webhook, status: 'unpublished', updated_at: Math.floor(Date.now() / 1000) }
+  const publish = { emr_webhook: { ...withdrawn, error: null } }
   const update = { document_id: documentId, session_id: sessionId, publish }
   if (!(await send(() => scribeService.updateDocument(update), 'unpublish document', 'unpublishDoc error:')))
     return false
-  useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish: { emr_webhook } })
+  setPublishStatus(sessionId, documentId, withdrawn)
   return true
 }
+
+/** For a note that changes, whether it was edited or regenerated. True if no version is left in the medical record. */
+export const withdrawPublished = async (sessionId: string, documentId: string): Promise<boolean> =>
+  !mayBeInRecord(publishStateOf(sessionId, documentId)) || unpublishNote(sessionId, documentId)

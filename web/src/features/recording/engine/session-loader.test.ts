@@ -95,6 +95,24 @@ describe('loadSessionDetails', () => {
   })
 
   it.each([
+    ['success', 'outdated', 'outdated'],
+    ['unpublished', 'outdated', 'unpublished'],
+    ['success', 'unconfirmed', 'success'],
+    ['unpublished', 'unconfirmed', 'unconfirmed'],
+    ['success', 'unpublished', 'success'],
+  ])(
+    'with a note that is "%s" at the service and "%s" here, ends up "%s"',
+    async (served, here, expected) => {
+      const publish = (status: string) => ({ publish: { emr_webhook: { status } } })
+      const document = details.documents[2]!
+      known(splitSessionDocuments([{ ...document, ...publish(here) }]))
+      respondWith({ ...details, documents: [{ ...document, ...publish(served) }] })
+      await loadSessionDetails('s1')
+      expect(session()?.documents).toMatchObject([publish(expected)])
+    },
+  )
+
+  it.each([
     ['recording', null, undefined, 'recording'],
     ['paused', null, undefined, 'paused'],
     ['processing', null, undefined, 'processing'],
@@ -121,12 +139,15 @@ describe('loadSessionDetails', () => {
     const store = useAppStore.getState()
     store.addSessionV2Document('s1', { ...context!, document_id: 'own' })
     store.removeSessionV2Document('s1', 'a')
+    store.setSessionV2Document('s1', 'b', { publish: { emr_webhook: { status: 'unpublished' } } })
     store.setSessionV2Content('s1', { patient_details: { oid: 'p2', username: 'Ravi' } as SessionPatient })
-    settle({ status_code: 200, data: { ...details, documents: details.documents.slice(1) } })
+    const olderPublish = { emr_webhook: { status: 'success' } }
+    const documents = details.documents.slice(1).map((document) => ({ ...document, publish: olderPublish }))
+    settle({ status_code: 200, data: { ...details, documents } })
     await loading
     expect(session()).toMatchObject({
       context: [{ document_id: 'own' }],
-      documents: [{ document_id: 'b' }],
+      documents: [{ document_id: 'b', publish: { emr_webhook: { status: 'unpublished' } } }],
       patient_details: { username: 'Ravi' },
       user_status: 'commit',
     })

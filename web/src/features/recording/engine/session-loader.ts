@@ -1,6 +1,12 @@
 import type { SessionPhase } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
-import { sessionOf, useAppStore, type SessionContent, type SessionDocument } from '@/core/store'
+import {
+  latestPublishState,
+  sessionOf,
+  useAppStore,
+  type SessionContent,
+  type SessionDocument,
+} from '@/core/store'
 import { INPUT_LANGUAGES } from '@/core/user-config'
 import { toSessionPatient } from '@/features/patient'
 import { withLastSavedAt } from './last-saved'
@@ -56,7 +62,7 @@ export async function readSessionDetails(
   if (!details || wasDiscarded) return null
   useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
     ...known,
-    ...withLaterChanges(contentOf(details, known), asked, known),
+    ...withLaterChanges(contentOf(details, asked, known), asked, known),
     phase: phase ?? phaseAfterLoad(details, known),
   }))
   loadedAt.set(sessionId, Date.now())
@@ -69,10 +75,10 @@ function phaseAfterLoad(details: SessionDetails, known: SessionContent): Session
   return details.user_status === 'init' ? 'idle' : 'output'
 }
 
-function contentOf(details: SessionDetails, known: SessionContent) {
+function contentOf(details: SessionDetails, asked: SessionContent | undefined, known: SessionContent) {
   const serverDocuments = details.documents ?? []
   const { context, transcript, documents } = splitSessionDocuments(serverDocuments)
-  const withLocalState = localStateMerger(known)
+  const withLocalState = localStateMerger(asked, known)
   const quality = details.audio_matrix?.quality
   return {
     patient_details: toSessionPatient(details.patient_details),
@@ -108,21 +114,16 @@ function configOf(details: SessionDetails, documents: ServerDocument[]): Session
 }
 
 /** The details list documents without their content, and sometimes without their publishing state. */
-function localStateMerger(session: SessionContent) {
-  const known = new Map(
-    [...session.context, ...session.transcript, ...session.documents].map((document) => [
-      document.document_id,
-      document,
-    ]),
-  )
+function localStateMerger(asked: SessionContent | undefined, session: SessionContent) {
+  const [before, known] = [documentsById(asked), documentsById(session)]
   return (document: SessionDocument): SessionDocument => {
     const old = known.get(document.document_id)
     if (!old) return document
-    const publishIsOlder = !document.publish.emr_webhook?.status && old.publish.emr_webhook?.status
+    const wasChangedMeanwhile = old.publish !== before.get(document.document_id)?.publish
     return {
       ...document,
       content: document.content ?? old.content,
-      publish: publishIsOlder ? old.publish : document.publish,
+      publish: wasChangedMeanwhile ? old.publish : latestPublishState(document.publish, old.publish),
       publish_document_type:
         document.publish_document_type === undefined
           ? old.publish_document_type
@@ -130,6 +131,13 @@ function localStateMerger(session: SessionContent) {
     }
   }
 }
+
+const documentsById = (session: SessionContent | undefined) =>
+  new Map(
+    [...(session?.context ?? []), ...(session?.transcript ?? []), ...(session?.documents ?? [])].map(
+      (document) => [document.document_id, document],
+    ),
+  )
 
 /** The doctor's newest session; null when there is none or the request fails. */
 export async function getLatestSessionId(): Promise<string | null> {

@@ -7,7 +7,10 @@ import { scribeService } from '@/features/recording/engine'
 import { note, resetStore, setSession } from '../session.testing'
 import { unlinkPatient } from './patient-actions'
 
-vi.mock('@/features/note/documents', () => ({ unpublishNote: vi.fn() }))
+vi.mock('@/features/note/documents', () => ({
+  unpublishNote: vi.fn(async () => true),
+  finishWithdrawal: vi.fn(),
+}))
 vi.mock('@/features/askai/suggestions', () => ({
   getPendingSuggestions: () => [{ id: 'suggestion' }],
   dismissSuggestions: vi.fn(),

@@ -1,4 +1,4 @@
-import { sessionOf } from '@/core/store'
+import { mayBeInRecord, sessionOf } from '@/core/store'
 import { getOpenEditor } from '@/features/note'
 
 /**
@@ -9,7 +9,7 @@ export async function releaseNotes(sessionId: string): Promise<void> {
   await Promise.all(
     (sessionOf(sessionId)?.documents ?? []).map(async ({ document_id, publish }) => {
       await dismissPendingSuggestions(sessionId, document_id)
-      if (publish.emr_webhook?.status === 'success') await unpublish(sessionId, document_id)
+      if (mayBeInRecord(publish)) await unpublish(sessionId, document_id)
     }),
   )
 }
@@ -24,6 +24,6 @@ async function dismissPendingSuggestions(sessionId: string, documentId: string):
 }
 
 async function unpublish(sessionId: string, documentId: string): Promise<void> {
-  const { unpublishNote } = await import('@/features/note/documents')
-  await unpublishNote(sessionId, documentId)
+  const { finishWithdrawal, unpublishNote } = await import('@/features/note/documents')
+  if (!(await unpublishNote(sessionId, documentId))) void finishWithdrawal(sessionId, documentId)
 }

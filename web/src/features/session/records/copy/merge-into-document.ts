@@ -15,7 +15,6 @@ import {
   inSaveOrder,
   saveMarkdownThenJson,
   sessionDocumentOf,
-  unpublishNote,
   unsavedRequests,
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
@@ -89,11 +88,7 @@ export async function mergeIntoDocument({
     if (!json) return 'failed'
     const parts = position === 'top' ? [block, stored.markdown] : [stored.markdown, block]
     const markdown = parts.filter((part) => part.trim()).join('\n\n')
-    const isSaved = await saveMarkdownThenJson({ sessionId, documentId, json, markdown }, () => {
-      // The published version is now out of date.
-      const { publish } = sessionDocumentOf(sessionOf(sessionId), documentId) ?? {}
-      if (publish?.emr_webhook?.status === 'success') void unpublishNote(sessionId, documentId)
-    })
+    const isSaved = await saveMarkdownThenJson({ sessionId, documentId, json, markdown })
     // What the doctor typed meanwhile will be saved over the copy.
     return isSaved && !wasEdited() ? outcome : 'failed'
   })

@@ -1,0 +1,28 @@
+import type { PublishState } from './session-types'
+
+/** States of a note's `emr_webhook` that only this program knows, beside the service's "success" and "unpublished". */
+export const LOCAL_PUBLISH_STATUS = {
+  /** The note has changed, and the service has not yet confirmed that the published version is withdrawn. */
+  outdated: 'outdated',
+  /** The note was sent, but the answer is missing. */
+  unconfirmed: 'unconfirmed',
+} as const
+
+const IN_RECORD: (string | undefined)[] = ['success', ...Object.values(LOCAL_PUBLISH_STATUS)]
+
+/** Whether the medical record holds a version of the note, or may hold one. The next edit must withdraw it. */
+export const mayBeInRecord = (publish: PublishState | undefined) =>
+  IN_RECORD.includes(publish?.emr_webhook?.status)
+
+/**
+ * What holds for a note when the service's answer arrives. It knows nothing of an edit that it hasn't heard of, and may
+ * still be working on a publish whose answer is missing.
+ */
+export function latestPublishState(served: PublishState, known: PublishState): PublishState {
+  const [servedStatus, knownStatus] = [served.emr_webhook?.status, known.emr_webhook?.status]
+  const isServedOlder =
+    servedStatus === 'success'
+      ? knownStatus === LOCAL_PUBLISH_STATUS.outdated
+      : knownStatus === LOCAL_PUBLISH_STATUS.unconfirmed || (!servedStatus && knownStatus)
+  return isServedOlder ? known : served
+}
