@@ -169,7 +169,19 @@ describe('follow-up and admission', () => {
     expect(roundTrip('FOLLOW_UP', payload)).toEqual(changed ?? payload),
   )
 
-  it('drop the server’s match of a procedure that was renamed', () => {
+  it.each([
+    ['Admit today', true],
+    ['No improvement, admit today', true],
+    ['if the fever does not settle', true],
+    ['No, rest at home', false],
+    ['Admission not needed', false],
+    ['Don’t admit', false],
+    ['—', false],
+  ])('post the advice "%s" in words, and whether it recommends admission', (advised, recommended) =>
+    expect(roundTrip('IP_ADMISSION', { recommended: advised })).toMatchObject({ recommended, advised }),
+  )
+
+  it('drop the codes of a procedure that was renamed', () => {
     const procedures = ['X-ray', 'ECG'].map((procedure) => ({
       procedure,
       procedure_id: 'p',
@@ -180,7 +192,7 @@ describe('follow-up and admission', () => {
     block.content![1]!.content![0]!.content![0]!.text = 'CT'
     expect(blocksToPayload('IP_ADMISSION', [block])).toEqual({
       recommended: true,
-      procedures: [{ procedure: 'CT', procedure_id: 'p', ward: 'A' }, procedures[1]],
+      procedures: [{ procedure: 'CT', ward: 'A' }, procedures[1]],
       notes: '',
     })
   })

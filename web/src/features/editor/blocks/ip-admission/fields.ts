@@ -37,8 +37,11 @@ export function ipSlotAt($pos: ResolvedPos): IpFieldContext | undefined {
 
 export const isEmptySlot = (slot: Node) => slot.content.size === 0
 
-export const isCodedSlot = ({ attrs }: Node) =>
-  !!(cellText(attrs.procedureId) || cellText(recordOrEmpty(attrs.meta).service_id))
+export function isCodedSlot({ attrs, textContent }: Node): boolean {
+  const { procedure = textContent, service_id } = recordOrEmpty(attrs.meta)
+  const isRenamed = cellText(procedure).trim() !== textContent.trim()
+  return !isRenamed && !!(cellText(attrs.procedureId) || cellText(service_id))
+}
 
 /** Normalises a procedure name for comparison. */
 export const comparableName = (name: string) => name.trim().toLowerCase()
@@ -54,13 +57,14 @@ export function ensureTrailingSlot(tr: Transaction, linePos: number): number {
   return end
 }
 
+/** The codes are for this name: once it is changed, they no longer count. */
 export function setProcedure(
   tr: Transaction,
   slotPos: number,
   text: string,
-  attrs: { procedureId: string; meta: object },
+  { procedureId, meta }: { procedureId: string; meta: object },
 ): void {
-  setNodeAttributes(tr, slotPos, attrs)
+  setNodeAttributes(tr, slotPos, { procedureId, meta: { ...meta, procedure: text } })
   replaceNodeText(tr, slotPos, text)
 }
 

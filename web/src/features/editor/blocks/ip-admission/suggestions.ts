@@ -74,7 +74,7 @@ export function acceptProcedureOption(editor: Editor, option: IpProcedureOption,
     const { label, procedureId, serviceId } = option
     setProcedure(tr, context.fieldPos, label, {
       procedureId,
-      meta: serviceId ? { procedure: label, service_id: serviceId } : {},
+      meta: serviceId ? { service_id: serviceId } : {},
     })
   }
   const trailing = ensureTrailingSlot(tr, context.linePos)

@@ -11,7 +11,7 @@ export const RECOMMENDED_PROCEDURES_LABEL = 'Recommended procedures'
 
 export const ipAdmissionFieldLabel = titleCaseKey
 
-const ownKeys = ['recommended', 'procedures', 'notes']
+const ownKeys = ['recommended', 'advised', 'procedures', 'notes']
 
 function yesNoLabel(value: unknown): string {
   if (typeof value !== 'boolean') return ''
@@ -19,9 +19,22 @@ function yesNoLabel(value: unknown): string {
 }
 
 /** Advice that came as free text is shown verbatim. */
-function adviceOf({ recommended }: SectionPayload): string {
-  const text = trimmedText(recommended)
+function adviceOf({ recommended, advised }: SectionPayload): string {
+  const text = trimmedText(advised) || trimmedText(recommended)
   return /^(true|false)$/i.test(text) ? yesNoLabel(text.toLowerCase() === 'true') : text
+}
+
+// "Not improving, admit today" is none
+const negations = [
+  /^(?:n|na|no|not|not now|not yet|nil|none|never|false|नहीं)\s*(?:[^\w\s]|$)/i,
+  /(?:\bnot|n['’]t)(?: to| be)* admit|\bno(?:t for)? admission\b/i,
+  /\bnot?(?: \w+){0,2} (?:need|needed|required|advised|indicated|recommended|necessary)\b/i,
+]
+
+/** `recommended` can only say yes or no, so advice in other words is added. */
+function readAdvice(text: string): SectionPayload {
+  const recommended = /[\p{L}\p{N}]/u.test(text) && !negations.some((negation) => negation.test(text))
+  return { recommended, ...(!/^(yes|no)?$/i.test(text) && { advised: text }) }
 }
 
 function proceduresOf(payload: SectionPayload) {
@@ -76,10 +89,10 @@ export function readIpAdmissionBlock(block: JSONContent | undefined): SectionPay
   const line = childrenOf(block, 'ipProcedureLine').at(-1)
   return {
     ...readHiddenFields(block?.attrs),
-    recommended: /^y/i.test(fields.get('advised') ?? ''),
+    ...readAdvice(fields.get('advised') ?? ''),
     procedures: childrenOf(line, 'ipProcedure').flatMap(readIpProcedure),
     notes: fields.get('notes') ?? '',
-    ...extraEntries(fields, ['advised', ...ownKeys]),
+    ...extraEntries(fields, ownKeys),
   }
 }
 
@@ -90,7 +103,7 @@ function readIpProcedure(chip: JSONContent): SectionPayload | [] {
   const meta = recordOrEmpty(chip.attrs?.meta)
   const isRenamed = meta.procedure !== undefined && trimmedText(meta.procedure) !== procedure
   const dropped = ['procedure_id', ...(isRenamed ? ['service_id', 'raw_name', 'match_type'] : [])]
-  const procedure_id = textOf(chip.attrs?.procedureId)
+  const procedure_id = isRenamed ? '' : textOf(chip.attrs?.procedureId)
   return {
     ...Object.fromEntries(Object.entries(meta).filter(([key]) => !dropped.includes(key))),
     procedure,
