@@ -1,4 +1,4 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { markdownToEditorJson } from '@/features/editor'
 import { searchMedicine } from '.'
 import {
@@ -299,6 +299,18 @@ describe('coded entries', () => {
     note.accept()
     expect(note.payload()).toEqual({ date: '2027-03-23', interval: '', notes: '' })
     expect(note.editor.state.doc.textContent).toBe('Tue, 23 Mar 27')
+  })
+
+  it.each([
+    inPayload('str_replace', 'interval', { old: 'a week', new: '2 weeks' }),
+    inPayload('replace', 'interval', { value: 'In 2 weeks' }),
+  ])('moves the follow-up date with its interval: $op', async (op) => {
+    vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 2, 8) })
+    onTestFinished(() => void vi.useRealTimers())
+    const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'In a week' }))
+    await note.edit(op)
+    note.accept()
+    expect(note.payload()).toEqual({ date: '2027-03-22', interval: 'In 2 weeks', notes: '' })
   })
 })
 

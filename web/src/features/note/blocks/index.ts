@@ -1,4 +1,4 @@
-export { followUpOptionsFor, type FollowUpOption } from './follow-up/date-options'
+export { followUpOptionsFor, isoFromInterval, type FollowUpOption } from './follow-up/date-options'
 export {
   formatShortDate,
   formatTime12h,
@@ -7,7 +7,12 @@ export {
   toIsoDate,
   withTimeOf,
 } from './follow-up/dates'
-export { combineDateAndTime, isoFromTypedDate, parseTypedDate } from './follow-up/typed-dates'
+export {
+  combineDateAndTime,
+  isoFromGeneratedDate,
+  isoFromTypedDate,
+  parseTypedDate,
+} from './follow-up/typed-dates'
 export {
   categoryOf,
   diagnosisSubLabels,

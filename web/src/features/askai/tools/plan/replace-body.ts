@@ -2,7 +2,7 @@
 // is carried over.
 
 import { Fragment, type Node } from '@tiptap/pm/model'
-import { cellText, type NodeAttrs } from '@/features/note/blocks'
+import { cellText, isoFromInterval, type NodeAttrs } from '@/features/note/blocks'
 import type { SectionPayload } from '@/features/note/sections'
 import type { OpOf } from '../compile/ops'
 import { toAgentSection } from '../model/agent-sections'
@@ -90,17 +90,18 @@ function withUntouchedEntries(old: Node, block: Node, unchanged: Node | undefine
 function completedPayload(payload: SectionPayload, asRead: SectionPayload, old: Node): SectionPayload {
   // They label the details of a medical history
   if (old.type.name === 'lineItemGroups') return { headers: old.attrs.headers, ...payload }
-  // The interval described the old date
-  if (
-    old.type.name === 'followUp' &&
-    payload.date &&
-    payload.date !== asRead.date &&
-    payload.interval === asRead.interval
-  )
-    return { ...payload, interval: '' }
-  // Advice that is blank, or in words, reads as true or false
-  if (old.type.name === 'ipAdmission' && payload.recommended === asRead.recommended)
-    return { ...payload, recommended: old.firstChild?.textContent }
+  const isChanged = (key: string) => payload[key] !== asRead[key]
+  // The date and the interval describe each other
+  if (old.type.name === 'followUp' && payload.date && payload.interval) {
+    if (isChanged('date') && !isChanged('interval')) return { ...payload, interval: '' }
+    if (isChanged('interval') && !isChanged('date'))
+      return { ...payload, date: isoFromInterval(cellText(payload.date), cellText(payload.interval)) }
+  }
+  // Blank advice reads as false, and advice in words also as true or false
+  if (old.type.name === 'ipAdmission') {
+    if (!isChanged('recommended')) return { ...payload, recommended: old.firstChild?.textContent }
+    if (!isChanged('advised')) return { ...payload, advised: '' }
+  }
   return payload
 }
 

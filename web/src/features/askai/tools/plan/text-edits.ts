@@ -1,5 +1,11 @@
 import { Fragment, type Node, type ResolvedPos } from '@tiptap/pm/model'
-import { cellText, formatShortDate, isoFromTypedDate, parseTypedDate } from '@/features/note/blocks'
+import {
+  cellText,
+  formatShortDate,
+  isoFromInterval,
+  isoFromTypedDate,
+  parseIsoDate,
+} from '@/features/note/blocks'
 import type { Range } from '../../suggestions'
 import type { OpOf } from '../compile/ops'
 import { splice } from '../compile/payload-patch'
@@ -19,8 +25,9 @@ export function replaceWords(planner: Planner, op: OpOf<'str_replace'>): void {
     if (!newText.trim()) planner.refuse('A section title cannot be empty.')
     return planner.stage(planner.requireSectionBlock(section, 'renamed'), { displayName: newText })
   }
-  if (match.block.node.type.name === 'followUpDateText')
-    return replaceFollowUpDate(planner, match.block, newText)
+  const blockType = match.block.node.type.name
+  if (blockType === 'followUpDateText') return replaceFollowUpDate(planner, match.block, newText)
+  if (blockType === 'followUpInterval') return replaceFollowUpInterval(planner, match.block, newText)
   replaceInline(planner, match, op.new)
 }
 
@@ -51,14 +58,28 @@ function replaceInline(planner: Planner, { from, to }: Range, markdown: string):
 /** The date that is saved is the row's attribute, and the interval described the old date. */
 function replaceFollowUpDate(planner: Planner, dateText: PlacedNode, text: string): void {
   const row = ancestorAt(planner.doc, dateText.pos, 'followUpDateRow')!
-  const date = parseTypedDate(text)
-  // Reformatted, since the weekday has changed too
-  const shown = date ? formatShortDate(date) : text
-  const content = [
-    dateText.node.type.create(null, shown ? planner.schema.text(shown) : null),
-    row.node.lastChild!.type.create(),
-  ]
-  const isoDate = isoFromTypedDate(cellText(row.node.attrs.isoDate), text)
+  replaceFollowUpRow(planner, row, isoFromTypedDate(cellText(row.node.attrs.isoDate), text), text, '')
+}
+
+function replaceFollowUpInterval(planner: Planner, { pos }: PlacedNode, interval: string): void {
+  const row = ancestorAt(planner.doc, pos, 'followUpDateRow')!
+  const previous = cellText(row.node.attrs.isoDate)
+  const isoDate = interval.trim() ? isoFromInterval(previous, interval) : previous
+  replaceFollowUpRow(planner, row, isoDate, '', interval)
+}
+
+/** A date is shown in its usual form, since the weekday has changed too. */
+function replaceFollowUpRow(
+  planner: Planner,
+  row: PlacedNode,
+  isoDate: string,
+  text: string,
+  interval: string,
+) {
+  const date = parseIsoDate(isoDate)
+  const content = [date ? formatShortDate(date) : text, interval].map((words, index) =>
+    row.node.child(index).type.create(null, words ? planner.schema.text(words) : null),
+  )
   planner.replaceBlocks(rangeOf(row), [row.node.type.create({ isoDate }, content)])
 }
 

@@ -37,6 +37,21 @@ it('keeps the time of day when a day is picked in the calendar', async () => {
   expect(note.row()).toEqual(['Wed, 20 Mar 24', '', '2024-03-20T15:30:00'])
 })
 
+it.each([
+  ['3', '5', ['Sun, 10 Mar 24', 'After 5 Days', '2024-03-10T15:30:00']],
+  ['3 Days', 'Diwali', ['', 'After Diwali', '']],
+  [' Days', '', ['Fri, 8 Mar 24', 'After 3', '2024-03-08T15:30:00']],
+  ['Days', 'days, fasting', ['Fri, 8 Mar 24', 'After 3 days, fasting', '2024-03-08T15:30:00']],
+])('keeps the date in step with the interval: "%s" becomes "%s"', async (old, text, row) => {
+  const note = await openFollowUp({ date: '2024-03-08T15:30:00', interval: 'After 3 Days' })
+  const from = note.find('followUpInterval')[0]!.pos + 1 + 'After 3 Days'.indexOf(old)
+  await act(async () => void note.editor.commands.setTextSelection({ from, to: from + old.length }))
+  await note.keys(text)
+  expect(note.row()).toEqual(row)
+  await act(async () => void note.editor.commands.undo())
+  expect(note.row()).toEqual(['Fri, 8 Mar 24', 'After 3 Days', '2024-03-08T15:30:00'])
+})
+
 it('pastes several paragraphs as one line, without splitting the block', async () => {
   const note = await openFollowUp({ notes: 'Fasting' })
   await act(async () => note.editor.view.pasteHTML('<p>After</p><ul><li>the scan</li></ul>'))

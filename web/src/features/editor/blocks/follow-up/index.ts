@@ -1,9 +1,12 @@
+import { isHistoryTransaction } from '@tiptap/pm/history'
+import type { Transaction } from '@tiptap/pm/state'
 import { Decoration } from '@tiptap/pm/view'
-import { formatShortDate, isoFromTypedDate, parseIsoDate } from '@/features/note/blocks'
+import { formatShortDate, isoFromInterval, isoFromTypedDate, parseIsoDate } from '@/features/note/blocks'
+import { replaceNodeText } from '../../editing/transactions'
 import { contextAtCaret } from '../shared/field-keymap'
-import { changedDocument, decorationExtension, fixUpExtension } from '../shared/plugins'
+import { decorationExtension, fixUpExtension } from '../shared/plugins'
 import { walkInto } from '../shared/view-node'
-import { followUpDateAt, followUpKeymap, isoDateOf, setIsoDate } from './fields'
+import { followUpFieldAt, followUpKeymap, isoDateOf, setIsoDate, type FollowUpFieldContext } from './fields'
 import { followUpNodes } from './nodes'
 import { followUpSuggestions } from './suggestions'
 import '../shared/blocks.css'
@@ -13,29 +16,49 @@ const followUpDecorations = decorationExtension('followUpDecorations', ({ doc, s
   const decorations: Decoration[] = []
   walkInto(doc, ['sectionBlock', 'followUp', 'followUpDateRow'], (node, pos) => {
     if (node.content.size) return
+    const holdsCaret = selection.head === pos + 1
     const decorate = (attrs: Record<string, string>) =>
       decorations.push(Decoration.node(pos, pos + node.nodeSize, attrs))
-    if (node.type.name === 'followUpDateText' && editable)
+    const hasInterval = !!doc.nodeAt(pos + node.nodeSize)?.content.size
+    if (node.type.name === 'followUpDateText' && editable && (holdsCaret || !hasInterval))
       decorate({ class: 'follow-up-empty', 'data-placeholder': '2 days' })
-    if (node.type.name === 'followUpInterval' && selection.head !== pos + 1)
-      decorate({ class: 'follow-up-hidden' })
+    if (node.type.name === 'followUpInterval' && !holdsCaret) decorate({ class: 'follow-up-hidden' })
   })
   return decorations
 })
 
-/** Keeps `isoDate` in sync with the date being typed. */
-const followUpDateSync = fixUpExtension('followUpDateSync', changedDocument, (tr, before) => {
-  const context = contextAtCaret(tr, followUpDateAt)
-  if (!context) return
-  const text = context.fieldNode.textContent
-  const isoDate = isoDateOf(tr.doc.nodeAt(context.rowPos))
+/** Undo restores all parts of a date by itself. */
+const editedDocument = (tr: Transaction) => tr.docChanged && !isHistoryTransaction(tr)
+
+/** Keeps `isoDate` in sync with the date being typed, and the date with the interval being typed. */
+const followUpDateSync = fixUpExtension('followUpDateSync', editedDocument, (tr, before) => {
+  const context = contextAtCaret(tr, followUpFieldAt)
+  const previous = followUpFieldAt(before.selection.$from)
+  // The caret may only be resting here while something else changes
+  if (!context || previous?.fieldNode === context.fieldNode) return
+  if (context.field === 'date') syncWithDateText(tr, context)
+  if (context.field === 'interval' && previous?.field === 'interval')
+    syncWithInterval(tr, context, previous.fieldNode.textContent)
+})
+
+function syncWithDateText(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldContext): void {
+  const isoDate = isoDateOf(tr.doc.nodeAt(rowPos))
   const date = parseIsoDate(isoDate)
   // A chosen date keeps the phrase that it came from
-  if (date && text === formatShortDate(date)) return
-  // The caret may only be resting here while something else changes
-  if (contextAtCaret(before, followUpDateAt)?.fieldNode === context.fieldNode) return
-  setIsoDate(tr, context.rowPos, isoFromTypedDate(isoDate, text), '')
-})
+  if (date && fieldNode.textContent === formatShortDate(date)) return
+  setIsoDate(tr, rowPos, isoFromTypedDate(isoDate, fieldNode.textContent), '')
+}
+
+function syncWithInterval(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldContext, previous: string) {
+  const interval = fieldNode.textContent
+  const isoDate = isoFromInterval(isoDateOf(tr.doc.nodeAt(rowPos)), interval)
+  // Half of a phrase is left while it is being rewritten
+  if (!isoDate && interval.length < previous.length) return
+  if (isoDate && isoDate === isoFromInterval(isoDate, previous)) return
+  const date = parseIsoDate(isoDate)
+  tr.setNodeAttribute(rowPos, 'isoDate', isoDate)
+  replaceNodeText(tr, rowPos + 1, date ? formatShortDate(date) : '')
+}
 
 export const followUpExtensions = [
   ...followUpNodes,

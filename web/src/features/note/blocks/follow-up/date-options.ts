@@ -1,5 +1,5 @@
 import { counted } from '@common/counted.ts'
-import { addDays, addMonths } from './dates'
+import { addDays, addMonths, withTimeOf } from './dates'
 
 /** A phrase with its date, or the text as it was typed. */
 export type FollowUpOption = { label: string; date: Date } | { text: string }
@@ -24,8 +24,20 @@ export function followUpOptionsFor(text: string, now: Date): FollowUpOption[] {
   ]
 }
 
+/** The date that an interval now leads to. Empty if the interval can't be read. */
+export function isoFromInterval(previousIso: string, text: string, now = new Date()): string {
+  // A remark may follow, as in "1 week, fasting"
+  const interval = text.split(/[,;(]/, 1)[0]!.trim()
+  const dates = followUpOptionsFor(interval, now).flatMap((option) =>
+    'date' in option && (/\d/.test(interval) || option.label.toLowerCase() === interval.toLowerCase())
+      ? option.date
+      : [],
+  )
+  return dates.length === 1 ? withTimeOf(previousIso, dates[0]!) : ''
+}
+
 function intervalPhrases(query: string, now: Date): FollowUpOption[] {
-  const [, digits, word = ''] = /^(?:after\s+)?(\d+)\s*([a-z]*)$/.exec(query) ?? []
+  const [, digits, word = ''] = /^(?:(?:after|in)\s+)?(\d+)\s*([a-z]*)$/.exec(query) ?? []
   if (!digits) return []
   const count = Number(digits)
   return (

@@ -2,28 +2,26 @@ import { SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
 
 const weekdays = ['Sun', 'Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat']
 
-const month = `(${SHORT_MONTHS.join('|')})[a-z]*\\.?`
-/**
- * Matches only an unambiguous day, month and year. `new Date` accepts almost anything: it reads "Day 5" as 1
- * May 2001, and 05/03/2027 as a day in May.
- */
-const wholeDate = new RegExp(
-  `^\\d{4}[-/]\\d\\d?[-/]\\d|\\b\\d\\d?[ -]${month},?[ -](\\d\\d){1,2}\\b(?!:| ?[ap]m)|\\b${month} \\d\\d?,? \\d{4}\\b`,
-  'i',
-)
+const isoForm = /^(\d{4})-(\d\d)-(\d\d)(?:[T ](\d\d:\d\d)(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/i
 
-/** A date without a time is read in local time, not UTC. */
+/** The day, unless it does not exist: JavaScript reads 31 June as 1 July. */
+export function calendarDay(year: number, monthIndex: number, day: number): Date | undefined {
+  const date = new Date(year, monthIndex, day)
+  return year >= 1000 && date.getMonth() === monthIndex && date.getDate() === day ? date : undefined
+}
+
+/** Local time. A day stamped with midnight is that day, whatever the time zone. */
 export function parseIsoDate(text: string): Date | undefined {
-  const trimmed = text.trim()
-  const day = /^(\d{4})-(\d\d)-(\d\d)$/.exec(trimmed)
-  if (day) return new Date(Number(day[1]), Number(day[2]) - 1, Number(day[3]))
-  if (!wholeDate.test(trimmed)) return undefined
-  const date = new Date(trimmed)
-  return Number.isNaN(date.getTime()) ? undefined : date
+  const [stamp, year, month, day, time = '00:00'] = isoForm.exec(text.trim()) ?? []
+  const date = stamp ? calendarDay(Number(year), Number(month) - 1, Number(day)) : undefined
+  if (!date || time === '00:00') return date
+  const moment = new Date(stamp!)
+  return Number.isNaN(moment.getTime()) ? undefined : moment
 }
 
 export function hasTimePart(text: string): boolean {
-  return /T\d\d:\d\d/.test(text)
+  const date = /[T ]\d\d:\d\d/i.test(text) ? parseIsoDate(text) : undefined
+  return !!date && date > startOfDay(date)
 }
 
 /** "Tue, 5 Mar 24" */

@@ -1,37 +1,68 @@
-// Dates and times as the doctor types them. Generated text goes through `parseIsoDate` instead.
+// Dates and times in words and numbers, as the doctor types them or the note agent writes them.
 
-import { formatTime12h, hasTimePart, parseIsoDate, toIsoDate, toIsoDateTime, withTimeOf } from './dates'
+import { startOfDay } from '@common/local-day.ts'
+import {
+  calendarDay,
+  formatTime12h,
+  hasTimePart,
+  parseIsoDate,
+  toIsoDate,
+  toIsoDateTime,
+  withTimeOf,
+} from './dates'
 
 const monthNames =
   'january february march april may june july august september october november december'.split(' ')
 
 const day = String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?`
 const monthWord = String.raw`(?<month>[a-z]{3,9})\.?`
-const optionalYear = String.raw`,?(?:\s+(?<year>\d\d|\d{4}))?`
-const dateForms = [
-  /^(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)$/,
-  /^(?<day>\d\d?)[/.-](?<month>\d\d?)[/.-](?<year>\d\d|\d{4})$/,
-  new RegExp(`^${day}\\s+${monthWord}${optionalYear}$`),
+const optionalYear = String.raw`,?(?:[\s-]+(?<year>\d\d|\d{4}))?`
+const unambiguousForms = [
+  /^(?<year>\d{4})[/-](?<month>\d\d?)[/-](?<day>\d\d?)$/,
+  new RegExp(`^${day}[\\s-]+${monthWord}${optionalYear}$`),
   new RegExp(`^${monthWord}\\s+${day}${optionalYear}$`),
 ]
+const dayFirst = /^(?<day>\d\d?)[/.-](?<month>\d\d?)[/.-](?<year>\d\d|\d{4})$/
 
-/** Numbers are read day first: 5/3/24 is in March. Undefined for a day that does not exist. */
-export function parseTypedDate(text: string, today = new Date()): Date | undefined {
-  const typed = text
+/** Only the whole text counts: "Not on 12 March" is no date. */
+function readDay(text: string, forms: readonly RegExp[]) {
+  const words = text
     .trim()
     .toLowerCase()
     .replace(/^(sun|mon|tue|wed|thu|fri|sat)[a-z]*,?\s+/, '')
-  const parts = dateForms.map((form) => form.exec(typed)?.groups).find(Boolean)
+  const parts = forms.map((form) => form.exec(words)?.groups).find(Boolean)
   if (!parts) return undefined
-  const { day = '', month = '', year = String(today.getFullYear()) } = parts
+  const { day, month = '', year } = parts
   const monthIndex = /\d/.test(month)
     ? Number(month) - 1
     : monthNames.findIndex((name) => name.startsWith(month))
-  const fullYear = Number(year.length === 2 ? `20${year}` : year)
-  const date = new Date(fullYear, monthIndex, Number(day))
-  return fullYear >= 1000 && date.getMonth() === monthIndex && date.getDate() === Number(day)
-    ? date
-    : undefined
+  return {
+    year: Number(year?.length === 2 ? `20${year}` : (year ?? 0)),
+    inYear: (fullYear: number) => calendarDay(fullYear, monthIndex, Number(day)),
+  }
+}
+
+/** Numbers are read day first: 5/3/24 is in March. Without a year, it is the next such day. */
+export function parseTypedDate(text: string, today = new Date()): Date | undefined {
+  const read = readDay(text, [...unambiguousForms, dayFirst])
+  if (!read || read.year) return read?.inYear(read.year)
+  const thisYear = read.inYear(today.getFullYear())
+  return thisYear && thisYear >= startOfDay(today) ? thisYear : read.inYear(today.getFullYear() + 1)
+}
+
+/** A generated date must name its year. Empty for any other text, which is kept as it is. */
+export function isoFromGeneratedDate(text: string): string {
+  const trimmed = text.trim()
+  if (parseIsoDate(trimmed)) return trimmed
+  const isoOf = (words: string) => {
+    const read = readDay(words, unambiguousForms)
+    const date = read?.year ? read.inYear(read.year) : undefined
+    return date ? toIsoDate(date) : ''
+  }
+  const [, day = '', time = ''] =
+    /^(.+?),?\s+(?:at\s+)?(\d\d?(?::\d\d)?(?:\s*[ap]\.?m\.?)?)$/i.exec(trimmed) ?? []
+  const { date, unparsedTime } = combineDateAndTime(isoOf(day), time)
+  return isoOf(trimmed) || (unparsedTime ? '' : date)
 }
 
 export function isoFromTypedDate(previousIso: string, text: string): string {

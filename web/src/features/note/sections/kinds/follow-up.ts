@@ -4,6 +4,7 @@ import {
   formatShortDate,
   formatTime12h,
   hasTimePart,
+  isoFromGeneratedDate,
   parseIsoDate,
   titleCaseKey,
 } from '../../blocks'
@@ -19,17 +20,21 @@ export const followUpFieldLabel = titleCaseKey
 
 const ownKeys = ['date', 'interval', 'notes', 'time']
 
-/** Without a parsable date, the interval is shown in its place. */
+const dateLine = (date: string, interval: string) =>
+  date && interval && date !== interval ? `${date} (${interval})` : date || interval
+
+/** Without a date that can be read, all that is known is one text. */
 function shownFollowUp(payload: SectionPayload) {
   const text = trimmedText(payload.date)
-  const date = parseIsoDate(text)
+  const isoDate = isoFromGeneratedDate(text)
+  const date = parseIsoDate(isoDate)
   const interval = trimmedText(payload.interval)
-  const time = date && hasTimePart(text) ? formatTime12h(date) : trimmedText(payload.time)
+  const time = date && hasTimePart(isoDate) ? formatTime12h(date) : trimmedText(payload.time)
   const fields: Field[] = [['notes', trimmedText(payload.notes)], ...extraFields(payload, ownKeys)]
   if (time) fields.unshift(['time', time])
   return date
-    ? { isoDate: text, dateText: formatShortDate(date), interval, fields }
-    : { isoDate: '', dateText: interval || text, interval: '', fields }
+    ? { isoDate, dateText: formatShortDate(date), interval, fields }
+    : { isoDate: '', dateText: dateLine(text, interval), interval: '', fields }
 }
 
 export function buildFollowUpBlock(payload: SectionPayload): JSONContent {
@@ -51,22 +56,18 @@ export function buildFollowUpBlock(payload: SectionPayload): JSONContent {
 export function followUpPayloadMarkdown(payload: SectionPayload): string {
   const { dateText, interval, fields } = shownFollowUp(payload)
   return fieldsMarkdown([
-    [FOLLOW_UP_DATE_LABEL, interval ? `${dateText} (${interval})` : dateText],
+    [FOLLOW_UP_DATE_LABEL, dateLine(dateText, interval)],
     ...fields.map(([key, text]): Field => [followUpFieldLabel(key), text]),
   ])
 }
 
 export function followUpDateRowMarkdown({ content }: JSONContent): string {
-  const date = nodeText(content?.[0])
-  const interval = nodeText(content?.[1])
-  return fieldsMarkdown([
-    [FOLLOW_UP_DATE_LABEL, date && interval ? `${date} (${interval})` : date || interval],
-  ])
+  return fieldsMarkdown([[FOLLOW_UP_DATE_LABEL, dateLine(nodeText(content?.[0]), nodeText(content?.[1]))]])
 }
 
 export function readFollowUpBlock(block: JSONContent | undefined): SectionPayload {
   const row = block?.content?.[0]
-  const isoDate = trimmedText(row?.attrs?.isoDate)
+  const isoDate = isoFromGeneratedDate(trimmedText(row?.attrs?.isoDate))
   const dateText = nodeText(row?.content?.[0])
   const interval = nodeText(row?.content?.[1])
   const fields = readFields(block, 'followUpField')
@@ -74,7 +75,7 @@ export function readFollowUpBlock(block: JSONContent | undefined): SectionPayloa
   return {
     ...readHiddenFields(block?.attrs),
     date,
-    interval: date ? interval : dateText || interval,
+    interval: date ? interval : dateLine(dateText, interval),
     notes: fields.get('notes') ?? '',
     ...(unparsedTime && { time: unparsedTime }),
     ...extraEntries(fields, ownKeys),

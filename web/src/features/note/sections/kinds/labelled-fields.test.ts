@@ -16,12 +16,29 @@ describe('a follow-up', () => {
       'Tue, 4 Mar 25\n**Time**: 12:05 AM',
     ],
     [
+      { date: '2025-03-04T00:00:00+13:00' },
+      '2025-03-04T00:00:00+13:00',
+      [['Tue, 4 Mar 25', ''], ''],
+      'Tue, 4 Mar 25',
+    ],
+    [
+      { date: '4 March 2025, 10:30' },
+      '2025-03-04T10:30:00',
+      [['Tue, 4 Mar 25', ''], '10:30 AM', ''],
+      'Tue, 4 Mar 25\n**Time**: 10:30 AM',
+    ],
+    [
       { date: ' 4 March 2025 ', time: 'evening' },
-      '4 March 2025',
+      '2025-03-04',
       [['Tue, 4 Mar 25', ''], 'evening', ''],
       'Tue, 4 Mar 25\n**Time**: evening',
     ],
-    [{ date: 'soon', interval: '3 days' }, '', [['3 days', ''], ''], '3 days'],
+    [
+      { date: 'after Diwali', interval: '3 weeks' },
+      '',
+      [['after Diwali (3 weeks)', ''], ''],
+      'after Diwali (3 weeks)',
+    ],
   ])('shows %j', (payload, isoDate, shown, line) => {
     const { block, rows, markdown } = convert('FOLLOW_UP', payload)
     expect(rows?.[0]).toEqual({ isoDate })
@@ -29,12 +46,20 @@ describe('a follow-up', () => {
     expect(markdown).toBe(`**Follow-up date**: ${line}`)
   })
 
-  it.each(['Day 5', '5 March', '5 March 10:30', 'March 2027', '05/03/2027', '2027-13-45T10:00'])(
-    'invents no date for %j',
-    (date) => {
-      expect(convert('FOLLOW_UP', { date }).markdown).toBe(`**Follow-up date**: ${date}`)
-    },
-  )
+  it.each([
+    'Day 5',
+    '5 March',
+    '5 March 10:30',
+    'March 2027',
+    '05/03/2027',
+    '2027-13-45T10:00',
+    'Room 4, 12 Mar 2027',
+    'Not on 12 Mar 2027',
+    '31 June 2027',
+    '2027-06-31',
+  ])('invents no date for %j', (date) => {
+    expect(convert('FOLLOW_UP', { date }).markdown).toBe(`**Follow-up date**: ${date}`)
+  })
 
   it('shows extra fields after the notes, and hides codes', () => {
     const { block, rows, markdown } = convert('FOLLOW_UP', {
