@@ -191,3 +191,34 @@ it('ends the recording before quitting, and shows its notes on the next launch',
   if (await resume.isVisible()) await resume.click()
   await expectNothingMissing(spoken)
 })
+
+it('says where a crash of the page or of the program cut a recording off', async () => {
+  const notifications = async () => (await program.call('desk')).notifications.map(({ title }) => title)
+  const inPage = (code: string) => program.call('evaluate', code)
+  const click = (name: string) =>
+    until(name, () =>
+      inPage(`{
+        const button = [...document.querySelectorAll('button')].find((it) => it.textContent === '${name}')
+        button?.click()
+        !!button
+      }`),
+    )
+  await speak()
+  const { id } = await latest()
+  // Playwright would pause the page that loads after the crash
+  await page.context().browser()?.close()
+  await program.call('crashPage')
+  await until('the warning', async () => (await notifications()).includes('The last recording was cut off'))
+  expect(await latest()).toMatchObject({ id, files: {}, end: null })
+
+  await click('Start transcribing')
+  await until('the first file', async () => (await latest()).files['1.mp3'], 40_000)
+  await program.call('kill').catch(() => {})
+  await program.exited
+  await openProgram()
+  const warning = await page.getByText(/^The last recording was cut off at /).textContent()
+  expect(await notifications()).toEqual([warning])
+  await until('the end of the session', async () => (await latest()).end)
+  expect((await latest()).id).toBe(id)
+  expectAllAudio(await latest(), secondsIn(warning))
+})

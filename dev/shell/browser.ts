@@ -189,6 +189,10 @@ export class Browser {
     await session.send('Emulation.setFocusEmulationEnabled', { enabled: false })
   }
 
+  kill(): void {
+    this.pipe.kill()
+  }
+
   async close(): Promise<void> {
     await Promise.race([this.root.send('Browser.close').catch(() => {}), this.exited])
     await this.exited

@@ -86,6 +86,11 @@ export class DevToolsPipe {
     })
   }
 
+  /** With its pages and helpers, which are in its process group. */
+  kill(): void {
+    if (this.child.pid) process.kill(-this.child.pid, 'SIGKILL')
+  }
+
   session(id: string): DevToolsSession {
     let session = this.sessions.get(id)
     if (!session) this.sessions.set(id, (session = new DevToolsSession(this, id)))

@@ -104,6 +104,11 @@ export const remoteCalls = {
   whatsAppMessages: () => desk.phone?.messages ?? [],
   debuggingUrl: async () => (await app.browser).debuggingUrl(),
   quit: () => app.quit(),
+  /** Ends the host and its pages at once, as a crash or a power cut does. Never answers: wait for `program.exited`. */
+  async kill() {
+    ;(await app.browser).kill()
+    process.kill(process.pid, 'SIGKILL')
+  },
 } as const
 
 export type RemoteCalls = typeof remoteCalls

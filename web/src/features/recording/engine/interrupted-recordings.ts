@@ -3,6 +3,7 @@ import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { completeAppointmentOf } from './appointment-scribe-sessions'
+import { reportCutOffRecording } from './cut-off-recording'
 import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
@@ -14,6 +15,9 @@ import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 
 /** Finishes recordings that were cut short by a reload or a quit. */
 export function resumeInterruptedRecordings(): void {
+  reportCutOffRecording().catch((error: unknown) =>
+    console.error('The note of a recording is unreadable:', error),
+  )
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
   searchHistory()

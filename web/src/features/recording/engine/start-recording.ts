@@ -6,6 +6,7 @@ import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { playAudioCue } from './audio-cues'
 import { whenCreated } from './create-session'
+import { noteWhileRecording } from './cut-off-recording'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
@@ -129,6 +130,7 @@ function markAsRecording(sessionId: string): void {
     // Mirrors the patch to the service. After a reload it marks the recording as interrupted.
     user_status: 'recording_started',
   })
+  noteWhileRecording(sessionId)
 }
 
 function failStart(sessionId: string, message: string | undefined): void {

@@ -1,6 +1,6 @@
 export { AudioQualityBadge } from './audio-quality-badge'
 export { describeSessionError, type SessionErrorView } from './describe-session-error'
-export { formatDuration } from './format-duration'
+export { formatDuration } from '../format-duration'
 export { LiveRecordingMeter, LiveWaveform, SessionDurationText } from './live-recording-meter'
 export { MicrophoneSelector } from './microphone-selector'
 export { RecordingDurationButton } from './recording-duration-button'

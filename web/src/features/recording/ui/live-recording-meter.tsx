@@ -2,7 +2,7 @@ import { Clock } from 'lucide-react'
 import { useCallback } from 'react'
 import { sessionOf, useAppStore, useSession } from '@/core/store'
 import { cn } from '@/core/ui'
-import { formatDuration } from './format-duration'
+import { formatDuration } from '../format-duration'
 import { WaveformBars, type WaveformBarsProps } from './waveform-bars'
 
 const NO_LEVELS: readonly number[] = []

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { getBlobStore } from '@/core/platform'
 import { useSession } from '@/core/store'
 import { Button, Spinner, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
-import { formatDuration } from './format-duration'
+import { formatDuration } from '../format-duration'
 import { hasLocalAudio, useLocalAudio } from './use-local-audio'
 
 /** The session's recorded duration, as a download button while a local copy of the audio exists. */
