@@ -2,7 +2,7 @@
 
 import type { JSONContent } from '@tiptap/core'
 import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
-import { childrenOf, nodeText } from './nodes'
+import { childrenOf, inlineBlock, nodeText } from './nodes'
 import { isScalar, textOf, trimmedText } from './payload'
 import type { SectionPayload } from './section'
 
@@ -20,12 +20,32 @@ export function fieldsMarkdown(fields: Field[]): string {
   return fields.flatMap(([label, text]) => (text ? `**${label}**: ${text}` : [])).join('\n')
 }
 
+/** Struck-out text is not valid, so "~~500 mg~~ 250 mg" is the one piece of markdown in a field. */
+export function fieldBlock(type: string, text: string, attrs: JSONContent['attrs']): JSONContent {
+  const content = text.split(/~~(\S|\S.*?\S)~~/).map((text, index) => ({
+    type: 'text',
+    text,
+    ...(index % 2 === 1 && { marks: [{ type: 'strike' }] }),
+  }))
+  return inlineBlock(
+    type,
+    content.filter(({ text }) => text),
+    attrs,
+  )
+}
+
+const withStrikes = (child: JSONContent) =>
+  child.marks?.some(({ type }) => type === 'strike') ? { ...child, text: `~~${child.text}~~` } : child
+
 /** A block's fields by key. Two fields of one key are joined, so that neither text is lost. */
 export function readFields(block: JSONContent | undefined, fieldType: string): Map<string, string> {
   const fields = new Map<string, string>()
   for (const field of childrenOf(block, fieldType)) {
     const key = textOf(field.attrs?.keyName ?? 'notes')
-    fields.set(key, [fields.get(key), nodeText(field)].filter(Boolean).join('\n'))
+    fields.set(
+      key,
+      [fields.get(key), nodeText({ content: field.content?.map(withStrikes) })].filter(Boolean).join('\n'),
+    )
   }
   return fields
 }

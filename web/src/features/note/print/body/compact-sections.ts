@@ -1,8 +1,8 @@
-import { all, build, entryNodes, flattenText, runTogether, type Entry } from './markup'
+import { all, build, entryNodes, flattenText, runTogether, STRUCK, type Entry } from './markup'
 import { byFirstCell } from './table-blocks'
 
-/** What a line of plain text can't show. Struck-out text would read as valid. */
-const NOT_SIMPLE = '.scribe-section, h1, h2, h3, h4, h5, h6, table, img, s, del'
+/** What a line of plain text can't show. */
+const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, table, img, ${STRUCK}`
 
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
@@ -50,6 +50,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
 }
 
 function foldTable(table: Element): Entry[] | null {
+  if (table.querySelector(STRUCK)) return null
   const rows = all(table, 'tr')
     .filter((row) => row.querySelector('td'))
     .map((row) => [...row.children].map(flattenText))

@@ -62,12 +62,15 @@ const followUpDate: BlockPrinter = {
 const labelledField = (className: string, kind: string): BlockPrinter => ({
   selector: `.${className}`,
   kind,
-  print: (view) =>
-    asFields(
-      [{ label: view.getAttribute('data-label') ?? '', detail: textAt(view, `.${className}-value`) }].filter(
-        hasDetail,
-      ),
-    ),
+  print(view) {
+    const value = view.querySelector(`.${className}-value`)
+    const [label, detail] = [view.getAttribute('data-label') ?? '', flattenText(value)]
+    if (!value || !detail) return asFields([])
+    // The value keeps its formatting
+    const heading = label ? [build('strong', '', label), ': '] : []
+    const line = build('p', 'print-field', ...heading, ...value.childNodes)
+    return { element: build('div', '', line), entries: [{ label, detail }] }
+  },
 })
 
 const plannedProcedures: BlockPrinter = {

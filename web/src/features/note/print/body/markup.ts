@@ -47,6 +47,9 @@ export function flattenText(element: Element | null | undefined): string {
   return runTogether([...parts, normalise(inline)])
 }
 
+/** Struck-out text would read as valid in a line of plain text. */
+export const STRUCK = 's, del'
+
 export const textAt = (root: Element, selector: string) => flattenText(root.querySelector(selector))
 
 /** The value of a field inside the element, which the capture copied into attributes. */

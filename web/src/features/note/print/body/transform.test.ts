@@ -139,6 +139,13 @@ describe('the compact layout', () => {
     ['LAB_RESULTS', table('lab-result-table', 'lab-result-row', ['Renamed'], ['Hb']), 'table'],
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
+    ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
+    ['KEY_VALUE', '<div class="kv-item"><input value="Zinc"><div><s>10 mg</s> 5 mg</div></div>', 's'],
+    [
+      'FOLLOW_UP',
+      '<div class="follow-up-field" data-label="Notes"><div class="follow-up-field-value"><s>10 mg</s> 5 mg</div></div>',
+      's',
+    ],
   ])('keeps content that does not fit one line under a title line: %s (%#)', (kind, content, kept) => {
     const { lines, body } = print(section(kind, 'Title', content), true)
     expect(lines).toEqual(['Title'])

@@ -1,6 +1,6 @@
 import { foldSections } from './compact-sections'
 import { FIELD_PRINTERS } from './field-blocks'
-import { all, build, flattenText, normalise, textAt, type Entry } from './markup'
+import { all, build, flattenText, normalise, STRUCK, textAt, type Entry } from './markup'
 import { TABLE_PRINTERS } from './table-blocks'
 
 const EDITING_AIDS = [
@@ -73,9 +73,10 @@ function printBlocks(body: Element): Map<Element, Entry[]> {
   for (const printer of [...TABLE_PRINTERS, ...FIELD_PRINTERS])
     for (const view of all(body, printer.selector)) {
       const kind = view.closest('.scribe-section')?.getAttribute('data-kind')
+      const isStruck = view.querySelector(STRUCK) !== null
       const { element, entries } = printer.print(view)
       view.replaceWith(element)
-      if (entries && (!printer.kind || printer.kind === kind)) folded.set(element, entries)
+      if (entries && !isStruck && (!printer.kind || printer.kind === kind)) folded.set(element, entries)
     }
   return folded
 }

@@ -9,7 +9,14 @@ import {
   titleCaseKey,
 } from '../../blocks'
 import { pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
-import { fieldsMarkdown, extraEntries, extraFields, readFields, type Field } from '../labelled-fields'
+import {
+  extraEntries,
+  extraFields,
+  fieldBlock,
+  fieldsMarkdown,
+  readFields,
+  type Field,
+} from '../labelled-fields'
 import { nodeText, textBlock, unlessEmpty } from '../nodes'
 import { trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
@@ -48,7 +55,7 @@ export function buildFollowUpBlock(payload: SectionPayload): JSONContent {
         attrs: { isoDate },
         content: [textBlock('followUpDateText', dateText), textBlock('followUpInterval', interval)],
       },
-      ...fields.map(([keyName, text]) => textBlock('followUpField', text, { keyName })),
+      ...fields.map(([keyName, text]) => fieldBlock('followUpField', text, { keyName })),
     ],
   }
 }

@@ -2,7 +2,14 @@ import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { recordOrEmpty, titleCaseKey } from '../../blocks'
 import { pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
-import { fieldsMarkdown, extraEntries, extraFields, readFields, type Field } from '../labelled-fields'
+import {
+  extraEntries,
+  extraFields,
+  fieldBlock,
+  fieldsMarkdown,
+  readFields,
+  type Field,
+} from '../labelled-fields'
 import { childrenOf, nodeText, textBlock, unlessEmpty } from '../nodes'
 import { listOrEmpty, textOf, trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
@@ -53,7 +60,7 @@ function fieldsOf(payload: SectionPayload): Field[] {
 }
 
 export function buildIpAdmissionBlock(payload: SectionPayload): JSONContent {
-  const field = ([keyName, text]: Field) => textBlock('ipAdmissionField', text, { keyName })
+  const field = ([keyName, text]: Field) => fieldBlock('ipAdmissionField', text, { keyName })
   // The trailing empty chip is where the doctor types the next procedure
   const procedures = [...proceduresOf(payload), { name: '', procedureId: '', meta: {} }]
   return {
