@@ -6,9 +6,9 @@ import type { OrderedColumn } from '@/features/note/blocks'
 import { AttributeTextarea } from '../../node-views/attribute-field'
 import { mergeAttrs, typeIntoNode } from '../shared/view-node'
 import { swallowEnter } from './cells/text-cells'
-import { columnAttributes, deleteCustomColumn, hideColumn, renameCustomColumn } from './column-operations'
+import { columnAttributes, renameCustomColumn } from './column-operations'
 import { ColumnReorder } from './column-reorder'
-import { writeTableAttrs, type TablePlace } from './table-actions'
+import { deleteColumn, writeTableAttrs, type TablePlace } from './table-actions'
 import type { TableLayout } from './table-layout'
 import { setTableUiState, useTableUiState } from './table-ui-store'
 
@@ -35,9 +35,7 @@ export const ColumnHeaderRow = memo(function ColumnHeaderRow(props: ColumnHeader
     onDeleteHover: (hovered) => setTableUiState(tableId, { deleteHoverKey: hovered ? key : null }),
     onDelete() {
       setTableUiState(tableId, { deleteHoverKey: null })
-      writeTableAttrs(place, (attrs) =>
-        (origin === 'builtin' ? hideColumn : deleteCustomColumn)(config, attrs, key),
-      )
+      deleteColumn(place, { origin, key })
     },
     onResizeStart(event) {
       if (event.button !== 0) return

@@ -1,11 +1,13 @@
 // Each operation returns a patch of the table's attributes. It always holds the whole interpreted column state, so
 // that a table stored in the older form keeps its hidden columns and its order.
 
+import type { Node } from '@tiptap/pm/model'
 import {
   cellText,
   interpretStoredColumns,
   newCustomColumnKey,
   type NodeAttrs,
+  type TableColumn,
   type TableConfig,
 } from '@/features/note/blocks'
 import { getMeasuredWidths, NEW_COLUMN_WIDTH_PX, sanitizeColumnWidths } from './column-widths'
@@ -70,4 +72,13 @@ export function showColumn(config: TableConfig, attrs: NodeAttrs, key: string): 
     columnOrder: columnOrder.length ? [...new Set([...columnOrder, key])] : columnOrder,
     columnWidths: seedColumnWidths(attrs, key),
   }
+}
+
+/** Otherwise the values of these rows would be published, but neither shown nor printed. */
+export function showFilledColumns(config: TableConfig, attrs: NodeAttrs, rows: readonly Node[]): NodeAttrs {
+  const state = columnAttributes(config, attrs)
+  const isFilled = ({ key, alwaysHidden }: TableColumn) =>
+    !alwaysHidden && rows.some((row) => cellText(row.attrs[key]).trim())
+  const filled = config.columns.filter(isFilled).map(({ key }) => key)
+  return { ...state, hiddenColumns: state.hiddenColumns.filter((key) => !filled.includes(key)) }
 }

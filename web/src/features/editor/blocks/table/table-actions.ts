@@ -5,12 +5,15 @@ import {
   listOrEmpty,
   recordOrEmpty,
   type NodeAttrs,
+  type OrderedColumn,
   type TableConfig,
 } from '@/features/note/blocks'
 import { deleteNodeOrSection, setNodeAttributes } from '../../editing/transactions'
 import type { SuggestionCardHandlers } from '../shared/ai-suggestion-cards'
+import { childPositions } from '../shared/field-keymap'
 import { focusFieldOf } from '../shared/form-block'
 import { changeNode, type NodePlace } from '../shared/view-node'
+import { deleteCustomColumn, hideColumn, showFilledColumns } from './column-operations'
 
 export interface TablePlace extends NodePlace {
   config: TableConfig
@@ -23,6 +26,19 @@ export function isSuggestionsOnly(config: TableConfig, table: Node): boolean {
 
 export function writeTableAttrs(place: TablePlace, patchOf: (attrs: NodeAttrs) => NodeAttrs): void {
   changeNode(place, (tr, { pos, node }) => setNodeAttributes(tr, pos, patchOf(node.attrs)))
+}
+
+/** A hidden built-in column is still published, so its values go too. One undo brings all back. */
+export function deleteColumn(
+  place: TablePlace,
+  { origin, key }: Pick<OrderedColumn, 'origin' | 'key'>,
+): void {
+  const { config } = place
+  changeNode(place, (tr, { pos, node }) => {
+    const remove = origin === 'builtin' ? hideColumn : deleteCustomColumn
+    setNodeAttributes(tr, pos, remove(config, node.attrs, key))
+    if (origin === 'builtin') for (const row of childPositions(node, pos)) tr.setNodeAttribute(row, key, '')
+  })
 }
 
 export function addRow(place: TablePlace): void {
@@ -65,7 +81,8 @@ export function suggestionCardHandlers(place: TablePlace): SuggestionCardHandler
         editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, recordOrEmpty(suggestion))),
       )
       const end = pos + node.nodeSize - 1
-      tr.replaceWith(placeholder ? pos + 1 : end, end, rows).setNodeAttribute(pos, 'suggestionsOnly', false)
+      tr.replaceWith(placeholder ? pos + 1 : end, end, rows)
+      setNodeAttributes(tr, pos, { suggestionsOnly: false, ...showFilledColumns(config, node.attrs, rows) })
     })
 
   return {

@@ -169,11 +169,17 @@ describe('rows and columns', () => {
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
   })
 
-  it('removes a hidden column from every row, and offers hiding only for optional columns', async () => {
-    await openNote(tableOf('medication', [{}, {}], { hiddenColumns: ['timing', 'route', 'quantity'] }))
+  it('deletes only optional columns, with their values, and brings both back in one undo', async () => {
+    const rows = [{ strength: '5 mg', route: 'Oral' }, { strength: '10 mg' }]
+    const hiddenColumns = ['timing', 'route', 'quantity']
+    const note = await openNote(tableOf('medication', rows, { hiddenColumns }))
     expect(screen.getAllByLabelText('Strength')).toHaveLength(2)
     await userEvent.click(screen.getByTitle('Delete column'))
     expect(screen.queryByLabelText('Strength')).toBeNull()
+    expect(note.attrs('medicationRow')).toMatchObject([{ strength: '', route: 'Oral' }, { strength: '' }])
+    await act(async () => void note.editor.commands.undo())
+    expect(note.attrs('medicationRow')).toMatchObject(rows)
+    expect(screen.getAllByLabelText('Strength')).toHaveLength(2)
   })
 
   it('shows no controls and no empty rows once the note is read-only', async () => {

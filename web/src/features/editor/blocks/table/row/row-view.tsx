@@ -60,13 +60,17 @@ export function ClinicalRowView({ node, editor, getPos, config }: TableViewProps
   const showsGenericName = config.columns.some((column) => column.showGenericName)
   const genericName = useGenericName(showsGenericName ? cellText(row.medication_id) : '')
   const removal = useRowRemovalSuggestion(editor, getPos)
+  const keys = columns.map(({ key }) => key)
+  // "Accept all" takes only what can be seen
+  const pendingValues = Object.entries(pendingSuggestedValues(config, row)).filter(([key]) =>
+    keys.includes(key),
+  )
   const suggested = useCellSuggestions({
     editor,
     getPos,
-    generationPending: pendingSuggestedValues(config, row),
+    generationPending: Object.fromEntries(pendingValues),
     generationHandlers: edits.suggestedValues,
   })
-  const keys = columns.map(({ key }) => key)
   const removalPending = editable && removal.pending
 
   function builtInProps(column: TableColumn): BuiltInCellProps {
