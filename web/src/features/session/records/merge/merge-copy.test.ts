@@ -77,6 +77,7 @@ describe('sections', () => {
     expect(rowsOf(mergedContent)).toMatchObject([
       { drug_name: 'Amlodipine', dosage: '5 mg', route: 'Oral', since: '2020' },
     ])
+    expect(blocksToMarkdown(mergedContent)).toContain('Oral')
   })
 
   it('never puts the flag of one lab value on another value', () => {
@@ -113,6 +114,27 @@ describe('sections', () => {
     expect(rowsOf(mergedContent)).toMatchObject([{ ...asthma, note: 'Mild' }, { condition: 'Peanut' }])
     expect(block).toContain('Peanut')
     expect(block).not.toMatch(/Asthma|a1/)
+  })
+
+  it('puts a history under the section that takes all its categories', () => {
+    const penicillin = { condition: 'Penicillin', category: 'drug_allergy' }
+    const smoking = { condition: 'Smoking', category: 'lifestyle_habit' }
+    const history = table('PATIENT_MEDICAL_HISTORY', smoking)
+    const allergies = table('PATIENT_MEDICAL_HISTORY', penicillin)
+    const names = (...notes: JSONContent[][]) =>
+      notes.map((note) => note.map((section) => rowsOf([section]).map(({ condition }) => condition)))
+    expect(
+      names(
+        copy([allergies], history).mergedContent,
+        copy([history], allergies).mergedContent,
+        copy([history, allergies], table('PATIENT_MEDICAL_HISTORY', { ...penicillin, condition: 'Sulfa' }))
+          .mergedContent,
+      ),
+    ).toEqual([
+      [['Penicillin'], ['Smoking']],
+      [['Smoking', 'Penicillin']],
+      [['Smoking'], ['Penicillin', 'Sulfa']],
+    ])
   })
 
   it('has nothing to copy from blank sections', () => {

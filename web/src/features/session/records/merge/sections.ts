@@ -1,6 +1,13 @@
 // Merges whole sections into a note, without repeating what it already says.
 import type { JSONContent } from '@tiptap/core'
-import { configByTableName, listOrEmpty, recordOrEmpty } from '@/features/note/blocks'
+import {
+  cellText,
+  configByTableName,
+  listOrEmpty,
+  recordOrEmpty,
+  scopeOf,
+  visibleColumnsOf,
+} from '@/features/note/blocks'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { childrenOf, isEmptyParagraph, isRowContainer, normalised } from './nodes'
 import { isBlankRow, mergeCopiedRows } from './rows'
@@ -36,13 +43,23 @@ function withoutBlankRows(block: JSONContent): JSONContent[] {
   return rows.length > 0 ? [withChildren(block, rows)] : []
 }
 
-const isSameSection = ({ type, attrs }: JSONContent, incoming: JSONContent) =>
-  type === 'sectionBlock' &&
-  attrs?.kind === incoming.attrs?.kind &&
-  (!GENERIC_KINDS.includes(attrs?.kind) ||
-    normalised(attrs?.displayName) === normalised(incoming.attrs?.displayName))
+const isSameSection = (section: JSONContent, incoming: JSONContent) =>
+  section.type === 'sectionBlock' &&
+  section.attrs?.kind === incoming.attrs?.kind &&
+  takesCategoriesOf(section, incoming) &&
+  (!GENERIC_KINDS.includes(section.attrs?.kind) ||
+    normalised(section.attrs?.displayName) === normalised(incoming.attrs?.displayName))
 
-/** The target gets the incoming columns that it lacks, and shows those that were hidden only for being empty. */
+const groupsOf = (section: JSONContent) => childrenOf(section).find(({ type }) => type === GROUPS)
+
+/** Past illnesses don't belong in an allergies section, though both are of the same kind. */
+function takesCategoriesOf(section: JSONContent, incoming: JSONContent): boolean {
+  const scope = scopeOf(cellText(groupsOf(section)?.attrs?.scope))
+  const lists = childrenOf(groupsOf(incoming))
+  return !scope || lists.every(({ attrs }) => scope.categories.includes(cellText(attrs?.categoryKey)))
+}
+
+/** The target gets the incoming columns that it lacks, and shows those whose values could be seen where they come from. */
 function mergedAttributes(target: JSONContent, incoming: JSONContent, rows: JSONContent[]) {
   const attrs = { ...target.attrs }
   const keyOf = (column: unknown) => recordOrEmpty(column).key
@@ -54,8 +71,9 @@ function mergedAttributes(target: JSONContent, incoming: JSONContent, rows: JSON
     attrs.columns = [...own, ...lacking]
   }
   if (Array.isArray(attrs.hiddenColumns)) {
-    const nowFilled = (configByTableName(target.type)?.columns ?? []).filter(
-      ({ key, hiddenWhenEmpty }) => hiddenWhenEmpty && rows.some((row) => normalised(row.attrs?.[key])),
+    const config = configByTableName(target.type)
+    const nowFilled = (config ? visibleColumnsOf(config, incoming.attrs) : []).filter(({ key }) =>
+      rows.some((row) => normalised(row.attrs?.[key])),
     )
     attrs.hiddenColumns = listOrEmpty(attrs.hiddenColumns).filter(
       (key) => !nowFilled.some((one) => one.key === key),
@@ -133,7 +151,10 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
     if (blocks.every(isEmptyParagraph)) continue
     const [first] = blocks as [JSONContent]
     const incoming = withChildren(given, blocks)
-    const same = result.content.filter((node) => isSameSection(node, incoming))
+    const isOfScope = (node: JSONContent) => groupsOf(node)?.attrs?.scope === groupsOf(incoming)?.attrs?.scope
+    const same = result.content
+      .filter((node) => isSameSection(node, incoming))
+      .toSorted((a, b) => Number(isOfScope(b)) - Number(isOfScope(a)))
     const canMerge = isRowContainer(first) || first.type === GROUPS
     const target =
       canMerge && same.find((section) => childrenOf(section).some(({ type }) => type === first.type))
