@@ -77,6 +77,7 @@ export {
   resolveConflict,
   rowNounOf,
   staleReadingAttrs,
+  withoutNameCodes,
   suggestedValuesOf,
 } from './tables/rows'
 export { isUnitOf, vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'

@@ -4,6 +4,7 @@ import {
   cellText,
   recordOrEmpty,
   staleReadingAttrs,
+  withoutNameCodes,
   type NodeAttrs,
   type TableColumn,
   type TableConfig,
@@ -46,6 +47,7 @@ export function cellPatch(
   return {
     [key]: value,
     ...withoutCatalogueChoice(config, column),
+    ...(value !== row[key] && withoutNameCodes(column, row)),
     ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
     ...staleReadingAttrs(config, column, row, value),
   }

@@ -56,11 +56,12 @@ describe('catalogue cells', () => {
     ['g/L', 'g/L'],
     ['mmHg', ''],
   ])('a reading in %s keeps only a unit that the chosen test can have: "%s"', async (unit, kept) => {
-    const note = await openNote(tableOf('labResult', [{ value: '138', unit }]))
+    const customFields = { loinc_code: '2823-3', lab: 'City' }
+    const note = await openNote(tableOf('labResult', [{ test_name: 'K', value: '138', unit, customFields }]))
     await choose('Test Name', 'hb', /^Haemoglobin/)
-    expect(note.attrs('labResultRow')).toMatchObject([
-      { nalvoId: 'lab-haemoglobin', value: '138', unit: kept },
-    ])
+    const [row] = note.attrs('labResultRow')
+    expect(row).toMatchObject({ nalvoId: 'lab-haemoglobin', value: '138', unit: kept })
+    expect(row!.customFields).toEqual({ lab: 'City' })
   })
 
   it("fills in a lab test's unit, and refuses the same test in a second row", async () => {

@@ -1,3 +1,4 @@
+import { isHiddenCodeKey } from '../hidden-code-fields'
 import { cellText, isScalar, listOrEmpty, recordOrEmpty } from '../values'
 import type { NodeAttrs } from './column-model'
 import type { TableColumn, TableConfig } from './table-config'
@@ -37,6 +38,13 @@ export function dedupeMedications<Medication extends { medication_id?: unknown }
     const id = cellText(medication_id).trim()
     return id !== '' && !seen.has(id) && seen.add(id)
   })
+}
+
+/** Codes such as a test's LOINC belong to the name that they came with. */
+export function withoutNameCodes({ onSelect }: TableColumn, row: NodeAttrs): NodeAttrs {
+  const fields = Object.entries(recordOrEmpty(row.customFields))
+  const kept = fields.filter(([key]) => !isHiddenCodeKey(key))
+  return onSelect && kept.length < fields.length ? { customFields: Object.fromEntries(kept) } : {}
 }
 
 /** Clears what described the reading that this text replaces: its date, and whether it was high or low. */

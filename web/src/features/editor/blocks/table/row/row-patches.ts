@@ -5,6 +5,7 @@ import {
   listOrEmpty,
   recordOrEmpty,
   staleReadingAttrs,
+  withoutNameCodes,
   type NodeAttrs,
   type PickerOption,
   type PillsSpec,
@@ -71,6 +72,7 @@ export function autocompleteTextPatch(
     ...set(onSelect?.unitsAttr, []),
     ...(pill ? pillSelection(pills, cellText(pill[pills.optionIdKey]), true) : withoutPills(pills)),
     ...(onSelect && withoutSuggestedValues(config)),
+    ...withoutNameCodes(column, row),
   }
 }
 
@@ -100,6 +102,7 @@ export function searchResultPatch(
     ...(unitKey && { [unitKey]: unitFor(config, row, unitKey, units) }),
     ...Object.fromEntries(filledEntries(result.fill)),
     ...withoutSuggestedValues(config),
+    ...withoutNameCodes(column, row),
   }
 }
 
