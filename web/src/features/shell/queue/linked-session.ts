@@ -33,6 +33,17 @@ export async function findReusableSession(
   return sessionId ? { sessionId } : 'none'
 }
 
+/**
+ * True for a session that was prepared for somebody other than the appointment's patient: either the session's patient
+ * was changed, or the front desk has corrected the appointment's.
+ */
+export function isPreparedForAnother(sessionId: string, { patient_oid }: QueueAppointment): boolean {
+  const { phase, patient_details } = sessionOf(sessionId) ?? {}
+  return (
+    phase === 'idle' && Boolean(patient_oid && patient_details?.oid) && patient_details?.oid !== patient_oid
+  )
+}
+
 export const setTeleLink = (sessionId: string, { tele_link }: QueueAppointment) =>
   changeSession(sessionId, { tele_link })
 

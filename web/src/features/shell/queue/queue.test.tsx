@@ -88,6 +88,27 @@ describe('starting from a card', () => {
   })
 })
 
+it("never reuses a session that was prepared for another patient than the card's", async () => {
+  const { user } = showSidebar('my_queue')
+  const patient = { username: meera.name, age: 34, biologicalSex: 'F' } as const
+  setRecordingSession('prepared', {
+    additional_data: { a_id: 'a1' },
+    patient_details: { oid: meera.oid, ...patient },
+  })
+  await deliver(appointment('a1', ravi.oid, linkedTo('prepared')))
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
+
+  act(() => store().setRecordingSessionId('prepared'))
+  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  await screen.findByText('Recording...')
+  expect(recordingSessionId()).not.toBe('prepared')
+  expect(recordingSession(store())?.patient_details?.oid).toBe(ravi.oid)
+  expect(sdk.sessions.createSession.mock.calls.map(([body]) => body)).toMatchObject([
+    { patient_details: { oid: ravi.oid } },
+  ])
+})
+
 it('only shows a completed appointment during a recording, and leads back to the recording', async () => {
   store().setSessionV2Content('old', { created_at: '1', additional_data: { a_id: 'a2' } })
   const { user, currentUrl } = showSidebar('my_queue')

@@ -15,7 +15,13 @@ import {
   useMicrophonePermission,
 } from '@/features/recording/engine'
 import { useOpenPage } from '../sidebar/open-page'
-import { findReusableSession, makeCurrentSession, setTeleLink, syncPartnerContext } from './linked-session'
+import {
+  findReusableSession,
+  isPreparedForAnother,
+  makeCurrentSession,
+  setTeleLink,
+  syncPartnerContext,
+} from './linked-session'
 import { handOff, patientNameOf, type QueueItem } from './queue-handoff'
 import { recordedAppointmentId } from './recorded-appointment'
 
@@ -92,7 +98,10 @@ async function record(
     store().setQueueRecordingAppointmentId(item.id)
 
     let sessionId =
-      typeof found === 'object' && sessionOf(found.sessionId)?.phase === 'idle' && found.sessionId
+      typeof found === 'object' &&
+      sessionOf(found.sessionId)?.phase === 'idle' &&
+      !isPreparedForAnother(found.sessionId, item) &&
+      found.sessionId
     if (sessionId) {
       setTeleLink(sessionId, item)
       makeCurrentSession(sessionId)
@@ -155,7 +164,8 @@ async function open(
 ) {
   const found = await findReusableSession(item)
   if (found === 'load-failed') return toast.error("Couldn't fetch this session's details. Please try again.")
-  if (found === 'none') {
+  const isForAnother = found !== 'none' && !isCompleted && isPreparedForAnother(found.sessionId, item)
+  if (found === 'none' || (isForAnother && !isBusy())) {
     if (isCompleted)
       return toast.info(`Patient ${patientNameOf(item.patientInfo) || 'Patient'}'s visit has ended`)
     if (isBusy()) return
