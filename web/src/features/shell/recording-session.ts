@@ -1,10 +1,58 @@
-import { recordingSession, useAppStore } from '@/core/store'
+import { SessionPhase } from '@/core/enums'
+import {
+  recordingSession,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  type SessionContent,
+} from '@/core/store'
 import {
   endRecording,
   isRecordingEndable,
   pauseRecording,
   resumeRecording,
+  startRecording,
 } from '@/features/recording/engine'
+
+/** The session page that is open, and how to get to the page of the current session. */
+export interface SessionView {
+  openSessionId: string | null
+  openNewSessionPage: () => void
+}
+
+/**
+ * The session that a start refers to, if it can be started: the one on screen, never one that was prepared earlier for
+ * another patient. Without a session on screen it is the current one.
+ */
+function idleSessionInView({ openSessionId }: SessionView): string | null {
+  const id = openSessionId ?? recordingSessionId()
+  const session = sessionOf(id)
+  return session?.phase === 'idle' && !session.ui.loading ? id : null
+}
+
+function startInView(sessionId: string, { openSessionId, openNewSessionPage }: SessionView): void {
+  // The doctor must see whose session records
+  if (openSessionId === null) {
+    const { sidebarActiveTab, queueCount, setSidebarActiveTab } = useAppStore.getState()
+    if (sidebarActiveTab === 'my_queue' && queueCount === 0) setSidebarActiveTab('past_sessions')
+    openNewSessionPage()
+  }
+  void startRecording(sessionId)
+}
+
+export function startOrEndRecording(view: SessionView): void {
+  if (endLiveRecording()) return
+  const idle = idleSessionInView(view)
+  if (idle) startInView(idle, view)
+}
+
+/** Starts the session in view if it has a patient. Returns false if there is none. */
+export function startPreparedSession(view: SessionView): boolean {
+  const idle = idleSessionInView(view)
+  if (!idle || !sessionOf(idle)?.patient_details) return false
+  startInView(idle, view)
+  return true
+}
 
 /** Opens a new session and starts recording it. A live recording is ended and processed in the background. */
 export function beginNewSession(openPage: () => void): void {
@@ -27,6 +75,13 @@ export function pauseLiveRecording(): boolean {
 export function resumePausedRecording(): void {
   if (recordingSession(useAppStore.getState())?.phase === 'paused') resumeRecording()
 }
+
+/**
+ * The session's phase for the host. At its length limit a recording is in an error phase, but it still waits for the
+ * doctor to continue or end it: a host that thought otherwise would start the next one.
+ */
+export const reportedPhase = (session: SessionContent | undefined): SessionPhase | undefined =>
+  session?.phase === 'error' && isRecordingEndable(session) ? SessionPhase.RECORDING : session?.phase
 
 export function endLiveRecording(): boolean {
   const isLive = isRecordingEndable(recordingSession(useAppStore.getState()))

@@ -6,13 +6,17 @@ import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
-import { useAppStore } from '@/core/store'
+import { recordingSessionId, useAppStore } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
+import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-session-unlinks'
 import { useHostCommands } from './use-host-commands'
 import { useHostReports } from './use-host-reports'
 import { useRecordingShortcuts } from './use-recording-shortcuts'
 import { useUnloadGuard } from './use-unload-guard'
+
+const sdk = standInSdk()
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
 
 const bridge = getPlatform().hostBridge
 const store = useAppStore.getState
@@ -32,7 +36,7 @@ function Shell() {
 }
 
 /** Renders the shell, exposing what it reports to the host and letting the test send the host's commands. */
-function openShell() {
+function openShell(address = '/session?id=old') {
   const told: unknown[][] = []
   const commands: Record<string, (argument?: unknown) => unknown> = {}
   for (const name of Object.keys(bridge) as (keyof typeof bridge)[])
@@ -43,7 +47,7 @@ function openShell() {
     })
   render(
     <PlatformProvider>
-      <MemoryRouter initialEntries={['/session?id=old']}>
+      <MemoryRouter initialEntries={[address]}>
         <Shell />
       </MemoryRouter>
     </PlatformProvider>,
@@ -87,6 +91,7 @@ it('reports the recording status to the host', () => {
   const { told } = openShell()
   session('idle')
   session('recording')
+  session('error', { code: 'chunk_limit_reached', message: '' })
   session('paused')
   session('processing')
   session('output')
@@ -147,6 +152,36 @@ describe('a start command from the host', () => {
       argument && { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'O' },
     )
   })
+})
+
+it.each([
+  ['the key', '/session?id=fatima', 'fatima', '/session'],
+  ['the host', '/session?id=fatima', 'fatima', '/session'],
+  ['the key', '/new-session', 'john', '/new-session'],
+  ['the host', '/new-session', 'john', '/new-session'],
+  ['the host', '/template', 'john', '/new-session'],
+  ['the key', '/session?id=finished', null, '/session'],
+  ['the host', '/session?id=finished', null, '/new-session'],
+  ['the host', '/session?id=nobody', null, '/new-session'],
+])('a start by %s at %s records into %s, at %s', async (source, address, expected, pathAfter) => {
+  vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
+  const record = sdk.startRecordingForExistingSession
+  record.mockReset().mockResolvedValue({ status_code: 500 })
+  for (const oid of ['fatima', 'john'])
+    store().setSessionV2Content(oid, {
+      created_at: '1',
+      patient_details: { oid, username: oid, age: 40, biologicalSex: 'O' },
+    })
+  store().setSessionV2Content('nobody', { created_at: '1' })
+  store().setSessionV2Content('finished', { phase: 'output' })
+  store().setRecordingSessionId('john')
+
+  const { press, command } = openShell(address)
+  if (source === 'the key') press('s')
+  else command('onStart')
+  if (expected) await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: expected }]]))
+  else expect([recordingSessionId(), record.mock.calls]).toEqual([source === 'the key' ? 'john' : '', []])
+  expect(path).toBe(pathAfter)
 })
 
 it('pauses and resumes for the host, unless the recording has ended meanwhile', () => {

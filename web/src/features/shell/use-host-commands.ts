@@ -11,14 +11,18 @@ import {
   beginNewSession,
   endLiveRecording,
   pauseLiveRecording,
+  reportedPhase,
   resumePausedRecording,
+  startPreparedSession,
 } from './recording-session'
+import { useSessionView } from './use-session-view'
 
 /** Handles the host's commands: from its tray, menu, shortcuts and links, and when it quits. */
 export function useHostCommands(): void {
   const bridge = useHostBridge()
   const system = useSystem()
   const navigate = useLatest(useNavigate())
+  const view = useSessionView()
 
   useEffect(() => {
     const openNewSession = () => {
@@ -28,7 +32,9 @@ export function useHostCommands(): void {
     // Ready first: the host holds its commands back until then, and they wait for their handlers.
     bridge.notifyRendererReady()
     const stops = [
-      bridge.onStart(() => beginNewSession(openNewSession)),
+      bridge.onStart(() => {
+        if (!startPreparedSession(view.current)) beginNewSession(openNewSession)
+      }),
       bridge.onStop(() => void endRecording()),
       bridge.onSetup(({ accessToken, refreshToken }) =>
         console.log('[host-bridge] setup:', {
@@ -44,13 +50,13 @@ export function useHostCommands(): void {
         openNewSession()
       }),
       bridge.onGetStatusRequest(() => ({
-        processingStatus: recordingSession(useAppStore.getState())?.phase ?? 'idle',
+        processingStatus: reportedPhase(recordingSession(useAppStore.getState())) ?? 'idle',
         sessionId: recordingSessionId(),
       })),
       system.onLogout(requestLogout),
     ]
     return () => stops.forEach((stop) => stop())
-  }, [bridge, system, navigate])
+  }, [bridge, system, navigate, view])
 }
 
 /** The new session's page takes the patient from here, and starts recording. */

@@ -1,7 +1,8 @@
 import { useEffect, useRef } from 'react'
 import { SessionPhase } from '@/core/enums'
 import { useHostBridge, type HostBridgeAdapter } from '@/core/platform'
-import { recordingSession, useAppStore } from '@/core/store'
+import { recordingSession, useAppStore, type AppStore } from '@/core/store'
+import { reportedPhase } from './recording-session'
 
 const { IDLE, RECORDING, PAUSED, PROCESSING, OUTPUT, ERROR } = SessionPhase
 
@@ -17,9 +18,9 @@ interface Report {
 export function useHostReports(): void {
   const bridge = useHostBridge()
   const sessionId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
-  const phase = useAppStore((state) => recordingSession(state)?.phase)
-  const errorCode = useAppStore((state) => recordingSession(state)?.error?.code)
-  const errorMessage = useAppStore((state) => recordingSession(state)?.error?.message)
+  const phase = useAppStore((state) => reportedPhase(recordingSession(state)))
+  const errorCode = useAppStore((state) => failureOf(state)?.code)
+  const errorMessage = useAppStore((state) => failureOf(state)?.message)
   const previous = useRef<SessionPhase>(undefined)
   const isFirst = useRef(true)
 
@@ -31,6 +32,11 @@ export function useHostReports(): void {
       report(bridge, { phase, previous: previous.current, sessionId, errorCode, errorMessage })
     previous.current = phase
   }, [bridge, phase, sessionId, errorCode, errorMessage])
+}
+
+function failureOf(state: AppStore) {
+  const session = recordingSession(state)
+  return reportedPhase(session) === ERROR ? session?.error : null
 }
 
 function report(bridge: HostBridgeAdapter, current: Report): void {

@@ -1,22 +1,23 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
-import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { useAppStore } from '@/core/store'
 import { useLatest } from '@/core/ui'
-import { startRecording } from '@/features/recording/engine'
 import {
   beginNewSession,
-  endLiveRecording,
   pauseLiveRecording,
   resumePausedRecording,
+  startOrEndRecording,
 } from './recording-session'
+import { useSessionView } from './use-session-view'
 
 /** With Alt, or Ctrl on a Mac: S starts or ends the recording, P pauses or resumes it, N begins the next session. */
 export function useRecordingShortcuts(): void {
   const navigate = useLatest(useNavigate())
+  const view = useSessionView()
 
   useEffect(() => {
     const actions: Record<string, () => void> = {
-      s: startOrEnd,
+      s: () => startOrEndRecording(view.current),
       p: () => {
         if (!pauseLiveRecording()) resumePausedRecording()
       },
@@ -36,13 +37,5 @@ export function useRecordingShortcuts(): void {
     }
     window.addEventListener('keydown', onKeyDown, { capture: true })
     return () => window.removeEventListener('keydown', onKeyDown, { capture: true })
-  }, [navigate])
-}
-
-function startOrEnd(): void {
-  if (endLiveRecording()) return
-  const shown =
-    window.location.pathname === '/session' && new URLSearchParams(window.location.search).get('id')
-  const idle = [recordingSessionId(), shown || ''].find((id) => sessionOf(id)?.phase === 'idle')
-  if (idle) void startRecording(idle)
+  }, [navigate, view])
 }

@@ -1,0 +1,88 @@
+import { expect, it, onTestFinished } from 'vitest'
+import { sleep } from '../common/sleep.ts'
+import { services as allServices } from '@services/all.ts'
+import type { RealtimeDatabase } from '@services/realtime/index.ts'
+import { appointmentFor } from '@services/sample/appointments.ts'
+import { pastSessions } from '@services/sample/past-sessions.ts'
+import { clinicPatients } from '@services/sample/patients.ts'
+import { samplePatients, type SamplePatient } from '@services/sample/people.ts'
+import { openApp } from './harness/app.ts'
+import { heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
+import { startTestServices } from './harness/program.ts'
+import { until } from './harness/until.ts'
+
+const { ravi, meera, john } = samplePatients
+const bhavna = clinicPatients.find(({ name }) => name === 'Bhavna Demo')!
+
+it('records the patient whose name is on screen, however the recording starts', async () => {
+  const list = allServices()
+  const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
+  const services = await startTestServices(list)
+  const speech = recordSpeech()
+  onTestFinished(async () => {
+    await services.close()
+    speech.remove()
+  })
+  const { page, program } = await openApp({ services, microphone: speech.microphone })
+  services.fail({ path: '/sessions', delayMs: 400 })
+
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
+  const cardOf = ({ name }: SamplePatient) => sidebar.getByRole('listitem').filter({ hasText: name })
+  const isOnScreen = ({ name }: SamplePatient) =>
+    page.getByRole('button', { name: 'Edit patient details' }).getByText(name).waitFor()
+  const pressShortcut = async () => {
+    const { shortcuts } = await program.call('desk')
+    await program.call(
+      'pressShortcut',
+      shortcuts.find((keys) => keys.endsWith('+S'))!,
+    )
+  }
+  async function prepare(patient: SamplePatient): Promise<void> {
+    await cardOf(patient).getByText(patient.name).click()
+    await isOnScreen(patient)
+    await page.getByText('Ready to transcribe').waitFor()
+  }
+  /** The patients whose sessions were recorded, as the service knows them. */
+  const recorded = async () =>
+    (await heldSessions(services.url))
+      .filter(({ id, userStatus }) => userStatus && !pastSessions.some((past) => past.id === id))
+      .map((session) => clinicPatients.find(({ oid }) => JSON.stringify(session).includes(oid))?.name)
+      .reverse()
+  async function expectRecordingOf(patient: SamplePatient): Promise<void> {
+    await isOnScreen(patient)
+    await until('some speech', async () => secondsIn(await page.getByRole('timer').textContent()) >= 2)
+    expect((await recorded()).at(-1)).toBe(patient.name)
+  }
+
+  // The front desk corrects the patient of an appointment that the doctor has opened
+  await sidebar.getByRole('tab', { name: 'Queue' }).click()
+  await prepare(ravi)
+  database.put('appointments/sample-appointment-3', appointmentFor(bhavna, '9:30', 'CK'))
+  await cardOf(bhavna).getByRole('button', { name: 'Start recording' }).click()
+  await expectRecordingOf(bhavna)
+  // A double press ends the recording, and starts nothing
+  await pressShortcut()
+  await sleep(400)
+  await pressShortcut()
+  await page.getByText('Session complete').waitFor()
+  await isOnScreen(bhavna)
+
+  // Of two prepared patients, the first one is opened again
+  await prepare(meera)
+  await prepare(john)
+  await sidebar.getByRole('tab', { name: 'Sessions' }).click()
+  await sidebar.getByRole('listitem').filter({ hasText: meera.name }).first().click()
+  await isOnScreen(meera)
+  await page.keyboard.press('Alt+s')
+  await expectRecordingOf(meera)
+  await page.keyboard.press('Alt+s')
+  await page.getByText('Session complete').waitFor()
+
+  await sidebar.getByRole('tab', { name: 'Queue' }).click()
+  await prepare(john)
+  await program.call('pressMenu', 'Start Recording')
+  await expectRecordingOf(john)
+  await pressShortcut()
+  await page.getByText('Session complete').waitFor()
+  expect(await recorded()).toEqual([bhavna.name, meera.name, john.name])
+})
