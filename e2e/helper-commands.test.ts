@@ -56,6 +56,7 @@ it.each([
 ] as const)('delivers commands from every source to the page: $platform', async (system) => {
   const page = await start(system.platform)
   const press = (keys: string) => program.call('pressShortcut', `${system.modifier}+${keys}`)
+  const lastHeard = (word: string) => page.evaluate((last) => heard.at(-1) === last, word)
   const tray = (label: string) => until(label, () => program.call('pressTray', label).then(() => true))
   const tell = async (event: string) => helper.tell({ event })
   const follow = (url: string) => program.call('emitApp', 'second-instance', ['program', url])
@@ -72,7 +73,8 @@ it.each([
     ['stop', () => tell('recording.stop')],
     ['start', () => tray('Start New Session')],
     ['stop', () => press('S')],
-    ['start', () => press('S')],
+    // A press right after the end is ignored, as part of a double press
+    ['start', () => until('the start', () => press('S').then(() => lastHeard('start')))],
     ['stop', () => tray('Stop Recording')],
     ['start', () => follow('nalvodoc://recording/start')],
   ]

@@ -125,6 +125,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     mainWindow,
     readiness,
     scribe,
+    tokens,
     writeOverlayLog,
     startSettled: () => nativeHelper.completeDeferredHelperRestart(),
   })

@@ -1,7 +1,7 @@
 import { BrowserWindow } from 'electron'
 import { push, type HostChannels } from '../bridge/channels.ts'
 import type { CommandWord } from '../bridge/contract.ts'
-import type { MainWindow, ScribeState, SendScribeCommand, WriteLog } from '../contracts.ts'
+import type { MainWindow, ScribeState, SendScribeCommand, TokenStore, WriteLog } from '../contracts.ts'
 import type { PageReadiness } from '../window/page-readiness.ts'
 
 const ackTimeoutMs = 1200
@@ -13,6 +13,7 @@ interface CommandQueueOptions {
   mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   readiness: PageReadiness
   scribe: ScribeState
+  tokens: Pick<TokenStore, 'isSignedIn'>
   writeOverlayLog: WriteLog
   /** Called when the page acknowledges a start command, or the command is given up. */
   startSettled?: () => void
@@ -35,7 +36,7 @@ export interface CommandQueue {
  * page is loaded; "start" also waits until the page has registered its recording handlers.
  */
 export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
-  const { mainWindow, readiness, scribe, writeOverlayLog, startSettled } = options
+  const { mainWindow, readiness, scribe, tokens, writeOverlayLog, startSettled } = options
   let commandQueue: CommandChannel[] = []
   const ackTimers = new Map<CommandChannel, NodeJS.Timeout>()
   const ackRetries = new Map<CommandChannel, number>()
@@ -45,14 +46,20 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     return window && !window.webContents.isLoadingMainFrame() ? window : null
   }
 
-  /** Starting during a recording would discard that recording. */
-  const wouldInterrupt = (channel: CommandChannel) => channel === 'scribe:start' && scribe.recordingRunning
+  /**
+   * Starting during a recording would discard that recording. While nobody is signed in, a start would wait for the next
+   * sign-in, and then record by itself, perhaps for another doctor.
+   */
+  const mustNotStart = (channel: CommandChannel) =>
+    channel === 'scribe:start' && (scribe.recordingRunning || !tokens.isSignedIn())
 
   function sendScribeCommand(word: CommandWord, sourceEvent: string): void {
     const channel: CommandChannel = `scribe:${word}`
-    if (wouldInterrupt(channel)) {
-      writeOverlayLog('ignored start command — already recording', { sourceEvent })
+    if (mustNotStart(channel)) {
+      const reason = scribe.recordingRunning ? 'already recording' : 'signed out'
+      writeOverlayLog(`ignored start command — ${reason}`, { sourceEvent })
       mainWindow.focusMainWindow()
+      startSettled?.()
       return
     }
     const window = loadedWindow()
@@ -100,7 +107,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     ackTimers.delete(channel)
     const retries = ackRetries.get(channel) ?? 0
     const window = loadedWindow()
-    if (wouldInterrupt(channel)) acknowledge('start')
+    if (mustNotStart(channel)) acknowledge('start')
     else if (retries >= maxResends) {
       writeOverlayLog('renderer command ack timeout (max retries reached)', { channel, sourceEvent, retries })
       if (channel !== 'scribe:start') return
@@ -131,8 +138,9 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     const waiting = commandQueue
     commandQueue = []
     for (const channel of waiting) {
+      if (mustNotStart(channel)) continue
       if (channel === 'scribe:start' && !readiness.rendererReady) commandQueue.push(channel)
-      else if (!wouldInterrupt(channel)) {
+      else {
         push(window.webContents, channel)
         writeOverlayLog('flushed queued renderer command', { command: channel })
         armCommandAck(channel, 'flush-pending')

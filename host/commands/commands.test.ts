@@ -22,6 +22,7 @@ function setUp({ loading = false } = {}) {
   const readiness = createPageReadiness(silentReporting)
   const scribe = createScribeState()
   const startSettled = vi.fn<() => void>()
+  const tokens = { signedIn: true, isSignedIn: () => tokens.signedIn }
   const focus = vi.fn<() => void>()
   const state = { window: window as BrowserWindow | null }
   const mainWindow = { get: () => state.window, focusMainWindow: focus }
@@ -29,10 +30,11 @@ function setUp({ loading = false } = {}) {
     mainWindow,
     readiness,
     scribe,
+    tokens,
     writeOverlayLog: () => {},
     startSettled,
   })
-  return { commands, focus, mainWindow, page, readiness, scribe, sent, startSettled, state, window }
+  return { commands, focus, mainWindow, page, readiness, scribe, sent, startSettled, state, tokens, window }
 }
 
 it('queues a start until the page is ready, and other commands until it has loaded', () => {
@@ -97,6 +99,19 @@ it('never sends a new, queued or resent start during a recording', () => {
   scribe.set({ processingStatus: 'paused', sessionId: 's' }, 'status')
   vi.advanceTimersByTime(5000)
   expect(sent).toHaveLength(1)
+})
+
+it('brings the window to the front for a start while signed out, and never starts after the next sign-in', () => {
+  const { commands, focus, readiness, sent, tokens, window } = setUp()
+  commands.sendScribeCommand('start', 'queued before the sign-out')
+  tokens.signedIn = false
+  commands.flushCommandQueue(window)
+  commands.sendScribeCommand('start', 'keyboard-shortcut')
+  expect(focus).toHaveBeenCalledOnce()
+  tokens.signedIn = true
+  readiness.signalled()
+  commands.flushCommandQueue(window)
+  expect(sent).toEqual([])
 })
 
 it.each([

@@ -121,7 +121,7 @@ it('the File menu reflects the recording state', () => {
   expect([item?.label, setup.sent]).toEqual(['Stop Recording', ['stop menu']])
 })
 
-it('the toggle shortcut is ignored just after it started a recording', () => {
+it('the toggle shortcut is ignored just after it started or ended a recording', () => {
   const setup = setUp()
   const options = { platform: 'win32' as const, reporting: silentReporting, writeOverlayLog: () => {} }
   const shortcuts = createShortcuts({ ...setup, ...options })
@@ -137,10 +137,17 @@ it('the toggle shortcut is ignored just after it started a recording', () => {
   press('Alt+P')
   vi.advanceTimersByTime(3000)
   press('Alt+S')
+  setup.report('processing')
+  vi.advanceTimersByTime(400)
+  press('Alt+S')
+  expect(setup.sent).toHaveLength(3)
+  vi.advanceTimersByTime(2000)
+  press('Alt+S')
   expect(setup.sent).toEqual([
     'start keyboard-shortcut',
     'pause keyboard-shortcut-pause-resume',
     'stop keyboard-shortcut',
+    'start keyboard-shortcut',
   ])
 })
 

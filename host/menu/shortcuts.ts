@@ -3,6 +3,8 @@ import type { Reporting, ScribeState, SendScribeCommand, WriteLog } from '../con
 import type { Platform } from '../environment.ts'
 
 const debounceMs = 5000
+/** A second press this soon after the end of a recording was meant for that end, not for a new recording. */
+const secondPressMs = 1500
 
 export interface Shortcuts {
   registerToggleShortcut(accelerator: string): void
@@ -25,7 +27,12 @@ export function createShortcuts(options: {
   let toggleAccelerator: string | null = null
   let shortcutStartTime: number | null = null
 
+  let wasRunning = false
+  let endedAt = -Infinity
+
   scribe.changed.add((cause) => {
+    if (wasRunning && !scribe.recordingRunning) endedAt = performance.now()
+    wasRunning = scribe.recordingRunning
     if (cause === 'status' && !scribe.recordingRunning) shortcutStartTime = null
   })
 
@@ -42,6 +49,10 @@ export function createShortcuts(options: {
         elapsedMs,
         debounceMs,
       })
+      return
+    }
+    if (!running && performance.now() - endedAt < secondPressMs) {
+      writeOverlayLog('ignoring shortcut start right after a recording ended')
       return
     }
     shortcutStartTime = running ? null : Date.now()
