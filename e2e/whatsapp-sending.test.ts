@@ -4,6 +4,7 @@ import type { RealtimeDatabase } from '@services/realtime/index.ts'
 import { appointmentFor, prescribedFor } from '@services/sample/appointments.ts'
 import { pastSessions } from '@services/sample/past-sessions.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
+import { sampleDoctor } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
 import { textOfPdf } from './harness/pdf.ts'
 import { startTestServices } from './harness/program.ts'
@@ -58,7 +59,7 @@ it('sends each newly completed prescription once and within the rate limit, afte
 
   await linkPhone(page, program)
   await openWidgetSettings(page)
-  await page.getByLabel('Rate limit').fill('2')
+  await page.getByLabel('Rate limit').fill('3')
   await page.keyboard.press('Enter')
   await workspaceOf(page).press('Cancel')
   // Completed before this computer connected, although the server's first snapshot lists it as new.
@@ -73,6 +74,10 @@ it('sends each newly completed prescription once and within the rate limit, afte
   expect(stateOf(20)).toBeUndefined()
   complete(20, { prescription_whatsapp_status: 'AUTO_SEND' })
   await until('the requested send', () => stateOf(20) === 'SENT')
+  // The doctor has changed the patient of this visit's session, who has another number
+  const txn_id = pastSessions[0]!.id
+  complete(23, { meta_data: { scribe_sessions: { [sampleDoctor.oid]: [{ txn_id }] } } })
+  await until('the missing number', () => stateOf(23) === 'PENDING')
   complete(22)
   await until('the rate limit', () => stateOf(22) === 'PENDING')
 

@@ -2,6 +2,8 @@
 import type { DocumentData } from 'firebase/firestore'
 import { singleFlight } from '@common/single-flight.ts'
 import { getFirestoreDb } from '@/core/realtime'
+import { useAppStore } from '@/core/store'
+import { readScribeSessions } from '@/features/recording/engine'
 
 /** Other systems also write "AUTO_SEND", to ask for a send. */
 type DeliveryState = 'SENDING' | 'PENDING' | 'FAILED' | 'SENT'
@@ -13,6 +15,8 @@ export interface PrescriptionAppointment {
   full_date: string | undefined
   pdfUrl: string
   prescription_whatsapp_status: string | undefined
+  /** The signed-in doctor's sessions for this appointment. */
+  session_ids: string[]
 }
 
 export const maySend = (state: string | undefined) =>
@@ -29,6 +33,9 @@ export function readAppointment(fields: DocumentData): PrescriptionAppointment {
     full_date: date?.toDate?.().toISOString(),
     pdfUrl: textOf(fields['prescription_url']) || textOf(fields['print_prescription_url']),
     prescription_whatsapp_status: textOf(fields['prescription_whatsapp_status']) || undefined,
+    session_ids: readScribeSessions(fields, useAppStore.getState().loggedInUserDetails?.oid).map(
+      ({ txn_id }) => txn_id,
+    ),
   }
 }
 

@@ -3,7 +3,9 @@ import { terminate } from 'firebase/firestore'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { getFirestoreDb } from '@/core/realtime'
 import { settings } from '@/core/settings'
+import { useAppStore } from '@/core/store'
 import { fetchPatientsBulk, type PatientInfo } from '@/features/patient'
+import { scribeService } from '@/features/recording/engine'
 import { partnerSystems } from '@services/integrations/index.ts'
 import { realtimeDatabase } from '@services/realtime/index.ts'
 import { appointmentFor, prescribedFor } from '@services/sample/appointments.ts'
@@ -18,7 +20,10 @@ import { sendPrescriptionViaWhatsApp } from './send-prescription'
 const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
 vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
 vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
-vi.mock('@/features/patient', () => ({ fetchPatientsBulk: vi.fn() }))
+vi.mock('@/features/patient', async (original) => ({
+  ...(await original<object>()),
+  fetchPatientsBulk: vi.fn(),
+}))
 vi.mock('./appointment-delivery', { spy: true })
 
 const { ravi } = samplePatients
@@ -34,8 +39,10 @@ beforeEach(() => {
   vi.clearAllMocks()
   services.clearFaults()
   setDailyCount(0)
+  useAppStore.setState({ loggedInUserDetails: null })
   vi.mocked(fetchPatientsBulk).mockResolvedValue([
     { oid: 'another', fullName: 'Someone Else', mobile: '9000000009' },
+    { oid: 'relative', fullName: 'Uma Sample', mobile: '+1 917 555 0123' },
     { oid: ravi.oid, fullName: ravi.name, mobile: '9175550123', ccd: '+1' },
   ] as PatientInfo[])
 })
@@ -85,6 +92,31 @@ it.each([
   expect(await sendPrescriptionViaWhatsApp(id)).toMatchObject({ success: false, reason })
   expect(stateOf(id)).toBe(state)
   expect(whatsappApi.sendDocument).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['another patient', { patient_details: { oid: 'another', name: 'Someone Else' } }, 'PENDING'],
+  ['an unregistered patient', { patient_details: { name: 'Walk-in' } }, 'PENDING'],
+  ['nobody knows whom', null, 'PENDING'],
+  ['a relative with the same phone', { patient_details: { oid: 'relative', name: 'Uma' } }, 'SENT'],
+  ['the same patient', { patient_details: { oid: ravi.oid, name: ravi.name } }, 'SENT'],
+  ['no patient', { patient_details: {} }, 'SENT'],
+  [
+    'another patient, but was never used',
+    { user_status: 'init', patient_details: { oid: 'another', name: 'Someone Else' } },
+    'SENT',
+  ],
+])("when the visit's session is for %s (%j), is %s", async (_who, data, state) => {
+  useAppStore.getState().setLoggedInUserDetails({ oid: 'doctor' })
+  const details = vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ data } as never)
+  const id = completed({ meta_data: { scribe_sessions: { doctor: [{ txn_id: 's1' }] } } })
+  const onMissingMobile = vi.fn<() => null>(() => null)
+  await sendPrescriptionViaWhatsApp(id, { onMissingMobile })
+  expect(details).toHaveBeenCalledWith('s1', false, 'v2')
+  expect(stateOf(id)).toBe(state)
+  expect([onMissingMobile, whatsappApi.sendDocument].map(({ mock }) => mock.calls.length)).toEqual(
+    state === 'SENT' ? [0, 1] : [1, 0],
+  )
 })
 
 it('marks FAILED on an error before the send, and retries a failed write of SENT after it', async () => {

@@ -12,11 +12,12 @@ import {
   setStatusIf,
   type PrescriptionAppointment,
 } from './appointment-delivery'
+import { mayBeForSomebodyElse } from './session-patients'
 
 export interface PrescriptionSendOptions {
   /** Sends to this number without asking the patient directory. */
   phoneNumberOverride?: string
-  /** Called to prompt for a number when none was found. */
+  /** Called to prompt for a number when none was found, or when the prescription may be somebody else's. */
   onMissingMobile?: (patient: {
     appointmentId: string
     patientOid: string
@@ -96,14 +97,15 @@ async function recordOutcome(appointmentId: string, state: 'SENT' | 'PENDING' | 
 /** Nothing may throw after the document has gone out: that would mark it FAILED, and it could be sent twice. */
 async function deliver(
   appointmentId: string,
-  { patient_oid: patientOid, pdfUrl, full_date }: PrescriptionAppointment,
+  { patient_oid: patientOid, pdfUrl, full_date, session_ids }: PrescriptionAppointment,
   options: PrescriptionSendOptions,
 ): Promise<PrescriptionSendResult> {
   const patient = options.phoneNumberOverride ? undefined : await findPatient(patientOid)
   const patientName = patient?.fullName
+  const isTheirs = patient && !(await mayBeForSomebodyElse(patient, session_ids))
   const phoneNumber =
     options.phoneNumberOverride ||
-    (patient && withCountryCode(patient)) ||
+    (isTheirs && withCountryCode(patient)) ||
     (await options.onMissingMobile?.({ appointmentId, patientOid, patientName }))
   if (!phoneNumber) return failure('mobile_missing')
 

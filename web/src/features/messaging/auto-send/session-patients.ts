@@ -1,0 +1,42 @@
+import { withAuthRetry } from '@/core/request'
+import { fetchPatientsBulk, toSessionPatient, type PatientInfo } from '@/features/patient'
+import { scribeService, splitSessionDocuments, type ServerDocument } from '@/features/recording/engine'
+import { withCountryCode } from '../patient-number'
+
+/**
+ * A doctor may change the patient of a session that was opened from an appointment, when somebody was booked under a
+ * relative's name. The prescription is then not for the appointment's patient. True if a session belongs to somebody
+ * with another number, or if that can't be read.
+ */
+export async function mayBeForSomebodyElse(
+  patient: PatientInfo,
+  sessionIds: readonly string[],
+): Promise<boolean> {
+  try {
+    const oids = (await Promise.all(sessionIds.map(patientOf))).filter((oid) => oid !== null)
+    const others = oids.filter((oid) => oid !== patient.oid)
+    if (others.length === 0) return false
+    const known = await fetchPatientsBulk(others)
+    const numbers = others.map((oid) => numberOf(known.find((other) => other.oid === oid)))
+    return numbers.some((number) => number !== numberOf(patient))
+  } catch (error) {
+    console.error("Could not read the patients of an appointment's sessions:", error)
+    return true
+  }
+}
+
+/** Null if the session has no patient, or nothing that a prescription could come from. */
+async function patientOf(sessionId: string): Promise<string | null> {
+  const { data } = await withAuthRetry(
+    () => scribeService.getSessionDetails(sessionId, false, 'v2'),
+    'get session details for prescription',
+  )
+  if (!data) throw new Error(`Session ${sessionId} could not be read`)
+  const documents = (data['documents'] ?? []) as ServerDocument[]
+  const isUnused = data['user_status'] === 'init' && splitSessionDocuments(documents).documents.length === 0
+  return isUnused ? null : (toSessionPatient(data['patient_details'] as object | null)?.oid ?? null)
+}
+
+/** Ten bare digits are an Indian number, as for the host. */
+const numberOf = (patient: PatientInfo | undefined) =>
+  (patient ? withCountryCode(patient) : '').replace(/\D/g, '').replace(/^\d{10}$/, '91$&')
