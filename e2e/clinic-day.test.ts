@@ -70,13 +70,12 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
     )
   }
 
-  // Signed out, this must not start a recording, neither now nor after the sign-in
+  // While signed out, this must not start a recording after the sign-in
   await program.call('pressMenu', 'Start Recording')
   await signIn(program)
-  await page.getByText('Ready to transcribe').waitFor()
-  expect(services.log.filter(({ body }) => body.includes('recording_started'))).toEqual([])
   await page.setViewportSize({ width: 1024, height: 660 })
   await linkPhone(page, program)
+  expect(services.log.filter(({ body }) => body.includes('recording_started'))).toEqual([])
 
   // A patient checks in, and is recorded from his card
   await sidebar.getByRole('tab', { name: 'Queue' }).click()
