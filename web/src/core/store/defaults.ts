@@ -35,6 +35,7 @@ export const defaultSessionUi = (): SessionUiState => ({
   regenerating_doc_id: null,
   load_status_by_doc: {},
   context_summary_loading: false,
+  patient_being_linked: null,
 })
 
 /** Initial values of the live recording state, which does not survive a reload. */

@@ -85,6 +85,8 @@ export interface SessionUiState {
   regenerating_doc_id: string | null
   load_status_by_doc: Record<string, DocumentLoadStatus>
   context_summary_loading: boolean
+  /** The patient whom the doctor has chosen, until the server has stored it. */
+  patient_being_linked: SessionPatient | null
   poll_status?: string
 }
 

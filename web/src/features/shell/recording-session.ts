@@ -49,7 +49,8 @@ export function startOrEndRecording(view: SessionView): void {
 /** Starts the session in view if it has a patient. Returns false if there is none. */
 export function startPreparedSession(view: SessionView): boolean {
   const idle = idleSessionInView(view)
-  if (!idle || !sessionOf(idle)?.patient_details) return false
+  const { patient_details, ui } = (idle && sessionOf(idle)) || {}
+  if (!idle || !(patient_details || ui?.patient_being_linked)) return false
   startInView(idle, view)
   return true
 }

@@ -24,7 +24,8 @@ export function showPatientWarning(message: string): false {
 }
 
 export function linkPatient(sessionId: string, patient: SessionPatient): Promise<boolean> {
-  return runAction(sessionId, 'select_patient', LINK_FAILED, (id) => {
+  const run = { component: 'select_patient', failure: LINK_FAILED, patient }
+  return runAction(sessionId, run, (id) => {
     trackAddClick()
     log('patient_selected', id, patient.oid)
     return setSessionPatient(id, patient, LINK_FAILED)
@@ -47,7 +48,8 @@ export function createAndLinkPatient(
   details: Omit<SessionPatient, 'oid'>,
   form?: object,
 ): Promise<boolean> {
-  return runAction(sessionId, 'link_patient', LINK_FAILED, async (id) => {
+  const run = { component: 'link_patient', failure: LINK_FAILED, patient: { ...details, oid: '' } }
+  return runAction(sessionId, run, async (id) => {
     let oid: string
     try {
       oid = await ensureInDirectory(id, body, form)
@@ -90,14 +92,14 @@ export async function updatePatient(
     logBlocked('patient_edit', sessionId, 'no_patient_oid')
     return showPatientWarning('Cannot edit a patient without an ID.')
   }
-  return runAction(sessionId, 'edit_patient', UPDATE_FAILED, async (id) => {
+  return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED }, async (id) => {
     await updateInDirectory(oid, toDirectoryChanges(values, shown.patient, shown.isFullProfile))
     return setSessionPatient(id, { ...values, oid, email }, 'Failed to sync patient with session.')
   })
 }
 
 export function unlinkPatient(sessionId: string, oid: string): Promise<boolean> {
-  return runAction(sessionId, 'remove_patient', REMOVE_FAILED, (id) => {
+  return runAction(sessionId, { component: 'remove_patient', failure: REMOVE_FAILED }, (id) => {
     log('patient_removed', id, oid)
     return setSessionPatient(id, null, REMOVE_FAILED)
   })
@@ -127,30 +129,72 @@ async function writePatient(id: string, patient: SessionPatient | null, failure:
   return true
 }
 
-const busySessions = new Set<string>()
+interface Request {
+  component: string
+  failure: string
+  /** The patient whom it links, to show meanwhile. */
+  patient?: SessionPatient
+}
 
-/** Runs one action at a time for a session, under the id that the server knows it by. Never throws. */
+interface Run extends Request {
+  /** The doctor has asked for something else since. */
+  isReplaced: boolean
+  done: Promise<boolean>
+}
+
+/** By session: the latest action, until it is done. */
+const latestRuns = new Map<string, Run>()
+
+/**
+ * Runs one action at a time for a session, under the id that the server knows it by. Of those that wait only the latest
+ * runs, so that after a wrong click the doctor's last choice holds. True if it succeeded and still holds. Never throws.
+ */
 async function runAction(
   sessionId: string,
-  component: string,
-  failure: string,
+  request: Request,
   action: (serverId: string) => Promise<boolean>,
 ): Promise<boolean> {
-  if (busySessions.has(sessionId)) {
-    logBlocked(component, sessionId, 'in_flight')
+  const previous = latestRuns.get(sessionId)
+  if (previous?.component === request.component && previous.patient?.oid === request.patient?.oid) {
+    logBlocked(request.component, sessionId, 'in_flight')
     return false
   }
-  busySessions.add(sessionId)
+  if (previous) previous.isReplaced = true
+  const run: Run = { ...request, isReplaced: false, done: Promise.resolve(false) }
+  setLatestRun(sessionId, run)
+  const isNew = sessionId === useAppStore.getState().newSessionId
+  const created = isNew ? whenCreated(sessionId) : Promise.resolve(sessionId)
+  run.done = (async () => {
+    const serverId = await created
+    // The screen changes to this id, and so do the doctor's next actions
+    const latest = latestRuns.get(sessionId)
+    if (serverId && serverId !== sessionId && latest) setLatestRun(serverId, latest)
+    await previous?.done
+    return !run.isReplaced && (await perform(serverId, request, action)) && !run.isReplaced
+  })().finally(() => {
+    for (const [id, latest] of latestRuns) if (latest === run) setLatestRun(id, null)
+  })
+  return run.done
+}
+
+async function perform(
+  id: string | null,
+  { component, failure }: Request,
+  action: (serverId: string) => Promise<boolean>,
+): Promise<boolean> {
+  if (!id || !sessionOf(id) || wasNeverCreated(sessionOf(id))) return showPatientWarning(failure)
   try {
-    const id = sessionId === useAppStore.getState().newSessionId ? await whenCreated(sessionId) : sessionId
-    if (!id || !sessionOf(id) || wasNeverCreated(sessionOf(id))) return showPatientWarning(failure)
     return await action(id)
   } catch (error) {
-    reportError(error, component, sessionId)
+    reportError(error, component, id)
     return showPatientWarning(refusalOf(error) ?? failure)
-  } finally {
-    busySessions.delete(sessionId)
   }
+}
+
+function setLatestRun(sessionId: string, run: Run | null): void {
+  if (run) latestRuns.set(sessionId, run)
+  else latestRuns.delete(sessionId)
+  changeSession(sessionId, ({ ui }) => ({ ui: { ...ui, patient_being_linked: run?.patient ?? null } }))
 }
 
 /** The directory's error message for data that it rejects, such as a UHID that is taken. */

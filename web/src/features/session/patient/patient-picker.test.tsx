@@ -121,6 +121,40 @@ describe('searching', () => {
     await waitFor(() => expect(sessionOf('server-id')?.patient_details?.oid).toBe('p1'))
   })
 
+  it('links the last of several choices on a slow network, and says so meanwhile', async () => {
+    const [creation, link] = [later<string>(), later<object>()]
+    vi.mocked(whenCreated).mockReturnValue(creation.promise)
+    patch.mockReturnValueOnce(link.promise)
+    directory.searchPatientByPrefix.mockResolvedValue(
+      ['Ravi One', 'Ravi Two', 'Ravi Three'].map((fln) => ({ ...ravi, oid: fln, fln })),
+    )
+    useAppStore.getState().setNewSessionId(sessionId)
+    const { user } = show({ created_at: '' })
+    await user.keyboard('/rav')
+    await user.click(await screen.findByRole('option', { name: /One/ }))
+    screen.getByRole('option', { name: /One.*Linking/ })
+    await user.keyboard('{Escape}')
+    await button('Linking Ravi One…')
+
+    // From here on the screen knows the session by the server's id
+    useAppStore.getState().setSessionV2Content('server-id', { created_at: '1' })
+    creation.settle('server-id')
+    await waitFor(() => expect(patch).toHaveBeenCalledOnce())
+    cleanup()
+    sessionId = 'server-id'
+    const { user: doctor } = show()
+    await button('Linking Ravi One…')
+    await doctor.keyboard('/rav')
+    await doctor.click(await screen.findByRole('option', { name: /Two/ }))
+    await doctor.click(screen.getByRole('option', { name: /Three/ }))
+    link.settle({ success: true })
+    await waitFor(() => expect(sessionOf('server-id')?.patient_details?.username).toBe('Ravi Three'))
+    expect(patch.mock.calls).toMatchObject(
+      ['Ravi One', 'Ravi Three'].map((name) => [{ patient_details: { name } }, 'server-id']),
+    )
+    await button(/^Edit patient details.*Ravi Three/)
+  })
+
   it('does not bring back a session that was discarded during the link', async () => {
     const link = later<object>()
     patch.mockReturnValue(link.promise)

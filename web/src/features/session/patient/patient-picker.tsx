@@ -48,7 +48,9 @@ function SessionPatientPicker(props: PatientPickerProps) {
 
   const sessionCopy = useSession(sessionId, (session) => session?.patient_details)
   const stored = usePatientByOid(sessionCopy?.oid) ?? sessionCopy
-  const patient = stored?.username ? stored : null
+  const linking = useSession(sessionId, (session) => session?.ui.patient_being_linked ?? null)
+  // While another patient is being linked, the previous one is no longer the doctor's choice
+  const patient = stored?.username && !linking ? stored : null
   const profile = usePatientProfile(patient?.oid, isOpen)
   const recent = useRecentPatients(isOpen && !patient)
   const search = usePatientSearch()
@@ -119,6 +121,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
           <PatientSearchBox
             isSearchOpen={isOpen && view === 'search'}
             disabled={disabled}
+            linkingName={linking?.username}
             searchValue={searchText}
             isSearching={isSearching}
             activeIndex={activeIndex}
@@ -150,6 +153,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
           <PatientSearchResults
             query={query}
             patients={list}
+            linkingOid={linking?.oid}
             isSearching={isSearching}
             isShowingRecent={isShowingRecent}
             hasSearchError={search.error !== undefined}

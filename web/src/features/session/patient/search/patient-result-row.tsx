@@ -1,6 +1,6 @@
 import { useEffect, type ComponentProps } from 'react'
 import type { SessionPatient } from '@/core/store'
-import { Avatar, Hint, Skeleton } from '@/core/ui'
+import { Avatar, Hint, Skeleton, Spinner } from '@/core/ui'
 import { genderLetter, nameInitials } from '@/features/patient'
 import { formatPhone } from '@/features/patient/phone'
 import { optionId } from './patient-search-box'
@@ -39,12 +39,13 @@ export function ResultOption({
 
 interface PatientResultRowProps extends OptionProps {
   patient: SessionPatient
+  isLinking: boolean
   /** Emphasised in the name. */
   query: string
   onSelect: (patient: SessionPatient) => void
 }
 
-export function PatientResultRow({ patient, query, onSelect, ...option }: PatientResultRowProps) {
+export function PatientResultRow({ patient, isLinking, query, onSelect, ...option }: PatientResultRowProps) {
   const { username, age, biologicalSex, mobile, ccd, uhid } = patient
   const meta = [age && `${age} yrs`, genderLetter(biologicalSex), formatPhone(mobile, ccd)]
   return (
@@ -57,7 +58,12 @@ export function PatientResultRow({ patient, query, onSelect, ...option }: Patien
           </span>
           <span className="block truncate text-xs text-ink-soft">{meta.filter(Boolean).join(' · ')}</span>
         </span>
-        {uhid && <span className="max-w-32 truncate text-xs text-ink-soft">UHID {uhid}</span>}
+        {uhid && !isLinking && <span className="max-w-32 truncate text-xs text-ink-soft">UHID {uhid}</span>}
+        {isLinking && (
+          <span className="flex items-center gap-1.5 text-xs text-ink-soft">
+            <Spinner /> Linking…
+          </span>
+        )}
       </ResultOption>
     </Hint>
   )

@@ -5,6 +5,8 @@ import { Button, Hint, Spinner } from '@/core/ui'
 interface PatientSearchBoxProps {
   isSearchOpen: boolean
   disabled: boolean
+  /** A patient who has been chosen, and is being linked. */
+  linkingName: string | undefined
   searchValue: string
   isSearching: boolean
   activeIndex: number
@@ -31,8 +33,10 @@ export function PatientSearchBox(props: PatientSearchBoxProps) {
           onClick={props.onToggle}
           className={`${box} border-line-strong text-ink-soft transition-colors hover:border-ink-faint aria-disabled:cursor-not-allowed! aria-disabled:opacity-50`}
         >
-          {icon}
-          <span className="flex-1 truncate text-left">Search or add patient</span>
+          {props.linkingName ? <Spinner className="text-ink-faint" /> : icon}
+          <span className="flex-1 truncate text-left">
+            {props.linkingName ? `Linking ${props.linkingName}…` : 'Search or add patient'}
+          </span>
           <kbd
             aria-hidden
             className="w-5 rounded-sm border bg-sunken font-sans text-xs leading-5 max-md:hidden"

@@ -9,6 +9,7 @@ interface PatientSearchResultsProps {
   query: string
   /** Empty while searching. */
   patients: SessionPatient[]
+  linkingOid: string | undefined
   isSearching: boolean
   isShowingRecent: boolean
   hasSearchError: boolean
@@ -52,6 +53,7 @@ export function PatientSearchResults(props: PatientSearchResultsProps) {
               key={patient.oid || `${patient.username}-${index}`}
               {...option(index)}
               patient={patient}
+              isLinking={patient.oid === props.linkingOid}
               query={isShowingRecent ? '' : query}
               onSelect={props.onSelect}
             />
