@@ -17,7 +17,7 @@ import {
   withRequest,
   type FieldState,
 } from '../shared/field-suggestions'
-import { arrowStep, wrapAround } from '../shared/list-keys'
+import { arrowStep, completionIndex, wrapAround } from '../shared/list-keys'
 import {
   comparableName,
   ensureTrailingSlot,
@@ -126,7 +126,11 @@ export const ipProcedureSuggestions = Extension.create({
               context,
               ({ typed, forced, query, results }) =>
                 typed || forced || !query.trim() ? optionsFor(context, query, results) : [],
-              isEnabled,
+              (options) =>
+                completionIndex(
+                  context.fieldNode.textContent,
+                  options.map((option) => ('text' in option || option.disabled ? undefined : option.label)),
+                ),
             )
           },
         },

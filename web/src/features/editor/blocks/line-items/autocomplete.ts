@@ -26,18 +26,27 @@ import {
 import { arrowStep, wrapAround } from '../shared/list-keys'
 import {
   advanceAfterAccept,
+  focusSubLabelSlot,
   lineItemFieldAt,
   removeEntry,
   removeSubLabel,
   setEntryCoding,
+  splitOffEntry,
   type LineItemFieldContext,
 } from './fields'
 import { suggestMedicationsForDiagnoses } from './medication-suggestions'
-import { ghostSuffix, optionsOfField, splitMultiValue, type LineItemOption } from './options'
+import {
+  ghostSuffix,
+  isNextEntry,
+  optionsOfField,
+  preselectedOption,
+  splitMultiValue,
+  type LineItemOption,
+} from './options'
 import { loadSubLabelsInto } from './sub-label-loading'
 
 export interface LineItemFieldState extends FieldState<LineItemOption> {
-  /** The text that Escape restores. */
+  /** The text that a second Escape restores. */
   textOnEntry: string
   codingOnEntry: LineItemCoding
 }
@@ -53,11 +62,20 @@ const initialState: LineItemFieldState = {
 const caretContext = (state: Pick<EditorState, 'selection'>) => contextAtCaret(state, lineItemFieldAt)
 
 function nextState(tr: Transaction, previous: LineItemFieldState): LineItemFieldState {
-  const context = caretContext(tr)
+  const { $from, $to, empty } = tr.selection
+  const context = $from.sameParent($to) ? lineItemFieldAt($from) : undefined
   if (!context) return initialState
-  const state = nextFieldState(previous, tr, lineItemKey, context, ({ typed, forced, results }) =>
-    typed || forced ? optionsOfField(context, results) : [],
-  )
+  // Selected text may be typed over, and Escape must know what it was
+  const state = empty
+    ? nextFieldState(
+        previous,
+        tr,
+        lineItemKey,
+        context,
+        ({ typed, forced, results }) => (typed || forced ? optionsOfField(context, results) : []),
+        (options) => preselectedOption(context, options),
+      )
+    : { ...outsideFields, fieldPos: context.fieldPos, query: context.fieldNode.textContent }
   return isSameField(previous, tr, context.fieldPos)
     ? { ...state, textOnEntry: previous.textOnEntry, codingOnEntry: previous.codingOnEntry }
     : { ...state, textOnEntry: state.query, codingOnEntry: normaliseLineItemCoding(context.itemNode.attrs) }
@@ -68,13 +86,15 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
   if (!context) return false
   const { field, fieldPos, itemPos, category } = context
   const match = 'label' in option ? option : undefined
+  const isNext = field === 'key' && !match && isNextEntry(context)
   const tr = withRequest(closeHistory(editor.state.tr), lineItemKey, { type: 'accept' })
   if (match) replaceNodeText(tr, fieldPos, splitMultiValue(context).head + match.label)
   if (field === 'name') {
     const coding = match?.id ? { codeId: match.id, codedName: match.label, code: match.code ?? null } : {}
     setEntryCoding(tr, itemPos, { ...emptyLineItemCoding, ...coding })
   }
-  if (advance) advanceAfterAccept(tr, context)
+  if (isNext) focusSubLabelSlot(tr, splitOffEntry(tr, context))
+  else if (advance) advanceAfterAccept(tr, context)
   else moveCaretToNodeEnd(tr, fieldPos)
   editor.view.dispatch(tr.scrollIntoView())
 
@@ -86,7 +106,7 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
 }
 
 /**
- * Reverts what was typed in the field. A new entry or sub-label is removed too, unless it holds other text.
+ * The second Escape reverts what was typed in the field; the first only closes the list. A new entry or sub-label is removed too, unless it holds other text.
  */
 function cancelField(
   tr: Transaction,
@@ -136,7 +156,9 @@ function handleKey(editor: Editor, event: KeyboardEvent): boolean {
   const state = lineItemKey.getState(editor.state)!
   const { options, index } = state
   const step = arrowStep(event.key)
-  if (event.key === 'Escape') runFieldAction(editor, context, (tr) => cancelField(tr, context, state))
+  if (event.key === 'Escape' && !state.cancelled && state.query !== state.textOnEntry)
+    sendRequest(editor.view, lineItemKey, { type: 'cancel' })
+  else if (event.key === 'Escape') runFieldAction(editor, context, (tr) => cancelField(tr, context, state))
   else if (!options.length) return false
   else if (step)
     sendRequest(editor.view, lineItemKey, { type: 'index', index: wrapAround(index + step, options.length) })

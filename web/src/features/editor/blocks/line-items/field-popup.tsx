@@ -7,6 +7,7 @@ import { FieldOptionList, nodeElementRef, typedItem, useFieldState } from '../sh
 import type { NodePlace } from '../shared/view-node'
 import { acceptLineItemOption, lineItemKey } from './autocomplete'
 import { isLastSubLabel, lineItemFieldAt, type LineItemFieldContext } from './fields'
+import { isNextEntry } from './options'
 
 /** The option list, or else the key hints, of the field being edited in this category. */
 export function LineItemFieldPopup(place: NodePlace) {
@@ -18,13 +19,14 @@ export function LineItemFieldPopup(place: NodePlace) {
     return context.category.free || state.cancelled ? null : (
       <LineItemHintBubble editor={editor} context={context} />
     )
+  const option = state.options[state.index]!
   return (
     <FieldOptionList
       editor={editor}
       pluginKey={lineItemKey}
       state={state}
       fitContent
-      hints={COMPLETE_HINTS}
+      hints={context.field === 'key' && 'text' in option && isNextEntry(context) ? KEY_HINTS : COMPLETE_HINTS}
       emptyText={state.results && NO_RESULTS_TEXT}
       items={state.options.map((option) =>
         'text' in option
@@ -36,7 +38,15 @@ export function LineItemFieldPopup(place: NodePlace) {
   )
 }
 
-function hintsFor(context: LineItemFieldContext): KeyHint[] {
+/** For text that is no known label. */
+const KEY_HINTS: readonly KeyHint[] = [
+  { key: 'Enter', action: 'new entry' },
+  { key: 'Tab', action: 'value' },
+  { key: 'Esc', action: 'close' },
+]
+
+function hintsFor(context: LineItemFieldContext): readonly KeyHint[] {
+  if (context.field === 'key' && isNextEntry(context)) return KEY_HINTS
   const enter = { name: 'add details', key: 'value', value: isLastSubLabel(context) ? 'next attribute' : '' }[
     context.field
   ]

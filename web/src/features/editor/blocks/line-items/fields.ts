@@ -41,7 +41,7 @@ export function lineItemFieldAt($pos: ResolvedPos): LineItemFieldContext | undef
   }
 }
 
-export const isBlankEntry = (node: Node | null) =>
+export const isBlankEntry = (node: Node | null): boolean =>
   node?.type.name === 'lineItem' && node.childCount === 1 && !node.textContent
 
 export const isEmptySubLabel = (node: Node | null) =>
@@ -120,6 +120,18 @@ export function focusPreviousField(tr: Transaction, { field, fieldPos }: LineIte
 
 export function removeSubLabel(tr: Transaction, { attrPos }: LineItemFieldContext): void {
   moveCaretBackFrom(tr.delete(attrPos, endOf(tr, attrPos)), attrPos)
+}
+
+/** Makes the sub-label's key an entry of its own, after the one that it was in. Returns the position of the new entry. */
+export function splitOffEntry(
+  tr: Transaction,
+  { attrPos, attrNode, itemPos }: Pick<LineItemFieldContext, 'attrPos' | 'attrNode' | 'itemPos'>,
+): number {
+  const { schema } = tr.doc.type
+  const name = schema.node('lineItemName', null, schema.text(attrNode.firstChild!.textContent.trim()))
+  tr.insert(endOf(tr, itemPos), schema.node('lineItem', null, name))
+  tr.delete(attrPos, attrPos + attrNode.nodeSize)
+  return endOf(tr, itemPos)
 }
 
 export function removeSubLabelAndNextEntry(tr: Transaction, context: LineItemFieldContext): void {

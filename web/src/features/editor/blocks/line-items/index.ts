@@ -1,13 +1,16 @@
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
 import { emptyLineItemCoding } from '@/features/note/blocks'
 import { contextAtCaret } from '../shared/field-keymap'
 import { changedDocument, changedDocumentOrSelection, fixUpExtension } from '../shared/plugins'
 import { walkInto } from '../shared/view-node'
 import { lineItemFields } from './autocomplete'
 import { lineItemDecorations } from './decorations'
-import { isBlankEntry, lineItemFieldAt, setEntryCoding } from './fields'
+import { categoryOfList, isBlankEntry, lineItemFieldAt, setEntryCoding, splitOffEntry } from './fields'
 import { lineItemKeymap } from './keymap'
 import { withdrawStaleMedications } from './medication-suggestions'
 import { lineItemNodes } from './nodes'
+import { isNextEntry } from './options'
 import '../shared/blocks.css'
 import './line-items.css'
 
@@ -23,18 +26,29 @@ const lineItemCodingSync = fixUpExtension('lineItemCodingSync', changedDocument,
   if (editor.options.editable) withdrawStaleMedications(tr, before.doc, editor)
 })
 
+/** The nodes of the note's lists without the caret, last first, so that each can be removed in turn. */
+function nodesLeft(tr: Transaction, containers: string[], isLeftOver: (node: Node) => boolean) {
+  const caret = tr.selection.from
+  const found: ResolvedPos[] = []
+  walkInto(tr.doc, ['sectionBlock', 'lineItemGroups', 'lineItemList', ...containers], (node, pos) => {
+    if (isLeftOver(node) && (caret <= pos || caret >= pos + node.nodeSize)) found.push(tr.doc.resolve(pos))
+  })
+  return found.reverse()
+}
+
+const isValueless = ({ type, lastChild }: Node) =>
+  type.name === 'lineItemAttribute' && !lastChild!.content.size
+
 /** A blank entry, or a sub-label without a value, lasts only while the caret is in it. */
 const lineItemCleanup = fixUpExtension('lineItemCleanup', changedDocumentOrSelection, (tr, _, editor) => {
   if (!editor.options.editable) return
-  const caret = tr.selection.from
-  const ranges: [from: number, to: number][] = []
-  walkInto(tr.doc, ['sectionBlock', 'lineItemGroups', 'lineItemList', 'lineItem'], (node, pos) => {
-    const end = pos + node.nodeSize
-    const valueless = node.type.name === 'lineItemAttribute' && !node.lastChild!.content.size
-    if ((valueless || isBlankEntry(node)) && (caret <= pos || caret >= end)) ranges.push([pos, end])
-  })
-  for (const range of ranges.reverse()) tr.delete(...range)
-  tr.setMeta('addToHistory', false)
+  for (const $pos of nodesLeft(tr, ['lineItem'], isValueless)) {
+    const place = { attrPos: $pos.pos, attrNode: $pos.nodeAfter!, itemPos: $pos.before() }
+    const category = categoryOfList($pos.node(-1))
+    if (isNextEntry({ ...place, itemNode: $pos.parent, category })) splitOffEntry(tr, place)
+    else tr.delete($pos.pos, $pos.pos + place.attrNode.nodeSize)
+  }
+  for (const { pos, nodeAfter } of nodesLeft(tr, [], isBlankEntry)) tr.delete(pos, pos + nodeAfter!.nodeSize)
 })
 
 export const lineItemExtensions = [

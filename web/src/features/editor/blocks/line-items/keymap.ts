@@ -13,8 +13,10 @@ import {
   removeEntry,
   removeSubLabel,
   removeSubLabelAndNextEntry,
+  splitOffEntry,
   type LineItemFieldContext,
 } from './fields'
+import { isNextEntry } from './options'
 
 function leaveIfBlank(tr: Transaction, context: LineItemFieldContext): 'leave' | undefined {
   if (!isBlankEntry(context.itemNode)) return undefined
@@ -31,6 +33,7 @@ export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
       return category.free ? focusNextEntry(tr, itemPos) : focusSubLabelSlot(tr, itemPos)
     }
     if (isEmptySubLabel(attrNode)) return removeSubLabelAndNextEntry(tr, context)
+    if (isNextEntry(context)) return focusSubLabelSlot(tr, splitOffEntry(tr, context))
     if (field === 'value') return filled ? nextSubLabelValue(tr, context) : removeSubLabel(tr, context)
     if (filled) focusSubLabelValue(tr, context)
   },

@@ -46,7 +46,27 @@ describe('keys', () => {
     ['goes from an empty sub-label to a new entry', ['{Enter}', '{Enter}'], ['Latex', '']],
     ['leaves the list from a blank entry', ['{Enter}', '{Enter}', '{Enter}'], ['Latex']],
     ['drops a key that got no value', ['{Tab}', 'note', '{Shift-Tab}'], ['Latex']],
-    ['cancels a new entry', ['{Enter}', '{Enter}', 'Egg', '{Escape}'], ['Latex']],
+    ['keeps what was typed on Escape', ['{Enter}', '{Enter}', 'Egg', '{Escape}'], ['Latex', 'Egg']],
+    [
+      'cancels a new entry on a second Escape',
+      ['{Tab}', '{Enter}', 'Egg', '{Escape}', '{Escape}'],
+      ['Latex'],
+    ],
+    [
+      'takes entries that are typed one per line',
+      ['{Enter}', 'Egg', '{Enter}', 'Wool', '{Shift-Tab}'],
+      ['Latex', 'Egg', 'Wool'],
+    ],
+    [
+      'keeps a label of its own with its value',
+      ['{Tab}', 'Clinic', '{Tab}', 'Goa', '{Enter}'],
+      ['Latex; Clinic=Goa; ='],
+    ],
+    [
+      'does not take an option that only contains the text',
+      ['{Tab}', 'verity', '{Tab}', 'x'],
+      ['Latex; verity=x'],
+    ],
     ['takes Shift-Enter as Enter', ['{Shift-Enter}', 'a'], ['Latex; a=']],
     ['never joins fields', ['{Tab}', 'a', '{Tab}', 'b', '{Shift-Tab}', '{Delete}'], ['Latex; a=b']],
   ])('%s', async (_, keys, lines) => {
@@ -71,7 +91,7 @@ describe('keys', () => {
     async (field, entry, line) => {
       const note = await openList('other_allergy', entry)
       await note.placeCaret(field)
-      await note.keys('typed', '{Escape}')
+      await note.keys('typed', '{Escape}', '{Escape}')
       expect(note.lines()).toEqual([line])
     },
   )
@@ -97,7 +117,7 @@ describe('codes', () => {
     await note.placeCaret('lineItemName')
     await note.keys('x')
     expect(note.attrs('lineItem')).toMatchObject([{ codeId: '', code: null }])
-    await note.keys('{Escape}')
+    await note.keys('{Escape}', '{Escape}')
     expect([note.lines(), note.attrs('lineItem')]).toMatchObject([['Latex'], [coding]])
   })
 

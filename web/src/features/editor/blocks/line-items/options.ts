@@ -1,5 +1,6 @@
 import { findSubLabel, mergeSubLabels, normaliseLineItemCoding, type SubLabel } from '@/features/note/blocks'
 import type { SearchResult } from '@/features/note/catalogue'
+import { completionIndex } from '../shared/list-keys'
 import type { LineItemFieldContext } from './fields'
 
 interface Match {
@@ -11,8 +12,17 @@ interface Match {
 
 export type LineItemOption = Match | { text: string }
 
-const effectiveSubLabels = ({ itemNode, category }: LineItemFieldContext) =>
+const effectiveSubLabels = ({ itemNode, category }: Pick<LineItemFieldContext, 'itemNode' | 'category'>) =>
   mergeSubLabels(normaliseLineItemCoding(itemNode.attrs).subLabelOptions, category.subLabels)
+
+/** Enter leads from a name to its details, but what is typed there without a value is often the next entry. */
+export function isNextEntry({
+  attrNode,
+  ...entry
+}: Pick<LineItemFieldContext, 'attrNode' | 'itemNode' | 'category'>): boolean {
+  const text = attrNode.firstChild!.textContent.trim()
+  return !!text && !attrNode.lastChild!.content.size && !findSubLabel(text, effectiveSubLabels(entry))
+}
 
 const subLabelOf = (context: LineItemFieldContext) =>
   findSubLabel(context.attrNode.firstChild!.textContent, effectiveSubLabels(context))
@@ -85,6 +95,12 @@ export function optionsOfField(
     tail,
   )
 }
+
+export const preselectedOption = (context: LineItemFieldContext, options: readonly LineItemOption[]) =>
+  completionIndex(
+    splitMultiValue(context).tail,
+    options.map((option) => ('text' in option ? undefined : option.label)),
+  )
 
 /** What the option would add to the text typed so far. */
 export function ghostSuffix(context: LineItemFieldContext, option: LineItemOption | undefined): string {

@@ -75,7 +75,8 @@ export function nextFieldState<Option>(
   key: PluginKey,
   { fieldPos, fieldNode }: { fieldPos: number; fieldNode: Node },
   optionsOf: (flags: Flags) => Option[],
-  isEnabled: (option: Option) => boolean = () => true,
+  /** The option to highlight at first, for Enter to accept. Without one it is the last, which is the typed text. */
+  preselect: (options: Option[]) => number = () => 0,
 ): FieldState<Option> {
   const request = tr.getMeta(key) as FieldRequest | undefined
   const query = fieldNode.textContent
@@ -91,10 +92,9 @@ export function nextFieldState<Option>(
     ...(answered && { results: request.items }),
   }
   const options = flags.hidden ? [] : optionsOf(flags)
-  const wanted = request?.type === 'index' ? request.index : unchanged && !answered ? previous.index : 0
-  const clamped = Math.max(0, Math.min(wanted, options.length - 1))
-  const usable = options[clamped] === undefined || isEnabled(options[clamped])
-  return { ...flags, options, index: usable ? clamped : Math.max(0, options.findIndex(isEnabled)) }
+  const isListed = unchanged && !answered && previous.options.length > 0
+  const wanted = request?.type === 'index' ? request.index : isListed ? previous.index : preselect(options)
+  return { ...flags, options, index: options[wanted] ? wanted : Math.max(0, options.length - 1) }
 }
 
 /** A plugin view that searches the catalogue for the field's text, once typing has paused. */

@@ -2,3 +2,16 @@
 export const arrowStep = (key: string) => (key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0)
 
 export const wrapAround = (index: number, count: number) => (index + count) % count
+
+const comparable = (text: string) => text.toLowerCase().replace(/\s+/g, '')
+
+/**
+ * The label that Enter may take for the typed text: the same or a completion of it, never one that only contains it.
+ * -1 if there is none.
+ */
+export function completionIndex(typed: string, labels: readonly (string | undefined)[]): number {
+  const wanted = comparable(typed)
+  const comparables = labels.map((label) => label && comparable(label))
+  const exact = comparables.indexOf(wanted)
+  return exact < 0 ? comparables.findIndex((label) => label?.startsWith(wanted)) : exact
+}

@@ -1,4 +1,5 @@
 import { Extension, type Editor } from '@tiptap/core'
+import { redoDepth } from '@tiptap/pm/history'
 import { Plugin, PluginKey, type EditorState, type Transaction } from '@tiptap/pm/state'
 import { DecorationSet, type Decoration } from '@tiptap/pm/view'
 
@@ -19,6 +20,9 @@ export function decorationExtension(
 /**
  * Runs `fix` after the transactions that `after` accepts. No transaction is appended if `fix` changes
  * nothing.
+ *
+ * What it changes belongs to the undo step of the edit that it follows. An undo brings back both, so it needs no fix,
+ * and one would make the rest of the history unusable.
  */
 export function fixUpExtension(
   name: string,
@@ -32,7 +36,7 @@ export function fixUpExtension(
         new Plugin({
           key: new PluginKey(name),
           appendTransaction: (transactions, before, state) => {
-            if (!transactions.some(after)) return null
+            if (redoDepth(state) || !transactions.some(after)) return null
             const { tr } = state
             fix(tr, before, this.editor)
             return tr.docChanged ? tr : null
