@@ -55,7 +55,7 @@ it('a doctor writes a prescription in an empty note with the keyboard alone', as
   await addSection('diag', 'Diagnosis')
   await type('bronch')
   await listed('Acute bronchitis')
-  await keys('Enter')
+  await keys('ArrowDown', 'Enter')
   await type('sev\nmi\n')
   // Enter on a blank entry leaves the note, and Tab leads back in
   await keys('Enter', 'Enter', 'Tab', 'ControlOrMeta+End')
