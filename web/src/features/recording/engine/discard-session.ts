@@ -37,7 +37,7 @@ export function discardSessionById(sessionId: string, onDone: () => void, source
     })
     const appointmentId = getAppointmentIdForSession(sessionId)
     if (appointmentId) void unlinkSessionFromAppointment(appointmentId, sessionId)
-    void cancelAtService(sessionId)
+    void cancelAtService(sessionId).then(() => useAppStore.getState().refreshPastSessionsCallback?.())
     endSessionMixing(sessionId)
     releaseRecording(sessionId)
     abortSessionPoll(sessionId)

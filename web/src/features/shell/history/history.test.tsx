@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { hasAgentRun, startAgentRun } from '@/features/note'
-import { pollUntilProcessed } from '@/features/recording/engine'
+import { discardSessionById, pollUntilProcessed } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { useSessionHistory } from './use-session-history'
@@ -117,6 +117,32 @@ it('keeps loading until a status filter has a match', async () => {
   await user.click(screen.getByRole('button', { name: 'Filter sessions by status' }))
   await user.click(screen.getByRole('checkbox', { name: /Published/ }))
   await screen.findByText('Patient 35')
+})
+
+it('drops a discarded session, which the service lists until it is cancelled', async () => {
+  serve(entries(2))
+  const cancelled = later<object>()
+  sdk.cancelSession.mockReturnValueOnce(cancelled.promise)
+  setRecordingSession('s0', { phase: 'recording' })
+  showSidebar('past_sessions')
+  await screen.findByText('Patient 1')
+  const requests = history.mock.calls.length
+  act(() => discardSessionById('s0', () => {}))
+  await waitFor(() => expect(history.mock.calls.length).toBeGreaterThan(requests))
+  await waitFor(() => expect(screen.queryByText('Patient 0')).toBeNull())
+  serve([entry(1)])
+  await act(async () => cancelled.settle({ success: true }))
+  await screen.findByText('Patient 1')
+  expect(screen.queryByText('Patient 0')).toBeNull()
+})
+
+it('says that notes are ready only if there are some', async () => {
+  serve([{ ...entry(0), patient_details: null }])
+  useAppStore.getState().setSessionV2Content('s0', { phase: 'output' })
+  showSidebar('past_sessions')
+  await screen.findByText('+ Add patient')
+  act(() => useAppStore.getState().clearSessionV2Content('s0'))
+  await screen.findByText('Notes Ready')
 })
 
 it('searches the loaded sessions by name', async () => {

@@ -30,7 +30,11 @@ export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRow
   const name = patient?.username
   const title = name || `Session at ${time}`
   const ageAndSex = [patient?.age, patient?.biologicalSex].filter(Boolean).join(', ')
-  const withoutName = status === 'success' ? 'Notes Ready' : '+ Add patient'
+  const isWithoutNotes = useSession(
+    txn_id,
+    (session) => session?.phase === 'output' && session.documents.length === 0,
+  )
+  const withoutName = status === 'success' && !isWithoutNotes ? 'Notes Ready' : '+ Add patient'
   return (
     <ListRow
       avatar={name ? patientInitials(name) : <UserRound />}

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
 import { useAppStore } from '@/core/store'
 import { useWhenOnline } from '@/features/queue'
+import { hasPendingCancel } from '@/features/recording/engine'
 import { isRangeSet, isSameRange, type DayRange } from './date-range'
 import { fetchTransactionHistory, type PastSessionItem } from './transaction-history'
 
@@ -51,6 +52,8 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
     const { allSessions, offset } = isReload ? { allSessions: [], offset: 0 } : get()
     const added = new Map(slice.entries.map((entry) => [entry.txn_id, entry]))
     for (const { txn_id } of allSessions) added.delete(txn_id)
+    // The service lists a discarded session until the cancel has reached it.
+    for (const txn_id of added.keys()) if (hasPendingCancel(txn_id)) added.delete(txn_id)
     const loaded = [...allSessions, ...added.values()]
     set({
       allSessions: loaded,
