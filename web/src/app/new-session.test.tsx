@@ -1,4 +1,4 @@
-import { act, cleanup, render } from '@testing-library/react'
+import { act, cleanup, render, screen } from '@testing-library/react'
 import { BrowserRouter } from 'react-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
@@ -111,6 +111,37 @@ it.each([
     additional_data: { a_id: 'a1' },
   })
   expect(store().sessionV2Ongoing.recording_session_id).toBe(id)
+})
+
+it('records the patient from a card whose session waits for that of the card before', async () => {
+  const created = later<void>()
+  const { createSession } = sdk.sessions
+  const create = createSession.getMockImplementation()!
+  createSession.mockImplementationOnce(async (request) => {
+    await created.promise
+    return create(request)
+  })
+  openPage('/new-session')
+  await vi.waitFor(() => expect(createSession).toHaveBeenCalledOnce())
+  act(() => {
+    store().setPendingQueueHandoff({
+      appointmentId: 'a2',
+      doctorId: null,
+      clinicId: null,
+      patient: { oid: 'p2', username: 'Ravi', age: 46, biologicalSex: 'M' },
+      teleLink: null,
+      partnerSource: null,
+      partnerConversationId: null,
+    })
+    store().clearStore()
+    window.dispatchEvent(new Event('scribe:start-new-session'))
+  })
+  act(() => screen.getByRole('button', { name: 'Start transcribing' }).click())
+  await act(async () => created.settle())
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({
+    patient_details: { username: 'Ravi' },
+  })
 })
 
 it.each([

@@ -38,7 +38,9 @@ export function SessionHeader(props: SessionHeaderProps) {
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
-  const startsOnceCreated = useAppStore((state) => !sessionId && state.autoStartRecording)
+  const startsOnceCreated = useAppStore(
+    (state) => state.autoStartRecording && !state.sessionV2ContentById[sessionId]?.created_at,
+  )
 
   const start = () => {
     if (isAnotherSessionActive) {

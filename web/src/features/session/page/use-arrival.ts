@@ -61,11 +61,10 @@ async function openSession(sessionId: string, { loadSession }: Recording): Promi
 async function openNewSession({ createSession, loadSession, startRecording }: Recording): Promise<void> {
   const current = recordingSessionId()
   if (!current) {
-    // Read now: a later auto-start request gets its own page, maybe for another patient.
-    const shouldAutoStart = useAppStore.getState().autoStartRecording
     const created = await createSession()
-    const shouldStartCreated = shouldAutoStart && created === recordingSessionId()
-    if (created && shouldStartCreated && useAppStore.getState().autoStartRecording)
+    // The doctor may have asked for the start meanwhile. A request for another patient has its own page, and leaves this
+    // session first.
+    if (created && created === recordingSessionId() && useAppStore.getState().autoStartRecording)
       await startRecording(created)
     return
   }
