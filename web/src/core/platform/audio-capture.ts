@@ -1,6 +1,6 @@
 import type { PermissionState as HostPermission } from '@bridge/contract.ts'
 import { hostMember, nothing } from './bridge'
-import { installSystemAudioMix } from './system-audio-mix'
+import { installSystemAudioMix, type MixOptions } from './system-audio-mix'
 
 export type MicrophonePermission = PermissionState | 'unsupported'
 
@@ -137,11 +137,11 @@ export class DesktopAudioCapture extends BrowserAudioCapture {
    * Makes the page's microphone requests return the microphone mixed with system audio. Returns a function that
    * uninstalls the mix, or undefined if the page has no microphone API.
    */
-  installSessionMixing(deviceId?: string, onError?: (error: unknown) => void): (() => void) | undefined {
+  installSessionMixing(options: MixOptions = {}): (() => void) | undefined {
     this.teardownSessionMixing()
     const devices = mediaDevices()
     if (typeof devices?.getUserMedia !== 'function') return undefined
-    this.tearDown = installSystemAudioMix(devices, { deviceId, onError })
+    this.tearDown = installSystemAudioMix(devices, options)
     return this.tearDown
   }
 

@@ -68,7 +68,7 @@ afterEach(() => vi.unstubAllGlobals())
 const request = (constraints?: MediaStreamConstraints) => navigator.mediaDevices.getUserMedia(constraints)
 
 it('serves microphone requests from one shared mix, and closes everything on teardown', async () => {
-  const tearDown = capture.installSessionMixing('A')
+  const tearDown = capture.installSessionMixing({ deviceId: 'A' })
   await Promise.all([request({ audio: { deviceId: 'B' } }), request()])
   expect(getUserMedia.mock.calls).toEqual([[{ audio: { deviceId: { exact: 'A' } }, video: false }]])
   expect(getDisplayMedia).toHaveBeenCalledExactlyOnceWith({ video: false, audio: true })
@@ -100,7 +100,7 @@ it.each([
 ])('records only the microphone when the system audio %s', async (_, answer, message) => {
   getDisplayMedia.mockImplementationOnce(answer)
   const onError = vi.fn()
-  capture.installSessionMixing(undefined, onError)
+  capture.installSessionMixing({ onError })
   const wanted = { audio: { noiseSuppression: false } }
   await request(wanted)
   await request(wanted)
@@ -116,7 +116,7 @@ it.each(['microphone', 'system audio'])('closes the %s that opens after the tear
   const asked = late === 'microphone' ? getUserMedia : getDisplayMedia
   asked.mockImplementationOnce(() => opening)
   const onError = vi.fn()
-  capture.installSessionMixing(undefined, onError)
+  capture.installSessionMixing({ onError })
   const answer = request({ audio: true })
   await vi.waitFor(() => expect(asked).toHaveBeenCalled())
   capture.teardownSessionMixing()
@@ -126,22 +126,26 @@ it.each(['microphone', 'system audio'])('closes the %s that opens after the tear
   expect(onError).not.toHaveBeenCalled()
 })
 
-it('switches to the default microphone when its own is unplugged, or once one is plugged in', async () => {
+it('switches to the default microphone when its own is unplugged, and reports when there is none', async () => {
+  vi.useFakeTimers()
   vi.spyOn(console, 'error').mockReturnValue()
-  const devices = Object.assign(new EventTarget(), { getUserMedia, getDisplayMedia })
-  Object.defineProperty(navigator, 'mediaDevices', { configurable: true, value: devices })
-  capture.installSessionMixing('usb')
+  const onMicrophoneChange = vi.fn()
+  capture.installSessionMixing({ deviceId: 'usb', onMicrophoneChange })
   await request()
-  getUserMedia.mockRejectedValueOnce(new Error('No microphone'))
+  const missing = new Error('No microphone')
+  getUserMedia.mockRejectedValueOnce(missing).mockRejectedValueOnce(missing)
   streams[0]?.end()
-  await vi.waitFor(() => expect(console.error).toHaveBeenCalled())
-  devices.dispatchEvent(new Event('devicechange'))
-  await vi.waitFor(() => expect(mixedSources).toHaveLength(3))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(onMicrophoneChange.mock.calls).toEqual([[false]])
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(onMicrophoneChange.mock.calls).toEqual([[false], [true]])
+  expect(mixedSources).toHaveLength(3)
   expect(mixedSources[2]).toBe(streams.at(-1))
   expect(getUserMedia.mock.lastCall).toEqual([{ audio: true }])
 
   capture.teardownSessionMixing()
   expect(openKinds()).toEqual([])
+  vi.useRealTimers()
 })
 
 it('resumes after an audio device fails', async () => {

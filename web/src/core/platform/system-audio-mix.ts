@@ -1,4 +1,5 @@
 import { keepAudioRunning } from '../keep-audio-running'
+import { replaceMicrophone } from '../replace-microphone'
 
 /**
  * While installed, every audio-only `getUserMedia` call returns the microphone mixed with system audio. Each caller
@@ -28,15 +29,17 @@ class MixResources {
 
 type AudioConstraints = MediaStreamConstraints['audio']
 
-/**
- * Installs the mix and returns a function that uninstalls it. `onError` is called once if only the microphone can be
- * recorded.
- */
-export function installSystemAudioMix(
-  devices: MediaDevices,
-  options: { deviceId?: string | undefined; onError?: ((error: unknown) => void) | undefined },
-): () => void {
-  const { deviceId, onError } = options
+export interface MixOptions {
+  deviceId?: string | undefined
+  /** Called once if only the microphone can be recorded. */
+  onError?: ((error: unknown) => void) | undefined
+  /** Called when the microphone is gone and no other can be opened, and when one is back. */
+  onMicrophoneChange?: ((isConnected: boolean) => void) | undefined
+}
+
+/** Installs the mix and returns a function that uninstalls it. */
+export function installSystemAudioMix(devices: MediaDevices, options: MixOptions): () => void {
+  const { deviceId, onError, onMicrophoneChange = () => {} } = options
   // oxlint-disable-next-line typescript/unbound-method -- it is always called on its owner
   const pageRequest = devices.getUserMedia
   const requestPlainly = (constraints?: MediaStreamConstraints) => pageRequest.call(devices, constraints)
@@ -53,7 +56,13 @@ export function installSystemAudioMix(
         }),
         stopTracks,
       )
-      return await mixWithSystemAudio(devices, microphone, resources, () => requestPlainly({ audio: true }))
+      return await mixWithSystemAudio(devices, microphone, resources, () =>
+        replaceMicrophone({
+          open: () => requestPlainly({ audio: true }),
+          isNeeded: () => !resources.ended,
+          onChange: onMicrophoneChange,
+        }),
+      )
     } catch (error) {
       resources.closeAll()
       if (!tornDown) onError?.(error)
@@ -83,7 +92,7 @@ async function mixWithSystemAudio(
   devices: MediaDevices,
   microphone: MediaStream,
   resources: MixResources,
-  openDefaultMicrophone: () => Promise<MediaStream>,
+  openAnotherMicrophone: () => Promise<MediaStream | null>,
 ): Promise<MediaStream> {
   const display = resources.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
   const [systemTrack] = display.getAudioTracks()
@@ -100,18 +109,12 @@ async function mixWithSystemAudio(
   /** The mix would continue silently after its microphone is unplugged, so callers can't notice and switch. */
   const connectMicrophone = (stream: MediaStream) => {
     connect(stream, 1)
-    stream.getAudioTracks()[0]?.addEventListener('ended', () => void replaceMicrophone())
+    stream.getAudioTracks()[0]?.addEventListener('ended', () => void reconnect())
   }
-  const replaceMicrophone = async () => {
-    try {
-      connectMicrophone(resources.keep(await openDefaultMicrophone(), stopTracks))
-    } catch (error) {
-      if (resources.ended) return
-      console.error('The microphone was lost, and no other could be opened:', error)
-      devices.addEventListener('devicechange', () => !resources.ended && void replaceMicrophone(), {
-        once: true,
-      })
-    }
+  const reconnect = async () => {
+    const next = await openAnotherMicrophone()
+    if (next && !resources.ended) connectMicrophone(resources.keep(next, stopTracks))
+    else if (next) stopTracks(next)
   }
 
   connectMicrophone(microphone)

@@ -1,14 +1,30 @@
 import { getPlatform } from '@/core/platform'
+import { useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
+
+interface Alert {
+  /** Replaces an earlier alert with the same id. */
+  id: string
+  title: string
+  description: string
+  /** Removes the alert as soon as it is true; checked at every change of the store. */
+  isOver?: () => boolean
+}
 
 /**
  * Says that a recording is not going on as it should. The doctor may be looking at the patient or at another
- * program, so the warning stays on screen, and the system shows a notification too. It may be read by others: don't
- * name the patient.
+ * program, so the warning stays on screen, and the system shows a notification too. Others may read that: don't name the
+ * patient.
  */
-export function alertDoctor(id: string, title: string, description: string): void {
+export function alertDoctor({ id, title, description, isOver }: Alert): void {
   toast.warning(title, { id, description, untilDismissed: true })
   getPlatform()
     .notifier.show(title, { body: description })
     .catch((error: unknown) => console.error('The notification could not be shown:', error))
+  if (!isOver) return
+  const unsubscribe = useAppStore.subscribe(() => {
+    if (!isOver()) return
+    unsubscribe()
+    toast.dismiss(id)
+  })
 }

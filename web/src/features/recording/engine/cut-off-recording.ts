@@ -5,7 +5,7 @@
  */
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
-import { getBlobStore } from '@/core/platform'
+import { getBlobStore, getHost } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { sessionOf, useAppStore } from '@/core/store'
 import { formatDuration } from '../format-duration'
@@ -17,8 +17,6 @@ import { readSessionDetails } from './session-loader'
 
 const FOLDER = 'recording-in-progress'
 const FILE = 'note.json'
-const ALERT = 'cut-off-recording'
-const REASON = 'The program stopped unexpectedly'
 
 interface Note {
   sessionId: string
@@ -26,7 +24,11 @@ interface Note {
   safeSeconds: number
 }
 
+// Without a host, files can't be overwritten.
+const canKeepNote = () => getHost() === 'desktop'
+
 function write(note: Note | null): void {
+  if (!canKeepNote()) return
   getBlobStore()
     .put(FOLDER, FILE, new TextEncoder().encode(JSON.stringify(note)))
     .catch((error: unknown) => console.error('The running recording could not be noted:', error))
@@ -34,7 +36,7 @@ function write(note: Note | null): void {
 
 async function read(): Promise<Note | null> {
   const store = getBlobStore()
-  if (!(await store.has(FOLDER))) return null
+  if (!canKeepNote() || !(await store.has(FOLDER))) return null
   const note = parseJson((await (await store.get(FOLDER, FILE))?.text()) ?? '')
   return isRecord(note) ? (note as unknown as Note) : null
 }
@@ -64,22 +66,19 @@ export async function reportCutOffRecording(): Promise<void> {
     if (note?.sessionId !== found.sessionId) return
     write(null)
     const { sessionId, safeSeconds } = note
-    if (safeSeconds > 0) {
-      const title = `The last recording was cut off at ${formatDuration(safeSeconds)}`
-      alertDoctor(
-        ALERT,
-        title,
-        `${REASON}. Nothing after that was saved: start a new session to go on recording.`,
-      )
-      return
-    }
-    alertDoctor(
-      ALERT,
-      'The last recording was cut off',
-      `${REASON} before anything was saved. Start it again.`,
-    )
-    if (!(await getBlobStore().has(sessionId))) await makeStartable(sessionId)
+    alertDoctor({ id: 'cut-off-recording', ...describe(safeSeconds) })
+    if (!safeSeconds && !(await getBlobStore().has(sessionId))) await makeStartable(sessionId)
   })
+}
+
+function describe(safeSeconds: number): { title: string; description: string } {
+  const title = 'The last recording was cut off'
+  const reason = 'The program stopped unexpectedly'
+  if (!safeSeconds) return { title, description: `${reason} before anything was saved. Start it again.` }
+  return {
+    title: `${title} at ${formatDuration(safeSeconds)}`,
+    description: `${reason}. Nothing after that was saved: start a new session to go on recording.`,
+  }
 }
 
 /** The service believes that it was recorded, and the page would report it as complete. */

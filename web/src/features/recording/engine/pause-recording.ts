@@ -19,7 +19,8 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
     logBlocked(`${action}_recording`, session_id, 'no_session')
     return
   }
-  changeSession(session_id, { phase })
+  // A recording that was paused at its length limit goes on, as it does with "Continue session".
+  changeSession(session_id, phase === 'recording' ? { phase, error: null } : { phase })
   const type = action === 'pause' ? AnalyticsEventType.PAUSE_RECORDING : AnalyticsEventType.RESUME_RECORDING
   telemetry.log({ name: 'scribeweb_new_session', type, properties: { session_id } })
   playAudioCue('pause')

@@ -1,7 +1,9 @@
-import { changeSession, recordingSessionId, useAppStore } from '@/core/store'
+import { changeSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import type { CallbackPayloads } from '../sdk'
+import { alertDoctor } from './alert-doctor'
 import { audioLevel } from './audio-level'
+import { hasLostMicrophone, reportMicrophone } from './microphone-loss'
 import { scribeService } from './scribe-service'
 import { getSDK } from './sdk-provider'
 
@@ -59,6 +61,9 @@ function onAudioEvent(event: AudioEvent): void {
     case 'silence_warning':
       if (session_id === recordingSessionId()) warnOfSilence(session_id)
       break
+    case 'microphone_change':
+      reportMicrophone(session_id, event.data.isConnected)
+      break
     case 'chunk_ready': {
       const { fileName } = event.data
       changeSession(session_id, ({ uploaded_chunks: known }) =>
@@ -93,6 +98,11 @@ export function endSilence(): void {
 
 /** Warns of silence, and pauses a recording that has been silent for about five minutes. */
 function warnOfSilence(sessionId: string): void {
+  // At its length limit or without a microphone nothing is recorded, whether anybody speaks or not.
+  if (sessionOf(sessionId)?.phase !== 'recording' || hasLostMicrophone(sessionId)) {
+    silence = { warnings: 0, since: 0 }
+    return
+  }
   const { setWarningInfo, clearWarningInfo } = useAppStore.getState()
   silence = { warnings: silence.warnings + 1, since: silence.since || Date.now() }
   if (silence.warnings < SILENCE_WARNINGS && Date.now() - silence.since < SILENCE_MS) {
@@ -106,4 +116,10 @@ function warnOfSilence(sessionId: string): void {
   clearWarningInfo()
   changeSession(sessionId, { phase: 'paused' })
   scribeService.pauseRecording()
+  alertDoctor({
+    id: 'silence-pause',
+    title: 'The recording was paused',
+    description: 'Nobody had spoken for five minutes. Press "Resume" to go on recording.',
+    isOver: () => sessionOf(sessionId)?.phase !== 'paused',
+  })
 }

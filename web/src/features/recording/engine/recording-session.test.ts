@@ -1,4 +1,5 @@
 import { renderHook } from '@testing-library/react'
+import { toast } from 'sonner'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getFlavour, getPlatform } from '@/core/platform'
 import { clearLocalUserData, rememberUser } from '@/core/request'
@@ -41,6 +42,10 @@ beforeEach(() => {
 afterEach(() => {
   for (const id of Object.keys(store().sessionV2ContentById)) discardSessionById(id, () => {})
 })
+
+/** The warnings that stay until something changes. */
+const shownAlerts = () =>
+  toast.getToasts().flatMap((shown) => ('title' in shown && shown.duration === Infinity ? [shown.title] : []))
 
 const handoff = (username: string): PendingQueueHandoff => ({
   appointmentId: null,
@@ -443,6 +448,32 @@ it('pauses after five minutes of silence', async () => {
   silence()
   expect(sessionOf(id)?.phase).toBe('paused')
   expect(sdk.pauseRecording).toHaveBeenCalledOnce()
+  expect(shownAlerts()).toEqual(['The recording was paused'])
+  resumeRecording()
+  expect(shownAlerts()).toEqual([])
+})
+
+it('does not pause for silence while it waits at its length limit', async () => {
+  const id = await record()
+  const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
+  store().setSessionV2Content(id, { phase: 'error', error: { code: 'chunk_limit_reached', message: '' } })
+  for (let warning = 1; warning <= 31; warning++) silence()
+  expect(sessionOf(id)?.phase).toBe('error')
+  expect(store().warningMessage).toBeUndefined()
+})
+
+it('says that the microphone is gone until one is back, and does not take that for silence', async () => {
+  const id = await record()
+  const change = (isConnected: boolean) => sdk.audio(id, { type: 'microphone_change', data: { isConnected } })
+  change(false)
+  sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
+  expect(store().warningMessage).toBeUndefined()
+  expect(shownAlerts()).toEqual(['No microphone: you are not being recorded'])
+  change(true)
+  expect(shownAlerts()).toEqual([])
+  change(false)
+  await endRecording()
+  expect(shownAlerts()).toEqual([])
 })
 
 it('resets the silence count after a manual pause', async () => {

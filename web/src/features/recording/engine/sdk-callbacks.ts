@@ -3,8 +3,8 @@ import { getHost } from '@/core/platform'
 import { refreshUserToken } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import type { CallbackPayloads } from '../sdk'
+import { alertDoctor } from './alert-doctor'
 
 /** Gets a fresh token for the client through the page's shared refresh. Empty on failure. */
 export async function answerTokenRequest(): Promise<string> {
@@ -39,7 +39,13 @@ export function handleRecordingError({ error, sessionId }: CallbackPayloads['onE
       phase: 'error',
       error: { code: 'chunk_limit_reached', message: '' },
     })
-    warnWhileAtLimit(recording)
+    // Audio is dropped until the doctor decides, and the question is not shown on every tab or page.
+    alertDoctor({
+      id: 'chunk-limit',
+      title: 'This recording has reached its length limit.',
+      description: 'Nothing more is recorded until you choose "Continue session" on its Transcript tab.',
+      isOver: () => sessionOf(recording)?.error?.code !== 'chunk_limit_reached',
+    })
   } else if (error.code === 'chunk_length_exceeded') {
     telemetry.log({ name: 'chunk_length_exceeded', properties })
     useAppStore.getState().setWarningInfo({
@@ -47,19 +53,4 @@ export function handleRecordingError({ error, sessionId }: CallbackPayloads['onE
       screen: 'recording',
     })
   }
-}
-
-/** Audio is dropped until the doctor decides, and the question is not shown on every tab or page. */
-function warnWhileAtLimit(sessionId: string): void {
-  const id = 'chunk-limit'
-  toast.warning('This recording has reached its length limit.', {
-    id,
-    description: 'Nothing more is recorded until you choose "Continue session" on its Transcript tab.',
-    untilDismissed: true,
-  })
-  const unsubscribe = useAppStore.subscribe(() => {
-    if (sessionOf(sessionId)?.error?.code === 'chunk_limit_reached') return
-    unsubscribe()
-    toast.dismiss(id)
-  })
 }

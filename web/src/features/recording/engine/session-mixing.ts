@@ -3,6 +3,7 @@ import { getPlatform } from '@/core/platform'
 import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { reportMicrophone } from './microphone-loss'
 
 /** The session that system audio is being mixed into. */
 let mixedSession: string | null = null
@@ -27,7 +28,11 @@ export async function startSessionMixing(sessionId: string): Promise<SessionMixi
     const { audioCapture } = getPlatform()
     if (SYSTEM_AUDIO_PREFERENCE_ENABLED && (await audioCapture.getSystemAudioPermission()) === 'denied')
       throw new Error('System audio permission denied')
-    audioCapture.installSessionMixing(useAppStore.getState().selectedMicrophone?.deviceId, onFailure)
+    audioCapture.installSessionMixing({
+      deviceId: useAppStore.getState().selectedMicrophone?.deviceId,
+      onError: onFailure,
+      onMicrophoneChange: (isConnected) => reportMicrophone(sessionId, isConnected),
+    })
   } catch (error) {
     endSessionMixing(sessionId)
     onFailure(error)

@@ -38,6 +38,8 @@ export interface RetryResult {
 export interface AudioEvents {
   user_speech: { isSpeaking: boolean }
   silence_warning: { durationMs: number }
+  /** The microphone is gone and no other can be opened, or one is back. The recording is silent meanwhile. */
+  microphone_change: { isConnected: boolean }
   /** `chunkData`: the encoded file, in pieces. */
   chunk_ready: { chunkIndex: number; fileName: string; chunkData: Uint8Array[] }
   /** `frame`: 16 kHz mono; `duration` in seconds. */

@@ -52,6 +52,7 @@ async function record(config: Partial<RecorderConfig> = {}, workerScriptUrl?: st
     setOnClipPoint: (consumer: typeof cut) => (cut = consumer),
     init: async () => {},
     start: () => {},
+    pause: () => {},
     destroy: async () => {},
     reset: () => {},
   }
@@ -191,6 +192,16 @@ it('refuses the 501st chunk, reports it once, and continues when the limit is li
   expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 3 })
   expect(sentNames()).toEqual(['499.mp3', '500.mp3', '501.mp3'])
   expect(await bytesOf(uploads.at(-1)?.uploadBlob)).toEqual(await encodeAtOnce(4, 5))
+})
+
+it('lifts the limit when a recording that has reached it is resumed', async () => {
+  const { recorder, say, cut } = await record({ earlierFiles: 500 })
+  say(1)
+  cut()
+  recorder.pause()
+  recorder.resume()
+  say(1)
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 1 })
 })
 
 it('does not report the limit on stop when no audio is left over', async () => {

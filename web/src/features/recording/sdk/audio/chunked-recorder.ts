@@ -61,6 +61,7 @@ export class ChunkedRecorder implements ChunkRecorder {
 
   resume(): void {
     if (!this._isPaused) return
+    if (this.chunkLimitReached) this.forceAllowMoreChunks()
     this.vadClient.start()
     this._isPaused = false
   }

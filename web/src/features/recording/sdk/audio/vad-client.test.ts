@@ -133,12 +133,17 @@ describe('with a microphone', () => {
     expect(warnings).toEqual([10_000, 10_000, 10_000])
   })
 
-  it('switches to the default microphone when the chosen one is unplugged', async () => {
+  it('switches to the default microphone when the chosen one is unplugged, and reports when there is none', async () => {
     const vad = client.created()
     await vad.init('usb')
     vad.start()
+    getUserMedia.mockRejectedValueOnce(new Error('No microphone'))
+    vi.spyOn(console, 'error').mockReturnValueOnce()
     ends[0]?.()
     await vi.advanceTimersByTimeAsync(0)
+    expect(heard).toEqual(['microphone_change'])
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(heard).toEqual(['microphone_change', 'microphone_change'])
     expect(source.connect).toHaveBeenCalledWith(expect.objectContaining({ name: 'true' }))
     await vad.destroy()
     expect(closed).toEqual(['true'])

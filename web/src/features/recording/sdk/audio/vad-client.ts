@@ -1,3 +1,4 @@
+import { replaceMicrophone } from '@/core/replace-microphone'
 import { sendEvent, type EventSink } from '../callbacks'
 import { closeMicrophone, openMicrophone } from './microphone'
 import {
@@ -219,22 +220,20 @@ export class VadClient {
   private useStream(stream: MediaStream): void {
     this.micStream = stream
     stream.getAudioTracks()[0]?.addEventListener('ended', () => {
-      if (this.micStream === stream) void this.replaceMicrophone(stream)
+      if (this.micStream === stream) void this.reconnect(stream)
     })
   }
 
-  private async replaceMicrophone(lost: MediaStream): Promise<void> {
-    try {
-      const stream = await openMicrophone()
-      if (this.micStream === lost) {
-        this.micVad?.connect(stream)
-        this.useStream(stream)
-      } else closeMicrophone(stream)
-    } catch (error) {
-      console.error('[ZozivoZOV] The microphone was lost, and no other could be opened:', error)
-      const again = () => void (this.micStream === lost && this.replaceMicrophone(lost))
-      navigator.mediaDevices.addEventListener('devicechange', again, { once: true })
-    }
+  private async reconnect(lost: MediaStream): Promise<void> {
+    const stream = await replaceMicrophone({
+      open: openMicrophone,
+      isNeeded: () => this.micStream === lost,
+      onChange: (isConnected) => sendEvent(this.events, 'onAudioEvent', 'microphone_change', { isConnected }),
+    })
+    if (this.micStream === lost && stream) {
+      this.micVad?.connect(stream)
+      this.useStream(stream)
+    } else closeMicrophone(stream)
   }
 }
 

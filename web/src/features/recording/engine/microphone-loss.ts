@@ -1,0 +1,29 @@
+import { sessionOf } from '@/core/store'
+import { toast } from '@/core/ui'
+import { alertDoctor } from './alert-doctor'
+import { isRecordingEndable } from './recording-phase'
+
+const ALERT = 'microphone-lost'
+
+let silentSession: string | null = null
+
+/** Such a session is silent because it has no microphone, not because nobody speaks. */
+export const hasLostMicrophone = (sessionId: string) => silentSession === sessionId
+
+/** The microphone of a recording was lost and no other can be opened, or one is back. */
+export function reportMicrophone(sessionId: string, isConnected: boolean): void {
+  silentSession = isConnected ? null : sessionId
+  if (!isRecordingEndable(sessionOf(sessionId))) return
+  if (isConnected) {
+    toast.dismiss(ALERT)
+    toast.success('The microphone is back. You are being recorded again.')
+    return
+  }
+  alertDoctor({
+    id: ALERT,
+    title: 'No microphone: you are not being recorded',
+    description:
+      'Connect a microphone, or allow its use in the system settings. The recording then goes on by itself.',
+    isOver: () => !isRecordingEndable(sessionOf(sessionId)),
+  })
+}
