@@ -87,6 +87,8 @@ function readCallback(
       error,
     })
     if (!acceptedPaths.includes(url.pathname)) return { status: 404, html: '<h3>Invalid callback path</h3>' }
+    // Any page in the browser can send a request here. It must neither end the sign-in nor choose the error's text.
+    if (givenState !== state) return { status: 400, html: '<h3>Invalid state</h3>' }
     if (error) {
       const description = param('error_description') ?? 'Authorization failed'
       return {
@@ -100,12 +102,6 @@ function readCallback(
         status: 400,
         html: '<h3>Missing authorization code</h3>',
         error: new Error('[oidc] callback did not include code'),
-      }
-    if (givenState !== state)
-      return {
-        status: 400,
-        html: '<h3>Invalid state</h3>',
-        error: new Error('[oidc] callback state mismatch'),
       }
     writeLoginLog('callback parsed', { hasCode: true, state: givenState, scope })
     return { status: 302, callback: { code, state: givenState, scope } }
