@@ -1,4 +1,5 @@
 import { app, autoUpdater, crashReporter } from 'electron'
+import { doctorIdOf } from './auth/jwt.ts'
 import { registerBlobChannels } from './blob-store.ts'
 import { registerCommandChannels } from './commands/command-queue.ts'
 import { findDeepLink } from './commands/deep-links.ts'
@@ -87,11 +88,13 @@ function startHost(): void {
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
     'preference channels': () => {
       helperPreferences.register(channels)
-      registerWhatsAppPreferences(
+      const store = modules.storeOf('whatsapp-msg-send-prefs')
+      registerWhatsAppPreferences({
         channels,
-        modules.storeOf('whatsapp-msg-send-prefs'),
-        whatsApp.statusChanged,
-      )
+        store,
+        whatsApp,
+        doctorId: () => doctorIdOf(tokens.getAuthToken()) ?? '',
+      })
       autoLaunch.register(channels)
       registerDotnetRuntime(channels, environment)
     },

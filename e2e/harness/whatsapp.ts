@@ -15,9 +15,9 @@ export async function linkPhone(page: Page, program: Program): Promise<void> {
   await page.getByText('+919800000001').waitFor()
 }
 
-export async function openWidgetSettings(page: Page): Promise<void> {
+export async function openWidgetSettings(page: Page, doctor = 'Dr. Asha Sample'): Promise<void> {
   const { press } = workspaceOf(page)
-  await press('Dr. Asha Sample')
+  await press(doctor)
   await press('User Defaults')
   await press('Desktop Widget')
 }

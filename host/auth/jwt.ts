@@ -6,3 +6,9 @@ export function readClaims(token: string): Record<string, unknown> | null {
   const claims = parseJson(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString())
   return isRecord(claims) ? claims : null
 }
+
+/** The doctor whom an access token belongs to, or null. */
+export function doctorIdOf(accessToken: string | null): string | null {
+  const id = readClaims(accessToken ?? '')?.['sub']
+  return typeof id === 'string' ? id : null
+}

@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import { afterEach, expect, it, vi } from 'vitest'
 import { Listeners } from '../../common/listeners.ts'
 import { desk } from '../../dev/shell/desk.ts'
-import type { WhatsAppStatus } from '../bridge/contract.ts'
+import type { WhatsAppAutoSendPrefs, WhatsAppStatus } from '../bridge/contract.ts'
 import type { HelperLink } from '../contracts.ts'
 import { memoryStore, testChannels, testEnvironment } from '../testing.ts'
 import { createAutoLaunch } from './auto-launch.ts'
@@ -62,14 +62,26 @@ it("uses the helper's values, and falls back to the cache when the helper fails"
   )
 })
 
+function startWhatsAppPreferences(store = memoryStore()) {
+  const { channels, say } = testChannels()
+  const whatsApp = { linked: new Listeners(), statusChanged: new Listeners<[WhatsAppStatus]>() }
+  let doctor = ''
+  registerWhatsAppPreferences({ channels, store, whatsApp, doctorId: () => doctor })
+  return {
+    say,
+    whatsApp,
+    signIn: (id: string) => (doctor = id),
+    prefs: () => say('desktop:whatsapp-auto-send-prefs:get') as WhatsAppAutoSendPrefs,
+  }
+}
+
 it.each([
   [{ auto_send_rate_limit: 9 }, 5],
   [{ auto_send_rate_limit: 0 }, 1],
   [{ auto_send_rate_limit: 2.5 }, 3],
   [{ auto_send_rate_limit: '4', send_via_linked_device: 'false' }, 1],
 ])('clamps the auto-send settings: %o', (partial, auto_send_rate_limit) => {
-  const { channels, say } = testChannels()
-  registerWhatsAppPreferences(channels, memoryStore(), new Listeners())
+  const { say } = startWhatsAppPreferences()
   say('desktop:whatsapp-auto-send-prefs:update', partial)
   expect(say('desktop:whatsapp-auto-send-prefs:get')).toEqual({
     send_via_linked_device: true,
@@ -80,23 +92,33 @@ it.each([
 
 it('syncs the WhatsApp switches with the connection unless set manually, also after a restart', () => {
   const store = memoryStore()
-  const start = () => {
-    const { channels, say } = testChannels()
-    const statusChanged = new Listeners<[WhatsAppStatus]>()
-    registerWhatsAppPreferences(channels, store, statusChanged)
-    const after = (status: WhatsAppStatus) => {
-      statusChanged.emit(status)
-      return say('desktop:whatsapp-auto-send-prefs:get')
-    }
-    return { say, after }
-  }
-  const first = start()
+  const first = startWhatsAppPreferences(store)
   first.say('desktop:whatsapp-auto-send-prefs:update', { allow_partner_emr_auto_send: false })
-  expect(first.after('disconnected')).toMatchObject({ send_via_linked_device: false })
-  expect(start().after('connected')).toMatchObject({
-    send_via_linked_device: true,
-    allow_partner_emr_auto_send: false,
-  })
+  first.whatsApp.statusChanged.emit('disconnected')
+  expect(first.prefs()).toMatchObject({ send_via_linked_device: false })
+  const second = startWhatsAppPreferences(store)
+  second.whatsApp.statusChanged.emit('connected')
+  expect(second.prefs()).toMatchObject({ send_via_linked_device: true, allow_partner_emr_auto_send: false })
+})
+
+it('sends nothing automatically from a phone that another doctor linked, unless switched on', () => {
+  const { say, whatsApp, signIn, prefs } = startWhatsAppPreferences()
+  const link = () => {
+    whatsApp.linked.emit()
+    whatsApp.statusChanged.emit('connected')
+  }
+  const maySend = (doctor: string) => {
+    signIn(doctor)
+    whatsApp.statusChanged.emit('connected')
+    return prefs().allow_partner_emr_auto_send
+  }
+  signIn('asha')
+  link()
+  expect([maySend('asha'), maySend('neel')]).toEqual([true, false])
+  say('desktop:whatsapp-auto-send-prefs:update', { allow_partner_emr_auto_send: true })
+  expect([maySend('asha'), maySend('neel'), maySend('kiran')]).toEqual([true, true, false])
+  link()
+  expect([maySend('asha'), maySend('neel'), maySend('kiran')]).toEqual([false, false, true])
 })
 
 it('launches at login until that is disabled', () => {

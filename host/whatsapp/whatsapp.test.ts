@@ -78,6 +78,20 @@ it('links a phone and sends prescriptions from it', async () => {
   expect(pushed).toEqual(['connecting', 'scan me', 'connected'])
 })
 
+it('reports a new link once, although WhatsApp reconnects after the scan', async () => {
+  const { whatsApp, connections, call } = setUp()
+  const linked = vi.fn<() => void>()
+  whatsApp.linked.add(linked)
+  await call('whatsapp:connect')
+  connections[0]!.qrCode('scan me')
+  for (const index of [0, 1]) {
+    connections[index]!.closed(false)
+    await vi.advanceTimersByTimeAsync(3000)
+    connections[index + 1]!.opened('+45')
+  }
+  expect(linked).toHaveBeenCalledOnce()
+})
+
 it('reconnects after 3, 6, 9, 12 and 15 s, then gives up', async () => {
   const { whatsApp, connections, connect, call } = setUp()
   await whatsApp.autoConnectWhatsApp()

@@ -9,6 +9,8 @@ const reconnectDelayMs = (attempt: number) => Math.min(3000 * attempt, 15_000)
 
 export interface WhatsApp {
   readonly statusChanged: Listeners<[WhatsAppStatus]>
+  /** A phone has just been linked, by scanning the QR code. */
+  readonly linked: Listeners
   registerChannels(channels: HostChannels): void
   /** Connects if the doctor's phone was linked before. */
   autoConnectWhatsApp(): Promise<void>
@@ -22,6 +24,9 @@ export function createWhatsApp(options: {
 }): WhatsApp {
   const { client, reporting, showNotification } = options
   const statusChanged = new Listeners<[WhatsAppStatus]>()
+  const linked = new Listeners()
+  /** WhatsApp reconnects after the scan, so this outlives the connection that showed the QR code. */
+  let isLinking = false
   let status: WhatsAppStatus = 'disconnected'
   let phoneNumber: string | null = null
   let device: LinkedDevice | null = null
@@ -46,12 +51,16 @@ export function createWhatsApp(options: {
     try {
       const connected = await client.connect({
         qrCode: (text) => {
-          if (isCurrent()) pushToAllWindows('whatsapp:qr-update', text)
+          if (!isCurrent()) return
+          isLinking = true
+          pushToAllWindows('whatsapp:qr-update', text)
         },
         opened: (number) => {
           if (!isCurrent()) return
           reconnects = 0
           phoneNumber = number
+          if (isLinking) linked.emit()
+          isLinking = false
           setStatus('connected')
         },
         closed: (loggedOut) => {
@@ -139,6 +148,7 @@ export function createWhatsApp(options: {
 
   return {
     statusChanged,
+    linked,
     registerChannels(channels) {
       channels.handle('whatsapp:connect', () => {
         reconnects = 0

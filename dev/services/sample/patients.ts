@@ -49,7 +49,7 @@ export const clinicPatients: SamplePatient[] = [
 ]
 
 /** Belongs to the other doctor's workspace, and must never show up in the sample clinic. */
-const dentalPatient: SamplePatient = {
+export const dentalPatient: SamplePatient = {
   oid: '810000000000001',
   name: 'Dev Dental Sample',
   age: 34,

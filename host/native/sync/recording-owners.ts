@@ -1,4 +1,4 @@
-import { readClaims } from '../../auth/jwt.ts'
+import { doctorIdOf } from '../../auth/jwt.ts'
 import type { SettingsStore, TokenStore } from '../../contracts.ts'
 
 export type RecordingOwners = ReturnType<typeof createRecordingOwners>
@@ -9,11 +9,7 @@ export type RecordingOwners = ReturnType<typeof createRecordingOwners>
  */
 export function createRecordingOwners(store: SettingsStore, tokens: Pick<TokenStore, 'getAuthToken'>) {
   const keyOf = (userOid: string) => `subject:${userOid}`
-
-  function currentSubject(): string | null {
-    const subject = readClaims(tokens.getAuthToken() ?? '')?.['sub']
-    return typeof subject === 'string' ? subject : null
-  }
+  const currentSubject = () => doctorIdOf(tokens.getAuthToken())
 
   return {
     currentSubject,

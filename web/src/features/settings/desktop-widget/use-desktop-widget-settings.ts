@@ -41,7 +41,7 @@ export function useDesktopWidgetSettings(onShortcutSaved: () => void) {
     prefs,
     onTogglePref: (key: keyof NotificationPrefs) => changePrefs({ [key]: !prefs[key] }),
     whatsAppPrefs,
-    whatsAppStatus: useWhatsAppStatus().status,
+    whatsApp: useWhatsAppStatus(),
     onWhatsAppPrefChange,
   }
 }

@@ -13,7 +13,8 @@ export function WhatsAppCard({
   onConnect: () => void
 }) {
   const { whatsAppPrefs: prefs, onWhatsAppPrefChange: change } = widget
-  const isConnected = widget.whatsAppStatus === 'connected'
+  const { status, phoneNumber } = widget.whatsApp
+  const isConnected = status === 'connected'
   return (
     <SettingsCard
       icon={<WhatsAppIcon />}
@@ -28,6 +29,11 @@ export function WhatsAppCard({
             Connect now
             <ArrowRight />
           </Button>
+        </p>
+      )}
+      {phoneNumber && (
+        <p className="mb-1 text-xs text-ink-soft">
+          Sent from the linked number <span className="font-medium text-ink tabular-nums">{phoneNumber}</span>
         </p>
       )}
       <SwitchRow
