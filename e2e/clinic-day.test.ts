@@ -2,8 +2,10 @@ import { readdirSync } from 'node:fs'
 import { expect, it, onTestFinished } from 'vitest'
 import { services as allServices } from '@services/all.ts'
 import type { RealtimeDatabase } from '@services/realtime/index.ts'
-import { appointmentFor } from '@services/sample/appointments.ts'
+import { appointmentFor, prescribedFor } from '@services/sample/appointments.ts'
+import { dentalPatient } from '@services/sample/patients.ts'
 import { otherSampleDoctor, samplePatients } from '@services/sample/people.ts'
+import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { askAiOf } from './harness/ask-ai.ts'
 import {
   applicationPage,
@@ -18,8 +20,10 @@ import { textOfPdf } from './harness/pdf.ts'
 import { startProgram, startTestServices } from './harness/program.ts'
 import { hostFiles, pageStorage } from './harness/storage.ts'
 import { until } from './harness/until.ts'
-import { linkPhone } from './harness/whatsapp.ts'
+import { linkPhone, openWidgetSettings } from './harness/whatsapp.ts'
 import { workspaceOf } from './harness/workspace.ts'
+
+declare const desktopSettingsApi: BridgeObjects['desktopSettingsApi']
 
 const { ravi, meera } = samplePatients
 const ravisAppointment = 'appointments/sample-appointment-3'
@@ -152,12 +156,15 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   await askAi.button('Collapse Ask AI').click()
   const meerasSeconds = await recordFromCard(meera.name)
   expect(await pageStorage(page)).toContain(ravi.oid)
+  await page.evaluate(() => void open('/settings/print', '_blank', 'noopener,noreferrer'))
+  await (await program.page((url) => url.endsWith('/settings/print'))).getByRole('heading').first().waitFor()
   await program.call('pressMenu', 'Logout')
   await page
     .getByRole('alertdialog')
     .getByRole('button', { name: /log out/i })
     .click()
   await page.waitForURL(/main_window/, { timeout: 90_000 })
+  expect(await program.call('windows')).toMatchObject([{ url: page.url() }])
   const [meerasSession] = await heldSessions(services.url)
   expect(JSON.stringify(meerasSession)).toContain(meera.oid)
   expectAllAudio(meerasSession!, meerasSeconds)
@@ -191,5 +198,29 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
   expect(
     readdirSync(program.userData, { recursive: true }).filter((path) => String(path).endsWith('.mp3')),
   ).toEqual([])
+
+  // His prescriptions don't leave from her phone until he allows it
+  const complete = (id: string) => {
+    const { oid, workspaceId } = otherSampleDoctor
+    const own = { ...prescribedFor(dentalPatient), rx_created_by: oid, doctor_oid: oid, bid: workspaceId }
+    database.put(`appointments/${id}`, appointmentFor(dentalPatient, '12:00', 'CM', own))
+  }
+  await openWidgetSettings(next, 'Dr. Neel Sample')
+  await next.getByText('+919800000001').waitFor()
+  const autoSend = next.getByRole('switch', { name: 'Allow Auto Send on Partner EMR/EHR' })
+  expect(await autoSend.isChecked()).toBe(false)
+  complete('before')
+  await autoSend.click()
+  await until('the permission', () =>
+    next.evaluate(
+      async () => (await desktopSettingsApi.getWhatsAppAutoSendPrefs()).allow_partner_emr_auto_send,
+    ),
+  )
+  complete('after')
+  const sent = async () => (await program.call('whatsAppMessages')).slice(messages.length)
+  await until('the allowed prescription', async () => (await sent()).length)
+  expect(await sent()).toMatchObject([
+    { to: `91${dentalPatient.mobile}@s.whatsapp.net`, fileName: 'prescription-after.pdf' },
+  ])
   expect(errors).toEqual([])
 })

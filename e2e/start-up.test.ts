@@ -42,11 +42,12 @@ it('opens on the latest session, and survives a lost connection', async () => {
 it('leads a doctor whose session has expired to the login page', async () => {
   const page = await application()
   await page.waitForURL(/\/session\?id=/)
-  program.services.fail({ path: '/whoami', status: 401 })
+  program.services.fail({ path: '/config/', status: 401 })
   program.services.fail({ path: '/refresh-token', status: 401 })
-  await page.evaluate(() => window.location.reload())
-  await page.getByText('Your session has expired. Please log in again.').waitFor()
-  await program.page((url) => url.includes('/main_window/index.html'))
+  // Only the second window notices it, while the main window shows patients
+  await page.evaluate(() => void open('/settings/print', '_blank', 'noopener,noreferrer'))
+  await page.waitForURL(/main_window/)
+  await until('one window', async () => (await program.call('windows')).length === 1)
 })
 
 /**

@@ -89,7 +89,8 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     blobs,
     webServer,
     notifications,
-    loginPage,
+    mainWindow: { page: () => mainWindow.page(), showLoginPage: () => mainWindow.showLoginPage() },
+    isRecording: () => scribe.recordingRunning,
     signInChanged() {
       // The next doctor must not see the previous doctor's patients in the tray.
       tray.setAppointments([])

@@ -193,6 +193,10 @@ export class Browser {
     this.pipe.kill()
   }
 
+  async clearCache(): Promise<void> {
+    await this.keeper.session.send('Network.clearBrowserCache')
+  }
+
   async close(): Promise<void> {
     await Promise.race([this.root.send('Browser.close').catch(() => {}), this.exited])
     await this.exited

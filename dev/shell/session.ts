@@ -62,6 +62,10 @@ export class Session {
     this.display = handler
   }
 
+  async clearCache(): Promise<void> {
+    await (await this.browser()).clearCache()
+  }
+
   readonly webRequest = {
     onBeforeSendHeaders: (...args: [{ urls: string[] }, BeforeSend['ask']] | [BeforeSend['ask'] | null]) => {
       this.before = withFilter(args, (urls, ask) => ({ urls, ask }))

@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { WebContents } from 'electron'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { account } from '@services/account/index.ts'
 import { sampleDoctors } from '@services/sample/people.ts'
@@ -31,6 +32,7 @@ vi.mock('electron', () => ({
       return netRequest(options)
     },
   },
+  session: { defaultSession: { clearCache: async () => {} } },
   shell: { openExternal: (url: string) => system.openBrowser(url) },
   screen: {
     getDisplayMatching: () => ({ workArea: { x: 0, y: 25, width: 1600, height: 975 } }),
@@ -81,7 +83,6 @@ function createWindow() {
     setMaximizable: ignored,
     blur: ignored,
     focus: ignored,
-    loadFile: async (_path: string, { hash }: { hash: string }) => void loaded.push(hash),
   }
   const states = () => pushed.filter(([channel]) => channel === 'login-pip:state').map(([, value]) => value)
   return { page, state, pushed, loaded, states }
@@ -120,7 +121,11 @@ beforeEach(async () => {
     },
     webServer: { startWebServer: async () => 'http://127.0.0.1:3876/' },
     notifications: { maybeShowNotificationPrompt() {} },
-    loginPage: 'login',
+    mainWindow: {
+      page: () => window.page as unknown as WebContents,
+      showLoginPage: async () => void window.loaded.push('login page'),
+    },
+    isRecording: () => false,
     signInChanged() {},
     callbackPort,
   }).registerChannels(channels)
@@ -225,18 +230,30 @@ describe('signing in', () => {
   })
 
   it.each([
-    ['cb?code=c&state=wrong', 400, 'Invalid state', 'callback state mismatch'],
-    ['auth-success?state=wrong', 400, 'Missing authorization code', 'callback did not include code'],
-    ['cb?error=denied&error_description=%3Cb%3E', 400, '&lt;b&gt;', 'authorize error: denied (<b>)'],
-  ])('fails when the browser returns with %s', async (path, status, html, message) => {
+    ['auth-success', '', 'Missing authorization code', 'callback did not include code'],
+    ['cb', '&error=denied&error_description=%3Cb%3E', '&lt;b&gt;', 'authorize error: denied (<b>)'],
+  ])('fails when the browser returns to %s%s', async (path, parameters, html, message) => {
     const answers: Response[] = []
-    system.openBrowser = async () =>
-      void answers.push(await fetch(`http://localhost:${callbackPort}/${path}`))
+    system.openBrowser = async (url) => {
+      const state = new URL(url).searchParams.get('state')
+      answers.push(await fetch(`http://localhost:${callbackPort}/${path}?state=${state}${parameters}`))
+    }
     await expect(call('auth:startOidcLogin')).rejects.toThrow(`[oidc] ${message}`)
     await soon(() => expect(answers).toHaveLength(1))
-    expect([answers[0]!.status, answers[0]!.headers.get('cache-control')]).toEqual([status, 'no-store'])
+    expect([answers[0]!.status, answers[0]!.headers.get('cache-control')]).toEqual([400, 'no-store'])
     expect(await answers[0]!.text()).toContain(html)
     expect(window.states().at(-1)).toEqual({ type: 'error', message: `[oidc] ${message}` })
+  })
+
+  it('keeps waiting when another web page calls the callback address', async () => {
+    const answers: number[] = []
+    system.openBrowser = async (url) => {
+      for (const query of ['error=denied&error_description=Call+1800', 'code=c&state=wrong', ''])
+        answers.push((await fetch(`http://localhost:${callbackPort}/cb?${query}`)).status)
+      await signInAs(url, sampleDoctors[0].uuid)
+    }
+    await expect(call('auth:startOidcLogin')).resolves.toHaveProperty('accessToken')
+    expect(answers).toEqual([400, 400, 400])
   })
 
   it('does not wait for an idle browser connection to close', async () => {
@@ -322,7 +339,7 @@ describe('refreshing at the account service', () => {
     })
     expect(await refresh()).toMatchObject({ refreshed: false })
     expect(sent()).toHaveLength(1)
-    expect(window.loaded).toEqual(['/main/'])
+    expect(window.loaded).toEqual(['login page'])
     system.sending = () => {}
     await call('auth:onAuthSuccess', 'r2', 'a2')
     expect(await refresh()).toMatchObject({ refreshed: true })

@@ -1,12 +1,18 @@
-import { BrowserWindow, shell, type WebContents } from 'electron'
-import { singleFlightByKey } from '../../common/single-flight.ts'
+import { BrowserWindow, session, shell, type WebContents } from 'electron'
 import type { BlobStore } from '../blob-store.ts'
 import { push, pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
-import type { ConnectAuthRefresh, Notifications, Reporting, WebServer, WriteLog } from '../contracts.ts'
+import type {
+  ConnectAuthRefresh,
+  MainWindow,
+  Notifications,
+  Reporting,
+  WebServer,
+  WriteLog,
+} from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { wasAborted } from '../window/load.ts'
 import { createConnectAuthRefresh } from './connect-auth.ts'
-import { readClaims } from './jwt.ts'
+import { doctorIdOf } from './jwt.ts'
 import { createLoginPanel } from './login-panel.ts'
 import { createOidcClient } from './oidc-client.ts'
 import { createOidcLogin } from './oidc-login.ts'
@@ -23,8 +29,8 @@ interface AuthOptions {
   blobs: Pick<BlobStore, 'assignTo' | 'deleteAll' | 'deleteSent'>
   webServer: Pick<WebServer, 'startWebServer'>
   notifications: Pick<Notifications, 'maybeShowNotificationPrompt'>
-  /** Path of the login page. */
-  loginPage: string
+  mainWindow: Pick<MainWindow, 'page'> & { showLoginPage(): Promise<void> }
+  isRecording: () => boolean
   /** Called after every sign-in and sign-out. */
   signInChanged: () => void
   callbackPort?: number
@@ -44,6 +50,7 @@ export function createAuth(options: AuthOptions): Auth {
     tokens,
     blobs,
     signInChanged,
+    mainWindow,
     callbackPort = environment.settings.signInCallbackPort ?? 50515,
   } = options
   const signOut = new SignOutState()
@@ -76,10 +83,6 @@ export function createAuth(options: AuthOptions): Auth {
     writeLoginLog,
     broadcastTokens,
   })
-  const loadLoginPage = singleFlightByKey(async (page: WebContents) => {
-    if (!page.isDestroyed())
-      await BrowserWindow.fromWebContents(page)?.loadFile(options.loginPage, { hash: '/main/' })
-  })
 
   function broadcastTokens(): void {
     const { authToken, refreshToken } = tokens.getTokens()
@@ -91,9 +94,9 @@ export function createAuth(options: AuthOptions): Auth {
    * no doctor.
    */
   async function keepAudioFor(accessToken: string): Promise<void> {
-    const doctorId = readClaims(accessToken)?.['sub']
+    const doctorId = doctorIdOf(accessToken)
     try {
-      await (typeof doctorId === 'string' ? blobs.assignTo(doctorId) : blobs.deleteAll())
+      await (doctorId ? blobs.assignTo(doctorId) : blobs.deleteAll())
       await blobs.deleteSent()
     } catch (error) {
       reporting.reportError(error, { domain: 'auth', component: 'blob_store' })
@@ -108,8 +111,8 @@ export function createAuth(options: AuthOptions): Auth {
     tokens.persistTokens(accessToken, refreshToken)
     signInChanged()
     reporting.reportEvent('login_completed', { method: 'oidc' })
-    const doctorId = readClaims(accessToken)?.['sub']
-    if (typeof doctorId === 'string') reporting.setReportUser(doctorId)
+    const doctorId = doctorIdOf(accessToken)
+    if (doctorId) reporting.setReportUser(doctorId)
     await keepAudioFor(accessToken)
     try {
       await openApplication(page, refreshToken, accessToken)
@@ -143,6 +146,11 @@ export function createAuth(options: AuthOptions): Auth {
   }
 
   async function logout(page: WebContents): Promise<void> {
+    if (page !== mainWindow.page() && options.isRecording()) {
+      // The main window's page signs out once its recording has ended.
+      BrowserWindow.fromWebContents(page)?.destroy()
+      return
+    }
     signOut.begin()
     reporting.recordBreadcrumb('auth', 'logout')
     reporting.clearReportUser()
@@ -152,7 +160,9 @@ export function createAuth(options: AuthOptions): Auth {
     tokens.clearClientCredentials()
     // A repeated sign-out has no token, and must not delete the audio that the first one kept.
     if (accessToken) await keepAudioFor(accessToken)
-    await loadLoginPage(page)
+    await mainWindow.showLoginPage()
+    // Holds names and notes in plain text. Cleared last, when no page can add to it any more.
+    await session.defaultSession.clearCache()
   }
 
   return {

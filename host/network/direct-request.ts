@@ -74,6 +74,8 @@ function sendOnce(
       redirect: 'manual',
       credentials: request.cookies ? 'include' : 'omit',
       bypassCustomProtocolHandlers: true,
+      // What is only for this doctor is about patients, and Chromium's cache is not encrypted.
+      ...(headers.has('auth') && { cache: 'no-store' }),
       ...(origin && origin !== 'null' && { origin }),
     })
     headers.forEach((value, name) => {

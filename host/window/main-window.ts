@@ -6,7 +6,7 @@ import type { HostEnvironment } from '../environment.ts'
 import { launchedAtLoginArgument } from '../preferences/auto-launch.ts'
 import { reloadAfterCrashes } from './crash-reload.ts'
 import { askBeforeLeaving } from './leave-or-stay.ts'
-import { createPageLoader, type PageLoader } from './load.ts'
+import { createPageLoader, wasAborted, type PageLoader } from './load.ts'
 import { keepOnOwnPages, type IsOwnPage } from './own-pages.ts'
 import type { PageReadiness } from './page-readiness.ts'
 
@@ -38,6 +38,8 @@ interface MainWindowKeeper extends MainWindow {
   readonly applicationLoaded: Listeners
   /** The page is gone: it crashed, it was replaced by another page, or the window closed. */
   readonly pageLost: Listeners<[reason: string]>
+  /** After a sign-out. Closes all other windows, which still show the doctor's pages. */
+  showLoginPage(): Promise<void>
 }
 
 const title = 'NalvoScribe'
@@ -54,6 +56,8 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     pageLost: new Listeners<[string]>(),
   }
   let current: BrowserWindow | null = null
+  /** The windows that pages have opened, such as the print settings. */
+  const opened = new Set<BrowserWindow>()
 
   const get = () => (current && !current.isDestroyed() ? current : null)
 
@@ -102,7 +106,21 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
       isEnding,
       waitForSaves,
     })
-    window.webContents.on('did-create-window', guardNavigation)
+    window.webContents.on('did-create-window', (child) => {
+      opened.add(child)
+      child.once('closed', () => opened.delete(child))
+      guardNavigation(child)
+    })
+  }
+
+  async function showLoginPage(): Promise<void> {
+    for (const window of opened) window.destroy()
+    const window = get()
+    if (!window) return createMainWindow()
+    await window.loadFile(options.loginPage, { hash: '/main/' }).catch((error: unknown) => {
+      // The doctor chose to stay on a page with unsaved changes, or the login page is being loaded twice.
+      if (!wasAborted(error)) throw error
+    })
   }
 
   function followPage(window: BrowserWindow, loader: PageLoader): void {
@@ -180,6 +198,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     get,
     page: () => get()?.webContents ?? null,
     createMainWindow,
+    showLoginPage,
     focusMainWindow() {
       const window = get()
       if (!window) return
