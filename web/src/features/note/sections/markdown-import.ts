@@ -1,14 +1,12 @@
 import type { JSONContent } from '@tiptap/core'
 import { Marked, Tokenizer } from 'marked'
+import { SIGNED_VALUE } from '../blocks'
 import { htmlToBlocks } from './html-import'
 import { nodeText } from './nodes'
 
 /** A "<" that doesn't open a supported tag, as in "<none reported>", is text and must not vanish. */
 const strayBracket =
   /<(?!\/?(p|div|span|br|hr|h[1-6]|ul|ol|li|blockquote|pre|table|thead|tbody|t[rhd]|a|b|strong|i|em|u|s|del|code|mark|sub|sup)(\s+[\w-]+=("[^"]*"|'[^']*'|\w+))*\s*\/?>)/gi
-
-/** "+ ve for NS1", "- ve", "- 2.50 DS" and "> 3 weeks" are values, not list items or quotes. */
-export const signedValue = /^ *(\+|[-*] +(ve\b|\d+\.\d+ ?D)|> *[-+.]?\p{N})/iu
 
 const converter = new Marked({
   gfm: true,
@@ -18,8 +16,8 @@ const converter = new Marked({
     def: () => undefined,
     // "5~10 mg, then 20~30 mg" is not strikethrough
     del: (source) => (source.startsWith('~~') ? false : undefined),
-    list: (source) => (signedValue.test(source) ? undefined : false),
-    blockquote: (source) => (signedValue.test(source) ? undefined : false),
+    list: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
+    blockquote: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
     // "Tab A 1*BD, Tab B 2*OD" and "5*10^9/L and 200*10^9/L" keep their asterisks
     emStrong(source, masked, before = '') {
       const token = Tokenizer.prototype.emStrong.call(this, source, masked, before)

@@ -2,7 +2,7 @@
 import { cellText, HIDDEN_ID_KEYS, isFilled } from './columns'
 import { fieldText } from './readers/observations'
 import { markdownBlockText, recordMarkdownParser } from './text/markdown-parser'
-import { repairBoldMarkers } from './text/markdown-repairs'
+import { repairMarkers } from './text/markdown-repairs'
 import type {
   LabelledValue,
   ListEntry,
@@ -113,7 +113,7 @@ export function sectionPlainText(section: SectionContent): string[] {
   if (kind === 'PATIENT_MEDICAL_HISTORY')
     return historyGroups(payload).flatMap(({ label, entries }) => [`${label}:`, ...entries.map(entryLine)])
   if (kind !== 'NARRATIVE') return tableEntries(payload, kind).map(entryLine)
-  const blocks = recordMarkdownParser(repairBoldMarkers(payload.markdown)).map(markdownBlockText)
+  const blocks = recordMarkdownParser(repairMarkers(payload.markdown)).map(markdownBlockText)
   const text = joinFilled(blocks, '\n\n')
   return text ? [text] : []
 }

@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
-import { noteMarkdownToJson, signedValue } from '../markdown-import'
+import { SIGNED_VALUE } from '../../blocks'
+import { noteMarkdownToJson } from '../markdown-import'
 import { textBlock } from '../nodes'
 import { listOrEmpty, trimmedText } from '../payload'
 import type { SectionPayload } from '../section'
@@ -8,7 +9,7 @@ import type { SectionPayload } from '../section'
 export function listItems(payload: SectionPayload): string[] {
   return listOrEmpty(payload.items)
     .map(trimmedText)
-    .map((item) => (signedValue.test(item) ? item : item.replace(/^[-*]\s+/, '')))
+    .map((item) => (SIGNED_VALUE.test(item) ? item : item.replace(/^[-*]\s+/, '')))
 }
 
 export function buildBulletList(payload: SectionPayload): JSONContent {

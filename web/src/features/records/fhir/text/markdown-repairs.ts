@@ -1,4 +1,5 @@
 // Record text is written by people and language models, and is often only nearly markdown.
+import { SIGNED_VALUE } from '@/features/note/blocks'
 import { WORD_CHAR_PATTERN } from './markdown-parser'
 
 const FENCE_START_PATTERN = /^\s*(```|~~~)/
@@ -41,9 +42,18 @@ export const addTableDelimiterRows = (text: string): string =>
     return block.some(isSeparator) ? block : [head, Array(cells).fill('---').join(' | '), ...rows]
   })
 
-/** Repairs "** Plan **" and "**Plan:**rest", which a markdown parser would show with their asterisks. */
-export const repairBoldMarkers = (markdown: string): string =>
-  mapBlocks(markdown, (block) => block.map(repairLine))
+/**
+ * Repairs "** Plan **" and "**Plan:**rest", which a markdown parser would show with their asterisks, and "+ ve" and
+ * "> 3 weeks", which would lose their signs.
+ */
+export const repairMarkers = (markdown: string): string =>
+  mapBlocks(markdown, (block) => block.map(escapeSign).map(repairLine))
+
+function escapeSign(line: string): string {
+  const bullet = SIGNED_VALUE.test(line) ? '' : (/^ *[-*] +/.exec(line)?.[0] ?? '')
+  const text = line.slice(bullet.length)
+  return SIGNED_VALUE.test(text) ? bullet + text.replace(/\S/, '\\$&') : line
+}
 
 function repairLine(line: string): string {
   const pieces = line.split('**')

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { sectionPlainText } from '../section-content'
 import { stripHtmlDeep } from './html'
-import { addTableDelimiterRows, repairBoldMarkers } from './markdown-repairs'
+import { addTableDelimiterRows, repairMarkers } from './markdown-repairs'
 
 it.each([
   ['<p>One</p><p class="x">Two &amp; three</p>', 'One\n\nTwo & three'],
@@ -32,13 +32,14 @@ it.each([
   ['`a` ** b **', '`a` ** b **'],
   ['~~~\n** a **\n~~~', '~~~\n** a **\n~~~'],
 ])('repairs the bold markers of %j', (text, repaired) => {
-  expect(repairBoldMarkers(text)).toBe(repaired)
+  expect(repairMarkers(text)).toBe(repaired)
 })
 
 it.each([
   ['2*5 mg, then 3*10 mg *daily*', '2*5 mg, then 3*10 mg daily'],
   ['5~10 mg, then 20~30 mg', '5~10 mg, then 20~30 mg'],
   ['[Plan]: rest', '[Plan]: rest'],
+  ['+ ve for NS1\n\n> 3 weeks\n\n- + ve\n- - 2.50 DS', '+ ve for NS1\n\n> 3 weeks\n\n- + ve\n- - 2.50 DS'],
   ['    **indented**', 'indented'],
   ['3. a\n   - b\n4. c\n\n> d\n\nx | y\n--- | ---\n1 | 2', '3. a\n  - b\n4. c\n\nd\n\nx | y\n1 | 2'],
 ])('reads the markdown %j without losing text', (markdown, text) => {

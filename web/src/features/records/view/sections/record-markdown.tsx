@@ -1,5 +1,5 @@
 import Markdown, { type Components } from 'react-markdown'
-import { remarkRecordSyntax, repairBoldMarkers } from '../../fhir'
+import { remarkRecordSyntax, repairMarkers } from '../../fhir'
 
 const SAFE_LINK = /^(https?:\/\/|mailto:)/i
 const plugins = [remarkRecordSyntax]
@@ -32,7 +32,7 @@ const look = [
 export const RecordMarkdown = ({ markdown }: { markdown: string }) => (
   <div className={look}>
     <Markdown remarkPlugins={plugins} components={components}>
-      {repairBoldMarkers(markdown)}
+      {repairMarkers(markdown)}
     </Markdown>
   </div>
 )
