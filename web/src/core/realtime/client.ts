@@ -9,8 +9,10 @@ import {
 } from 'firebase/auth'
 import { connectFirestoreEmulator, getFirestore } from 'firebase/firestore'
 import { settings } from '../settings'
+import { failOnUnreadableResponses } from './unreadable-responses'
 
 const { standIn, ...config } = settings.realtimeDatabase
+failOnUnreadableResponses()
 const app = getApps()[0] ?? initializeApp(config)
 
 // The sign-in must not outlast the page's session, or the next doctor would act as the previous one.

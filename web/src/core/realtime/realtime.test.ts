@@ -46,7 +46,7 @@ it('signs in with a custom token, and follows a live query of the named database
   db = await realtime.getFirestoreDb()
   expect(await realtime.getFirestoreDb()).toBe(db)
   const firestore = await import('firebase/firestore')
-  const { collection, doc, onSnapshot, query, updateDoc, where } = firestore
+  const { collection, doc, onSnapshot, query, runTransaction, updateDoc, where } = firestore
   database.put('appointments/a1', { status: 'BK' })
   database.put('appointments/a2', { status: 'CM' })
   const seen: string[][] = []
@@ -60,4 +60,18 @@ it('signs in with a custom token, and follows a live query of the named database
   await expect(updateDoc(doc(db, 'appointments', 'a3'), { status: 'BK' })).rejects.toMatchObject({
     code: 'not-found',
   })
+
+  // As a gateway or a Wi-Fi login page would
+  const reopen = () =>
+    runTransaction(
+      db,
+      async (transaction) => void transaction.update(doc(db, 'appointments', 'a1'), { status: 'BK' }),
+      { maxAttempts: 1 },
+    )
+  for (const status of [503, 200]) {
+    services.fail({ path: ':commit', status, body: '<html>Not a database</html>', times: 1 })
+    await expect(reopen()).rejects.toThrow(String(status))
+  }
+  await reopen()
+  await eventually(() => expect(seen.at(-1)).toEqual(['a1 BK', 'a2 OG']))
 })
