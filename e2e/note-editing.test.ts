@@ -1,10 +1,18 @@
-import { expect, it } from 'vitest'
+import { rmSync } from 'node:fs'
+import { expect, it, onTestFinished } from 'vitest'
+import type { ServicesServer } from '@services/server.ts'
 import { openApp } from './harness/app.ts'
 import { startTestServices } from './harness/program.ts'
+import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 const DOCUMENT_WRITES = { method: 'POST', path: '/documents' }
+
+const savedNotes = ({ log }: ServicesServer) =>
+  log.filter(
+    ({ method, path, status }) => method === 'POST' && path.includes('tiptap_json=true') && status === 200,
+  ).length
 
 it('edits a generated note, and keeps the edits after a reload', async () => {
   const { page } = await openApp()
@@ -105,6 +113,45 @@ it('saves what was just typed before it quits', async () => {
 
   const { note } = workspaceOf((await openApp({ services })).page)
   expect(await note.getByLabel('Instructions').first().inputValue()).toBe('With food')
+})
+
+it('loses only the last seconds of typing when the program or the page crashes, and says so', async () => {
+  const services = await startTestServices()
+  const userData = signedInFolder()
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 3 }))
+  const warning = 'What you typed last in Clinical Notes may be missing.'
+  const first = await openApp({ services, userData })
+  await workspaceOf(first.page).note.getByText('Gargle with warm salt water').click()
+  await first.page.keyboard.press('End')
+  let typed = ''
+  // The doctor doesn't pause, and a save must not take away the caret
+  for (let word = 10; !savedNotes(services); word++) {
+    await first.page.keyboard.type(` ${word}`, { delay: 100 })
+    typed += ` ${word}`
+  }
+  expect(await workspaceOf(first.page).note.textContent()).toContain(`salt water${typed}`)
+  await first.program.call('kill').catch(() => {})
+  await first.program.exited
+
+  const { page, program } = await openApp({ services, userData })
+  const { note } = workspaceOf(page)
+  await page.getByText(warning).waitFor()
+  const kept = /salt water([ \d]*)/.exec((await note.textContent())!)![1]!
+  expect(kept.length).toBeGreaterThan(typed.length / 2)
+  expect(typed).toContain(kept)
+
+  await note.getByText('Gargle with warm salt water').click()
+  await page.keyboard.press('End')
+  const savesBefore = savedNotes(services)
+  await page.keyboard.type(' saved')
+  await until('the save', () => savedNotes(services) > savesBefore)
+  await page.keyboard.type(' lost')
+  // Playwright would pause the page that loads after the crash
+  await page.context().browser()?.close()
+  await program.call('crashPage')
+  const shown = () => program.call('evaluate', 'document.body.innerText')
+  await until('the warning', async () => String(await shown()).includes(warning))
+  await until('the note', async () => String(await shown()).includes(`${kept} saved`))
 })
 
 it('saves before it logs out, and asks if that fails', async () => {

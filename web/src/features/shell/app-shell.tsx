@@ -11,6 +11,7 @@ import { prepareRecorders, resumeInterruptedRecordings } from '@/features/record
 import { SidebarFrame } from './frame/sidebar-frame'
 import { TopBannerStrip } from './frame/top-banner-strip'
 import { LogoutPrompt } from './logout-prompt'
+import { watchUnsavedTyping } from './lost-typing'
 import { PENDING_MODAL_KEY } from './pending-modal'
 import { useHostCommands } from './use-host-commands'
 import { useHostReports } from './use-host-reports'
@@ -49,6 +50,7 @@ export function AppShell({ children }: { children: ReactNode }) {
   useFocusRecovery()
   usePendingUnlinkReplay()
   useEffect(trackInstall, [])
+  useEffect(watchUnsavedTyping, [])
   // The speech detector takes seconds to load; the doctor's first recording must not wait for it.
   useEffect(() => void requestIdleCallback(prepareRecorders, { timeout: 3000 }), [])
   useEffect(() => AppSidebar.preload(), [])

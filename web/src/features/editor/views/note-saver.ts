@@ -1,10 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { AutosaveTimer } from '@common/autosave-timer.ts'
 import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
 import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
 import {
-  AutosaveTimer,
   awaitDocumentSaves,
   documentSaveQueue,
   hasFailedSave,

@@ -1,6 +1,5 @@
 // The documents service. `features/note` exports only the part that the first screen needs.
 
-export { AutosaveTimer } from './autosave-timer'
 export { fetchDocument, saveDocumentJson } from './document-json'
 export { saveDocumentMarkdown } from './document-markdown'
 export { sessionDocumentOf } from './document-record'

@@ -1,0 +1,72 @@
+/**
+ * A crash loses what was typed since the last save. As long as there is such text, the names of its notes are kept on
+ * this computer, so that the next page can tell the doctor where to look.
+ */
+import { isRecord } from '@common/is-record.ts'
+import { parseJson } from '@common/parse-json.ts'
+import { getBlobStore, getHost } from '@/core/platform'
+import { useAppStore, type AppStore } from '@/core/store'
+import { toast } from '@/core/ui'
+
+// Unlike the browser's own storage, the host's is on disk at once
+const FOLDER = 'unsaved-typing'
+const FILE = 'notes.json'
+
+/** The name of a lock that shows other windows that this page is alive. It ends with the page. */
+const page = `nalvoscribe-page:${crypto.randomUUID()}`
+
+function write(notes: string[]): void {
+  getBlobStore()
+    .put(FOLDER, FILE, new TextEncoder().encode(JSON.stringify({ page, notes })))
+    .catch((error: unknown) => console.error('The notes with unsaved text could not be listed:', error))
+}
+
+const unsavedNotes = ({ sessionV2ContentById }: AppStore): string[] =>
+  Object.values(sessionV2ContentById).flatMap(({ ui, documents }) =>
+    Object.entries(ui.save_status_by_doc)
+      .filter(([, status]) => status === 'typing' || status === 'error')
+      .map(([key]) => {
+        if (key === 'context') return 'Session Context'
+        return documents.find(({ document_id }) => document_id === key)?.document_name || 'a note'
+      }),
+  )
+
+/** Warns about an earlier page's unsaved text, and lists this page's until the returned function is called. */
+export function watchUnsavedTyping(): (() => void) | undefined {
+  if (getHost() !== 'desktop') return undefined
+  reportLostTyping().catch((error: unknown) => console.error('Lost text could not be looked for:', error))
+  void navigator.locks.request(page, { ifAvailable: true }, (lock) => lock && new Promise(() => {}))
+
+  let listed = ''
+  const list = (notes: string[]) => {
+    if (notes.join() === listed) return
+    listed = notes.join()
+    write(notes)
+  }
+  const unsubscribe = useAppStore.subscribe((state, before) => {
+    if (state.sessionV2ContentById !== before.sessionV2ContentById) list(unsavedNotes(state))
+  })
+  // Whoever leaves the page in the usual way has been asked about unsaved text
+  const forget = () => list([])
+  window.addEventListener('pagehide', forget)
+  return () => {
+    unsubscribe()
+    window.removeEventListener('pagehide', forget)
+  }
+}
+
+async function reportLostTyping(): Promise<void> {
+  const store = getBlobStore()
+  if (!(await store.has(FOLDER))) return
+  const stored = parseJson((await (await store.get(FOLDER, FILE))?.text()) ?? '')
+  const { held = [] } = await navigator.locks.query()
+  if (!isRecord(stored) || held.some(({ name }) => name === stored['page'])) return
+  const notes = stored['notes'] as string[]
+  if (!notes.length) return
+  write([])
+  toast.warning('NalvoScribe closed unexpectedly', {
+    id: 'lost-typing',
+    description: `What you typed last in ${notes.join(' and ')} may be missing. Please check it.`,
+    untilDismissed: true,
+  })
+}
