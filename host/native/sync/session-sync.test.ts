@@ -39,6 +39,11 @@ describe('a recording is uploaded completely', () => {
     ['after a 401', (rig) => rig.control('expire-token')],
     ['after its form expired', (rig) => rig.control('expire-forms')],
     ['after the service lost its session', (rig) => rig.held.delete(id)],
+    [
+      "after a Wi-Fi network's login page",
+      (rig) =>
+        rig.services.fail({ path: '/storage/', status: 200, body: '<!doctype html><p>Log in', times: 1 }),
+    ],
     ['after errors of the storage', (rig) => rig.services.fail({ path: '/storage/', status: 503, times: 2 })],
     [
       'when an ended session refuses the second end',

@@ -1,4 +1,5 @@
 import { base64ToText, textToBase64 } from '@common/base64.ts'
+import { isWebPage } from '@common/is-web-page.ts'
 import { getTransport, withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -27,7 +28,8 @@ export async function saveDocumentMarkdown(
 async function put(url: string, body: string): Promise<boolean> {
   try {
     const headers = { 'Content-Type': 'text/plain' }
-    return (await getTransport().request(url, { method: 'PUT', headers, body })).ok
+    const response = await getTransport().request(url, { method: 'PUT', headers, body })
+    return response.ok && !isWebPage(await response.text())
   } catch (error) {
     telemetry.error(error, { domain: 'api', component: 's3', extra: { action: 'put_to_s3' } })
     return false

@@ -89,6 +89,8 @@ async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
   })
   // The recorder has already stopped, for example in a first attempt with an expired token.
   if (error_code === 'txn_status_mismatch') return finishRecording(session_id)
+  // The service lacks files that seemed to have arrived.
+  if (status_code >= 400 && status_code < 500) return finishRecording(session_id)
   if (error_code === 'audio_upload_failed') {
     setSessionError(session_id, {
       code: 'upload_failed',

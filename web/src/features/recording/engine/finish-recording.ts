@@ -1,5 +1,6 @@
 import { sessionOf } from '@/core/store'
 import { keepSignedInDuring, withAuthRetry } from '@/core/request'
+import { alertDoctor } from './alert-doctor'
 import { setSessionError } from './session-error'
 import { whenNotRecorded } from './live-recordings'
 import { scribeService } from './scribe-service'
@@ -50,11 +51,26 @@ async function endSession(sessionId: string, countFiles?: CountFiles): Promise<b
   const counts = { audio_files_sent: count, audio_files_uploaded: count }
   const result = await withAuthRetry(() => scribeService.endSession(counts, sessionId), 'end session')
   if (!sessionOf(sessionId)) return false
-  if (result.success) return true
+  if (result.success) {
+    warnOfMissingEnd(sessionId, result.data.audio_files_received)
+    return true
+  }
   const { code, message } = result.error
   setSessionError(sessionId, {
     code: code || 'end_session_failed',
     message: message || 'Failed to end session.',
   })
   return false
+}
+
+/** After a reload without local copies, nothing but this page's list of chunks knows that there was more. */
+function warnOfMissingEnd(sessionId: string, received: number): void {
+  const chunks = sessionOf(sessionId)?.uploaded_chunks ?? []
+  if (Math.max(0, ...chunks.map((fileName) => parseInt(fileName, 10))) <= received) return
+  alertDoctor({
+    id: 'missing-end',
+    title: 'The end of the recording is missing',
+    description:
+      'It was not uploaded, and this computer has no copy of it. Please check the end of the notes.',
+  })
 }

@@ -294,6 +294,18 @@ it("releases the queue's appointment when its recording does not start", async (
   expect(store().queueRecordingAppointmentId).toBeNull()
 })
 
+it('finishes a recording that the service refused to end', async () => {
+  const id = await record()
+  sdk.endRecording.mockResolvedValueOnce({
+    status_code: 400,
+    error_code: 'end_recording_failed',
+    message: '',
+  })
+  await endRecording()
+  expect(sdk.retryUploadRecording.mock.calls).toEqual([[id]])
+  expect(sessionOf(id)?.phase).toBe('output')
+})
+
 it('refuses a second start, and keeps recording', async () => {
   const id = await record()
   await startRecording(id)
@@ -319,6 +331,14 @@ it('keeps a recording whose upload failed, and finishes it later', async () => {
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   expect(await finishRecording(id)).toBe(true)
   expect(sdk.sessions.endSession.mock.calls).toEqual([[{ audio_files_sent: 1, audio_files_uploaded: 1 }, id]])
+})
+
+it('says when the end of a recording was lost', async () => {
+  store().setSessionV2Content('s1', { uploaded_chunks: ['3.mp3', '4.mp3'] })
+  sdk.sessions.endSession.mockResolvedValueOnce({ success: true, data: { audio_files_received: 3 } })
+  expect(await finishRecording('s1')).toBe(true)
+  expect(shownAlerts()).toEqual(['The end of the recording is missing'])
+  toast.dismiss()
 })
 
 describe('after a reload', () => {

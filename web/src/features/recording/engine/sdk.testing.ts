@@ -28,7 +28,12 @@ export function standInSdk() {
       })),
       getSessionHistory: vi.fn(async (): Promise<object> => ({ ...ok, data: [] })),
       patchSessionStatus: vi.fn(async (_patch: object, _sessionId: string) => ({ success: true })),
-      endSession: vi.fn(async (_counts: object, _sessionId: string): Promise<object> => ({ success: true })),
+      endSession: vi.fn(
+        async (counts: { audio_files_sent: number }, _sessionId: string): Promise<object> => ({
+          success: true,
+          data: { audio_files_received: counts.audio_files_sent },
+        }),
+      ),
     },
     startRecordingForExistingSession: vi.fn(async (_request: { txn_id: string }): Promise<object> => ok),
     pauseRecording: vi.fn(() => ({ ...ok, is_paused: true })),

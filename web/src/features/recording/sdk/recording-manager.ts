@@ -207,6 +207,11 @@ export class RecordingManager {
     return files?.failedNames.length === 0 ? files.count || null : null
   }
 
+  /** Call after the service has refused to end the session: the next retry sends what it lacks. */
+  checkFilesAgain(sessionId: string): void {
+    this.sessions.get(sessionId)?.checkAgain()
+  }
+
   /** Call after the session was ended by a separate end-session call. */
   finalizeAfterExternalEndSession(sessionId: string): void {
     this.sessions.end(sessionId)

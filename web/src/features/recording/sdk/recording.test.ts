@@ -289,6 +289,22 @@ it('uploads only the missing files after a reload', async () => {
   expect(sessions.get(id)!.received).toHaveLength(3)
 })
 
+it('sends what the service lacks after it has refused to end a session', async () => {
+  const { id, microphone } = await begin()
+  const lose = (fileName: string) => sessions.get(id)!.files.delete(fileName)
+  microphone.speak()
+  microphone.speak()
+  await uploadsDone(id, 2)
+  lose('1.mp3')
+  expect(await sdk.endRecording()).toMatchObject({ success: false })
+  expect(await sdk.retryFailedUploads(id)).toMatchObject({ data: { succeeded: 1 } })
+  lose('2.mp3')
+  expect(await sdk.endSession(oneFile, id)).toMatchObject({ success: false })
+  expect(await sdk.retryFailedUploads(id)).toMatchObject({ data: { succeeded: 1 } })
+  expect(await sdk.endSession(oneFile, id)).toMatchObject({ success: true })
+  expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3'], end: [2, 2, 1] })
+})
+
 it('fails a retry when a missing file cannot be found', async () => {
   const { id } = await reloadWithMissingFiles()
   store.files.delete(`${id}/2.mp3`)

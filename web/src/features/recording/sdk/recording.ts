@@ -11,6 +11,7 @@ import {
 import { type ScribeErrorCode } from './errors'
 import { identityHeaders } from './protocol/base-transport'
 import type { EndSessionRequest, EndSessionResponse, SessionRecord } from './protocol/records'
+import { isRefusal } from './protocol/with-retry'
 import type { WithStatus } from './results'
 import { recordingStorage, type SessionFiles } from './session-files'
 import { lookupStorageProvider } from './storage'
@@ -214,6 +215,7 @@ export class Recording {
       return response
     } catch (error) {
       console.error('[ZozivoZOV] Failed to end session:', error)
+      if (isRefusal(error)) this.files.checkAgain()
       const message = messageOf(error, 'Failed to end session')
       sendError(this.events, 'transport_error', 'session_end_failed', message)
       throw error

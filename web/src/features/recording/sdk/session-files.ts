@@ -66,6 +66,11 @@ export class SessionFiles {
     this.failed = []
   }
 
+  /** The service has refused to end the session, so it may lack files that seemed to have arrived. */
+  checkAgain(): void {
+    this.isKnown = false
+  }
+
   /** Takes over from a recorder that has stopped. */
   preserveRetryContext(totalFiles: number, failed: FailedFile[]): void {
     this.isKnown = true
@@ -75,8 +80,8 @@ export class SessionFiles {
   }
 
   /**
-   * Finds the files recorded into the session before a reload or on another computer. Files are numbered from
-   * 1.mp3 without gaps, so any number up to the highest that the service lacks is a missing file.
+   * Finds the files recorded into the session before a reload or on another computer, or lost by the service. Files
+   * are numbered from 1.mp3 without gaps, so any number up to the highest that the service lacks is a missing file.
    */
   recover = singleFlight(async (): Promise<void> => {
     if (this.isKnown) return
@@ -87,10 +92,12 @@ export class SessionFiles {
     })
     const arrived = new Set(received.map(numberOf))
     const names = new Map(kept.map((fileName) => [numberOf(fileName), fileName]))
-    this.count = Math.max(0, ...arrived, ...names.keys())
+    const known = new Map(this.failed.map((file) => [numberOf(file.fileName), file]))
+    this.count = Math.max(this.count, ...arrived, ...names.keys())
+    this.failed = []
     for (let number = 1; number <= this.count; number++)
       if (!arrived.has(number))
-        this.failed.push({ fileName: names.get(number) ?? `${number}.mp3`, blob: null })
+        this.failed.push(known.get(number) ?? { fileName: names.get(number) ?? `${number}.mp3`, blob: null })
     this.isEnded = statusesAfterEnd.includes(status)
     this.isKnown = true
   })

@@ -21,6 +21,7 @@ import type {
 } from './protocol/records'
 import { SessionManager } from './protocol/session-manager'
 import type { ProtocolTransport } from './protocol/transport'
+import { isRefusal } from './protocol/with-retry'
 import { RequestValidator } from './protocol/validator'
 import { RecordingManager, type ExistingSessionOptions, type RecordingOptions } from './recording-manager'
 import { toScribeError, wrapResult, type WithStatus, type ScribeResult } from './results'
@@ -154,7 +155,10 @@ export class ZozivoZOV {
       // The caller may only have counted the files since a reload.
       const count = id ? await this.recordingManager.prepareExternalEndSession(id) : null
       const request = count ? { ...body, audio_files_sent: count, audio_files_uploaded: count } : body
-      const result = await this.sessionManager.endSession(base, request, id)
+      const result = await this.sessionManager.endSession(base, request, id).catch((error: unknown) => {
+        if (id && isRefusal(error)) this.recordingManager.checkFilesAgain(id)
+        throw error
+      })
       const endedId = id ?? result.data.session_id
       this.recordingManager.finalizeAfterExternalEndSession(endedId)
       sendEvent(eventsOfSession(this.callbackRegistry, endedId), 'onSessionEvent', 'ended', result.data)

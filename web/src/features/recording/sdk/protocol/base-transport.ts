@@ -101,6 +101,12 @@ export abstract class BaseTransport implements ProtocolTransport {
   }
 }
 
+export const webPageError = (details: ErrorDetails) =>
+  new TransportError(
+    'A web page responded instead of the service. Does the network ask for a login?',
+    details,
+  )
+
 /** The headers that identify the caller. Never sent to object storage. */
 export function identityHeaders(token: string | undefined, flavour: string | undefined) {
   const timeZone = timeZoneName()

@@ -61,6 +61,14 @@ it.each([
   else expect(await result).toMatchObject(outcome)
 })
 
+it("does not take a Wi-Fi network's login page for a successful upload", async () => {
+  fetch.mockImplementationOnce(async () => new Response('<!DOCTYPE html><html>Log in</html>'))
+  answers(204)
+  const result = make().request(upload)
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(await result).toMatchObject({ status: 204 })
+})
+
 it('times out a stalled attempt, and aborts all when the upload is cancelled', async () => {
   fetch.mockImplementation(() => new Promise(() => {}))
   const controller = new AbortController()

@@ -1,8 +1,9 @@
 import { messageOf } from '@common/error-text.ts'
+import { isWebPage } from '@common/is-web-page.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { ScribeError, TransportError } from '../errors'
-import { BaseTransport, type RawResponse } from './base-transport'
+import { BaseTransport, webPageError, type RawResponse } from './base-transport'
 import type { ProtocolRequest } from './transport'
 
 /** Carries the session protocol over HTTP from the page. */
@@ -36,6 +37,7 @@ export class ProtocolHttpTransport extends BaseTransport {
     this.debug('[ZozivoZOV] HTTP Response:', { status, statusText })
     const responseHeaders = Object.fromEntries(response.headers)
     const isJson = responseHeaders['content-type']?.includes('application/json') && status !== 204
+    if (response.ok && isWebPage(text)) throw webPageError({ url, method })
     return {
       status,
       reason: statusText,

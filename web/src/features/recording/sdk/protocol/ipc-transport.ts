@@ -1,8 +1,9 @@
 import { bytesToBase64 } from '@common/base64.ts'
 import { messageOf } from '@common/error-text.ts'
+import { isWebPage } from '@common/is-web-page.ts'
 import { PendingReplies } from '@common/pending-replies.ts'
 import { TransportError } from '../errors'
-import { BaseTransport, type RawResponse } from './base-transport'
+import { BaseTransport, webPageError, type RawResponse } from './base-transport'
 import type { ProtocolRequest, TransportOptions } from './transport'
 
 export interface IpcRequestMessage {
@@ -56,6 +57,7 @@ export class ProtocolIpcTransport extends BaseTransport {
     const reply = await this.ask(message, request.signal)
     this.debug('[ZozivoZOV] IPC Response:', { correlationId, status: reply.status })
     if (reply.error) throw new TransportError(reply.error, { url, method })
+    if (reply.status < 400 && isWebPage(reply.body)) throw webPageError({ url, method })
     return {
       status: reply.status,
       reason: '',

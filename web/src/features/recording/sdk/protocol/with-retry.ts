@@ -27,7 +27,8 @@ export function withRetry<T>(operation: () => Promise<T>, options: RetryOptions 
   })
 }
 
-function isRefusal(error: unknown): boolean {
+/** Whether the service has received the request and won't accept it. */
+export function isRefusal(error: unknown): boolean {
   const { httpStatus, statusCode, status } = error as Record<string, unknown>
   const code = httpStatus ?? statusCode ?? status
   return typeof code === 'number' && code >= 400 && code < 500 && code !== 408 && code !== 429
