@@ -140,8 +140,11 @@ export function filterMenuItems(items: readonly MenuItem[], query: string, group
     .map((item) => ({ ...item, group }))
 }
 
-export function slashMenuRows(nodeTypes: ReadonlySet<string>, query: string): MenuRow[] {
+/** In a field of a clinical block, only sections can be added, after the one with the field. */
+export function slashMenuRows(nodeTypes: ReadonlySet<string>, query: string, inField = false): MenuRow[] {
   const catalogue = buildMenuCatalogue(nodeTypes)
+  if (inField)
+    return filterMenuItems([...catalogue.sections, ...catalogue.insertSections], query, 'Add section')
   return [
     ...filterMenuItems(catalogue.sections, query, 'Add section'),
     ...filterMenuItems([...catalogue.insertSections, ...catalogue.insertBlocks], query, 'Insert'),

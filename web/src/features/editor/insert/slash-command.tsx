@@ -3,6 +3,7 @@ import { PluginKey, type EditorState } from '@tiptap/pm/state'
 import { ReactRenderer } from '@tiptap/react'
 import { exitSuggestion, Suggestion, type SuggestionProps } from '@tiptap/suggestion'
 import { useImperativeHandle, type Ref } from 'react'
+import { selectsClinicalField } from '../editing/clinical-fields'
 import { logEditorEvent } from '../editor-events'
 import { useEditorValue } from '../node-views/use-editor-value'
 import { AnchoredDropdown, INSERT_MENU_HINTS, KeyHintBar } from '../popups'
@@ -87,7 +88,7 @@ export const slashCommand = Extension.create<SlashCommandOptions>({
           const propsOf = ({ query, command }: SuggestionProps<MenuRow, MenuRow>) => ({
             editor,
             command,
-            items: slashMenuRows(nodeTypes, query),
+            items: slashMenuRows(nodeTypes, query, selectsClinicalField(editor.state)),
           })
           return {
             onStart: (props) =>

@@ -1,4 +1,5 @@
 import {
+  InputRule,
   markInputRule,
   wrappingInputRule,
   type AnyExtension,
@@ -13,6 +14,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { Color, FontFamily, TextStyle } from '@tiptap/extension-text-style'
 import { Typography } from '@tiptap/extension-typography'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
+import { clinicalFields, selectsClinicalField } from '../editing/clinical-fields'
 import { stringDataAttr } from './attributes'
 import { markdownStorage } from './markdown-rules'
 import { writeHardBreak, writeTable, writeText } from './standard-markdown'
@@ -40,6 +42,25 @@ const withStrictItalicRules = (italic: Mark) =>
 const adaptedNodes: Record<string, (node: Node) => Node> = {
   text: (text) => text.extend({ addStorage: markdownStorage(writeText) }),
   hardBreak: (hardBreak) => hardBreak.extend({ addStorage: markdownStorage(writeHardBreak) }),
+  horizontalRule: (rule) =>
+    rule.extend({
+      addCommands() {
+        const { setHorizontalRule } = this.parent!()
+        return {
+          setHorizontalRule: () => (props) =>
+            !selectsClinicalField(props.state) && setHorizontalRule!()(props),
+        }
+      },
+      addInputRules() {
+        return (this.parent?.() ?? []).map(
+          ({ find, handler }) =>
+            new InputRule({
+              find,
+              handler: (props) => (selectsClinicalField(props.state) ? null : handler(props)),
+            }),
+        )
+      },
+    }),
   blockquote: (blockquote) => blockquote.extend({ addInputRules: () => [] }),
   bulletList: (list) =>
     list.extend({
@@ -51,10 +72,11 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
 
 const NoteStarterKit = StarterKit.extend({
   addExtensions() {
-    return (this.parent?.() ?? []).map((extension) => {
+    const adapted = (this.parent?.() ?? []).map((extension) => {
       if (extension.name === 'italic') return withStrictItalicRules(extension as Mark)
       return adaptedNodes[extension.name]?.(extension as Node) ?? extension
     })
+    return [...adapted, clinicalFields]
   },
 })
 

@@ -50,6 +50,7 @@ export const ToolbarButton = memo(function ToolbarButton({
 interface MenuGroup {
   items: MenuItem[]
   hideIcons?: boolean
+  disabled?: boolean
 }
 
 interface ToolbarMenuProps {
@@ -102,11 +103,15 @@ export function ToolbarMenu(props: ToolbarMenuProps) {
       <DropdownMenuContent data-editor-popup align={align} onCloseAutoFocus={returnFocus}>
         {groups
           .filter(({ items }) => items.length)
-          .map(({ items, hideIcons }, index) => (
+          .map(({ items, hideIcons, disabled }, index) => (
             <Fragment key={items[0]?.key}>
               {index > 0 && <DropdownMenuSeparator />}
               {items.map((item) => (
-                <DropdownMenuItem key={item.key} onSelect={() => exec(item.command, item.payload)}>
+                <DropdownMenuItem
+                  key={item.key}
+                  disabled={disabled}
+                  onSelect={() => exec(item.command, item.payload)}
+                >
                   {!hideIcons && <item.icon />}
                   {item.title}
                 </DropdownMenuItem>

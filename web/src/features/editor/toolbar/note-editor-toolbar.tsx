@@ -30,7 +30,7 @@ export const NoteEditorToolbar = memo(function NoteEditorToolbar(props: NoteEdit
   const { editor, exec: execQuietly, onPress, favouriteNote } = props
   const ref = useRef<HTMLDivElement>(null)
   const level = useCollapseLevel(ref)
-  const { activeCommands, inTable, headingLevel } = useToolbarState(editor)
+  const { activeCommands, isPlain, isField, headingLevel } = useToolbarState(editor)
   const catalogue = useMemo(
     () => buildMenuCatalogue(new Set(Object.keys(editor?.schema.nodes ?? {}))),
     [editor],
@@ -66,7 +66,7 @@ export const NoteEditorToolbar = memo(function NoteEditorToolbar(props: NoteEdit
       onPointerDown={onPress}
     >
       <div className="flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
-        {showsMarks && toggles(marks, inTable)}
+        {showsMarks && toggles(marks, isPlain)}
         {showsMarks && <ToolbarDivider />}
         <ToolbarMenu
           label="Text style"
@@ -76,20 +76,20 @@ export const NoteEditorToolbar = memo(function NoteEditorToolbar(props: NoteEdit
             : { icon: <Type /> })}
           groups={[
             { items: showsMarks ? [] : [...marks, ...strike] },
-            { items: textStyles, hideIcons: true },
+            { items: textStyles, hideIcons: true, disabled: isField },
           ]}
           exec={exec}
-          disabled={inTable}
+          disabled={isPlain || (isField && showsMarks)}
         />
         <ToolbarDivider />
-        {level === 0 && toggles(lists)}
-        {showsMarks && toggles(strike, inTable)}
+        {level === 0 && toggles(lists, isField)}
+        {showsMarks && toggles(strike, isPlain)}
         {showsMarks && <ToolbarDivider />}
         <ToolbarMenu
           label="Insert"
           groups={[
             { items: catalogue.insertSections },
-            { items: [...(level === 0 ? [] : lists), ...catalogue.insertBlocks] },
+            { items: [...(level === 0 ? [] : lists), ...catalogue.insertBlocks], disabled: isField },
           ]}
           exec={exec}
         />

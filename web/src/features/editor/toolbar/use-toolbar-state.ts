@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect, useLayoutEffect, useState, type RefObject } from 'react'
+import { selectsClinicalField } from '../editing/clinical-fields'
 import { CONTROLS } from '../node-views/react-node-view'
 
 const TOGGLES = ['bold', 'italic', 'underline', 'strike', 'bulletList', 'orderedList', 'blockquote']
@@ -7,28 +8,35 @@ const LEVEL_WIDTHS = [658, 598, 518, 373]
 
 interface ToolbarState {
   activeCommands: string[]
-  /** Table cells hold unformatted text. */
-  inTable: boolean
+  /** Table cells and other controls hold unformatted text. */
+  isPlain: boolean
+  /** Headings, lists and separators belong between the fields. */
+  isField: boolean
   headingLevel?: number
 }
 
-const NOTHING_ACTIVE: ToolbarState = { activeCommands: [], inTable: false }
+const IN_TEXT: ToolbarState = { activeCommands: [], isPlain: false, isField: false }
+const IN_CONTROL: ToolbarState = { activeCommands: [], isPlain: true, isField: true }
 
 /** `field` is the element inside the editor that was focused last: the editor's selection does not follow it there. */
 function readState(editor: Editor, field: Element | null): ToolbarState {
-  if (field?.closest('[data-section-title]')) return { ...NOTHING_ACTIVE, headingLevel: 3 }
-  if (field?.closest(CONTROLS))
-    return { ...NOTHING_ACTIVE, inTable: field.closest('[data-col-cell]') !== null }
+  if (field?.closest('[data-section-title]')) return { ...IN_CONTROL, headingLevel: 3 }
+  if (field?.closest(CONTROLS)) return IN_CONTROL
+  const { parent } = editor.state.selection.$from
   return {
     activeCommands: TOGGLES.filter((name) => editor.isActive(name)),
-    inTable: editor.isActive('tableCell') || editor.isActive('tableHeader'),
+    isPlain:
+      editor.isActive('tableCell') ||
+      editor.isActive('tableHeader') ||
+      (parent.isTextblock && !parent.type.allowsMarkType(editor.schema.marks.bold!)),
+    isField: selectsClinicalField(editor.state),
     headingLevel: [1, 2, 3].find((level) => editor.isActive('heading', { level })),
   }
 }
 
 /** Changes its identity only when something in it has changed. */
 export function useToolbarState(editor: Editor | null): ToolbarState {
-  const [state, setState] = useState(NOTHING_ACTIVE)
+  const [state, setState] = useState(IN_TEXT)
   useEffect(() => {
     if (!editor || editor.isDestroyed) return undefined
     const { dom } = editor.view

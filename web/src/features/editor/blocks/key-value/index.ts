@@ -1,4 +1,4 @@
-import { mergeAttributes, Node } from '@tiptap/core'
+import { mergeAttributes, Node, type Editor } from '@tiptap/core'
 import { cellText } from '@/features/note/blocks'
 import { CONTROLS, reactNodeView } from '../../node-views/react-node-view'
 import { stringDataAttr } from '../../schema/attributes'
@@ -21,6 +21,15 @@ export const kvList = Node.create({
   },
 })
 
+/** Joining two values would drop the second one's label. */
+function stopAtFilledValue({ state: { selection } }: Editor, direction: -1 | 1): boolean {
+  const { empty, $from } = selection
+  const edge = direction < 0 ? 0 : $from.parent.content.size
+  if (!empty || $from.parent.type.name !== 'kvItem' || $from.parentOffset !== edge) return false
+  const second = direction < 0 ? $from.parent : $from.node(-1).maybeChild($from.index(-1) + 1)
+  return !!second && (second.content.size > 0 || (direction > 0 && !!cellText(second.attrs.keyName)))
+}
+
 export const kvItem = divNode({
   name: 'kvItem',
   className: 'kv-item',
@@ -28,6 +37,10 @@ export const kvItem = divNode({
   content: 'inline*',
   // The line that Enter starts needs a label of its own
   attributes: { keyName: { ...stringDataAttr('data-key-name', 'keyName').keyName, keepOnSplit: false } },
+  addKeyboardShortcuts: () => ({
+    Backspace: ({ editor }) => stopAtFilledValue(editor, -1),
+    Delete: ({ editor }) => stopAtFilledValue(editor, 1),
+  }),
   markdown: (state, node) => writeLabelledLine(state, node, cellText(node.attrs.keyName)),
   addNodeView: reactNodeView(KvItemView, {
     ownsEventsIn: CONTROLS,

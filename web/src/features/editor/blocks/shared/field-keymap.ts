@@ -1,8 +1,8 @@
 // Line items, follow-up and admission are made of small text fields, which keys move between but never split or join.
 
 import { Extension, type Editor } from '@tiptap/core'
-import type { Node, ResolvedPos, Slice } from '@tiptap/pm/model'
-import { Plugin, type EditorState, type Transaction } from '@tiptap/pm/state'
+import type { Node, ResolvedPos } from '@tiptap/pm/model'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
 
@@ -44,21 +44,6 @@ function leaveEditor(view: EditorView): void {
   dom.addEventListener('focus', () => view.focus(), { once: true })
 }
 
-/** Several pasted blocks would split the field's block in two, so they go in as one line. */
-const pasteAsOneLine =
-  (locate: FieldLocator<unknown>) => (view: EditorView, event: ClipboardEvent, slice: Slice) => {
-    const { selection, tr } = view.state
-    if (!locate(selection.$from) || !selection.$from.sameParent(selection.$to)) return false
-    const { firstChild, childCount } = slice.content
-    if (!firstChild || firstChild.isText || (childCount === 1 && firstChild.isTextblock && slice.openStart))
-      return false
-    const text =
-      slice.content.textBetween(0, slice.content.size, '\n', '\n').trim() ||
-      event.clipboardData?.getData('text/plain')
-    if (text) view.dispatch(tr.insertText(text.replace(/\s*[\r\n]\s*/g, ' ')).scrollIntoView())
-    return true
-  }
-
 export function fieldKeymap<Context>(
   name: string,
   locate: FieldLocator<Context>,
@@ -93,7 +78,6 @@ export function fieldKeymap<Context>(
   return Extension.create({
     name,
     priority: 1100,
-    addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste: pasteAsOneLine(locate) } })],
     addKeyboardShortcuts: () => ({
       Enter: enter,
       'Shift-Enter': lineBreak,

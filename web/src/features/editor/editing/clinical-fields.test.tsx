@@ -1,0 +1,85 @@
+import { act } from '@testing-library/react'
+import type { Editor } from '@tiptap/core'
+import { describe, expect, it, vi } from 'vitest'
+import { openNote, sectionOf } from '../blocks/blocks.testing'
+
+const openFields = () =>
+  openNote(
+    sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Asthma' }] }),
+    sectionOf('FOLLOW_UP', { notes: 'Fasting' }),
+    sectionOf('IP_ADMISSION', { procedures: [{ procedure: 'Suturing' }] }),
+    sectionOf('KEY_VALUE', {
+      items: [{ key: 'Amlodipine 5 mg', value: 'in the morning' }, { key: 'Metformin' }],
+    }),
+  )
+
+const fields = ['lineItemName', 'followUpDateText', 'followUpField', 'ipProcedure', 'kvItem']
+
+it.each<[string, (editor: Editor) => void]>([
+  ['a bullet list', (editor) => editor.commands.toggleBulletList()],
+  ['a checklist', (editor) => editor.commands.toggleTaskList()],
+  ['a heading', (editor) => editor.commands.toggleHeading({ level: 1 })],
+  ['normal text', (editor) => editor.commands.setParagraph()],
+  ['a quote', (editor) => editor.commands.toggleBlockquote()],
+  ['a separator', (editor) => editor.commands.setHorizontalRule()],
+  ['a list of everything', (editor) => editor.chain().selectAll().toggleBulletList().run()],
+])('%s changes no clinical field', async (_, command) => {
+  const note = await openFields()
+  const before = note.editor.getJSON()
+  for (const field of fields) {
+    await note.placeCaret(field)
+    await act(async () => command(note.editor))
+    expect(note.editor.getJSON()).toEqual(before)
+  }
+})
+
+it('types dashes in a field without splitting its block', async () => {
+  const note = await openFields()
+  const { view } = note.editor
+  for (const field of fields) {
+    await note.placeCaret(field)
+    await act(async () =>
+      view.dispatch(
+        view.state.tr.insertText('—', view.state.selection.$from.start(), view.state.selection.from),
+      ),
+    )
+    const { from } = view.state.selection
+    const insert = () => view.state.tr.insertText('-')
+    expect(view.someProp('handleTextInput', (handle) => handle(view, from, from, '-', insert))).toBeFalsy()
+  }
+})
+
+describe('several lines', () => {
+  it.each(fields)('are pasted into %s as one', async (field) => {
+    const note = await openFields()
+    await note.placeCaret(field)
+    const [before = ''] = note.texts(field)
+    for (const html of ['1<br>2', '<p>3</p><p>4</p>', '<ul><li>5</li></ul>'])
+      await act(async () => note.editor.view.pasteHTML(html))
+    expect(note.texts(field)[0]).toBe(`${before}1 23 45`)
+    expect(note.editor.state.doc.childCount).toBe(5)
+  })
+
+  it('are dropped as one', async () => {
+    const note = await openFields()
+    const { view } = note.editor
+    const { pos } = note.find('followUpField')[0]!
+    vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos: pos + 1, inside: pos })
+    const dataTransfer = new DataTransfer()
+    dataTransfer.setData('text/html', '<p>After</p><p>the scan</p>')
+    await act(
+      async () =>
+        void view.dom.dispatchEvent(Object.assign(new Event('drop', { bubbles: true }), { dataTransfer })),
+    )
+    expect(note.texts('followUp')).toEqual(['After the scanFasting'])
+  })
+})
+
+it('never joins two values, since that would drop a label', async () => {
+  const note = await openFields()
+  await note.placeCaret('kvItem')
+  await note.keys('{Delete}')
+  await act(async () => void note.editor.commands.setTextSelection(note.find('kvItem')[0]!.pos + 1))
+  await note.keys('{Backspace}')
+  expect(note.attrs('kvItem')).toMatchObject([{ keyName: 'Amlodipine 5 mg' }, { keyName: 'Metformin' }])
+})

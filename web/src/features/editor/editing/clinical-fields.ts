@@ -1,0 +1,90 @@
+// The text fields of clinical blocks, such as a diagnosis or the value beside a label. Each is one line with a fixed
+// place: the commands for paragraphs would take the field's block apart.
+
+import { commands, Extension, type RawCommands } from '@tiptap/core'
+import type { Node, Slice } from '@tiptap/pm/model'
+import { Plugin, TextSelection, type EditorState, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { onOneLine } from '../node-views/attribute-field'
+
+const PARAGRAPHS = ['paragraph', 'heading', 'codeBlock']
+
+export const isClinicalField = ({ isTextblock, type }: Node) => isTextblock && !PARAGRAPHS.includes(type.name)
+
+export function selectsClinicalField({ doc, selection }: Pick<EditorState, 'doc' | 'selection'>): boolean {
+  let found = false
+  doc.nodesBetween(selection.from, selection.to, (node) => {
+    found ||= isClinicalField(node)
+    return !found
+  })
+  return found
+}
+
+const paragraphCommands = [
+  'clearNodes',
+  'setNode',
+  'toggleNode',
+  'toggleList',
+  'toggleWrap',
+  'wrapIn',
+] as const
+
+function onlyInParagraphs<Name extends keyof RawCommands>(name: Name): Partial<RawCommands> {
+  const command = (commands as RawCommands)[name] as (...args: unknown[]) => (props: unknown) => boolean
+  const guarded =
+    (...args: unknown[]) =>
+    (props: { state: EditorState }) =>
+      !selectsClinicalField(props.state) && command(...args)(props)
+  return { [name]: guarded }
+}
+
+/** Undefined if the content fits into a field as it is. Otherwise its text, since it would split the field's block. */
+function textOnOneLine({ content, openStart }: Slice, data: DataTransfer | null): string | undefined {
+  const { firstChild } = content
+  let hasBreaks = false
+  let hasBlocks = false
+  content.descendants((node) => {
+    hasBreaks ||= node.type.name === 'hardBreak'
+    hasBlocks ||= node.isAtom && !node.isInline
+  })
+  const isInline =
+    firstChild?.isText || (content.childCount === 1 && firstChild?.isTextblock && openStart > 0)
+  if (!firstChild || (isInline && !hasBreaks)) return undefined
+  const text = content.textBetween(0, content.size, '\n', '\n').trim()
+  // Tables and vitals keep their values in attributes
+  return onOneLine(hasBlocks || !text ? (data?.getData('text/plain') ?? '') : text)
+}
+
+function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
+  const { selection, tr } = view.state
+  const { $from, $to } = selection
+  if (!isClinicalField($from.parent) || !$from.sameParent($to)) return false
+  const text = textOnOneLine(slice, clipboardData)
+  if (text) view.dispatch(tr.insertText(text).scrollIntoView())
+  return text !== undefined
+}
+
+function handleDrop(view: EditorView, event: DragEvent, slice: Slice, moved: boolean): boolean {
+  const { doc, tr } = view.state
+  const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
+  if (!target || !isClinicalField(doc.resolve(target.pos).parent)) return false
+  // A whole block goes beside the field's block
+  const text =
+    slice.openStart || slice.content.firstChild?.isInline
+      ? textOnOneLine(slice, event.dataTransfer)
+      : undefined
+  if (text === undefined) return false
+  if (moved) tr.deleteSelection()
+  const pos = tr.mapping.map(target.pos)
+  tr.insertText(text, pos)
+  tr.setSelection(TextSelection.create(tr.doc, pos, pos + text.length))
+  view.focus()
+  view.dispatch(tr.setMeta('uiEvent', 'drop'))
+  return true
+}
+
+export const clinicalFields = Extension.create({
+  name: 'clinicalFields',
+  addCommands: () => Object.assign({}, ...paragraphCommands.map(onlyInParagraphs)) as Partial<RawCommands>,
+  addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste, handleDrop } })],
+})
