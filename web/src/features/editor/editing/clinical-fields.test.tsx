@@ -64,7 +64,7 @@ describe('several lines', () => {
     const note = await openFields()
     const { view } = note.editor
     const { pos } = note.find('followUpField')[0]!
-    vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos: pos + 1, inside: pos })
+    vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos: pos + 1, inside: pos, affinity: 1 })
     const dataTransfer = new DataTransfer()
     dataTransfer.setData('text/html', '<p>After</p><p>the scan</p>')
     await act(

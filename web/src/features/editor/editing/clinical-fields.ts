@@ -3,7 +3,7 @@
 
 import { commands, Extension, type RawCommands } from '@tiptap/core'
 import type { Node, Slice } from '@tiptap/pm/model'
-import { Plugin, TextSelection, type EditorState, type Transaction } from '@tiptap/pm/state'
+import { Plugin, TextSelection, type EditorState } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { onOneLine } from '../node-views/attribute-field'
 
