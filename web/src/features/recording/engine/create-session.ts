@@ -101,6 +101,14 @@ async function create(request: NewSession): Promise<string | null> {
     store.setRecordingSessionId(localId)
     store.setNewSessionId(localId)
 
+    const additional_data = {
+      model_training_consent: store.userLevelPreferences.model_training_consent.value,
+      system_info: collectSystemInfo(),
+      ...(request.encounter_id && { encounter_id: request.encounter_id }),
+      ...appointment,
+      _flavour: getFlavour(),
+      ...session_config,
+    }
     const body = {
       session_id: localId,
       templates: output_format_template.map(({ id }) => id),
@@ -111,14 +119,7 @@ async function create(request: NewSession): Promise<string | null> {
       communication_protocol: 'http',
       session_mode: consultation_mode,
       ...(patient && { patient_details: patientFields(patient) }),
-      additional_data: {
-        model_training_consent: store.userLevelPreferences.model_training_consent.value,
-        system_info: collectSystemInfo(),
-        ...(request.encounter_id && { encounter_id: request.encounter_id }),
-        ...appointment,
-        _flavour: getFlavour(),
-        ...session_config,
-      },
+      additional_data,
     }
     const response = await withAuthRetry(() => scribeService.createSession(body, 'v2'), 'create session')
     if (!response.success || !response.data) {
@@ -127,7 +128,8 @@ async function create(request: NewSession): Promise<string | null> {
     }
     const created = response.data
     const { session_id } = created
-    takeOver(localId, created, { patient, session_config, tele_link: handoff?.teleLink ?? null })
+    const tele_link = handoff?.teleLink ?? null
+    takeOver(localId, created, { patient, session_config, tele_link, additional_data })
     if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)
     setTelemetrySession(session_id)
     telemetry.log({
@@ -176,7 +178,12 @@ function isStillWanted(localId: string): boolean {
 function takeOver(
   localId: string,
   created: CreatedSession,
-  own: { patient: SessionPatient | null; session_config: SessionConfig; tele_link: string | null },
+  own: {
+    patient: SessionPatient | null
+    session_config: SessionConfig
+    tele_link: string | null
+    additional_data: Record<string, unknown>
+  },
 ): void {
   const store = useAppStore.getState()
   const { session_id, upload_url, expires_at, created_at } = created
@@ -190,6 +197,8 @@ function takeOver(
     // The doctor may have edited the settings while the request was running.
     session_config: sessionOf(localId)?.session_config ?? own.session_config,
     tele_link: own.tele_link,
+    // The end of the recording sends it again with the duration: a patch replaces the whole.
+    additional_data: own.additional_data,
     // The doctor may already be chatting with the assistant.
     conversation_id: sessionOf(localId)?.conversation_id ?? null,
   })

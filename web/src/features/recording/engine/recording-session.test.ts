@@ -88,7 +88,12 @@ it('takes a consultation from its creation to its results', async () => {
   await ending
   expect(sessionOf(id)).toMatchObject({ phase: 'output', user_status: 'commit', session_duration: 61.4 })
   expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledWith(
-    { additional_data: { audio_duration: 61 } },
+    {
+      additional_data: expect.objectContaining({
+        model_training_consent: true,
+        audio_duration: 61,
+      }) as object,
+    },
     id,
   )
   expect(sdk.isFollowed()).toBe(false)

@@ -73,7 +73,15 @@ export function UploadDialog({
     <Dialog open={open} onOpenChange={close}>
       <DialogContent {...STEPS[step]} footer={footer} className="flex flex-col gap-3">
         {step === 'voice' ? (
-          <UploadVoiceStep file={audioFile} onFileChange={setAudioFile} isLoading={isLoading} />
+          <UploadVoiceStep
+            file={audioFile}
+            onFileChange={(file) => {
+              clearWarningInfo()
+              setAudioFile(file)
+            }}
+            isLoading={isLoading}
+            hasFailed={hasWarning}
+          />
         ) : (
           <Textarea
             aria-label="Transcript"

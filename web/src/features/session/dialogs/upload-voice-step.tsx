@@ -7,11 +7,13 @@ interface UploadVoiceStepProps {
   file: File | null
   onFileChange: (file: File | null) => void
   isLoading: boolean
+  /** The reason is shown below. */
+  hasFailed: boolean
 }
 
 const PICKER_FILTER = '.mp3,.mp4,.m4a,.wav,audio/mpeg,audio/mp4,audio/wav,video/mp4'
 
-export function UploadVoiceStep({ file, onFileChange, isLoading }: UploadVoiceStepProps) {
+export function UploadVoiceStep({ file, onFileChange, isLoading, hasFailed }: UploadVoiceStepProps) {
   const picker = useRef<HTMLInputElement>(null)
   const [isRejected, setIsRejected] = useState(false)
 
@@ -30,7 +32,7 @@ export function UploadVoiceStep({ file, onFileChange, isLoading }: UploadVoiceSt
           <FileAudio aria-hidden className="size-6 shrink-0 text-foreground-primary-default" />
           <div className="min-w-0 flex-1">
             <p className="truncate font-medium">{file.name}</p>
-            <p className="text-xs text-success">File uploaded successfully.</p>
+            {!hasFailed && <p className="text-xs text-success">File uploaded successfully.</p>}
           </div>
           <Button
             variant="quiet"

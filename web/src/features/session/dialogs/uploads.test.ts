@@ -51,9 +51,13 @@ it('does not end a session whose recording began during the upload', async () =>
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
 })
 
-it('does not end a session whose file was refused', async () => {
+it('leaves a session whose file was refused open for a recording', async () => {
   vi.spyOn(scribeService, 'processPreRecordedAudio').mockResolvedValue({ status_code: 503 })
   expect(await processAudio('s1', file)).toBe(false)
   expect([warning(), sessionOf('s1')?.phase]).toEqual(['Failed to upload audio. Please try again.', 'idle'])
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
+  expect(sdk.sessions.patchSessionStatus.mock.calls.map(([patch]) => patch)).toEqual([
+    { upload_type: 'single' },
+    { upload_type: 'chunked' },
+  ])
 })

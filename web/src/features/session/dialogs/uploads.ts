@@ -71,12 +71,35 @@ async function sendAudio(sessionId: string, audioFile: File): Promise<string | n
   const target = await targetOfAudio(sessionId)
   if (!target || !isFree(target)) return NO_SESSION
 
-  const patched = await withAuthRetry(
-    () => scribeService.patchSessionStatus({ upload_type: 'single' }, target),
+  const patched = await setUploadType(target, 'single')
+  if (!patched.success) return patched.error.message || 'Failed to prepare session. Please try again.'
+  let isSent = false
+  try {
+    const problem = await uploadFile(target, audioFile)
+    if (problem) return problem
+    isSent = true
+  } finally {
+    // The doctor may record the consultation instead.
+    if (!isSent) await setUploadType(target, 'chunked').catch(() => {})
+  }
+
+  const ended = await withAuthRetry(
+    () => scribeService.endSession({ audio_files_sent: 1, audio_files_uploaded: 1 }, target),
+    'end session after audio upload',
+  )
+  return ended.success
+    ? awaitNotes(target)
+    : ended.error.message || 'Failed to end session. Please try again.'
+}
+
+const setUploadType = (sessionId: string, upload_type: 'single' | 'chunked') =>
+  withAuthRetry(
+    () => scribeService.patchSessionStatus({ upload_type }, sessionId),
     'patch session upload_type',
   )
-  if (!patched.success) return patched.error.message || 'Failed to prepare session. Please try again.'
 
+/** Resolves to an error message, or null. */
+async function uploadFile(target: string, audioFile: File): Promise<string | null> {
   const details = await withAuthRetry(
     () => scribeService.getSessionDetails(target, true, 'v2'),
     'get session details for audio upload',
@@ -92,15 +115,7 @@ async function sendAudio(sessionId: string, audioFile: File): Promise<string | n
   )
   if (sent.error_code || sent.status_code >= 400)
     return sent.message || 'Failed to upload audio. Please try again.'
-  if (!isFree(target)) return NO_SESSION
-
-  const ended = await withAuthRetry(
-    () => scribeService.endSession({ audio_files_sent: 1, audio_files_uploaded: 1 }, target),
-    'end session after audio upload',
-  )
-  return ended.success
-    ? awaitNotes(target)
-    : ended.error.message || 'Failed to end session. Please try again.'
+  return isFree(target) ? null : NO_SESSION
 }
 
 export async function processTranscript(sessionId: string, transcript: string): Promise<boolean> {
