@@ -144,6 +144,21 @@ it('records the patient from a card whose session waits for that of the card bef
   })
 })
 
+it("keeps the queue's patient and appointment when a refused session is tried again", async () => {
+  const { startWithMeera } = openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  await act(async () => {})
+  sdk.sessions.createSession.mockResolvedValueOnce({ success: false, error: {} } as never)
+  startWithMeera()
+  const again = await screen.findByRole('button', { name: 'Start new session' }, { timeout: 10_000 })
+  act(() => again.click())
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({
+    patient_details: { username: 'Meera' },
+    additional_data: { a_id: 'a1' },
+  })
+})
+
 it.each([
   ['the microphone was asked for', 'idle'],
   ['its recorder was starting', 'output'],

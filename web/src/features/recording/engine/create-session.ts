@@ -35,6 +35,8 @@ type CreatedSession = Extract<
 >['data']
 
 let pending: Promise<string | null> | null = null
+/** The latest creation's local id, and the queue's patient that it was for. */
+let latest: { localId: string; handoff: PendingQueueHandoff | null } | null = null
 
 /**
  * Creates the session for the next recording and returns its id; null on failure, with the error in the
@@ -73,6 +75,18 @@ export async function whenCreated(sessionId: string): Promise<string | null> {
   return isBeingCreated(sessionId) ? pending : sessionId
 }
 
+/**
+ * Drops the current session, which the service refused to create. The new-session page then creates another, for the
+ * same patient and appointment.
+ */
+export function dropFailedCreation(): void {
+  const store = useAppStore.getState()
+  const failedId = recordingSessionId()
+  if (latest?.localId === failedId) store.setPendingQueueHandoff(latest.handoff)
+  store.clearSessionV2Content(failedId)
+  store.clearRecordingSessionId()
+}
+
 async function create(request: NewSession): Promise<string | null> {
   endOtherRecordings()
   // Identifies the session until the server responds, and is proposed to the server as the id.
@@ -83,6 +97,7 @@ async function create(request: NewSession): Promise<string | null> {
   if (upload_type !== 'single') store.setSessionSystemAudioOverride(null)
   const handoff = store.pendingQueueHandoff
   store.setPendingQueueHandoff(null)
+  latest = { localId, handoff }
   const patient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
   // An appointment whose recording never began must not be completed by this patient's.

@@ -4,8 +4,7 @@ import { useLocation, useNavigate } from 'react-router'
 import { sessionRoute } from '@/core/app-constants'
 import { recordingSessionId, type SessionError } from '@/core/store'
 import { Button, Dialog, DialogContent } from '@/core/ui'
-import { getLatestSessionId } from '@/features/recording/engine'
-import { dropFailedCreation } from '../workspace/use-error-recovery'
+import { dropFailedCreation, getLatestSessionId } from '@/features/recording/engine'
 
 /** Tells the doctor once that the new session could not be created. */
 export function CreateSessionFailedDialog({ error }: { error: SessionError }) {

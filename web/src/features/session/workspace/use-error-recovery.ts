@@ -12,6 +12,7 @@ import { logBlocked, telemetry } from '@/core/telemetry'
 import { retryFailedRuns } from '@/features/note'
 import {
   completeAppointmentOf,
+  dropFailedCreation,
   endRecording,
   setSessionError,
   finishRecording,
@@ -37,13 +38,6 @@ export function useErrorRecovery(sessionId: string) {
 
 /** Sessions with a recovery in flight. It outlives the workspace that started it. */
 const running = new Set<string>()
-
-/** Drops a session that the service refused to create. The new-session page then creates another. */
-export function dropFailedCreation(): void {
-  const store = useAppStore.getState()
-  store.clearSessionV2Content(recordingSessionId())
-  store.clearRecordingSessionId()
-}
 
 /** Continues where the session failed: uploads what is missing, ends it, and waits for its notes. */
 async function tryAgain(session_id: string): Promise<void> {
