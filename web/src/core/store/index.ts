@@ -6,6 +6,7 @@ export {
   sessionOf,
   useSession,
 } from './session-selectors'
+export { namePatientIfElsewhere } from './name-patient'
 export { newSessionDocument } from './session-document'
 export { latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publish-status'
 export { markSessionOnScreen } from './reloadable-texts'

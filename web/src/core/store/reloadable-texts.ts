@@ -12,6 +12,9 @@ export function markSessionOnScreen(sessionId: string): () => void {
   return () => void onScreen.delete(sessionId)
 }
 
+export const isOnlyAnotherSessionOnScreen = (sessionId: string) =>
+  onScreen.size > 0 && !onScreen.has(sessionId)
+
 /**
  * Drops the transcripts, notes and presigned URLs that the service can send again. Those of a busy day would fill
  * the session storage, and serialising them once a second would slow down typing.

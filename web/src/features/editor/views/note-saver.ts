@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { AutosaveTimer } from '@common/autosave-timer.ts'
 import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
-import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { toast } from '@/core/ui'
 import {
   awaitDocumentSaves,
@@ -180,7 +180,7 @@ export class NoteSaver {
     const { sessionId, documentId } = this.ids()
     if (!hasFailedSave(documentId)) return
     const name = sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'the note'
-    toast.error(SAVE_FAILED, {
+    toast.error(namePatientIfElsewhere(sessionId, SAVE_FAILED), {
       id: unsavedToastId(documentId),
       description: `Keep the app open. It goes on trying to save ${name}.`,
     })

@@ -2,7 +2,7 @@ import { Check, Send } from 'lucide-react'
 import { useState, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
-import { useAppStore, useSession } from '@/core/store'
+import { namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
 import { Button, Dialog, DialogContent, Field, Spinner, toast, useTimeout, WhatsAppIcon } from '@/core/ui'
 import { exportDocumentPdf } from '@/features/note/print'
 import { usePatientByOid } from '@/features/patient'
@@ -95,8 +95,9 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     setPhase('sending')
     const problem = await sendNote(note, toE164(phone), details)
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
-    if (!problem) return toast.success('Prescription sent via WhatsApp')
-    toast.error(problem)
+    const about = (text: string) => namePatientIfElsewhere(note.sessionId, text)
+    if (!problem) return toast.success(about('Prescription sent via WhatsApp'))
+    toast.error(about(problem))
     // Disabling the controls dropped the focus.
     focusNumber()
   }

@@ -1,7 +1,13 @@
 import { toEpochSeconds } from '@common/service-time.ts'
 import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
-import { changeSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import {
+  changeSession,
+  namePatientIfElsewhere,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+} from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { playAudioCue } from './audio-cues'
@@ -139,7 +145,7 @@ function failStart(sessionId: string, message: string | undefined): void {
   // No warning for a session that was discarded during its start.
   if (!sessionOf(sessionId)) return
   useAppStore.getState().setWarningInfo({
-    message: message || START_FAILED,
+    message: namePatientIfElsewhere(sessionId, message || START_FAILED),
     type: 'error',
     screen: 'recording',
     // The doctor may already be looking at the patient, believing that it is recording.

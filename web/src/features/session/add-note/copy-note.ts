@@ -1,4 +1,4 @@
-import { sessionOf, useAppStore } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import {
   createNoteDocument,
   documentSaveQueue,
@@ -44,7 +44,8 @@ export async function copyNoteIntoSession(
     return documentId
   } catch (error) {
     console.error('copyNoteIntoSession error:', error)
-    store.setWarningInfo({ screen: 'template', message: 'Failed to copy note. Please try again.' })
+    const message = namePatientIfElsewhere(sessionId, 'Failed to copy note. Please try again.')
+    store.setWarningInfo({ screen: 'template', message })
     return null
   }
 }

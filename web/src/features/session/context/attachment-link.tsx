@@ -1,5 +1,5 @@
 import { useState, type DragEvent } from 'react'
-import { sessionOf } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { Popover, PopoverAnchor, toast } from '@/core/ui'
 import { AttachmentPickerPopover } from '../records/attachment/attachment-picker-popover'
@@ -27,12 +27,12 @@ export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; p
     // An upload may end after the session was given another patient.
     if ((sessionOf(sessionId)?.patient_details?.oid ?? '') !== patientOid) return
     const result = await handleReplaceAttachment(sessionId, item)
-    if (result.outcome === 'failed') toast.error(result.message)
+    if (result.outcome === 'failed') toast.error(namePatientIfElsewhere(sessionId, result.message))
   }
   async function remove(): Promise<void> {
     telemetry.log({ name: 'remove_attachment_from_context_clicked', properties: { session_id: sessionId } })
     const error = await handleRemoveAttachment(sessionId)
-    if (error) toast.error(error)
+    if (error) toast.error(namePatientIfElsewhere(sessionId, error))
   }
 
   return (

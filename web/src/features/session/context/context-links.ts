@@ -6,7 +6,7 @@ import { useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
 import { toEpochSeconds } from '@common/service-time.ts'
 import { withAuthRetry } from '@/core/request'
-import { changeSession, sessionOf, useAppStore, useSession } from '@/core/store'
+import { changeSession, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { scribeService } from '@/features/recording/engine'
@@ -96,7 +96,10 @@ async function send(
   }
 }
 
-const warn = (message: string) => useAppStore.getState().setWarningInfo({ screen: 'template', message })
+function warn(sessionId: string, text: string): void {
+  const message = namePatientIfElsewhere(sessionId, text)
+  useAppStore.getState().setWarningInfo({ screen: 'template', message })
+}
 
 const LINK_FAILED = 'Failed to link session. Please try again.'
 
@@ -106,7 +109,7 @@ export async function handleReplaceLinkedSession(
   entry: SessionHistoryEntry,
 ): Promise<boolean> {
   const isNew = await withPatientLocked(sessionId, () => replaceLinkedSession(sessionId, entry))
-  if (isNew === null) warn(LINK_FAILED)
+  if (isNew === null) warn(sessionId, LINK_FAILED)
   return isNew ?? true
 }
 
@@ -127,7 +130,7 @@ async function replaceLinkedSession(sessionId: string, entry: SessionHistoryEntr
   // The service has already removed the previous link, so the rollback must not restore it.
   else if (contextOf(sessionId).past_sessions === past_sessions)
     writeContext(sessionId, { past_sessions: [] })
-  warn(LINK_FAILED)
+  warn(sessionId, LINK_FAILED)
   return true
 }
 
@@ -140,7 +143,7 @@ async function removeLinkedSession(sessionId: string, txnId: string): Promise<vo
   const undo = writeContext(sessionId, { past_sessions: others })
   if (!(await send('remove', sessionId, { past_sessions: [txnId] }, 'remove session context'))) return
   undo()
-  warn('Failed to unlink session. Please try again.')
+  warn(sessionId, 'Failed to unlink session. Please try again.')
 }
 
 const ATTACHMENT_ACTIONS = {
@@ -211,11 +214,12 @@ export async function attachRecordToContext(sessionId: string, item: ContextAtta
   telemetry.log({ name: 'attach_record_to_context_clicked', properties: { ...ids, visit_id: item.visitId } })
   useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: 'context' })
   const result = await handleReplaceAttachment(sessionId, item)
-  if (result.outcome === 'failed') return toast.error(result.message)
-  if (result.outcome === 'attached') return toast.success('Added to context')
+  const about = (text: string) => namePatientIfElsewhere(sessionId, text)
+  if (result.outcome === 'failed') return toast.error(about(result.message))
+  if (result.outcome === 'attached') return toast.success(about('Added to context'))
   telemetry.log({
     name: 'attach_record_to_context_blocked',
     properties: { ...ids, reason: 'already_attached' },
   })
-  toast.info('Already in context')
+  toast.info(about('Already in context'))
 }

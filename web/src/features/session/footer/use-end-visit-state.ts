@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { getFirestoreDb } from '@/core/realtime'
-import { useSession } from '@/core/store'
+import { namePatientIfElsewhere, useSession } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { useFirebaseAuth } from '@/features/queue'
@@ -53,7 +53,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
     setStatus(isEnded ? 'idle' : 'failed')
     if (isEnded) return setEndedId(appointmentId)
     log('end_visit_failed')
-    toast.error("Couldn't end the visit. Please try again.")
+    toast.error(namePatientIfElsewhere(sessionId, "Couldn't end the visit. Please try again."))
   }
 
   return {

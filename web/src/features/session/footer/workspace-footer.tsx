@@ -1,5 +1,5 @@
 import { PRESCRIPTION_VAULT_TYPE } from '@/core/app-constants'
-import { useSession } from '@/core/store'
+import { namePatientIfElsewhere, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
@@ -152,6 +152,6 @@ async function print(sessionId: string, documentId: string, compact: boolean): P
     await printDocument({ sessionId, documentId, compact })
   } catch (error) {
     console.error('printDocument error:', error)
-    toast.error('Could not print the note. Please try again.')
+    toast.error(namePatientIfElsewhere(sessionId, 'Could not print the note. Please try again.'))
   }
 }

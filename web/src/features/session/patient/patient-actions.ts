@@ -3,7 +3,14 @@
  */
 import { canonicalJson } from '@common/canonical-json.ts'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
-import { changeSession, sessionOf, useAppStore, wasNeverCreated, type SessionPatient } from '@/core/store'
+import {
+  changeSession,
+  namePatientIfElsewhere,
+  sessionOf,
+  useAppStore,
+  wasNeverCreated,
+  type SessionPatient,
+} from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { dropAskAiChat } from '@/features/askai'
 import { withPatientDirectory, type PatientFields } from '@/features/patient'
@@ -22,6 +29,9 @@ export function showPatientWarning(message: string): false {
   useAppStore.getState().setWarningInfo({ message, type: 'error', screen: 'start_session' })
   return false
 }
+
+const warnAbout = (sessionId: string, message: string) =>
+  showPatientWarning(namePatientIfElsewhere(sessionId, message))
 
 export function linkPatient(sessionId: string, patient: SessionPatient): Promise<boolean> {
   const run = { component: 'select_patient', failure: LINK_FAILED, patient }
@@ -55,7 +65,7 @@ export function createAndLinkPatient(
       oid = await ensureInDirectory(id, body, form)
     } catch (error) {
       reportError(error, 'add_patient', id)
-      return showPatientWarning(refusalOf(error) ?? ADD_FAILED)
+      return warnAbout(id, refusalOf(error) ?? ADD_FAILED)
     }
     awaitingLink.set(id, { oid, body: canonicalJson(body), form })
     const isLinked = await setSessionPatient(id, { ...details, oid }, LINK_FAILED)
@@ -112,7 +122,7 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
 
   return withPatientRemoval(id, async () => {
     // Clear the context first: if a failure left it behind, it would influence the next patient's note.
-    if (!(await clearPatientContext(id, previous.oid))) return showPatientWarning(failure)
+    if (!(await clearPatientContext(id, previous.oid))) return warnAbout(id, failure)
     if (!(await writePatient(id, patient, failure))) return false
     dropAskAiChat(id)
     await releaseNotes(id).catch((error: unknown) => reportError(error, 'release_notes', id))
@@ -123,7 +133,7 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
 async function writePatient(id: string, patient: SessionPatient | null, failure: string) {
   const result = await addPatientToSession(id, patient)
   if (!sessionOf(id)) return false
-  if (!result.success) return showPatientWarning(result.error.message || failure)
+  if (!result.success) return warnAbout(id, result.error.message || failure)
   changeSession(id, { patient_details: patient })
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
   return true
@@ -187,7 +197,7 @@ async function perform(
     return await action(id)
   } catch (error) {
     reportError(error, component, id)
-    return showPatientWarning(refusalOf(error) ?? failure)
+    return warnAbout(id, refusalOf(error) ?? failure)
   }
 }
 

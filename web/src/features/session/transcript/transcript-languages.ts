@@ -1,5 +1,5 @@
 import { withAuthRetry } from '@/core/request'
-import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { loadDocumentContent, transcriptLanguage } from '@/features/note'
 import { pollUntilProcessed, scribeService } from '@/features/recording/engine'
 
@@ -19,7 +19,8 @@ export const loadTranscriptLanguage = (sessionId: string, language: string, entr
 /** Asks the service to translate the transcript, and loads the result. */
 export function translateTranscript(sessionId: string, language: string): Promise<void> {
   const isSessionGone = () => !sessionOf(sessionId)
-  function warn(message: string): void {
+  function warn(text: string): void {
+    const message = namePatientIfElsewhere(sessionId, text)
     if (!isSessionGone()) useAppStore.getState().setWarningInfo({ screen: 'template', message })
   }
   return whileLoading(sessionId, language, async () => {

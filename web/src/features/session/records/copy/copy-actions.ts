@@ -1,7 +1,7 @@
 // Each action performs a copy, reports the outcome and opens the target. It resolves to whether the target
 // now has the content.
 import type { JSONContent } from '@tiptap/core'
-import { useAppStore } from '@/core/store'
+import { namePatientIfElsewhere, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { createNoteDocument } from '@/features/note/documents'
@@ -40,6 +40,7 @@ const TOASTS = {
 }
 
 async function report(
+  sessionId: string,
   messages: Record<CopyOutcome, string>,
   work: () => Promise<CopyOutcome>,
 ): Promise<boolean> {
@@ -47,7 +48,7 @@ async function report(
     telemetry.error(error, { domain: 'patient', extra: { action: 'copy_from_records' } })
     return 'failed'
   })
-  TOASTS[outcome](messages[outcome])
+  TOASTS[outcome](namePatientIfElsewhere(sessionId, messages[outcome]))
   return hasArrived(outcome)
 }
 
@@ -78,10 +79,10 @@ export const copyToNote = (
   documentId: string,
   copy: Copy,
   position: CopyPosition = 'bottom',
-) => report(NOTE_MESSAGES, () => mergeIntoNote(sessionId, documentId, copy, position))
+) => report(sessionId, NOTE_MESSAGES, () => mergeIntoNote(sessionId, documentId, copy, position))
 
 export const copyToNewNote = (openSessionId: string, copy: Copy) =>
-  report(NOTE_MESSAGES, async () => {
+  report(openSessionId, NOTE_MESSAGES, async () => {
     const sessionId = await whenCreated(openSessionId)
     const note = sessionId && (await createNoteDocument(sessionId, 'Notes', 'notes'))
     return note ? mergeIntoNote(sessionId, note.document_id, copy, 'bottom') : 'failed'
@@ -99,7 +100,7 @@ function mergeWithHint(existing: JSONContent[], copy: Copy): CopyMergeResult {
 }
 
 export const addToContext = (openSessionId: string, given: Copy) =>
-  report(CONTEXT_MESSAGES, async () => {
+  report(openSessionId, CONTEXT_MESSAGES, async () => {
     const [sessionId, copy] = await Promise.all([whenCreated(openSessionId), withUnits(given)])
     if (!sessionId) return 'failed'
     const merge = (existing: JSONContent[]) => mergeWithHint(existing, copy)
