@@ -38,10 +38,9 @@ export async function findReusableSession(
  * was changed, or the front desk has corrected the appointment's.
  */
 export function isPreparedForAnother(sessionId: string, { patient_oid }: QueueAppointment): boolean {
-  const { phase, patient_details } = sessionOf(sessionId) ?? {}
-  return (
-    phase === 'idle' && Boolean(patient_oid && patient_details?.oid) && patient_details?.oid !== patient_oid
-  )
+  const session = sessionOf(sessionId)
+  const oid = (session?.ui.patient_being_linked ?? session?.patient_details)?.oid
+  return session?.phase === 'idle' && Boolean(patient_oid && oid) && oid !== patient_oid
 }
 
 export const setTeleLink = (sessionId: string, { tele_link }: QueueAppointment) =>
