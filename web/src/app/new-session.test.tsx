@@ -113,7 +113,8 @@ it.each([
   expect(store().sessionV2Ongoing.recording_session_id).toBe(id)
 })
 
-it('records the patient from a card whose session waits for that of the card before', async () => {
+/** The next session is created only once the returned function is called. */
+function holdCreation(): () => void {
   const created = later<void>()
   const { createSession } = sdk.sessions
   const create = createSession.getMockImplementation()!
@@ -121,8 +122,11 @@ it('records the patient from a card whose session waits for that of the card bef
     await created.promise
     return create(request)
   })
-  openPage('/new-session')
-  await vi.waitFor(() => expect(createSession).toHaveBeenCalledOnce())
+  return created.settle
+}
+
+/** Clicks Ravi's card in the queue. */
+const openRavisCard = () =>
   act(() => {
     store().setPendingQueueHandoff({
       appointmentId: 'a2',
@@ -136,11 +140,36 @@ it('records the patient from a card whose session waits for that of the card bef
     store().clearStore()
     window.dispatchEvent(new Event('scribe:start-new-session'))
   })
+
+it('records the patient from a card whose session waits for that of the card before', async () => {
+  const create = holdCreation()
+  openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  openRavisCard()
   act(() => screen.getByRole('button', { name: 'Start transcribing' }).click())
-  await act(async () => created.settle())
+  await act(async () => create())
   await vi.waitFor(() => expect(recorded()).toHaveLength(1))
   expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({
     patient_details: { username: 'Ravi' },
+  })
+})
+
+it('records the next session apart from that of a card, which is still being created', async () => {
+  openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  await act(async () => {})
+  const create = holdCreation()
+  openRavisCard()
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledTimes(2))
+  act(() => {
+    store().setAutoStartRecording(true)
+    store().clearRecordingSessionId()
+  })
+  await act(async () => create())
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({
+    patient_details: null,
+    additional_data: {},
   })
 })
 

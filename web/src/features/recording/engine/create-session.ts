@@ -35,28 +35,29 @@ type CreatedSession = Extract<
 >['data']
 
 let pending: Promise<string | null> | null = null
+const pendingCreation = () => pending
 /** The latest creation's local id, and the queue's patient that it was for. */
 let latest: { localId: string; handoff: PendingQueueHandoff | null } | null = null
 
 /**
  * Creates the session for the next recording and returns its id; null on failure, with the error in the
  * store. Concurrent callers share one request, except that a patient from the queue always gets their own
- * session.
+ * session, and so does whoever comes after them.
  */
 export async function createSession(request: NewSession = {}): Promise<string | null> {
   const { pendingQueueHandoff, setPendingQueueHandoff } = useAppStore.getState()
   if (pending) {
-    if (!pendingQueueHandoff) return pending
+    const isForNextPatient = latest?.handoff && (request.force || !recordingSessionId())
+    if (!pendingQueueHandoff && !isForNextPatient) return pending
     await pending
     // A patient selected after this one gets a separate call; don't take their appointment.
     const waiting = useAppStore.getState().pendingQueueHandoff
     if (waiting && waiting !== pendingQueueHandoff) return null
-    return createSession({ ...request, force: true })
-  }
-  const current = recordingSessionId()
-  if (current && !request.force) {
+    const fasterCaller = pendingCreation()
+    if (fasterCaller !== null) return fasterCaller
+  } else if (recordingSessionId() && !request.force) {
     setPendingQueueHandoff(null)
-    return current
+    return recordingSessionId()
   }
   const creation = create(request).finally(() => {
     if (pending === creation) pending = null
