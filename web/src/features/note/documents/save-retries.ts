@@ -1,7 +1,15 @@
+import { addExpiredSignOutHold } from '@/core/request'
+
 const RETRY_AFTER_MS = 10_000
 
 const failedSaves = new Map<string, () => Promise<boolean>>()
 let timer: ReturnType<typeof setTimeout> | undefined
+
+// Without a valid login every attempt would fail, and bring back the warning that the doctor has dismissed
+addExpiredSignOutHold(() => {
+  failedSaves.clear()
+  return false
+})
 
 /**
  * Repeats a failed save when the network returns, and regularly until it resolves to true. A later call with the same
