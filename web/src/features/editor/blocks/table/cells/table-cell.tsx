@@ -138,7 +138,7 @@ function CellEditor({ column, columnKey, label, value, disabled, edits, ...more 
 function ConflictCell({ value, incoming, edits }: { value: string; incoming: string; edits: RowEdits }) {
   const caption = 'text-[11px] leading-4 text-warning-strong'
   return (
-    <div className="flex gap-3 overflow-x-auto px-2 py-1 whitespace-nowrap">
+    <div className="flex flex-wrap gap-x-3 gap-y-1 px-2 py-1">
       <div>
         <div className={caption}>Current</div>
         <div data-print-value={value} className="leading-6">
@@ -151,10 +151,10 @@ function ConflictCell({ value, incoming, edits }: { value: string; incoming: str
           <button
             type="button"
             title="Replace with new value"
-            className="flex h-6 items-center gap-1 rounded-sm border border-warning-line bg-surface px-1.5 font-medium outline-offset-0 hover:border-warning"
+            className="flex min-h-6 items-center gap-1 rounded-sm text-left border border-warning-line bg-surface px-1.5 font-medium outline-offset-0 hover:border-warning"
             onClick={edits.onOverride}
           >
-            <Check className="size-3 text-success" />
+            <Check className="size-3 shrink-0 text-success" />
             {incoming}
           </button>
           <button
