@@ -222,6 +222,17 @@ it('runs each system check, and detects a wrong clock', async () => {
   ])
 })
 
+it('reads a service time without a zone as UTC', async () => {
+  vi.stubEnv('TZ', 'Asia/Kolkata')
+  client.updateAuthTokens({ access_token: 'token' })
+  vi.stubGlobal('navigator', { onLine: true, userAgent: '' })
+  const current_time_utc = new Date().toISOString().slice(0, 19)
+  server.fail({ path: 'config/?timezone=', status: 200, body: { current_time_utc } })
+  const { results } = await client.runSystemCompatibilityTest(() => {})
+  expect(results[1]).toMatchObject({ test_type: 'SYSTEM_INFO', status: 'success' })
+  vi.unstubAllEnvs()
+})
+
 it.each([
   ['/outside', 5000, 0, 'Unable to reach internet'],
   ['config/?timezone=', 10_000, 1, 'Failed to validate timezone against system time'],

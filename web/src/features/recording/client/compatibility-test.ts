@@ -111,7 +111,7 @@ export class SystemCompatibilityTest {
     try {
       const url = `${this.hosts.voiceV2}/config/?timezone=${zone}`
       const { data } = await this.transport.request({ method: 'GET', url })
-      const serverTime = Date.parse((data as { current_time_utc?: string }).current_time_utc ?? '')
+      const serverTime = parseUtc((data as { current_time_utc?: string }).current_time_utc ?? '')
       if (Number.isNaN(serverTime)) return failed
       const difference = Math.abs(serverTime - Date.now())
       if (difference <= maxClockSkewMs) return undefined
@@ -142,6 +142,9 @@ export class SystemCompatibilityTest {
     }
   }
 }
+
+/** The service may leave out the zone, which JavaScript would read as this computer's. */
+const parseUtc = (text: string) => Date.parse(/(?:Z|[+-]\d\d:?\d\d)$/i.test(text) ? text : `${text}Z`)
 
 async function outcomeOf({ run, broken }: Check): Promise<Outcome> {
   try {

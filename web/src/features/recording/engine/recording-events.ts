@@ -11,12 +11,12 @@ type AudioEvent = CallbackPayloads['onAudioEvent']
 type UploadEvent = CallbackPayloads['onUploadEvent']
 
 const SHOWN_LEVELS = 35
+/** One comes every 10 s. They are counted, because the computer's clock may jump. */
 const SILENCE_WARNINGS = 30
-const SILENCE_MS = 300_000
 
 let followers = 0
 /** Silence in the current recording. Reset by speech, by a resume and by the automatic pause. */
-let silence = { warnings: 0, since: 0 }
+let silenceWarnings = 0
 
 /**
  * Writes the recorder's events to the store. Every recording stays subscribed from its start until its end
@@ -24,7 +24,7 @@ let silence = { warnings: 0, since: 0 }
  */
 export function followRecordings(): () => void {
   const sdk = getSDK()
-  silence = { warnings: 0, since: 0 }
+  silenceWarnings = 0
   if (followers++ === 0) {
     sdk.registerCallback('onAudioEvent', onAudioEvent)
     sdk.registerCallback('onUploadEvent', onUploadEvent)
@@ -91,7 +91,7 @@ function onUploadEvent(event: UploadEvent): void {
 }
 
 export function endSilence(): void {
-  silence = { warnings: 0, since: 0 }
+  silenceWarnings = 0
   const { warningScreen, clearWarningInfo } = useAppStore.getState()
   if (warningScreen === 'recording') clearWarningInfo()
 }
@@ -100,19 +100,18 @@ export function endSilence(): void {
 function warnOfSilence(sessionId: string): void {
   // At its length limit or without a microphone nothing is recorded, whether anybody speaks or not.
   if (sessionOf(sessionId)?.phase !== 'recording' || hasLostMicrophone(sessionId)) {
-    silence = { warnings: 0, since: 0 }
+    silenceWarnings = 0
     return
   }
   const { setWarningInfo, clearWarningInfo } = useAppStore.getState()
-  silence = { warnings: silence.warnings + 1, since: silence.since || Date.now() }
-  if (silence.warnings < SILENCE_WARNINGS && Date.now() - silence.since < SILENCE_MS) {
+  if (++silenceWarnings < SILENCE_WARNINGS) {
     setWarningInfo({
       screen: 'recording',
       message: "Your voice isn't audible. Please speak a little louder.",
     })
     return
   }
-  silence = { warnings: 0, since: 0 }
+  silenceWarnings = 0
   clearWarningInfo()
   changeSession(sessionId, { phase: 'paused' })
   scribeService.pauseRecording()

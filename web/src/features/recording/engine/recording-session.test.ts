@@ -504,12 +504,10 @@ it('says that the microphone is gone until one is back, and does not take that f
 it('resets the silence count after a manual pause', async () => {
   const id = await record()
   const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
-  silence()
+  for (let warning = 1; warning < 30; warning++) silence()
   pauseRecording()
-  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 600_000)
   resumeRecording()
   silence()
-  clock.mockRestore()
   expect(sessionOf(id)?.phase).toBe('recording')
   expect(store().warningMessage).toBe("Your voice isn't audible. Please speak a little louder.")
 })

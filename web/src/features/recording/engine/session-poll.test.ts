@@ -57,6 +57,18 @@ it.each([
   expect(due).toHaveBeenCalledTimes(outcome[0] === 'success' ? 1 : 0)
 })
 
+it('does not count the time in which the computer slept', async () => {
+  sdk.getSessionStatus.mockResolvedValue(status(202))
+  const outcome = pollUntilProcessed('s1', 'output')
+  await vi.advanceTimersByTimeAsync(1000)
+  vi.setSystemTime(Date.now() + 3_600_000)
+  await vi.advanceTimersByTimeAsync(10_000)
+  sdk.getSessionStatus.mockResolvedValue(status(200))
+  await vi.runAllTimersAsync()
+  expect(await outcome).toBe('success')
+  expect(sdk.getSessionStatus.mock.calls.length).toBeGreaterThan(5)
+})
+
 it('stops waiting for one session without disturbing another', async () => {
   sdk.getSessionStatus.mockResolvedValue(status(202))
   const waits = [pollUntilProcessed('s1', 'output'), pollUntilProcessed('s2', 'output')]

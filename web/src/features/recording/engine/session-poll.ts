@@ -1,4 +1,5 @@
 import { changeSession } from '@/core/store'
+import { countWaiting } from '@common/count-waiting.ts'
 import { Listeners } from '@common/listeners.ts'
 import { retry } from '@common/retry.ts'
 import { sleep } from '@common/sleep.ts'
@@ -86,9 +87,9 @@ async function waitForStatus(
   signal: AbortSignal,
   templateId?: string,
 ): Promise<string | null> {
-  const deadline = Date.now() + WAIT_LIMIT_MS
+  const waitedMs = countWaiting(LONGEST_PAUSE_MS)
   let backOffMs = ASK_EVERY_MS
-  while (Date.now() < deadline && !signal.aborted) {
+  while (waitedMs() < WAIT_LIMIT_MS && !signal.aborted) {
     let pauseMs = ASK_EVERY_MS
     try {
       const response = await withAuthRetry(

@@ -1,3 +1,4 @@
+import { countWaiting } from '@common/count-waiting.ts'
 import { messageOf } from '@common/error-text.ts'
 import { singleFlight } from '@common/single-flight.ts'
 import { sendEvent, type EventSink } from './callbacks'
@@ -130,16 +131,15 @@ export class SessionFiles {
     const tried: FailedFile[] = []
     const next = () => this.failed.find((file) => !tried.includes(file))
     let succeeded = 0
-    let lastSuccess = Date.now()
+    let waitedMs = countWaiting(giveUpAfterMs * 0.75)
     log(`Retrying ${this.failed.length} failed uploads`)
     for (let file = next(); file; file = next()) {
       const { fileName } = file
       tried.push(file)
       try {
-        if (Date.now() - lastSuccess > giveUpAfterMs)
-          throw new UploadError('The storage does not answer.', [fileName])
+        if (waitedMs() > giveUpAfterMs) throw new UploadError('The storage does not answer.', [fileName])
         await this.send(file)
-        lastSuccess = Date.now()
+        waitedMs = countWaiting(giveUpAfterMs * 0.75)
         this.failed = this.failed.filter((other) => other !== file)
         const totalCount = ++succeeded + this.failed.length
         sendEvent(events, 'onUploadEvent', 'progress', { successCount: succeeded, totalCount })
