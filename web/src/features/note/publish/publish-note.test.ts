@@ -10,12 +10,15 @@ const sections = [
   { key: 'rx', kind: 'MEDICATION_TABLE', payload: { rows: [], ai_suggestions: ['Warfarin'] } },
 ] as unknown as NoteSection[]
 
-let statuses: { publish: number; form: number; uploads: number[] }
+type Endpoint = 'publish' | 'form' | 'vault'
+let answers: { publish: number; form: number; uploads: number[]; webPageFrom?: Endpoint }
 let requests: { url: string; body: unknown }[]
 const upload = vi.fn<typeof fetch>()
 
-const respond = (status: number, body: object = {}) =>
-  ({ status, text: async () => JSON.stringify(body) }) as Response
+function respond(endpoint: Endpoint, status: number, body: object = {}): Response {
+  const text = answers.webPageFrom === endpoint ? '<!DOCTYPE html><p>Log in' : JSON.stringify(body)
+  return { status, text: async () => text } as Response
+}
 const publish = (more = {}) =>
   publishNote({
     sessionId: 's/1',
@@ -28,17 +31,17 @@ const publish = (more = {}) =>
 const note = () => sessionOf('s/1')!.documents[0]!
 
 beforeEach(() => {
-  statuses = { publish: 200, form: 200, uploads: [204] }
+  answers = { publish: 200, form: 200, uploads: [204] }
   requests = []
   setTransport({
     async request(url, init) {
       requests.push({ url, body: init?.body })
       return url.endsWith('/publish')
-        ? respond(statuses.publish)
-        : respond(statuses.form, { data: { upload: form } })
+        ? respond('publish', answers.publish)
+        : respond('form', answers.form, { data: { upload: form } })
     },
   })
-  upload.mockReset().mockImplementation(async () => respond(statuses.uploads.shift()!))
+  upload.mockReset().mockImplementation(async () => respond('vault', answers.uploads.shift()!))
   vi.stubGlobal('fetch', upload)
   vi.spyOn(getPlatform().printer, 'htmlToPdf').mockResolvedValue(new Blob(['%PDF-1.7']))
   const documents = [{ document_id: 'n1', publish: {} } as SessionDocument]
@@ -51,14 +54,14 @@ afterEach(() => {
 
 it('posts the sections without suggestions, uploads the PDF with a fresh form after a 403, and marks the note', async () => {
   const logged = vi.spyOn(console, 'log').mockReturnValue()
-  statuses.uploads = [403, 204]
+  answers.uploads = [403, 204]
   expect(await publish({ vaultForm: Promise.resolve(form) })).toEqual({ ok: true })
 
   expect(requests.map(({ url }) => url.split('/v1')[1])).toEqual([
-    '/sessions/s%2F1/documents/n1/publish',
     '/sessions/s%2F1/documents/n1/vault-upload?publish_document_type=prescription',
+    '/sessions/s%2F1/documents/n1/publish',
   ])
-  expect(requests[0]!.body).not.toContain('Warfarin')
+  expect(requests[1]!.body).not.toContain('Warfarin')
   expect(upload).toHaveBeenCalledTimes(2)
   // Otherwise the host adds the doctor's token when the storage is on the maker's domain.
   expect(upload.mock.calls[0]![1]).toMatchObject({ credentials: 'omit' })
@@ -70,15 +73,22 @@ it('posts the sections without suggestions, uploads the PDF with a fresh form af
 })
 
 it.each([
-  [{ publish: 0 }, {}, 'publish_rejected', undefined],
-  [{ publish: 500, uploads: [500] }, {}, 'publish_rejected', undefined],
-  [{ form: 0 }, {}, 'pdf_upload_rejected', 'prescription'],
-  [{ uploads: [0] }, {}, 'pdf_upload_rejected', 'prescription'],
-  [{ uploads: [403, 403, 204] }, {}, 'pdf_upload_rejected', 'prescription'],
-  [{}, { pdfHtml: '' }, 'pdf_generation_failed', 'prescription'],
+  [{ publish: 0 }, {}, 'network_error', 'unconfirmed'],
+  [{ publish: 503 }, {}, 'publish_rejected', 'unconfirmed'],
+  [{ publish: 400 }, {}, 'publish_rejected', undefined],
+  [{ webPageFrom: 'publish' }, {}, 'publish_rejected', 'unconfirmed'],
+  [{ webPageFrom: 'form' }, {}, 'pdf_upload_rejected', undefined],
+  [{ webPageFrom: 'vault' }, {}, 'pdf_upload_rejected', undefined],
+  [{ form: 0 }, {}, 'pdf_upload_rejected', undefined],
+  [{ uploads: [0] }, {}, 'pdf_upload_rejected', undefined],
+  [{ uploads: [403, 403, 204] }, {}, 'pdf_upload_rejected', undefined],
+  [{}, { pdfHtml: '' }, 'pdf_generation_failed', undefined],
   [{}, { sections: [] }, 'no_sections', undefined],
-])('with the statuses %j and %j it fails as %s', async (changed, request, reason, storedType) => {
-  Object.assign(statuses, changed)
-  expect(await publish(request)).toEqual({ ok: false, reason })
-  expect([note().publish, note().publish_document_type]).toEqual([{}, storedType])
-})
+])(
+  'with the answers %j and %j it fails as %s, and the note is %s',
+  async (changed, request, reason, status) => {
+    Object.assign(answers, changed)
+    expect(await publish(request)).toEqual({ ok: false, reason })
+    expect([note().publish.emr_webhook?.status, note().publish_document_type]).toEqual([status, undefined])
+  },
+)

@@ -1,7 +1,9 @@
 import { getPlatform } from '@/core/platform'
-import { useAppStore } from '@/core/store'
+import { LOCAL_PUBLISH_STATUS, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { isAccepted } from '../documents/api'
+import { inSaveOrder } from '../documents/save-queue'
+import { publishStateOf, setPublishStatus } from '../documents/unpublish'
 import type { NoteSection } from '../sections'
 import { vaultTypeOf } from './document-types'
 import {
@@ -14,6 +16,8 @@ import {
 export type PublishFailure =
   | 'no_document'
   | 'no_sections'
+  | 'unsaved'
+  | 'changed'
   | 'publish_rejected'
   | 'pdf_generation_failed'
   | 'pdf_upload_rejected'
@@ -41,8 +45,8 @@ const report = (error: unknown, target: Target, extra: { action: string } & Reco
   telemetry.error(error, { domain: 'api', component: 'voice_api', extra: { ...idsOf(target), ...extra } })
 
 /**
- * Posts the note's sections to the medical record and, at the same time, stores its PDF in the patient's vault. The
- * note counts as published only when both succeeded. Never rejects.
+ * Stores the note's PDF in the patient's vault, and then posts its sections to the medical record. In this order no
+ * note is published without its PDF, whatever fails. Never rejects.
  */
 export async function publishNote(request: PublishRequest): Promise<PublishResult> {
   const { sessionId, documentId, sections, documentType } = request
@@ -51,32 +55,66 @@ export async function publishNote(request: PublishRequest): Promise<PublishResul
     log('publish_blocked', request, { reason: 'no_sections' })
     return { ok: false, reason: 'no_sections' }
   }
+  const { unconfirmed } = LOCAL_PUBLISH_STATUS
+  const status = () => publishStateOf(sessionId, documentId)?.emr_webhook?.status
+  const before = publishStateOf(sessionId, documentId) ?? {}
+  const restore = () => {
+    if (status() === unconfirmed)
+      useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish: before })
+  }
+  // From now on every save of the note withdraws it, which shows here as another status
+  setPublishStatus(sessionId, documentId, { status: unconfirmed })
   try {
-    const [posted, pdf] = await Promise.all([
-      postPublishSections(sessionId, documentId, sections.map(withoutSuggestions), documentType),
-      uploadPublishPdf(request),
-    ])
-    if (!isAccepted(posted)) {
-      const { status_code } = posted
-      report(new Error(`Publish sections failed: ${status_code}`), request, {
-        action: 'publish_sections_rejected',
-        status_code,
-        section_count: sections.length,
-      })
-      return { ok: false, reason: 'publish_rejected' }
+    const pdf = await uploadPublishPdf(request)
+    if (!pdf.ok) {
+      restore()
+      return pdf
     }
-    const { setSessionV2Document } = useAppStore.getState()
-    if (documentType) setSessionV2Document(sessionId, documentId, { publish_document_type: documentType })
-    if (pdf.ok)
-      setSessionV2Document(sessionId, documentId, {
-        publish: { emr_webhook: { status: 'success', updated_at: Math.floor(Date.now() / 1000) } },
-        ...(documentType && { vault_document_type: vaultTypeOf(documentType) ?? null }),
-      })
-    return pdf
+    return await inSaveOrder(documentId, async () => {
+      if (status() !== unconfirmed && status() !== 'success') return { ok: false, reason: 'changed' }
+      const { status_code } = await postSections(request)
+      if (isAccepted({ status_code })) {
+        recordPublish(request)
+        return { ok: true }
+      }
+      if (isRefusal(status_code)) restore()
+      return { ok: false, reason: status_code ? 'publish_rejected' : 'network_error' }
+    })
   } catch (error) {
     console.error('publishDoc error:', error)
     return { ok: false, reason: 'network_error' }
   }
+}
+
+/** Anything else may come from a server in between, after the service has accepted the request. */
+const isRefusal = (status: number) => status >= 400 && status < 500 && status !== 408
+
+async function postSections(request: PublishRequest) {
+  const { sessionId, documentId, sections, documentType } = request
+  const posted = await postPublishSections(
+    sessionId,
+    documentId,
+    sections.map(withoutSuggestions),
+    documentType,
+  )
+  const { status_code } = posted
+  if (!isAccepted(posted))
+    report(new Error(`Publish sections failed: ${status_code}`), request, {
+      action: 'publish_sections_rejected',
+      status_code,
+      section_count: sections.length,
+    })
+  return posted
+}
+
+function recordPublish({ sessionId, documentId, documentType }: Target): void {
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, {
+    publish: { emr_webhook: { status: 'success', updated_at: Math.floor(Date.now() / 1000) } },
+    ...(documentType && {
+      publish_document_type: documentType,
+      vault_document_type: vaultTypeOf(documentType) ?? null,
+    }),
+  })
 }
 
 function withoutSuggestions(section: NoteSection): NoteSection {

@@ -1,4 +1,5 @@
 import { messageOf } from '@common/error-text.ts'
+import { isHtmlPage } from '@common/is-html-page.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getApiHost } from '@/core/hosts'
 import { apiFetch } from '@/core/request'
@@ -12,6 +13,7 @@ export interface VaultUploadForm {
 }
 
 interface RequestOutcome {
+  /** 0 if there was no answer. */
   status_code: number
   error?: unknown
 }
@@ -22,6 +24,8 @@ interface ResponseBody {
   data?: { upload?: VaultUploadForm }
 }
 
+const NOT_FROM_SERVICE: RequestOutcome = { status_code: 502, error: 'A web page came instead of the answer' }
+
 async function call(
   path: string,
   init: RequestInit,
@@ -29,9 +33,11 @@ async function call(
 ): Promise<RequestOutcome & ResponseBody> {
   try {
     const response = await apiFetch(`${getApiHost()}/voice/api/v1${path}`, init)
-    return { ...(parseJson(await response.text()) as ResponseBody | undefined), status_code: response.status }
+    const text = await response.text()
+    const outcome = { ...(parseJson(text) as ResponseBody | undefined), status_code: response.status }
+    return isAccepted(outcome) && isHtmlPage(text) ? NOT_FROM_SERVICE : outcome
   } catch (error) {
-    return { status_code: 500, error: messageOf(error, fallback) }
+    return { status_code: 0, error: messageOf(error, fallback) }
   }
 }
 
@@ -76,9 +82,10 @@ export async function uploadPdfToVault(form: VaultUploadForm, pdf: Blob): Promis
       signal: AbortSignal.timeout(UPLOAD_LIMIT_MS),
     })
     const outcome = { status_code: response.status }
-    if (isAccepted(outcome)) return outcome
-    return { ...outcome, error: (await response.text().catch(() => '')).slice(0, 500) || undefined }
+    const text = await response.text().catch(() => '')
+    if (isAccepted(outcome)) return isHtmlPage(text) ? NOT_FROM_SERVICE : outcome
+    return { ...outcome, error: text.slice(0, 500) || undefined }
   } catch (error) {
-    return { status_code: 500, error: messageOf(error, 'Failed to upload PDF to vault') }
+    return { status_code: 0, error: messageOf(error, 'Failed to upload PDF to vault') }
   }
 }

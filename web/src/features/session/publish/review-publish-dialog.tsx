@@ -12,16 +12,8 @@ import {
 } from '@/features/note/publish'
 import { DocumentPreview } from './document-preview'
 import { DocumentTypePicker } from './document-type-picker'
+import { openReviews, PUBLISH_FAILURE_TEXTS, showPublishFailure } from './publish-outcome'
 import type { Review } from './use-review-publish'
-
-const PUBLISH_FAILURE_TEXTS: Record<PublishFailure, string> = {
-  no_document: 'This document is still being prepared. Wait for it to finish and try again.',
-  no_sections: 'There is nothing to publish yet. Add some content to the document first.',
-  publish_rejected: "The server couldn't save this document. Please try again.",
-  pdf_generation_failed: "The document was saved, but the PDF copy couldn't be created. Please try again.",
-  pdf_upload_rejected: 'The document was saved, but the PDF copy failed to upload. Please try again.',
-  network_error: "Couldn't reach the server. Check your internet connection and try again.",
-}
 
 const CLOSES_AFTER_MS = 1000
 
@@ -50,12 +42,19 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
 
   useTimeout(step === 'success', CLOSES_AFTER_MS, onClose)
 
+  useEffect(() => {
+    openReviews.add(documentId)
+    return () => void openReviews.delete(documentId)
+  }, [documentId])
+
   async function publish(): Promise<void> {
     setStep('publishing')
     const result = await onPublish(review, printed, documentType).catch((error: unknown): PublishResult => {
       console.error('publishDoc error:', error)
       return { ok: false, reason: 'network_error' }
     })
+    if (!result.ok && !openReviews.has(documentId))
+      return showPublishFailure(documentId, subject, result.reason)
     if (!result.ok) setReason(result.reason)
     setStep(result.ok ? 'success' : 'error')
   }
@@ -128,7 +127,8 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
             title="Couldn't publish"
             subtitle={PUBLISH_FAILURE_TEXTS[reason]}
           >
-            <Button onClick={() => void publish()}>Try again</Button>
+            {/* It would send the version that was reviewed */}
+            {reason !== 'changed' && <Button onClick={() => void publish()}>Try again</Button>}
             {back}
           </PublishStatePanel>
         )}

@@ -3,14 +3,14 @@ import { act, renderHook } from '@testing-library/react'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import type { NoteViewHandle } from '@/features/editor'
-import { awaitDocumentSaves, unpublishNote } from '@/features/note/documents'
+import { awaitDocumentSaves, hasFailedSave } from '@/features/note/documents'
 import { publishNote } from '@/features/note/publish'
 import { withPatientRemoval } from '../patient-lock'
 import { note, resetStore, setSession } from '../session.testing'
 import { useReviewPublish } from './use-review-publish'
 
 vi.mock('@/features/note/publish')
-vi.mock('@/features/note/documents', () => ({ awaitDocumentSaves: vi.fn(), unpublishNote: vi.fn() }))
+vi.mock('@/features/note/documents', () => ({ awaitDocumentSaves: vi.fn(), hasFailedSave: vi.fn() }))
 
 let text: string
 let steps: string[]
@@ -54,7 +54,6 @@ beforeEach(() => {
 it('saves unsaved typing before it publishes', async () => {
   setStatus('typing')
   expect([await publish(), steps]).toEqual(['idle', ['saved', 'published']])
-  expect(unpublishNote).not.toHaveBeenCalled()
 })
 
 it("finishes before the session's patient is removed", async () => {
@@ -73,7 +72,14 @@ it('does not hide typing that began during the publish', async () => {
   expect(await publish(() => setStatus('typing'))).toBe('typing')
 })
 
-it('unpublishes a note that was edited and saved during the publish', async () => {
-  await publish(() => (text = 'Edited'))
-  expect(unpublishNote).toHaveBeenCalledWith('s1', 'n1')
+it.each([
+  ['whose save failed', () => vi.mocked(hasFailedSave).mockReturnValue(true)],
+  [
+    'that has changed since the review',
+    () => vi.mocked(awaitDocumentSaves).mockImplementation(async () => void (text = 'New')),
+  ],
+])('does not publish a note %s', async (_, prepare) => {
+  prepare()
+  await publish()
+  expect(steps).toEqual(['saved'])
 })

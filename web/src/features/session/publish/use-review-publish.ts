@@ -2,7 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { useRef, useState } from 'react'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { awaitDocumentSaves, unpublishNote } from '@/features/note/documents'
+import { awaitDocumentSaves, hasFailedSave } from '@/features/note/documents'
 import { captureRenderedNote, type PrintedNote } from '@/features/note/print'
 import {
   fetchVaultUploadForm,
@@ -11,10 +11,10 @@ import {
   type VaultUploadForm,
 } from '@/features/note/publish'
 import { documentToSections } from '@/features/note/sections'
-import type { ActionStatus } from '../footer/footer-config'
 import { withPatientLocked } from '../patient-lock'
 import { findNote, hasUnsavedChanges } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
+import { setPublishProgress, usePublishStatuses } from './publish-outcome'
 
 /**
  * The note as it was when its review opened. The preview, the sections and the PDF are all made from this, since the
@@ -34,10 +34,8 @@ export interface Review {
 /** The workspace's side of "Review & publish". A publish continues when its dialog is closed. */
 export function useReviewPublish(sessionId: string, views: TabViews) {
   const [review, setReview] = useState<Review | null>(null)
-  const [statuses, setStatuses] = useState<ReadonlyMap<string, ActionStatus>>(new Map())
+  const statuses = usePublishStatuses()
   const prefetchedForm = useRef<Promise<VaultUploadForm | null>>(undefined)
-  const setStatus = (documentId: string, status: ActionStatus) =>
-    setStatuses((known) => new Map(known).set(documentId, status))
 
   function openReviewPublish(note: Pick<Review, 'tabId' | 'documentId' | 'noteType'>): void {
     const { tabId, documentId } = note
@@ -46,7 +44,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       properties: { session_id: sessionId, doc_id: documentId },
     })
     const documentType = findNote(sessionOf(sessionId), documentId)?.publish_document_type ?? undefined
-    setStatus(documentId, 'idle')
+    setPublishProgress(documentId, 'idle')
     // An upload form is specific to a document type, so it can be prefetched only when the type is fixed.
     prefetchedForm.current = documentType
       ? fetchVaultUploadForm({ sessionId, documentId, documentType })
@@ -78,30 +76,26 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     if (!findNote(sessionOf(sessionId), documentId)) return { ok: false, reason: 'no_document' }
     const vaultForm = prefetchedForm.current
     prefetchedForm.current = undefined
-    setStatus(documentId, 'pending')
+    setPublishProgress(documentId, 'pending')
     let isPublished = false
     try {
       // A save that landed after the publish would unpublish the note.
       await views.notes.get(tabId)?.save()
       await awaitDocumentSaves(documentId)
+      if (hasFailedSave(documentId)) return { ok: false, reason: 'unsaved' }
+      const current = views.notes.get(tabId)?.getJson()
+      if (current && json && contentOf(current) !== contentOf(json)) return { ok: false, reason: 'changed' }
       const pdfHtml = await printed?.buildPdfHtml()
       const sections = json ? documentToSections(json) : []
       const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
       isPublished = result.ok
-      if (isPublished) afterPublish(reviewed)
+      // Typing that began meanwhile still counts as unsaved
+      if (isPublished && !hasUnsavedChanges(sessionId, tabId))
+        useAppStore.getState().setDocSaveStatus(sessionId, tabId, 'idle')
       return result
     } finally {
-      setStatus(documentId, isPublished ? 'idle' : 'failed')
+      setPublishProgress(documentId, isPublished ? 'idle' : 'failed')
     }
-  }
-
-  /** The doctor may have closed the dialog and edited the note while it was being published. */
-  function afterPublish({ tabId, documentId, json }: Review): void {
-    // The next save unpublishes it.
-    if (hasUnsavedChanges(sessionId, tabId)) return
-    const current = views.notes.get(tabId)?.getJson()
-    if (current && json && contentOf(current) !== contentOf(json)) void unpublishNote(sessionId, documentId)
-    else useAppStore.getState().setDocSaveStatus(sessionId, tabId, 'idle')
   }
 
   return {
@@ -109,7 +103,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     openReviewPublish,
     publishActiveNote,
     closeReview: () => setReview(null),
-    getPublishStatus: (documentId: string) => statuses.get(documentId) ?? 'idle',
+    getPublishStatus: (documentId: string) => statuses[documentId] ?? 'idle',
   }
 }
 
