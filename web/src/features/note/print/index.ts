@@ -1,5 +1,5 @@
 export { captureRenderedNote } from './capture'
-export { cssLength, getPrintHeaderFooter, type PrintLetterhead } from './letterhead'
+export { cssLength, getPrintHeaderFooter, LetterheadError, type PrintLetterhead } from './letterhead'
 export {
   exportDocumentPdf,
   pdfFileName,

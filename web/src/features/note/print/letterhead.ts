@@ -1,8 +1,10 @@
+import { withTimeLimit } from '@common/time-limit.ts'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type PrintLayoutElement } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
 import { withCacheBuster } from '@/features/print'
 import { getSDK, scribeService } from '@/features/recording/engine'
+import { isAccepted } from '../documents/api'
 
 /** Images are URLs, and the others are CSS lengths. */
 export interface PrintLetterhead {
@@ -13,17 +15,63 @@ export interface PrintLetterhead {
   headerHeight?: string | undefined
   footerHeight?: string | undefined
   headerTopMargin?: string | undefined
+  /** An image was left out, because it can't be loaded. */
+  lacksImage?: boolean
 }
 
-/** The letterhead of the print settings, else that of the doctor's profile. Never rejects; may be empty. */
+export class LetterheadError extends Error {
+  override name = 'LetterheadError'
+}
+
+/**
+ * The letterhead of the print settings, else that of the doctor's profile; may be empty. Rejects with a LetterheadError
+ * if it can't be read: the document must not go out under another one.
+ */
 export async function getPrintHeaderFooter(): Promise<PrintLetterhead> {
-  const own = await fromUserConfig().catch((): PrintLetterhead => ({}))
-  if (own.headerImage || own.footerImage || own.headerHeight || own.footerHeight) return own
-  return fromDoctorProfile().catch(() => ({}))
+  const own = await fromUserConfig()
+  const isSet = own.headerImage || own.footerImage || own.headerHeight || own.footerHeight
+  return withoutBrokenImages(isSet ? own : await fromDoctorProfile())
+}
+
+async function withoutBrokenImages(letterhead: PrintLetterhead): Promise<PrintLetterhead> {
+  const [hasHeader, hasFooter] = await Promise.all(
+    [letterhead.headerImage, letterhead.footerImage].map(canLoad),
+  )
+  return {
+    ...letterhead,
+    ...(!hasHeader && { headerImage: undefined }),
+    ...(!hasFooter && { footerImage: undefined }),
+    lacksImage: !hasHeader || !hasFooter,
+  }
+}
+
+const IMAGE_LIMIT_MS = 10_000
+
+async function canLoad(url: string | undefined): Promise<boolean> {
+  if (!url) return true
+  const image = new Image()
+  image.src = url
+  return withTimeLimit(IMAGE_LIMIT_MS, () => image.decode()).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** The response, unless it is a failure. */
+async function readOrThrow<Response extends { status_code: number }>(
+  read: () => Promise<Response>,
+  label: string,
+  isEmpty: (response: Response) => boolean = () => false,
+): Promise<Response> {
+  const response = await withAuthRetry(read, label).catch((cause: unknown) => {
+    throw new LetterheadError(label, { cause })
+  })
+  if (isAccepted(response) || isEmpty(response)) return response
+  throw new LetterheadError(`${label}: ${response.status_code}`)
 }
 
 async function fromUserConfig(): Promise<PrintLetterhead> {
-  const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get config for print')
+  const response = await readOrThrow(() => getSDK().sessions.getConfig(), 'get config for print')
   const { header, footer }: UserConfig = response.data ?? {}
   return {
     headerImage: imageOf(header),
@@ -45,9 +93,11 @@ function inCentimetres(element: PrintLayoutElement | null | undefined, side: 'wi
 
 async function fromDoctorProfile(): Promise<PrintLetterhead> {
   const doctor_oid = useAppStore.getState().loggedInUserDetails?.oid ?? ''
-  const { data } = await withAuthRetry(
+  const { data } = await readOrThrow(
     () => scribeService.getDoctorHeaderFooter({ doctor_oid }),
     'get doctor header footer',
+    // The doctor has no profile
+    ({ status_code }) => status_code === 404,
   )
   return {
     headerImage: fresh(data?.header_img),

@@ -9,6 +9,8 @@ import { buildPage, buildPatientLine } from './print-html'
 export interface PrintedNote {
   /** One long page, for the review dialog. */
   previewHtml: string
+  /** Whether an image of the letterhead could not be loaded, and is missing on the page. */
+  lacksImage: boolean
   /** Split into pages, for paper and PDF. That takes a second layout, which the preview need not wait for. */
   buildPdfHtml: () => Promise<string>
 }
@@ -26,23 +28,27 @@ export async function previewDocument(
 ): Promise<PrintedNote | null> {
   if (noteHtml === null) return null
   const patientLine = buildPatientLine(sessionId)
-  const letterhead = getPrintHeaderFooter()
+  const reading = getPrintHeaderFooter()
   const body = compactPrintTransform(noteHtml, compact)
-  const options = { letterhead: await letterhead, patientLine, compact }
+  const letterhead = await reading
+  const options = { letterhead, patientLine, compact }
   return {
     previewHtml: buildPage(body, { ...options, mode: 'preview' }),
+    lacksImage: letterhead.lacksImage ?? false,
     buildPdfHtml: () => markOversizedBlocks(buildPage(body, { ...options, mode: 'print' })),
   }
 }
 
+/** Resolves to what was printed; null if the note is not mounted. */
 export async function printDocument(request: {
   sessionId: string
   documentId?: string
   compact?: boolean
-}): Promise<void> {
+}): Promise<PrintedNote | null> {
   const { sessionId, documentId, compact } = request
   const note = await previewDocument(sessionId, documentId, { compact })
   if (note) await getPlatform().printer.printHtml(await note.buildPdfHtml())
+  return note
 }
 
 /** Null if the note is not mounted or the platform can't create PDFs. A failed conversion throws. */

@@ -4,7 +4,7 @@ import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
 import { transcriptOnDisplay } from '@/features/note'
-import { printDocument } from '@/features/note/print'
+import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { useReviewPublish } from '../publish/use-review-publish'
@@ -149,9 +149,11 @@ async function print(sessionId: string, documentId: string, compact: boolean): P
     properties: { session_id: sessionId, document_id: documentId, compact },
   })
   try {
-    await printDocument({ sessionId, documentId, compact })
+    const printed = await printDocument({ sessionId, documentId, compact })
+    if (printed?.lacksImage) toast.warning('A letterhead image could not be loaded, and is missing in print.')
   } catch (error) {
     console.error('printDocument error:', error)
-    toast.error(namePatientIfElsewhere(sessionId, 'Could not print the note. Please try again.'))
+    const problem = error instanceof LetterheadError ? 'load your letterhead' : 'print the note'
+    toast.error(namePatientIfElsewhere(sessionId, `Could not ${problem}. Please try again.`))
   }
 }

@@ -4,15 +4,15 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { getPlatform } from '@/core/platform'
 import { connectStandIns } from '@/core/stand-ins.testing'
-import { sessionOf, useAppStore } from '@/core/store'
+import { sessionOf, useAppStore, type PublishState } from '@/core/store'
 import type { NoteViewHandle } from '@/features/editor'
 import {
   createNoteDocument,
   documentSaveQueue,
   readNoteContent,
   sessionDocumentOf,
+  unsavedRequests,
 } from '@/features/note/documents'
-import { discardUnsavedContent } from '@/features/note/documents/save-queue'
 import { configureSDK, loadSessionDetails, scribeService } from '@/features/recording/engine'
 import { noteStateOf } from '../footer/footer-config'
 import { useReviewPublish } from './use-review-publish'
@@ -51,13 +51,14 @@ async function publish(): Promise<void> {
   act(() => result.current.openReviewPublish({ tabId: documentId, documentId, noteType: 'Note' }))
   const printed = {
     previewHtml: '',
+    lacksImage: false,
     buildPdfHtml: async () => result.current.review!.json!.content![0]!.content![0]!.text!,
   }
   await act(() => result.current.publishActiveNote(result.current.review!, printed, 'prescription'))
 }
 
 async function reload(): Promise<void> {
-  discardUnsavedContent(documentId)
+  unsavedRequests.delete(documentId)
   useAppStore.getState().setSessionV2Ui(sessionId, { save_status_by_doc: {} })
   await loadSessionDetails(sessionId)
   const content = await readNoteContent(sessionId, documentId)
@@ -67,7 +68,7 @@ async function reload(): Promise<void> {
 /** The doses in the medical record and in the vault's PDF, or null while no version is published. */
 async function published() {
   const { data } = await scribeService.getDocument({ documentId })
-  if ((data?.publish as { emr_webhook?: { status: string } }).emr_webhook?.status !== 'success') return null
+  if ((data?.publish as PublishState | undefined)?.emr_webhook?.status !== 'success') return null
   const posted = services.log.findLast(({ path, body }) => path.endsWith('/publish') && body)!
   const pdf = await (await fetch(`${services.url}/vault-storage/${documentId}`)).text()
   return [doseIn(posted.body), doseIn(pdf)]
@@ -102,7 +103,7 @@ it.each(cases)(
   'says "Published" only of the text in the medical record when the %s is %s before %s',
   async (name, fault, next) => {
     const request = REQUESTS[name as keyof typeof REQUESTS]
-    const isOfPublish = ofPublish.includes(name!)
+    const isOfPublish = ofPublish.includes(name)
     if (!isOfPublish) {
       await publish()
       expect([footer().isPrintable, await published()]).toEqual([true, ['5 mg', '5 mg']])

@@ -1,8 +1,8 @@
 import { CircleAlert, CircleCheck, Send } from 'lucide-react'
-import { useEffect, useState, type ReactNode } from 'react'
+import { useCallback, useEffect, useState, type ReactNode } from 'react'
 import { useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { Button, Dialog, DialogContent, singleClick, Spinner, useTimeout } from '@/core/ui'
+import { Button, Dialog, DialogContent, Notice, singleClick, Spinner, useTimeout } from '@/core/ui'
 import { previewDocument, type PrintedNote } from '@/features/note/print'
 import {
   DEFAULT_PUBLISH_DOCUMENT_TYPE,
@@ -34,11 +34,21 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
   const [chosenType, setChosenType] = useState<string>(DEFAULT_PUBLISH_DOCUMENT_TYPE)
   const documentType = publishDocumentType ?? chosenType
 
-  useEffect(() => {
-    previewDocument(sessionId, documentId, { noteHtml }).then(setPrinted, (error: unknown) =>
-      console.error('previewDocument error:', error),
-    )
-  }, [sessionId, documentId, noteHtml])
+  const [isUnreadable, setIsUnreadable] = useState(false)
+  const preview = useCallback(
+    () =>
+      previewDocument(sessionId, documentId, { noteHtml }).then(setPrinted, (error: unknown) => {
+        console.error('previewDocument error:', error)
+        setIsUnreadable(true)
+      }),
+    [sessionId, documentId, noteHtml],
+  )
+  useEffect(() => void preview(), [preview])
+  const retryPreview = () => {
+    setIsUnreadable(false)
+    setPrinted(null)
+    void preview()
+  }
 
   useTimeout(step === 'success', CLOSES_AFTER_MS, onClose)
 
@@ -93,12 +103,34 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
             )}
           </Fact>
         </dl>
-        {step === 'review' && (
+        {step === 'review' && isUnreadable && (
+          <PublishStatePanel
+            icon={<CircleAlert className="size-10 text-danger" />}
+            title="Couldn't load your letterhead"
+            subtitle="Check your internet connection and try again."
+          >
+            <Button onClick={retryPreview}>Try again</Button>
+            {back}
+          </PublishStatePanel>
+        )}
+        {step === 'review' && printed?.lacksImage && (
+          <Notice
+            tone="warning"
+            title="A letterhead image could not be loaded, and is missing in this document."
+            className="m-3 mb-0"
+            action={
+              <Button variant="outline" size="sm" onClick={retryPreview}>
+                Try again
+              </Button>
+            }
+          />
+        )}
+        {step === 'review' && !isUnreadable && (
           <DocumentPreview
             previewHtml={printed?.previewHtml ?? ''}
             actions={
               // It opens under the pointer, and a double click on "Review & publish" must not skip the review.
-              <Button onClick={singleClick(() => void publish())}>
+              <Button disabled={!printed} onClick={singleClick(() => void publish())}>
                 <Send />
                 Publish
               </Button>

@@ -1,6 +1,6 @@
 import { getPlatform } from '@/core/platform'
 import type { ClientToolContext } from '@/features/agent'
-import { getPrintHeaderFooter, pdfFileName } from '@/features/note/print'
+import { getPrintHeaderFooter, pdfFileName, type PrintLetterhead } from '@/features/note/print'
 import { NoteToolError } from '../../suggestions'
 import { storeFile } from '../generated-files'
 import { buildPdfHtml } from './pdf-page'
@@ -12,7 +12,7 @@ interface GeneratePdfInput {
 }
 
 export async function generatePdf(input: GeneratePdfInput, { progress }: ClientToolContext) {
-  const letterhead = input.letterhead ? await getPrintHeaderFooter() : {}
+  const letterhead = input.letterhead ? await getPrintHeaderFooter().catch((): PrintLetterhead => ({})) : {}
   const letterhead_added = Boolean(letterhead.headerImage || letterhead.footerImage)
   const name = pdfFileName(input.file_name ?? '')
   const page = buildPdfHtml(input.html, name, letterhead_added ? letterhead : undefined)
