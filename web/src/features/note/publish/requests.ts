@@ -1,5 +1,5 @@
 import { messageOf } from '@common/error-text.ts'
-import { isHtmlPage } from '@common/is-html-page.ts'
+import { isWebPage } from '@common/is-web-page.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getApiHost } from '@/core/hosts'
 import { apiFetch } from '@/core/request'
@@ -35,7 +35,7 @@ async function call(
     const response = await apiFetch(`${getApiHost()}/voice/api/v1${path}`, init)
     const text = await response.text()
     const outcome = { ...(parseJson(text) as ResponseBody | undefined), status_code: response.status }
-    return isAccepted(outcome) && isHtmlPage(text) ? NOT_FROM_SERVICE : outcome
+    return isAccepted(outcome) && isWebPage(text) ? NOT_FROM_SERVICE : outcome
   } catch (error) {
     return { status_code: 0, error: messageOf(error, fallback) }
   }
@@ -83,7 +83,7 @@ export async function uploadPdfToVault(form: VaultUploadForm, pdf: Blob): Promis
     })
     const outcome = { status_code: response.status }
     const text = await response.text().catch(() => '')
-    if (isAccepted(outcome)) return isHtmlPage(text) ? NOT_FROM_SERVICE : outcome
+    if (isAccepted(outcome)) return isWebPage(text) ? NOT_FROM_SERVICE : outcome
     return { ...outcome, error: text.slice(0, 500) || undefined }
   } catch (error) {
     return { status_code: 0, error: messageOf(error, 'Failed to upload PDF to vault') }
