@@ -1,6 +1,7 @@
 import {
   InputRule,
   markInputRule,
+  textblockTypeInputRule,
   wrappingInputRule,
   type AnyExtension,
   type Extensions,
@@ -38,7 +39,7 @@ const withStrictItalicRules = (italic: Mark) =>
     addPasteRules: () => [],
   })
 
-/** What replaces a standard node. Typing "+ ve" or "> 3 weeks" starts no list and no quote. */
+/** What replaces a standard node. Typing "+ ve", "> 3 weeks" or "# femur" starts no list, quote or heading. */
 const adaptedNodes: Record<string, (node: Node) => Node> = {
   text: (text) => text.extend({ addStorage: markdownStorage(writeText) }),
   hardBreak: (hardBreak) => hardBreak.extend({ addStorage: markdownStorage(writeHardBreak) }),
@@ -62,6 +63,18 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
       },
     }),
   blockquote: (blockquote) => blockquote.extend({ addInputRules: () => [] }),
+  heading: (heading) =>
+    heading.extend({
+      addInputRules() {
+        return [2, 3].map((level) =>
+          textblockTypeInputRule({
+            find: new RegExp(`^#{${level}}\\s$`),
+            type: this.type,
+            getAttributes: { level },
+          }),
+        )
+      },
+    }),
   bulletList: (list) =>
     list.extend({
       addInputRules() {

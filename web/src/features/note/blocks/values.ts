@@ -32,4 +32,4 @@ export function cellText(value: unknown): string {
 }
 
 /** A line such as "+ ve for NS1", "- ve", "- 2.50 DS" or "> 3 weeks" is a value, and no list item or quote. */
-export const SIGNED_VALUE = /^ *(\+|[-*] +(ve\b|\d+\.\d+ ?D)|> *[-+.]?\p{N})/iu
+export const SIGNED_VALUE = /^ *(\+|[-*] +(ve\b|\d+\.\d+ ?D)|> *[-+.=]* *\p{N})/iu

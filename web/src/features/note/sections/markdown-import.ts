@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { Marked, Tokenizer } from 'marked'
+import { Marked, Tokenizer, type Tokens } from 'marked'
 import { SIGNED_VALUE } from '../blocks'
 import { htmlToBlocks } from './html-import'
 import { nodeText } from './nodes'
@@ -7,6 +7,14 @@ import { nodeText } from './nodes'
 /** A "<" that doesn't open a supported tag, as in "<none reported>", is text and must not vanish. */
 const strayBracket =
   /<(?!\/?(p|div|span|br|hr|h[1-6]|ul|ol|li|blockquote|pre|table|thead|tbody|t[rhd]|a|b|strong|i|em|u|s|del|code|mark|sub|sup)(\s+[\w-]+=("[^"]*"|'[^']*'|\w+))*\s*\/?>)/gi
+
+/** The editor numbers a list from its first item, so "98. 6 at noon" and "101. 2 at night" are none. */
+function changesNumbers({ ordered, items }: Tokens.List): boolean {
+  const [first = 0, ...others] = items.map(({ raw }) => Number.parseInt(raw))
+  return (
+    ordered && (!first || others.some((number, index) => number !== first && number !== first + index + 1))
+  )
+}
 
 const converter = new Marked({
   gfm: true,
@@ -16,7 +24,10 @@ const converter = new Marked({
     def: () => undefined,
     // "5~10 mg, then 20~30 mg" is not strikethrough
     del: (source) => (source.startsWith('~~') ? false : undefined),
-    list: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
+    list(source) {
+      const list = SIGNED_VALUE.test(source) ? undefined : Tokenizer.prototype.list.call(this, source)
+      return list && changesNumbers(list) ? undefined : list
+    },
     blockquote: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
     // "Tab A 1*BD, Tab B 2*OD" and "5*10^9/L and 200*10^9/L" keep their asterisks
     emStrong(source, masked, before = '') {
