@@ -29,12 +29,8 @@ function setPending(sessionId: string, isPending: boolean): void {
   const pending = readPending()
   if (isPending) pending.set(sessionId, signedInDoctor())
   else pending.delete(sessionId)
-  try {
-    if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
-    else local.remove(KEY)
-  } catch (error) {
-    console.error('A discarded session could not be noted:', error)
-  }
+  if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
+  else local.remove(KEY)
 }
 
 export const hasPendingCancel = (sessionId: string) => readPending().has(sessionId)

@@ -93,6 +93,13 @@ it('stays "typing" when text is typed during a save', async () => {
   expect([await tab.leave(), status(), writes().at(-1)]).toEqual([true, 'synced', 'Diabetic\n\nOne\n\nTwo'])
 })
 
+it('saves while the doctor stays in the tab', async () => {
+  const tab = await openTab()
+  tab.type('Pregnant')
+  await vi.waitFor(() => expect(status()).toBe('synced'), 9000)
+  expect(writes().at(-1)).toBe('Diabetic\n\nPregnant')
+})
+
 it('reopens with the text of a save that failed', async () => {
   services.fail({ method: 'PUT', path: '/documents-storage/', status: 503 })
   const tab = await openTab()

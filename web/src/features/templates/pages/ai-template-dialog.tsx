@@ -17,7 +17,7 @@ import {
 } from '@/core/ui'
 import { getSDK } from '@/features/recording/engine'
 import { EDIT_ROUTE } from './routes'
-import { keepTemplateDraft } from './template-draft'
+import { keepTemplateDraft, openTemplate } from './template-draft'
 import { sizeText, TEMPLATE_FILE_EXTENSIONS, templateFileProblem } from './template-file'
 
 const warn = (message: string) => useAppStore.getState().setWarningInfo({ message, screen: 'template' })
@@ -72,9 +72,7 @@ export function AiTemplateDialog({
     if (!response) return warn('Upload failed. Please try again.')
     if (response.status_code >= 400) return warn(GENERIC_ERROR)
     close()
-    const { setTemplateData, setTemplateAction } = useAppStore.getState()
-    setTemplateData({ title: response.title, desc: response.template_instructions })
-    setTemplateAction('ai')
+    openTemplate('ai', { title: response.title, desc: response.template_instructions })
     keepTemplateDraft()
     void navigate(EDIT_ROUTE)
   }

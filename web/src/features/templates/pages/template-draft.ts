@@ -1,31 +1,48 @@
+/** Unsaved templates are kept on this computer, so that they survive leaving the editor, a reload and a restart. */
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
 import { useAppStore, type EditableTemplate } from '@/core/store'
 
-const KEY = 'nalvoscribe.template-draft'
+const KEY = 'nalvoscribe.template-drafts'
 
-/** An unsaved template. It survives leaving the editor, a reload and a restart. */
 export interface TemplateDraft {
-  template: EditableTemplate
+  id: string
+  template: EditableTemplate | null
   action: 'create' | 'ai' | 'edit'
 }
 
-/** Keeps the template that is open in the editor. */
-export function keepTemplateDraft(): void {
-  const { templateData: template, templateAction: action } = useAppStore.getState()
-  getStorage().local.set(KEY, JSON.stringify({ template, action }))
-}
+/** The draft's id of the template in the editor. */
+let openId: string = crypto.randomUUID()
 
-export function readTemplateDraft(): TemplateDraft | null {
-  const stored = parseJson(getStorage().local.get(KEY) ?? '')
-  return isRecord(stored) && isRecord(stored['template']) ? (stored as unknown as TemplateDraft) : null
-}
-
-export const dropTemplateDraft = () => getStorage().local.remove(KEY)
-
-export function openTemplateDraft({ template, action }: TemplateDraft): void {
+/** Puts a template into the editor, which is the next page. */
+export function openTemplate(
+  action: TemplateDraft['action'],
+  template: EditableTemplate | null,
+  id = crypto.randomUUID() as string,
+): void {
+  openId = id
   const { setTemplateData, setTemplateAction } = useAppStore.getState()
   setTemplateData(template)
   setTemplateAction(action)
 }
+
+/** The latest last. */
+export function readTemplateDrafts(): TemplateDraft[] {
+  const stored = parseJson(getStorage().local.get(KEY) ?? '')
+  return Array.isArray(stored) ? stored.filter((draft) => isRecord(draft) && isRecord(draft['template'])) : []
+}
+
+const writeDrafts = (drafts: TemplateDraft[]) => void getStorage().local.set(KEY, JSON.stringify(drafts))
+
+const othersThan = (id: string) => readTemplateDrafts().filter((draft) => draft.id !== id)
+
+/** Keeps what the editor holds. */
+export function keepTemplateDraft(): void {
+  const { templateData: template, templateAction: action } = useAppStore.getState()
+  writeDrafts([...othersThan(openId), { id: openId, template, action }])
+}
+
+export const dropTemplateDraft = (id: string) => writeDrafts(othersThan(id))
+
+export const openDraftId = () => openId

@@ -3,7 +3,7 @@ import { Navigate, NavigationType, useNavigationType } from 'react-router'
 import { useAppStore, type EditableTemplate } from '@/core/store'
 import { Button, Dialog, DialogContent, DialogTrigger, Field, Input, onDemand, Skeleton } from '@/core/ui'
 import { TEMPLATES_ROUTE } from './routes'
-import { keepTemplateDraft, openTemplateDraft, readTemplateDraft } from './template-draft'
+import { keepTemplateDraft, openTemplate, readTemplateDrafts, type TemplateDraft } from './template-draft'
 import { TemplatePageHeader } from './template-page-header'
 import { useSaveTemplate } from './use-save-template'
 
@@ -19,8 +19,9 @@ function TemplateEditorPage({ mode }: { mode: 'create' | 'edit' }) {
   const { isSaving, saveTemplate } = useSaveTemplate()
   const isReturning = useNavigationType() === NavigationType.Pop
   const [isOpen] = useState(() => {
-    const draft = isReturning && readTemplateDraft()
-    if (draft && (draft.action === 'create') === (mode === 'create')) openTemplateDraft(draft)
+    const isOfMode = ({ action }: TemplateDraft) => (action === 'create') === (mode === 'create')
+    const draft = isReturning && readTemplateDrafts().findLast(isOfMode)
+    if (draft) openTemplate(draft.action, draft.template, draft.id)
     return mode === 'create' || useAppStore.getState().templateData !== null
   })
   // A reload forgets which template was open, unless it had been changed

@@ -5,6 +5,7 @@ import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { ButtonWrapper, PageHeader, type Breadcrumb } from '@/core/ui'
 import { CREATE_ROUTE, TEMPLATES_ROUTE } from './routes'
+import { openTemplate } from './template-draft'
 
 export type TemplatePageMode = 'default' | 'create' | 'edit'
 type TemplateHeaderAction = 'Create Template' | 'AI Generate Template' | 'Save Template'
@@ -38,9 +39,7 @@ interface TemplatePageHeaderProps {
 
 function beginTemplate(action: 'create' | 'ai', type: AnalyticsEventType): void {
   telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_TEMPLATES_CLICKS, type })
-  const { setTemplateData, setTemplateAction } = useAppStore.getState()
-  setTemplateData(null)
-  setTemplateAction(action)
+  openTemplate(action, null)
 }
 
 export function TemplatePageHeader({ mode, onAiGenerate, onSave, isSaving }: TemplatePageHeaderProps) {

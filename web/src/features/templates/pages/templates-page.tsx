@@ -22,7 +22,8 @@ import { AiTemplateDialog } from './ai-template-dialog'
 import { confirmDeleteTemplate } from './library-actions'
 import { EDIT_ROUTE } from './routes'
 import { TemplateCard, type CardActions } from './template-card'
-import { TemplateDraftNotice } from './template-draft-notice'
+import { openTemplate } from './template-draft'
+import { TemplateDraftNotices } from './template-draft-notices'
 import { TemplatePageHeader } from './template-page-header'
 import { useLibraryStatus } from './use-library-status'
 
@@ -55,7 +56,7 @@ export function TemplatesPage() {
   return (
     <div className="@container">
       <TemplatePageHeader mode="default" onAiGenerate={() => setIsAiOpen(true)} />
-      <TemplateDraftNotice />
+      <TemplateDraftNotices />
       <Tabs value={tab} onValueChange={setTab} className="p-5">
         <div className="mb-4 flex flex-wrap items-end justify-between gap-3">
           <TabsList>
@@ -144,9 +145,7 @@ function useCardActions() {
       setIsPreviewOpen(true)
     },
     onEdit(template) {
-      const { setTemplateData, setTemplateAction } = useAppStore.getState()
-      setTemplateData(template.default ? { ...template, title: `${template.title} - copy` } : template)
-      setTemplateAction('edit')
+      openTemplate('edit', template.default ? { ...template, title: `${template.title} - copy` } : template)
       void navigate(EDIT_ROUTE)
     },
     onDelete: setToDelete,

@@ -10,7 +10,7 @@ import { getSDK } from '@/features/recording/engine'
 import { addCreatedTemplateToLibrary, currentLibrary } from '../template-config'
 import { allTemplatesQueryKey } from '../use-all-templates'
 import { templatesRoute } from './routes'
-import { dropTemplateDraft, readTemplateDraft } from './template-draft'
+import { dropTemplateDraft, openDraftId } from './template-draft'
 
 const LOG_TAG = 'add/update template error'
 
@@ -51,6 +51,7 @@ export function useSaveTemplate() {
   async function saveTemplate(): Promise<void> {
     const { templateData, templateAction, setTemplateData } = useAppStore.getState()
     if (!templateData) return console.error(LOG_TAG, 'Template data is not set')
+    const draftId = openDraftId()
     // Stays set after a success: a second press before the next page shows would create a second template.
     setIsSaving(true)
     const ownId = templateAction === 'edit' && !templateData.default && templateData.id
@@ -62,8 +63,7 @@ export function useSaveTemplate() {
       toast.error(GENERIC_ERROR)
       return setIsSaving(false)
     }
-    // The doctor may have left, and be writing another one by now
-    if (JSON.stringify(readTemplateDraft()?.template) === JSON.stringify(templateData)) dropTemplateDraft()
+    dropTemplateDraft(draftId)
     void queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
     if (!isMounted()) return
     setTemplateData(null)

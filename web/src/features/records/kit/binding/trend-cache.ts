@@ -23,11 +23,7 @@ function load(): Cache {
 
 function save(cache: Cache): void {
   const groups = [...cache].map(([key, group]) => [key, Object.fromEntries(group)])
-  try {
-    getStorage().session.set(KEY, JSON.stringify(Object.fromEntries(groups)))
-  } catch {
-    // The storage is full; readers fetch the trend again.
-  }
+  getStorage().session.set(KEY, JSON.stringify(Object.fromEntries(groups)))
 }
 
 /** Null when nothing is cached. Only value, unit, date and status survive the cache. */

@@ -1,0 +1,39 @@
+import { useState } from 'react'
+import { useNavigate } from 'react-router'
+import { Button, Notice } from '@/core/ui'
+import { CREATE_ROUTE, EDIT_ROUTE } from './routes'
+import { dropTemplateDraft, openTemplate, readTemplateDrafts, type TemplateDraft } from './template-draft'
+
+/** Lead back to the templates that the doctor left without saving. */
+export function TemplateDraftNotices() {
+  const navigate = useNavigate()
+  const [drafts, setDrafts] = useState(readTemplateDrafts)
+  const discard = (id: string) => {
+    dropTemplateDraft(id)
+    setDrafts(readTemplateDrafts())
+  }
+  const resume = ({ id, template, action }: TemplateDraft) => {
+    openTemplate(action, template, id)
+    void navigate(action === 'create' ? CREATE_ROUTE : EDIT_ROUTE)
+  }
+  return drafts.map((draft) => {
+    const title = draft.template?.title?.trim()
+    return (
+      <Notice
+        key={draft.id}
+        title={title ? `“${title}” is not saved yet.` : 'You have a template that is not saved yet.'}
+        className="mx-5 mt-5 py-1.5"
+        action={
+          <>
+            <Button variant="quiet" size="sm" onClick={() => discard(draft.id)}>
+              Discard
+            </Button>
+            <Button variant="outline" size="sm" onClick={() => resume(draft)}>
+              Continue
+            </Button>
+          </>
+        }
+      />
+    )
+  })
+}
