@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { sleep } from '../common/sleep.ts'
 import { services as allServices } from '@services/all.ts'
@@ -14,6 +15,19 @@ import { until } from './harness/until.ts'
 const { ravi, meera, john } = samplePatients
 const bhavna = clinicPatients.find(({ name }) => name === 'Bhavna Demo')!
 
+/** The real limit is 500, which takes hours. */
+async function limitRecordingsToOneChunk(page: Page): Promise<void> {
+  await page.route(/\.js$/, async (route) => {
+    const response = await route.fetch()
+    const script = await response.text()
+    await route.fulfill({
+      response,
+      body: script.replace(/(getFileCount\(\)\s*>=\s*)\w+/, (_all, comparison: string) => `${comparison}1`),
+    })
+  })
+  await page.reload()
+}
+
 it('records the patient whose name is on screen, however the recording starts', async () => {
   const list = allServices()
   const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
@@ -24,6 +38,7 @@ it('records the patient whose name is on screen, however the recording starts', 
     speech.remove()
   })
   const { page, program } = await openApp({ services, microphone: speech.microphone })
+  await limitRecordingsToOneChunk(page)
   services.fail({ path: '/sessions', delayMs: 400 })
 
   const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
@@ -82,7 +97,10 @@ it('records the patient whose name is on screen, however the recording starts', 
   await prepare(john)
   await program.call('pressMenu', 'Start Recording')
   await expectRecordingOf(john)
+  // At the length limit, the shortcut still ends this recording
+  await page.getByText('This recording has reached its length limit.').waitFor({ timeout: 60_000 })
   await pressShortcut()
   await page.getByText('Session complete').waitFor()
+  await isOnScreen(john)
   expect(await recorded()).toEqual([bhavna.name, meera.name, john.name])
 })
