@@ -22,10 +22,5 @@ export const screens: Record<string, ReactNode> = {
   reconnecting: <OfflineScreen onRetry={never} />,
   expired: <SignedOutScreen message="Your session has expired. Please log in again." />,
   'config-failed': <ConfigFailedScreen onRetry={fails} />,
-  crashed: (
-    <ErrorFallback
-      errorMessage="Cannot read properties of undefined (reading 'length')"
-      onReload={() => {}}
-    />
-  ),
+  crashed: <ErrorFallback onReload={() => {}} />,
 }

@@ -1,5 +1,4 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
-import { errorText } from '@common/error-text.ts'
 import { telemetry } from '../telemetry'
 import { ErrorFallback } from './error-fallback'
 
@@ -11,15 +10,14 @@ interface ErrorBoundaryProps {
 
 interface ErrorBoundaryState {
   hasError: boolean
-  error: unknown
 }
 
 /** Reports render errors in its children, and shows an error screen instead until the page reloads. */
 export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundaryState> {
-  override state: ErrorBoundaryState = { hasError: false, error: null }
+  override state: ErrorBoundaryState = { hasError: false }
 
-  static getDerivedStateFromError(error: unknown): ErrorBoundaryState {
-    return { hasError: true, error }
+  static getDerivedStateFromError(): ErrorBoundaryState {
+    return { hasError: true }
   }
 
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
@@ -27,13 +25,8 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 
   override render() {
-    const { hasError, error } = this.state
-    if (!hasError) return this.props.children
-    return (
-      this.props.fallback ?? (
-        <ErrorFallback errorMessage={errorText(error)} onReload={() => window.location.reload()} />
-      )
-    )
+    if (!this.state.hasError) return this.props.children
+    return this.props.fallback ?? <ErrorFallback onReload={() => window.location.reload()} />
   }
 }
 

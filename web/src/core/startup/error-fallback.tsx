@@ -2,14 +2,21 @@ import { FileWarning, RefreshCw } from 'lucide-react'
 import { Button } from '../ui/button'
 import { FullPageNotice } from './full-page-notice'
 
-export function ErrorFallback({ errorMessage, onReload }: { errorMessage: string; onReload: () => void }) {
+interface ErrorFallbackProps {
+  title?: string
+  onReload: () => void
+}
+
+export function ErrorFallback({
+  title = 'There was a problem while loading NalvoScribe',
+  onReload,
+}: ErrorFallbackProps) {
   return (
     <FullPageNotice
       tone="danger"
       icon={<FileWarning />}
-      title="There was a problem while loading NalvoScribe"
+      title={title}
       text="Please try reloading the page again to fix the issue."
-      detail={errorMessage && <p className="mb-2 text-sm break-words text-danger">{errorMessage}</p>}
     >
       <Button onClick={onReload}>
         <RefreshCw />

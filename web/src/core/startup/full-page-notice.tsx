@@ -6,21 +6,12 @@ interface FullPageNoticeProps {
   tone?: 'neutral' | 'danger'
   title: string
   text: ReactNode
-  /** Technical detail, above the title. */
-  detail?: ReactNode
   /** Action buttons. */
   children?: ReactNode
 }
 
 /** A message that replaces the whole application. */
-export function FullPageNotice({
-  icon,
-  tone = 'neutral',
-  title,
-  text,
-  detail,
-  children,
-}: FullPageNoticeProps) {
+export function FullPageNotice({ icon, tone = 'neutral', title, text, children }: FullPageNoticeProps) {
   return (
     <main role="alert" className="fixed inset-0 z-40 grid place-items-center overflow-auto bg-canvas p-6">
       <div className="flex max-w-md flex-col items-center text-center">
@@ -35,7 +26,6 @@ export function FullPageNotice({
         >
           {icon}
         </span>
-        {detail}
         <h1 className="text-lg font-semibold text-balance">{title}</h1>
         <p className="mt-1.5 text-pretty text-ink-soft">{text}</p>
         <div className="mt-6 flex flex-wrap justify-center gap-2">{children}</div>

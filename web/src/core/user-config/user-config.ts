@@ -1,3 +1,5 @@
+import { isRecord } from '@common/is-record.ts'
+import { fieldText, identifiedEntriesOf, namedEntriesOf } from '@common/outside-data.ts'
 import type { OnboardingState } from '@/core/enums'
 import type {
   DescribedOption,
@@ -40,4 +42,27 @@ export interface UserConfig {
     ai_memory_enabled?: boolean
   } | null
   onboarding_step?: OnboardingState | null
+}
+
+/** Fixes what would break a screen that shows the options. Null if this isn't a configuration. */
+export function toUserConfig(data: unknown): UserConfig | null {
+  if (!isRecord(data)) return null
+  const config: UserConfig = data
+  const saved = isRecord(data['selected_preferences']) ? config.selected_preferences : null
+  return {
+    ...config,
+    supported_languages: namedEntriesOf(data['supported_languages']),
+    consultation_modes: namedEntriesOf(data['consultation_modes'])?.map((mode) => ({
+      ...mode,
+      desc: fieldText(mode['desc']),
+    })),
+    supported_integrations: namedEntriesOf(data['supported_integrations']),
+    integrations: namedEntriesOf(data['integrations']),
+    notes_ids: identifiedEntriesOf(data['notes_ids']),
+    selected_preferences: saved && {
+      ...saved,
+      languages: namedEntriesOf(saved.languages),
+      output_formats: namedEntriesOf(saved.output_formats),
+    },
+  }
 }

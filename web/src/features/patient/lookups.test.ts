@@ -52,6 +52,12 @@ it('loads a patient once for all callers, even when the first has unmounted', as
   second.unmount()
 })
 
+it('reads a numeric id as text, and leaves an unknown sex empty', async () => {
+  fetch.mockResolvedValue(Response.json([null, { oid: 7, fln: 'Ravi', mobile: 98 }]))
+  const patients = await fetchPatientsBulk(['7'])
+  expect(patients).toMatchObject([{ oid: '7', fullName: 'Ravi', mobile: '98', gender: undefined }])
+})
+
 it('splits a long bulk lookup, and fails when a part of it fails', async () => {
   fetch.mockImplementation(async (url) => {
     const oids = new URL(url).searchParams.get('oid_list')!.split(',')

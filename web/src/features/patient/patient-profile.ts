@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { fieldText } from '@common/outside-data.ts'
 import { singleFlightByKey } from '@common/single-flight.ts'
 import { useAppStore, type PatientRecord, type SessionPatient } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -16,11 +17,11 @@ export const fromDirectoryRecord = (record: PatientRecord): SessionPatient => ({
   oid: record.oid,
   username: fullNameOf(record),
   age: ageFromDob(record.dob),
-  biologicalSex: record.gen ?? '',
-  mobile: record.mobile,
-  ccd: record.ccd,
+  biologicalSex: fieldText(record.gen),
+  mobile: fieldText(record.mobile) || undefined,
+  ccd: fieldText(record.ccd) || undefined,
   email: record.email,
-  uhid: record.username,
+  uhid: fieldText(record.username) || undefined,
 })
 
 async function readPatient(oid: string, label: string): Promise<PatientRecord> {

@@ -1,17 +1,16 @@
+import { fieldText, recordOf } from '@common/outside-data.ts'
 import type { SessionPatient } from '@/core/store'
 
 /** Normalises a patient from the voice service or the store. Null without a name. */
-export function toSessionPatient(patient: object | null | undefined): SessionPatient | null {
-  const { oid, name, username, age, gender, biologicalSex, mobile } = (patient ?? {}) as Record<
-    string,
-    string | number | null | undefined
-  >
-  if (!name && !username) return null
+export function toSessionPatient(patient: unknown): SessionPatient | null {
+  const { oid, name, username, age, gender, biologicalSex, mobile } = recordOf(patient)
+  const shownName = fieldText(name) || fieldText(username)
+  if (!shownName) return null
   return {
-    oid: String(oid ?? ''),
-    username: String(name || username),
-    age: Number(age) || 0,
-    biologicalSex: String(gender || biologicalSex || ''),
-    ...(mobile ? { mobile: String(mobile) } : {}),
+    oid: fieldText(oid),
+    username: shownName,
+    age: Number(fieldText(age)) || 0,
+    biologicalSex: fieldText(gender) || fieldText(biologicalSex),
+    ...(mobile ? { mobile: fieldText(mobile) } : {}),
   }
 }

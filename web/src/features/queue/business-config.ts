@@ -1,3 +1,11 @@
+import {
+  fieldText,
+  namedEntriesOf,
+  recordOf,
+  recordsOf,
+  textsOf,
+  type OutsideRecord,
+} from '@common/outside-data.ts'
 import { useCallback } from 'react'
 import { useWorkspaceConfig } from './workspace-config'
 
@@ -17,31 +25,23 @@ export interface BusinessConfig {
   doctors: Doctor[]
 }
 
-interface NameParts {
-  f?: string
-  l?: string
-}
-
-interface BusinessBody {
-  clinics?: { id: string | number; name: string; doctors?: (string | number)[] | null }[] | null
-  doctors?: { id: string | number; personal?: (NameParts & { name?: NameParts }) | null }[] | null
-}
-
-export function toBusinessConfig({ clinics, doctors }: BusinessBody): BusinessConfig {
+export function toBusinessConfig(body: OutsideRecord): BusinessConfig {
+  const clinics = namedEntriesOf(body['clinics'])
+  if (!clinics) throw new Error('The configuration has no clinics')
   const names = new Map<string, string>()
-  for (const { id, personal } of doctors ?? [])
-    names.set(String(id), nameOf(personal?.name) || nameOf(personal) || 'Unnamed doctor')
+  for (const { id, personal } of recordsOf(body['doctors']))
+    if (fieldText(id))
+      names.set(
+        fieldText(id),
+        nameOf(recordOf(recordOf(personal)['name'])) || nameOf(recordOf(personal)) || 'Unnamed doctor',
+      )
   return {
-    clinics: (clinics ?? []).map(({ id, name, doctors }) => ({
-      id: String(id),
-      name,
-      doctorIds: doctors?.map(String) ?? [],
-    })),
+    clinics: clinics.map(({ id, name, doctors }) => ({ id, name, doctorIds: textsOf(doctors) })),
     doctors: Array.from(names, ([id, name]) => ({ id, name })),
   }
 }
 
-const nameOf = (parts?: NameParts | null) => [parts?.f, parts?.l].filter(Boolean).join(' ').trim()
+const nameOf = ({ f, l }: OutsideRecord) => [f, l].map(fieldText).filter(Boolean).join(' ').trim()
 
 const EMPTY: BusinessConfig = { clinics: [], doctors: [] }
 

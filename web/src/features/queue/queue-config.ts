@@ -1,3 +1,4 @@
+import { fieldText, namedEntriesOf, recordsOf, textsOf, type OutsideRecord } from '@common/outside-data.ts'
 import type { SortOrder } from './appointment'
 import { useWorkspaceConfig } from './workspace-config'
 
@@ -10,25 +11,20 @@ export interface QueueDefinition {
   scribeEnable: boolean
 }
 
-interface QueueEntry {
-  id?: string | number | null
-  name?: string
-  filters?: { status?: string[] | null }[] | null
-  sort_orders?: SortOrder[] | null
-  scribe_enable?: unknown
+export function toQueueDefinitions(body: OutsideRecord): QueueDefinition[] {
+  const queues = namedEntriesOf(body['queues'])
+  if (!queues) throw new Error('The configuration has no queues')
+  return queues.map(({ id, name, filters, sort_orders, scribe_enable }) => ({
+    id,
+    name,
+    statuses: [...new Set(recordsOf(filters).flatMap(({ status }) => textsOf(status)))],
+    sortOrders: recordsOf(sort_orders).map(({ sort_field, ascending_order }) => ({
+      sort_field: fieldText(sort_field),
+      ascending_order: ascending_order === true,
+    })),
+    scribeEnable: scribe_enable === true,
+  }))
 }
-
-export const toQueueDefinitions = ({ queues }: { queues?: QueueEntry[] | null }): QueueDefinition[] =>
-  (queues ?? []).flatMap(({ id, name, filters, sort_orders, scribe_enable }) => {
-    if (id === undefined || id === null || !name) return []
-    return {
-      id: String(id),
-      name,
-      statuses: [...new Set(filters?.flatMap(({ status }) => status ?? []))],
-      sortOrders: sort_orders ?? [],
-      scribeEnable: scribe_enable === true,
-    }
-  })
 
 const PREFERRED_QUEUES = ['checkin', 'booked', 'followup', 'others', 'completed']
 

@@ -6,6 +6,7 @@ import { planAppointmentQuery } from './watch-appointments'
 
 it('reads doctors with either form of name, or none', () => {
   const { doctors } = toBusinessConfig({
+    clinics: [],
     doctors: [
       { id: 1, personal: { name: { f: 'Old' } } },
       { id: 2, personal: { f: 'Neel', l: 'Sample' } },
@@ -18,6 +19,13 @@ it('reads doctors with either form of name, or none', () => {
     '2 Neel Sample',
     '3 Unnamed doctor',
   ])
+})
+
+it('skips a clinic without a name, and refuses a configuration without its list', () => {
+  const { clinics } = toBusinessConfig({ clinics: [null, { id: 1 }, { id: 2, name: 'North', doctors: [7] }] })
+  expect(clinics).toEqual([{ id: '2', name: 'North', doctorIds: ['7'] }])
+  expect(() => toBusinessConfig({})).toThrow('no clinics')
+  expect(() => toQueueDefinitions({})).toThrow('no queues')
 })
 
 it.each([

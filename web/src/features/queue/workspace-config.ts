@@ -1,3 +1,4 @@
+import { recordOf, type OutsideRecord } from '@common/outside-data.ts'
 import { useQuery } from '@tanstack/react-query'
 import { getHubHost } from '@/core/hosts'
 import { apiResult } from '@/core/request'
@@ -9,14 +10,19 @@ export const useWorkspaceId = () =>
   useAppStore((state) => String((state.loggedInUserDetails?.['b-id'] as string | number | undefined) ?? ''))
 
 /** Reads part of the workspace's configuration, once for the page. A failure is not cached. */
-export function useWorkspaceConfig<Body, Config>(path: string, keys: string, map: (body: Body) => Config) {
+export function useWorkspaceConfig<Config>(
+  path: string,
+  keys: string,
+  /** Throws when the body lacks what it must hold. */
+  map: (body: OutsideRecord) => Config,
+) {
   const workspaceId = useWorkspaceId()
   const { data, dataUpdatedAt, isLoading, isError, refetch } = useQuery({
     queryKey: ['workspace-config', workspaceId, keys],
     async queryFn() {
-      const result = await apiResult<Body>(`${getHubHost()}${path}?config_keys=${keys}&format=json`)
+      const result = await apiResult<unknown>(`${getHubHost()}${path}?config_keys=${keys}&format=json`)
       if (!result.ok) throw new Error(result.error)
-      return map(result.data)
+      return map(recordOf(result.data))
     },
     enabled: workspaceId !== '',
     staleTime: Infinity,

@@ -1,10 +1,11 @@
+import { fieldText, recordsOf } from '@common/outside-data.ts'
 import { withAuthRetry } from '@/core/request'
 import { scribeService } from '@/features/recording/engine'
 
 /** One session of a patient's history. */
 export interface SessionHistoryEntry {
   txn_id: string
-  /** A date string; empty or absent when it is unknown. */
+  /** As the service sent it; empty or absent when it is unknown. */
   created_at?: string | undefined
   /** The id of a consultation mode. */
   mode?: string | undefined
@@ -27,6 +28,15 @@ export async function fetchPatientSessions(
     label,
   ).catch(() => null)
   if (response?.status_code !== 200) return null
-  const all = response.data ?? []
-  return { sessions: all.filter(({ txn_id }) => txn_id !== sessionId), hasMore: all.length >= count }
+  const data: unknown = response.data
+  if (!Array.isArray(data)) return null
+  const sessions = recordsOf(data).map(({ txn_id, created_at, mode }) => ({
+    txn_id: fieldText(txn_id),
+    created_at: fieldText(created_at),
+    mode: fieldText(mode),
+  }))
+  return {
+    sessions: sessions.filter(({ txn_id }) => txn_id && txn_id !== sessionId),
+    hasMore: data.length >= count,
+  }
 }

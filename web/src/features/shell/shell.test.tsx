@@ -149,7 +149,7 @@ describe('a start command from the host', () => {
       queueRecordingAppointmentId: argument ? 'a1' : null,
     })
     expect(store().pendingQueueHandoff?.patient).toEqual(
-      argument && { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'O' },
+      argument && { oid: 'p1', username: 'Meera', age: 34, biologicalSex: '' },
     )
   })
 })

@@ -71,7 +71,7 @@ function prepareFor({ appointmentId, oid, name, age, gender, mobile }: Appointme
       oid,
       username: name,
       age: Number(age) || 0,
-      biologicalSex: gender || 'O',
+      biologicalSex: gender || '',
       ...(mobile && { mobile }),
     },
     teleLink: null,

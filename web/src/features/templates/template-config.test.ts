@@ -21,9 +21,12 @@ async function openPage() {
 
 beforeEach(() => void vi.resetModules())
 
-it("sends nothing while the library is unreadable, then adds to the server's list", async () => {
+it.each([
+  ['is refused', { status: 500 }],
+  ['has no data', { status: 200, body: {} }],
+])("sends nothing while the library's read %s, then adds to the server's list", async (_what, answer) => {
   const page = await openPage()
-  page.server.fail({ path: 'my_templates=true', status: 500, times: 1 })
+  page.server.fail({ path: 'my_templates=true', times: 1, ...answer })
   expect(await page.addToMyTemplates(extra)).toMatchObject({ ok: false })
   expect(page.sent()).toEqual([])
   expect(await page.addToMyTemplates(extra)).toMatchObject({ ok: true })

@@ -1,3 +1,5 @@
+import { isRecord } from '@common/is-record.ts'
+import { fieldText, identifiedEntriesOf, recordsOf, textsOf } from '@common/outside-data.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
@@ -21,8 +23,9 @@ export async function loadMyTemplates(): Promise<TemplateResult<MyTemplateEntry[
     () => getSDK().sessions.getConfigMyTemplates(),
     'get nalvoscribe config',
   )
-  if (response.status_code >= 400) return FAILED
-  const data = response.data?.my_templates ?? []
+  // Without `data` the library is unknown. Saving a template would replace it with an empty one.
+  if (response.status_code >= 400 || !isRecord(response.data)) return FAILED
+  const data = identifiedEntriesOf(response.data.my_templates)
   setLibrary(data)
   return { ok: true, data }
 }
@@ -31,9 +34,19 @@ export async function loadMyTemplates(): Promise<TemplateResult<MyTemplateEntry[
 export async function loadAllTemplates(): Promise<TemplateResult<TemplateListEntry[]>> {
   const response = await withAuthRetry(() => getSDK().documents.getAllTemplates(), 'get all templates')
   if (response.status_code >= 400) return FAILED
-  const data = response.items ?? []
-  const names = data.filter((template) => template.id).map(({ id, title }) => [id, title || ''])
-  useAppStore.getState().setTemplateNameById(Object.fromEntries(names) as Record<string, string>)
+  if (!Array.isArray(response.items)) return FAILED
+  const data = recordsOf(response.items)
+    .map((template) => ({
+      ...template,
+      id: fieldText(template['id']),
+      title: fieldText(template['title']),
+      desc: fieldText(template['desc']),
+      section_ids: textsOf(template['section_ids']),
+      default: template['default'] === true,
+    }))
+    .filter(({ id }) => id)
+  const names = data.map(({ id, title }) => [id, title] as const)
+  useAppStore.getState().setTemplateNameById(Object.fromEntries(names))
   return { ok: true, data }
 }
 

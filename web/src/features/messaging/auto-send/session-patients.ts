@@ -1,6 +1,6 @@
 import { withAuthRetry } from '@/core/request'
 import { fetchPatientsBulk, toSessionPatient, type PatientInfo } from '@/features/patient'
-import { scribeService, splitSessionDocuments, type ServerDocument } from '@/features/recording/engine'
+import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import { withCountryCode } from '../patient-number'
 
 /**
@@ -32,9 +32,9 @@ async function patientOf(sessionId: string): Promise<string | null> {
     'get session details for prescription',
   )
   if (!data) throw new Error(`Session ${sessionId} could not be read`)
-  const documents = (data['documents'] ?? []) as ServerDocument[]
-  const isUnused = data['user_status'] === 'init' && splitSessionDocuments(documents).documents.length === 0
-  return isUnused ? null : (toSessionPatient(data['patient_details'] as object | null)?.oid ?? null)
+  const { documents } = splitSessionDocuments(data['documents'])
+  const isUnused = data['user_status'] === 'init' && documents.length === 0
+  return isUnused ? null : (toSessionPatient(data['patient_details'])?.oid ?? null)
 }
 
 /** Ten bare digits are an Indian number, as for the host. */

@@ -1,5 +1,6 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import type { ReactElement } from 'react'
+import { fieldText, namedEntriesOf, recordOf, textsOf, type OutsideRecord } from '@common/outside-data.ts'
 import { getApiHost } from '@/core/hosts'
 import { apiResult, withAuthRetry } from '@/core/request'
 import { readOnce } from '@/core/user-config'
@@ -19,8 +20,16 @@ export interface Integration {
 interface IntegrationsResponse {
   /** When present, overrides the HTTP status. */
   status_code?: number
-  data?: { integrations?: Integration[] }
+  data?: { integrations?: unknown }
 }
+
+const toIntegration = (entry: { id: string; name: string } & OutsideRecord) =>
+  ({
+    ...entry,
+    description: fieldText(entry['description']),
+    icon: fieldText(entry['icon']),
+    tags: textsOf(entry['tags']),
+  }) as Integration
 
 async function fetchIntegrations() {
   const result = await apiResult<IntegrationsResponse | undefined>(
@@ -46,8 +55,9 @@ export function useEmrIntegrations() {
     queryKey,
     queryFn: async () => {
       const response = await withAuthRetry(fetchIntegrations, 'get integrations')
-      if (response.status_code >= 400) throw new Error('Failed to fetch integrations')
-      return response.data?.integrations ?? []
+      const integrations = namedEntriesOf(recordOf(response.data)['integrations'])
+      if (response.status_code >= 400 || !integrations) throw new Error('Failed to fetch integrations')
+      return integrations.map(toIntegration)
     },
   })
 

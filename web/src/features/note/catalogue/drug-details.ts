@@ -2,7 +2,7 @@ import { isRecord } from '@common/is-record.ts'
 import { Listeners } from '@common/listeners.ts'
 import { signedInDoctorId } from './call'
 import { fetchDrugDetails, searchDrugsAndLabs } from './medical-database'
-import { fieldText, type CatalogueRecord } from './records'
+import { fieldText, type OutsideRecord } from '@common/outside-data.ts'
 
 const BATCH_WINDOW_MS = 50
 const BATCH_SIZE = 50
@@ -20,7 +20,7 @@ const leadingForm =
 /** "Tab Paracetamol 500" and "paracetamol-500" share a key. */
 const nameKeyOf = (name: string) => plainName(name).replace(leadingForm, '')
 
-function matchesKey(drug: CatalogueRecord, key: string): boolean {
+function matchesKey(drug: OutsideRecord, key: string): boolean {
   const name = plainName(fieldText(drug.name))
   return !!name && (name.startsWith(key) || key.startsWith(name) || name.split(' ')[0] === key.split(' ')[0])
 }
@@ -31,8 +31,8 @@ function matchesKey(drug: CatalogueRecord, key: string): boolean {
  */
 export class DrugDetailsLoader {
   /** Null when the catalogue has nothing. */
-  private readonly byId = new Map<string, CatalogueRecord | null>()
-  private readonly byName = new Map<string, CatalogueRecord | null>()
+  private readonly byId = new Map<string, OutsideRecord | null>()
+  private readonly byName = new Map<string, OutsideRecord | null>()
   private readonly nameOfId = new Map<string, string>()
   /** Queued or in flight. */
   private readonly openIds = new Set<string>()
@@ -52,7 +52,7 @@ export class DrugDetailsLoader {
     this.scheduleFlush()
   }
 
-  readonly get = (id: string, name = ''): CatalogueRecord | null =>
+  readonly get = (id: string, name = ''): OutsideRecord | null =>
     this.byId.get(id) ?? this.byName.get(nameKeyOf(name)) ?? null
 
   readonly subscribe = (listener: () => void) => this.arrived.add(listener)

@@ -1,7 +1,6 @@
 export { signedInDoctorId } from './call'
 export { drugDetailsVersion, getDrugDetails, requestDrugDetails, subscribeDrugDetails } from './drug-details'
 export { fetchProperties, searchDrugsAndLabs, searchLabTests } from './medical-database'
-export { fieldText, recordOf, recordsOf, type CatalogueRecord } from './records'
 export {
   searchAllergens,
   searchDiagnosisCatalogue,

@@ -1,5 +1,5 @@
 import { callCatalogue, mdbUrl } from './call'
-import { recordOf, recordsOf } from './records'
+import { recordOf, recordsOf } from '@common/outside-data.ts'
 
 interface Caller {
   flavour?: string

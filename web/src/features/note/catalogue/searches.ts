@@ -11,7 +11,7 @@ import {
   searchProcedures,
   searchSymptomsAndDiagnoses,
 } from './medical-database'
-import { fieldText, recordsOf, type CatalogueRecord } from './records'
+import { fieldText, recordsOf, type OutsideRecord } from '@common/outside-data.ts'
 import { suggestDoctors } from './voice-suggestions'
 
 export interface SearchResult {
@@ -37,8 +37,8 @@ export type TermSearch = (query: string, signal?: AbortSignal) => Promise<Search
 const dataOf = <T>(result: ApiResult<T>) => (result.ok ? result.data : undefined)
 
 function resultsOf(
-  records: CatalogueRecord[] = [],
-  more?: (record: CatalogueRecord) => Partial<SearchResult>,
+  records: OutsideRecord[] = [],
+  more?: (record: OutsideRecord) => Partial<SearchResult>,
 ): SearchResult[] {
   return records
     .map((record) => ({ id: fieldText(record.id), name: fieldText(record.name), ...more?.(record) }))
@@ -47,10 +47,10 @@ function resultsOf(
 
 const subtitle = (text: unknown) => (fieldText(text) ? { subtitle: fieldText(text) } : {})
 
-const commonName = ({ name, common_name }: CatalogueRecord) =>
+const commonName = ({ name, common_name }: OutsideRecord) =>
   common_name === name ? {} : subtitle(common_name)
 
-const icd10 = ({ icd10_code, icd10_name }: CatalogueRecord) => ({
+const icd10 = ({ icd10_code, icd10_name }: OutsideRecord) => ({
   code: {
     ...(fieldText(icd10_code) && { icd10_code: fieldText(icd10_code) }),
     ...(fieldText(icd10_name) && { icd10_name: fieldText(icd10_name) }),

@@ -1,6 +1,6 @@
 import { getApiHost } from '@/core/hosts'
 import { callCatalogue } from './call'
-import { recordOf, recordsOf } from './records'
+import { recordOf, recordsOf } from '@common/outside-data.ts'
 
 export function suggestDoctors(request: {
   name: string

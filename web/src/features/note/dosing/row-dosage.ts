@@ -1,11 +1,5 @@
-import {
-  drugDetailsVersion,
-  fieldText,
-  getDrugDetails,
-  recordOf,
-  requestDrugDetails,
-  subscribeDrugDetails,
-} from '../catalogue'
+import { fieldText, recordOf } from '@common/outside-data.ts'
+import { drugDetailsVersion, getDrugDetails, requestDrugDetails, subscribeDrugDetails } from '../catalogue'
 import { dosageFormOf, type DosageForm } from './dosage-forms'
 
 /** Joins the row attributes that make up an options key. */

@@ -37,3 +37,13 @@ export function normaliseAgentState(value: unknown): AgentNoteState {
     pending_tool_call_id: given.pending_tool_call_id ?? null,
   }
 }
+
+/** For a finished run. The agent may leave out a section's last status, and the note would say "waiting" for good. */
+export const withoutOpenSections = (state: AgentNoteState): AgentNoteState => ({
+  ...state,
+  sections: state.sections.map((section) =>
+    ['pending', 'extracting'].includes(section?.status?.state ?? 'pending')
+      ? { ...section, status: { ...section.status, state: 'ready' } }
+      : section,
+  ),
+})

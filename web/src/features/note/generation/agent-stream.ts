@@ -13,6 +13,7 @@ import { telemetry } from '@/core/telemetry'
 import { fetchDocument } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
 import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
+import { withoutOpenSections } from './agent-state'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
 import { agentEvents, type RunParams } from './run-request'
 import { isRunActive, reduceAgentEvent } from './run-snapshot'
@@ -70,8 +71,10 @@ async function finishAgentRun(streamKey: string, entry: AgentRunEntry): Promise<
   // Not needed for the first screen.
   const { sectionsToDocument, sectionsToMarkdown } = await import('../sections')
   if (entry.controller.signal.aborted) return
-  const { sessionId, documentId: requested, snapshot } = entry
-  const [json, markdown] = [sectionsToDocument(snapshot.state), sectionsToMarkdown(snapshot.state)]
+  const { sessionId, documentId: requested } = entry
+  const state = withoutOpenSections(entry.snapshot.state)
+  entry.snapshot = { ...entry.snapshot, state }
+  const [json, markdown] = [sectionsToDocument(state), sectionsToMarkdown(state)]
   setStreamContent(streamKey, json, markdown)
   const documentId = runDocumentId(entry)
   if (requested && documentId !== requested) {

@@ -1,3 +1,4 @@
+import { recordsOf } from '@common/outside-data.ts'
 import type { CreateSessionRequest, EndSessionRequest, PatchSessionRequest, ZozivoZOV } from '../sdk'
 import {
   chooseHeaderFooter,
@@ -49,7 +50,11 @@ export class ScribeSessionsApi {
     if (response.error_code) return response
     const { data, status_code } = response
     const message = `Past ${txn_count} transactions fetched successfully.`
-    return { data, status_code, message } as ScribeClientResponse<{ data: PastSession[] }>
+    return {
+      data: Array.isArray(data) ? recordsOf(data) : undefined,
+      status_code,
+      message,
+    } as ScribeClientResponse<{ data: PastSession[] }>
   }
 
   deleteSession({ txn_id }: { txn_id: string }) {

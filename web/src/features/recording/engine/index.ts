@@ -36,7 +36,7 @@ export { readUserConfig } from './read-user-config'
 export { isRecordingEndable, isSessionBusy } from './recording-phase'
 export { scribeService } from './scribe-service'
 export { configureSDK, DEFAULT_SDK_CONFIG, getSDK } from './sdk-provider'
-export { splitSessionDocuments, type ServerDocument } from './session-documents'
+export { splitSessionDocuments } from './session-documents'
 export { getLatestSessionId, isRecentlyLoaded, loadSessionDetails } from './session-loader'
 export {
   abortSessionPoll,

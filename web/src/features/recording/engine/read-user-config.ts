@@ -1,13 +1,13 @@
 import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
-import type { UserConfig } from '@/core/user-config'
+import { toUserConfig, type UserConfig } from '@/core/user-config'
 import { getSDK } from './sdk-provider'
 
-/** Fetches the user's configuration and stores the doctor's identity. Null on an error response. */
+/** Fetches the user's configuration and stores the doctor's identity. Null if it can't be read. */
 export async function readUserConfig(): Promise<UserConfig | null> {
   const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get nalvoscribe config')
   if (response.status_code >= 400) return null
-  const config = response.data as UserConfig | undefined
+  const config = toUserConfig(response.data)
   if (config?.user_details) useAppStore.getState().setLoggedInUserDetails(config.user_details)
-  return config ?? null
+  return config
 }

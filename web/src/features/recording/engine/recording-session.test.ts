@@ -348,7 +348,10 @@ it('says when the end of a recording was lost', async () => {
 
 describe('after a reload', () => {
   const cutShort = { phase: 'idle', user_status: 'recording_started' } as const
-  const details = (user_status: string) => ({ status_code: 200, data: { user_status, status: 'processed' } })
+  const details = (user_status: string) => ({
+    status_code: 200,
+    data: { user_status, status: 'processed', documents: [] },
+  })
 
   it.each([
     ['recording_started', ['s1'], 'output'],

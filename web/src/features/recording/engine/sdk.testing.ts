@@ -24,7 +24,7 @@ export function standInSdk() {
       })),
       getSessionDetails: vi.fn(async (_request: { session_id: string }): Promise<object> => ({
         ...ok,
-        data: { user_status: 'commit', status: 'processed', created_at: 1_770_000_000 },
+        data: { user_status: 'commit', status: 'processed', created_at: 1_770_000_000, documents: [] },
       })),
       getSessionHistory: vi.fn(async (): Promise<object> => ({ ...ok, data: [] })),
       patchSessionStatus: vi.fn(async (_patch: object, _sessionId: string) => ({ success: true })),

@@ -1,35 +1,13 @@
-import type { DocumentProblem, PublishState, SessionContent, SessionDocument } from '@/core/store'
-
-/** A document as the session's details list it. */
-export interface ServerDocument {
-  document_id: string
-  template_id?: string | null
-  document_name?: string | null
-  document_type: string
-  type?: string | null
-  status?: string | null
-  errors?: ServerProblem[] | null
-  warnings?: ServerProblem[] | null
-  publish?: PublishState | null
-  /** The URL for reading the content. */
-  presigned_url?: string | null
-  lang?: string | null
-  vault_document_type?: string | null
-  publish_document_type?: string | null
-}
-
-interface ServerProblem {
-  code?: string
-  msg?: string
-}
+import { fieldText, recordOf, recordsOf, type OutsideRecord } from '@common/outside-data.ts'
+import type { DocumentProblem, SessionContent, SessionDocument } from '@/core/store'
 
 type SessionDocumentLists = Pick<SessionContent, 'context' | 'transcript' | 'documents'>
 
-/** Sorts a session's documents into its context, its transcripts and its notes, the newest note first. */
-export function splitSessionDocuments(serverDocuments: ServerDocument[]): SessionDocumentLists {
-  const all = serverDocuments
-    .filter((document) => document.document_type !== 'integration')
+/** Sorts the documents of a session's details into its context, its transcripts and its notes, the newest note first. */
+export function splitSessionDocuments(serverDocuments: unknown): SessionDocumentLists {
+  const all = recordsOf(serverDocuments)
     .map(toSessionDocument)
+    .filter(({ document_id, document_type }) => document_id && document_type !== 'integration')
   const ofType = (type: string) => all.filter((document) => document.document_type === type)
   return {
     context: ofType('context'),
@@ -40,25 +18,27 @@ export function splitSessionDocuments(serverDocuments: ServerDocument[]): Sessio
   }
 }
 
-function toSessionDocument(document: ServerDocument): SessionDocument {
+function toSessionDocument(document: OutsideRecord): SessionDocument {
+  const { presigned_url, vault_document_type, publish_document_type } = document
   return {
-    document_id: document.document_id,
-    template_id: document.template_id ?? '',
-    document_name: document.document_name ?? '',
-    document_type: document.document_type,
-    type: document.type ?? 'markdown',
-    status: document.status ?? '',
-    errors: toProblems(document.errors),
-    warnings: toProblems(document.warnings),
-    publish: document.publish ?? {},
-    get_url: document.presigned_url ?? null,
+    document_id: fieldText(document['document_id']),
+    template_id: fieldText(document['template_id']),
+    document_name: fieldText(document['document_name']),
+    document_type: fieldText(document['document_type']),
+    type: fieldText(document['type']) || 'markdown',
+    status: fieldText(document['status']),
+    errors: toProblems(document['errors']),
+    warnings: toProblems(document['warnings']),
+    publish: recordOf(document['publish']),
+    get_url: fieldText(presigned_url) || null,
     edit_url: null,
     content: null,
-    lang: document.lang ?? '',
-    vault_document_type: document.vault_document_type ?? null,
-    publish_document_type: document.publish_document_type,
+    lang: fieldText(document['lang']),
+    vault_document_type: fieldText(vault_document_type) || null,
+    publish_document_type:
+      publish_document_type === undefined ? undefined : fieldText(publish_document_type) || null,
   }
 }
 
-const toProblems = (problems: ServerProblem[] | null | undefined): DocumentProblem[] =>
-  (problems ?? []).map(({ code = '', msg = '' }) => ({ code, message: msg }))
+const toProblems = (problems: unknown): DocumentProblem[] =>
+  recordsOf(problems).map(({ code, msg }) => ({ code: fieldText(code), message: fieldText(msg) }))

@@ -85,6 +85,13 @@ describe('loadSessionDetails', () => {
     expect(session()?.documents[0]?.last_saved_at).toBeUndefined()
   })
 
+  it('takes a finished session without its documents for a failed read, and keeps the notes', async () => {
+    known(splitSessionDocuments(details.documents))
+    respondWith({ ...details, documents: null })
+    expect(await loadSessionDetails('s1')).toBeNull()
+    expect(session()?.documents).toHaveLength(2)
+  })
+
   it('keeps local-only content and publishing state', async () => {
     const publish = { emr_webhook: { status: 'published' } }
     const [, old] = splitSessionDocuments(details.documents).documents

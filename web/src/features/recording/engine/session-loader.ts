@@ -1,3 +1,5 @@
+import { isRecord } from '@common/is-record.ts'
+import { fieldText, recordOf, recordsOf, textsOf, type OutsideRecord } from '@common/outside-data.ts'
 import type { SessionPhase } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import {
@@ -13,26 +15,21 @@ import { withLastSavedAt } from './last-saved'
 import { withLaterChanges } from './later-changes'
 import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
-import { splitSessionDocuments, type ServerDocument } from './session-documents'
+import { splitSessionDocuments } from './session-documents'
 
-/** The service's session details response. */
-interface SessionDetails {
-  documents?: ServerDocument[]
-  user_status?: string
+/** The service's response. Only the fields that callers read are named. */
+interface SessionDetails extends OutsideRecord {
+  user_status: string
   /** "processed" once the notes are ready. */
-  status?: string
-  created_at?: string | number
-  expires_at?: string | number
-  upload_url?: SessionContent['upload_url']
-  audio_matrix?: { quality?: string | number | null } | null
-  additional_data?: Record<string, unknown>
-  patient_details?: object | null
-  context?: Record<string, unknown>
-  conversation_id?: string
-  input_language?: string[]
-  request_templates?: { visual?: { template_id?: string }[] }
-  consultation_mode?: string
-  model_type?: string
+  status: string
+}
+
+/** Null if the response can't be used: without the list of its notes, a finished session would get new ones. */
+function toSessionDetails(data: unknown): SessionDetails | null {
+  if (!isRecord(data)) return null
+  const user_status = fieldText(data['user_status'])
+  if (!Array.isArray(data['documents']) && user_status === 'commit') return null
+  return { ...data, user_status, status: fieldText(data['status']) }
 }
 
 const RECENT_MS = 5000
@@ -57,7 +54,7 @@ export async function readSessionDetails(
     () => scribeService.getSessionDetails(sessionId, true, 'v2'),
     'get session details',
   )
-  const details = response.data as SessionDetails | undefined
+  const details = toSessionDetails(response.data)
   const wasDiscarded = asked !== undefined && !sessionOf(sessionId)
   if (!details || wasDiscarded) return null
   useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
@@ -76,40 +73,40 @@ function phaseAfterLoad(details: SessionDetails, known: SessionContent): Session
 }
 
 function contentOf(details: SessionDetails, asked: SessionContent | undefined, known: SessionContent) {
-  const serverDocuments = details.documents ?? []
-  const { context, transcript, documents } = splitSessionDocuments(serverDocuments)
+  const { context, transcript, documents } = splitSessionDocuments(details['documents'])
   const withLocalState = localStateMerger(asked, known)
-  const quality = details.audio_matrix?.quality
+  const quality = fieldText(recordOf(details['audio_matrix'])['quality'])
   return {
-    patient_details: toSessionPatient(details.patient_details),
-    audio_matrix: quality === undefined || quality === null ? null : { quality: String(quality) },
-    created_at: String(details.created_at ?? ''),
-    expires_at: String(details.expires_at ?? ''),
-    upload_url: details.upload_url ?? {},
-    additional_data: details.additional_data ?? {},
-    conversation_id: details.conversation_id ?? null,
-    session_config: configOf(details, serverDocuments),
-    session_context: details.context ?? {},
-    user_status: details.user_status ?? '',
+    patient_details: toSessionPatient(details['patient_details']),
+    audio_matrix: quality ? { quality } : null,
+    created_at: fieldText(details['created_at']),
+    expires_at: fieldText(details['expires_at']),
+    upload_url: (details['upload_url'] ?? {}) as SessionContent['upload_url'],
+    additional_data: recordOf(details['additional_data']),
+    conversation_id: fieldText(details['conversation_id']) || null,
+    session_config: configOf(details, documents),
+    session_context: recordOf(details['context']),
+    user_status: details.user_status,
     context: context.map(withLocalState),
     transcript: transcript.map(withLocalState),
     documents: withLastSavedAt(documents).map(withLocalState),
   }
 }
 
-function configOf(details: SessionDetails, documents: ServerDocument[]): SessionContent['session_config'] {
+function configOf(details: SessionDetails, documents: SessionDocument[]): SessionContent['session_config'] {
   // The page's first session is loaded before the languages that the service offers are known.
   const languages = [...useAppStore.getState().appConfig.supported_languages, ...INPUT_LANGUAGES]
   const languageName = (id: string) => languages.find((language) => language.id === id)?.name ?? id
   const templateName = (id: string) =>
     documents.find((document) => document.template_id === id)?.document_name ?? ''
+  const templateIds = recordsOf(recordOf(details['request_templates'])['visual']).map(({ template_id }) =>
+    fieldText(template_id),
+  )
   return {
-    input_languages: (details.input_language ?? []).map((id) => ({ id, name: languageName(id) })),
-    output_format_template: (details.request_templates?.visual ?? []).flatMap(({ template_id: id }) =>
-      id ? [{ id, name: templateName(id) }] : [],
-    ),
-    consultation_mode: details.consultation_mode ?? '',
-    model_type: details.model_type ?? '',
+    input_languages: textsOf(details['input_language']).map((id) => ({ id, name: languageName(id) })),
+    output_format_template: templateIds.filter(Boolean).map((id) => ({ id, name: templateName(id) })),
+    consultation_mode: fieldText(details['consultation_mode']),
+    model_type: fieldText(details['model_type']),
   }
 }
 

@@ -11,7 +11,10 @@ const status = (status_code: number, text = 'completed') => ({
   status_code,
   data: { status: text },
 })
-const details = (text: string) => ({ status_code: 200, data: { user_status: 'commit', status: text } })
+const details = (text: string) => ({
+  status_code: 200,
+  data: { user_status: 'commit', status: text, documents: [] },
+})
 const noDetails = { status_code: 500, message: '' }
 const due = vi.fn()
 notesDue.add(due)

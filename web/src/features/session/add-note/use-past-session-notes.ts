@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { withAuthRetry } from '@/core/request'
 import type { SessionDocument } from '@/core/store'
-import { scribeService, splitSessionDocuments, type ServerDocument } from '@/features/recording/engine'
+import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import { fetchPatientSessions, type SessionHistoryEntry } from '../patient-sessions'
 
 const PAGE_SIZE = 10
@@ -47,9 +47,9 @@ export function usePastSessionNotes({ sessionId, patientOid }: { sessionId: stri
       'get session details for copy note',
     ).catch(() => null)
     if (notesRequest.current !== request) return
-    const documents = (response?.data?.['documents'] ?? []) as ServerDocument[]
+    const documents = response?.data?.['documents']
     setSessionNotes({
-      status: response?.data ? 'ready' : 'failed',
+      status: Array.isArray(documents) ? 'ready' : 'failed',
       items: splitSessionDocuments(documents).documents,
     })
   }

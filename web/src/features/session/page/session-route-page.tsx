@@ -23,10 +23,5 @@ function SessionWithoutId() {
       component: 'session_route',
     })
   }, [])
-  return (
-    <ErrorFallback
-      errorMessage="This session could not be opened."
-      onReload={() => window.location.reload()}
-    />
-  )
+  return <ErrorFallback title="This session could not be opened." onReload={() => window.location.reload()} />
 }

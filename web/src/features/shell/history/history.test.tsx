@@ -101,6 +101,14 @@ describe('paging', () => {
   })
 })
 
+it('skips what is no session, and lists a session whose date is unknown', async () => {
+  serve([null as never, { ...entry(1), created_at: 'soon' }])
+  showSidebar('past_sessions')
+  await screen.findByText('Unknown date')
+  await screen.findByText('Patient 1')
+  expect(screen.getAllByRole('listitem')).toHaveLength(2)
+})
+
 it('does not mistake a failed request for an empty history', async () => {
   const { user } = showSidebar('past_sessions')
   await screen.findByText('Failed to fetch session history')

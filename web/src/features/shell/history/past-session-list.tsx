@@ -27,7 +27,7 @@ const CURRENT_HEADING = 'Current Session'
 const heightOf = (row: Row) => (typeof row === 'string' ? 28 : 50)
 
 function toRows(sessions: PastSessionItem[], currentId: string): Row[] {
-  const listed = sessions.filter(({ txn_id, day }) => day && txn_id !== currentId)
+  const listed = sessions.filter(({ txn_id }) => txn_id !== currentId)
   const byDay = new Map<string, Row[]>(
     currentId ? [[CURRENT_HEADING, [{ txn_id: currentId, isCurrent: true }]]] : [],
   )

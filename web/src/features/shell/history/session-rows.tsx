@@ -19,7 +19,7 @@ interface PastSessionRowProps {
 }
 
 export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRowProps) {
-  const { txn_id, time, patient_details, processing_status = '' } = props.session
+  const { txn_id, time, patient_details, processing_status } = props.session
   const phase = useSession(txn_id, (session) => session?.phase)
   // The store's copy of a session is newer than the list, even when its patient was unlinked.
   const linked = useSession(txn_id, (session) =>

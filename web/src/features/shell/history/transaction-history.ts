@@ -1,3 +1,4 @@
+import { fieldText, recordOf, recordsOf, type OutsideRecord } from '@common/outside-data.ts'
 import { getVoiceApiHost } from '@/core/hosts'
 import { apiResult, handleAuthDead } from '@/core/request'
 import type { SessionPatient } from '@/core/store'
@@ -7,18 +8,12 @@ import { toSessionPatient } from '@/features/patient'
 import { addDays } from '@/features/queue'
 import { isRangeSet, type DayRange } from './date-range'
 
-interface HistoryEntry {
+export interface PastSessionItem {
   txn_id: string
-  /** Epoch seconds, as a number or string, or a date string. */
-  created_at?: string | number | null
-  processing_status?: string
-  patient_details?: object | null
-  additional_data?: unknown
-}
-
-export interface PastSessionItem extends HistoryEntry {
+  processing_status: string
   patient_details: SessionPatient | null
-  /** `created_at` as shown. Formatted once, since the list is regrouped with every slice. */
+  additional_data: unknown
+  /** When it was created, as shown. Formatted once, since the list is regrouped with every slice. */
   day: string
   time: string
 }
@@ -30,19 +25,21 @@ export async function fetchTransactionHistory(
   offset: number,
   count: number,
   range: DayRange,
-): Promise<{ entries: PastSessionItem[] } | { error: string }> {
+): Promise<{ entries: PastSessionItem[]; receivedCount: number } | { error: string }> {
   const query = new URLSearchParams({
     count: String(count),
     offset: String(offset),
     ...(range.from && { from_date: new Date(range.from).toISOString() }),
     ...(range.to && { to_date: new Date(addDays(range.to, 1) - 1).toISOString() }),
   })
-  const result = await apiResult<{ data?: unknown } | null>(
-    `${getVoiceApiHost()}/transaction/history?${query}`,
-  )
+  const result = await apiResult<unknown>(`${getVoiceApiHost()}/transaction/history?${query}`)
   if (result.ok) {
-    const entries = Array.isArray(result.data?.data) ? (result.data.data as HistoryEntry[]) : []
-    return { entries: entries.map(toItem) }
+    const { data } = recordOf(result.data)
+    if (!Array.isArray(data)) return { error: FAILED }
+    const entries = recordsOf(data)
+      .map(toItem)
+      .filter(({ txn_id }) => txn_id)
+    return { entries, receivedCount: data.length }
   }
   if (result.status_code === 403) {
     handleAuthDead()
@@ -53,7 +50,14 @@ export async function fetchTransactionHistory(
   return { error: FAILED }
 }
 
-function toItem(entry: HistoryEntry): PastSessionItem {
-  const { date, time } = formatDateTime(entry.created_at ?? '')
-  return { ...entry, patient_details: toSessionPatient(entry.patient_details), day: date, time }
+function toItem(entry: OutsideRecord): PastSessionItem {
+  const { date, time } = formatDateTime(fieldText(entry['created_at']))
+  return {
+    txn_id: fieldText(entry['txn_id']),
+    processing_status: fieldText(entry['processing_status']),
+    patient_details: toSessionPatient(entry['patient_details']),
+    additional_data: entry['additional_data'],
+    day: date || 'Unknown date',
+    time,
+  }
 }

@@ -14,7 +14,7 @@ export type SortDirection = 'asc' | 'desc'
 export type SessionFilters = ReturnType<typeof useSessionFilters>
 
 const withStatus = (sessions: PastSessionItem[], statuses: string[]) =>
-  sessions.filter(({ processing_status = '' }) => statuses.includes(processing_status))
+  sessions.filter(({ processing_status }) => statuses.includes(processing_status))
 
 /** The status filter and the order of the loaded sessions. */
 export function useSessionFilters(sessions: PastSessionItem[]) {

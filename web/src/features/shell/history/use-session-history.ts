@@ -58,8 +58,8 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
     set({
       allSessions: loaded,
       currentPage: isReload ? 0 : Math.min(get().currentPage + 1, lastPageOf(loaded)),
-      offset: offset + slice.entries.length,
-      hasMore: slice.entries.length >= batchSize,
+      offset: offset + slice.receivedCount,
+      hasMore: slice.receivedCount >= batchSize,
       loading: false,
       loadingMore: false,
     })

@@ -21,7 +21,7 @@ export function handOff(item: QueueItem, clinics: Clinic[]): PendingQueueHandoff
           oid: item.patient_oid,
           username: patientNameOf(patientInfo),
           age: patientInfo.age,
-          biologicalSex: patientInfo.gender,
+          biologicalSex: patientInfo.gender ?? '',
           mobile: patientInfo.mobile,
         }
       : null,

@@ -1,17 +1,12 @@
-import {
-  fetchProperties,
-  fieldText,
-  recordsOf,
-  signedInDoctorId,
-  type CatalogueRecord,
-} from '../../catalogue'
+import { fieldText, recordsOf, type OutsideRecord } from '@common/outside-data.ts'
+import { fetchProperties, signedInDoctorId } from '../../catalogue'
 import { subLabelSlug, type SubLabel } from './sub-labels'
 
 /** The catalogue's property groups for coded entries, as sub-labels. Empty when the call fails. */
 export async function loadPropertyGroups(codes: { symptoms?: string[]; diagnoses?: string[] }) {
   const result = await fetchProperties({ ...codes, docid: signedInDoctorId() })
   if (!result.ok) return []
-  const orderOf = (group: CatalogueRecord) => Number(group.order) || 0
+  const orderOf = (group: OutsideRecord) => Number(group.order) || 0
   return result.data
     .flatMap(({ propertyGroup }) => recordsOf(propertyGroup))
     .filter(({ name }) => fieldText(name))
@@ -19,7 +14,7 @@ export async function loadPropertyGroups(codes: { symptoms?: string[]; diagnoses
     .map(propertyGroupToSubLabel)
 }
 
-function propertyGroupToSubLabel(group: CatalogueRecord): SubLabel {
+function propertyGroupToSubLabel(group: OutsideRecord): SubLabel {
   const label = fieldText(group.name)
   const freeText = { key: subLabelSlug(label), label, values: [] }
   const properties = recordsOf(group.properties)

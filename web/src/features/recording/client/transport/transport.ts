@@ -1,3 +1,4 @@
+import { isWebPage } from '@common/is-web-page.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { singleFlight } from '@common/single-flight.ts'
 import { timeZoneName } from '@common/time-zone.ts'
@@ -83,6 +84,8 @@ export abstract class RefreshingTransport implements ScribeTransport {
       },
     })
     if (response instanceof TransportError) throw response
+    if (typeof response.data === 'string' && isWebPage(response.data))
+      throw new TransportError('The service could not be reached', 502)
     return response
   }
 

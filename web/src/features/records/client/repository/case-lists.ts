@@ -1,3 +1,4 @@
+import { recordsOf } from '@common/outside-data.ts'
 import { watchChanges } from '../db/changes'
 import type { RecordsDb } from '../db/records-db'
 import type { LocalCase } from '../db/schema'
@@ -5,6 +6,7 @@ import { CASES, withQuery } from '../paths'
 import type { CaseRecord, PatientScope } from '../types'
 import { listings } from './locks'
 import { newestOfEach, pagesOf, watermarkOf } from './paging'
+import { toCaseRecord } from './response-items'
 import { oidsOf, type RecordsRepository } from './repository'
 
 interface ListCasesOptions extends PatientScope {
@@ -72,10 +74,15 @@ async function syncOidCases(repo: RecordsRepository, db: RecordsDb, bid: string,
 }
 
 async function fetchCasesFromNetwork(repo: RecordsRepository, oid: string, u_at__gt?: number) {
-  type Page = { cases?: CaseRecord[]; next_token?: string | null }
+  type Page = { cases?: unknown; next_token?: string | null }
   const fetchPage = (offset?: string) => repo.call<Page>('GET', withQuery(CASES, { u_at__gt, offset }), oid)
   const cases: CaseRecord[] = []
-  for await (const page of pagesOf(fetchPage)) cases.push(...(page.cases ?? []))
+  for await (const page of pagesOf(fetchPage))
+    cases.push(
+      ...recordsOf(page.cases)
+        .map(toCaseRecord)
+        .filter(({ id }) => id),
+    )
   return newestOfEach(
     cases,
     (one) => one.id,

@@ -1,3 +1,4 @@
+import { recordOf, recordsOf } from '@common/outside-data.ts'
 import { sleep } from '@common/sleep.ts'
 import { watchChanges } from '../db/changes'
 import type { RecordsDb } from '../db/records-db'
@@ -8,6 +9,7 @@ import type { MedicalRecord, PatientScope, RecordFileType } from '../types'
 import { listings } from './locks'
 import { newestOfEach, pagesOf, watermarkOf } from './paging'
 import { hasFileType, mergeRecord, resolveRecordSource, toRecordListItem } from './record-rows'
+import { toMedicalRecord } from './response-items'
 import { oidsOf, type RecordsRepository } from './repository'
 import { fetchThumbnailsInBackground } from './thumbnails'
 
@@ -33,7 +35,7 @@ interface ListDocumentsOptions extends PatientScope {
 }
 
 interface DocumentsPage {
-  items?: { record?: { item?: MedicalRecord } }[]
+  items?: unknown
   next_token?: string | null
   source_refreshed_at?: number | null
 }
@@ -184,9 +186,9 @@ async function fetchDocumentsFromNetwork(
   const items: MedicalRecord[] = []
   for await (const page of pagesOf(fetchPage)) {
     repo.sourceRefreshedAt = page.source_refreshed_at ?? repo.sourceRefreshedAt
-    for (const entry of page.items ?? []) {
-      const item = entry.record?.item
-      if (item?.document_id && (!fileType || hasFileType(item, fileType))) items.push(item)
+    for (const { record } of recordsOf(page.items)) {
+      const item = toMedicalRecord(recordOf(record)['item'])
+      if (item.document_id && (!fileType || hasFileType(item, fileType))) items.push(item)
     }
     if (items.length >= stopCount) break
   }

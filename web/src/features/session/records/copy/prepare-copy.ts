@@ -1,7 +1,8 @@
+import { fieldText, recordsOf } from '@common/outside-data.ts'
 // Converts what the records view copies into what a note accepts.
 import { concurrencyLimit } from '@common/concurrency-limit.ts'
 import { toIsoDate } from '@/features/note/blocks'
-import { fieldText, recordsOf, searchLabTests } from '@/features/note/catalogue'
+import { searchLabTests } from '@/features/note/catalogue'
 import { symptomItemText, type LabResultInput, type NoteSection } from '@/features/note/sections'
 import type { CopiedVitalRow } from '@/features/records/kit'
 import { parseFhirDay, type ListPayload, type PrescriptionSection } from '@/features/records/view'
