@@ -1,12 +1,12 @@
 import type { Locator } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './harness/app.ts'
-import { until } from './harness/until.ts'
+import { textOfPdf } from './harness/pdf.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 it('a doctor writes a prescription in an empty note with the keyboard alone', async () => {
-  const { page, services } = await openApp()
-  const { press, tab, note, pickFromAddMenu } = workspaceOf(page)
+  const { program, page, services } = await openApp()
+  const { press, tab, note, footer, pickFromAddMenu } = workspaceOf(page)
   await page.setViewportSize({ width: 1024, height: 660 })
   await tab('Clinical Notes').waitFor()
   await pickFromAddMenu('Add blank note')
@@ -80,17 +80,40 @@ it('a doctor writes a prescription in an empty note with the keyboard alone', as
   await fillCells('Today')
   await tabTo(note)
 
+  const instructions = '> 3 days + ve, or pain (r) <-2 1/2 hrs: Bring the X-ray'
   await addSection('follow', 'Follow-up')
   await type('5/3/31')
   await keys('Tab')
-  await type('Bring the X-ray')
+  await type(instructions)
 
+  const shown = await note
+    .locator('textarea, .line-item-name, .line-item-attr-value, .follow-up-field-value')
+    .evaluateAll((fields) =>
+      fields.map((field) => ('value' in field ? String(field.value) : field.textContent)),
+    )
+  await press('Copy all')
+  await page.getByRole('button', { name: 'Copied' }).waitFor()
   await press('Review & publish')
-  await page.frameLocator('[title="Document preview"]').getByText('Bring the X-ray').waitFor()
+  const preview = page.frameLocator('[title="Document preview"]')
+  await preview.getByText('Bring the X-ray').waitFor()
+  const reviewed = await preview.locator('body').innerText()
   await press('Publish')
-  const { body } = await until('the published note', () =>
-    services.log.find(({ method, path }) => method === 'POST' && path.endsWith('/publish')),
-  )
+  await footer.getByText('Published').waitFor()
+  const { path, body } = services.log.find(
+    ({ method, path }) => method === 'POST' && path.endsWith('/publish'),
+  )!
+  const outputs = {
+    copied: (await program.call('desk')).clipboard.text,
+    reviewed,
+    printed: await textOfPdf(`${services.url}/vault-storage/${path.split('/').at(-2)}`),
+    posted: body,
+  }
+  const withoutSpace = (text: string) => text.replace(/\s/g, '')
+  for (const [output, text] of Object.entries(outputs))
+    expect(
+      shown.filter((value) => !withoutSpace(text).includes(withoutSpace(value))),
+      `Not ${output} as shown`,
+    ).toEqual([])
   expect((JSON.parse(body) as { sections: unknown }).sections).toMatchObject([
     {
       kind: 'VITAL_TABLE',
@@ -124,7 +147,7 @@ it('a doctor writes a prescription in an empty note with the keyboard alone', as
       kind: 'LAB_INVESTIGATIONS',
       payload: { rows: [{ investigationId: 'lab-chest-x-ray', test_on: 'Today' }] },
     },
-    { kind: 'FOLLOW_UP', payload: { date: '2031-03-05', notes: 'Bring the X-ray' } },
+    { kind: 'FOLLOW_UP', payload: { date: '2031-03-05', notes: instructions } },
   ])
   const saved = services.log.findLast(({ path }) => path.includes('/documents?tiptap_json=true'))
   expect(saved?.body).toContain('Bring the X-ray')

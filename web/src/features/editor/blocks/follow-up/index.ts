@@ -15,14 +15,14 @@ import './follow-up.css'
 const followUpDecorations = decorationExtension('followUpDecorations', ({ doc, selection }, editable) => {
   const decorations: Decoration[] = []
   walkInto(doc, ['sectionBlock', 'followUp', 'followUpDateRow'], (node, pos) => {
-    if (node.content.size) return
-    const holdsCaret = selection.head === pos + 1
+    const isDate = node.type.name === 'followUpDateText'
+    if (node.content.size || !(isDate || node.type.name === 'followUpInterval')) return
     const decorate = (attrs: Record<string, string>) =>
       decorations.push(Decoration.node(pos, pos + node.nodeSize, attrs))
-    const hasInterval = !!doc.nodeAt(pos + node.nodeSize)?.content.size
-    if (node.type.name === 'followUpDateText' && editable && (holdsCaret || !hasInterval))
-      decorate({ class: 'follow-up-empty', 'data-placeholder': '2 days' })
-    if (node.type.name === 'followUpInterval' && !holdsCaret) decorate({ class: 'follow-up-hidden' })
+    // An interval in words stands alone, without a date
+    const canBeMissing = !isDate || !!doc.nodeAt(pos + node.nodeSize)?.content.size
+    if (canBeMissing && selection.head !== pos + 1) decorate({ class: 'follow-up-hidden' })
+    else if (isDate && editable) decorate({ class: 'follow-up-empty', 'data-placeholder': '2 days' })
   })
   return decorations
 })
