@@ -1,3 +1,4 @@
+import { parseServiceTime } from '@common/service-time.ts'
 import { SessionPhase } from '@/core/enums'
 import {
   recordingSession,
@@ -6,6 +7,7 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
+import { startOfDay } from '@/features/queue'
 import {
   endRecording,
   isRecordingEndable,
@@ -46,13 +48,18 @@ export function startOrEndRecording(view: SessionView): void {
   if (idle) startInView(idle, view)
 }
 
-/** Starts the session in view if it has a patient. Returns false if there is none. */
+/** Starts the session in view if it has been prepared for a patient. Returns false if there is none. */
 export function startPreparedSession(view: SessionView): boolean {
   const idle = idleSessionInView(view)
-  const { patient_details, ui } = (idle && sessionOf(idle)) || {}
-  if (!idle || !(patient_details || ui?.patient_being_linked)) return false
+  if (!idle || !isPrepared(sessionOf(idle)!)) return false
   startInView(idle, view)
   return true
+}
+
+/** Whoever was prepared yesterday evening is not the first patient of the morning. */
+function isPrepared({ patient_details, ui, created_at }: SessionContent): boolean {
+  const createdAt = parseServiceTime(created_at) ?? new Date()
+  return Boolean(patient_details ?? ui.patient_being_linked) && createdAt.getTime() >= startOfDay(Date.now())
 }
 
 /** Opens a new session and starts recording it. A live recording is ended and processed in the background. */

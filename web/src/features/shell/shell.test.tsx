@@ -163,13 +163,14 @@ it.each([
   ['the key', '/session?id=finished', null, '/session'],
   ['the host', '/session?id=finished', null, '/new-session'],
   ['the host', '/session?id=nobody', null, '/new-session'],
+  ['the host', '/session?id=yesterday', null, '/new-session'],
 ])('a start by %s at %s records into %s, at %s', async (source, address, expected, pathAfter) => {
   vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
   const record = sdk.startRecordingForExistingSession
   record.mockReset().mockResolvedValue({ status_code: 500 })
-  for (const oid of ['fatima', 'john'])
+  for (const oid of ['fatima', 'john', 'yesterday'])
     store().setSessionV2Content(oid, {
-      created_at: '1',
+      created_at: String(Date.now() - (oid === 'yesterday' ? 86_400_000 : 0)),
       patient_details: { oid, username: oid, age: 40, biologicalSex: 'O' },
     })
   store().setSessionV2Content('nobody', { created_at: '1' })
