@@ -1,12 +1,23 @@
 import { useState } from 'react'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
-import { useAppStore } from '@/core/store'
+import { sessionOf } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { Button, ButtonWrapper, Dialog, DialogContent, GlobalWarningBanner, Textarea } from '@/core/ui'
+import {
+  Button,
+  ButtonWrapper,
+  Dialog,
+  DialogContent,
+  Notice,
+  Textarea,
+  toast,
+  useIsMounted,
+  useLatest,
+} from '@/core/ui'
+import { changeUploadDraft, clearUploadDraft, useUploadDraft, type UploadStep } from './upload-drafts'
 import { UploadVoiceStep } from './upload-voice-step'
-import { processAudio, processTranscript, WARNING_SCREENS } from './uploads'
+import { processAudio, processTranscript } from './uploads'
 
-const STEPS = {
+const STEPS: Record<UploadStep, { title: string; description: string }> = {
   voice: {
     title: 'Upload voice recording',
     description: 'Upload an audio file from a previous consultation.',
@@ -14,7 +25,10 @@ const STEPS = {
   transcript: { title: 'Add transcript', description: 'Paste your consultation transcript below.' },
 }
 
-export type UploadStep = keyof typeof STEPS
+const KEPT = {
+  voice: 'The file is kept in the session. Choose "Upload voice recording" there to try again.',
+  transcript: 'The text is kept in the session. Choose "Generate from transcript" there to try again.',
+}
 
 interface UploadDialogProps {
   open: boolean
@@ -24,7 +38,8 @@ interface UploadDialogProps {
 }
 
 /**
- * Creates notes from an audio file or a pasted transcript. The file and the text are kept while it is closed.
+ * Creates notes from an audio file or a pasted transcript. The file and the text are kept until their notes are being
+ * made.
  */
 export function UploadDialog({
   open,
@@ -32,39 +47,51 @@ export function UploadDialog({
   initialStep: step = 'voice',
   sessionId,
 }: UploadDialogProps) {
-  const [audioFile, setAudioFile] = useState<File | null>(null)
-  const [transcriptionText, setTranscriptionText] = useState('')
-  const [isLoading, setIsLoading] = useState(false)
-  const hasWarning = useAppStore((state) => state.warningScreen === WARNING_SCREENS[step])
-  const clearWarningInfo = useAppStore((state) => state.clearWarningInfo)
-  const isReady = step === 'voice' ? audioFile !== null : transcriptionText.trim() !== ''
+  // The service may replace the session's id while the dialog is open.
+  const [draftId] = useState(sessionId)
+  const { audioFile, transcript, isSending, failure } = useUploadDraft(draftId)
+  const change = (fields: Parameters<typeof changeUploadDraft>[1]) => changeUploadDraft(draftId, fields)
+  const problem = failure?.step === step ? failure.message : null
+  const isReady = step === 'voice' ? audioFile !== null : transcript.trim() !== ''
+  const toastId = `upload-${draftId}`
+  const isOpen = useLatest(open)
+  const isMounted = useIsMounted()
 
   const close = () => {
-    clearWarningInfo()
+    change({ failure: null })
     onOpenChange(false)
   }
 
-  function send(): Promise<boolean> {
-    if (step === 'transcript' || !audioFile) return processTranscript(sessionId, transcriptionText)
+  function send(): Promise<string | null> {
+    if (step === 'transcript' || !audioFile) return processTranscript(sessionId, transcript)
     telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_NEW_SESSION, type: AnalyticsEventType.UPLOAD_RECORDING })
     return processAudio(sessionId, audioFile)
   }
 
   async function generateNotes(): Promise<void> {
-    clearWarningInfo()
-    setIsLoading(true)
-    const isAccepted = await send()
-    setIsLoading(false)
-    // After a failure it reopens if it was closed meanwhile: nothing else shows the warning.
-    onOpenChange(!isAccepted)
+    const patient = sessionOf(sessionId)?.patient_details?.username
+    change({ isSending: true, failure: null })
+    toast.dismiss(toastId)
+    const message = await send()
+    if (!message) {
+      clearUploadDraft(draftId)
+      return onOpenChange(false)
+    }
+    change({ isSending: false, failure: { step, message } })
+    if (isMounted() && isOpen.current) return
+    toast.error([patient, message].filter(Boolean).join(': '), {
+      id: toastId,
+      description: KEPT[step],
+      untilDismissed: true,
+    })
   }
 
   const footer = (
     <>
-      <Button variant="outline" disabled={isLoading} onClick={close}>
+      <Button variant="outline" disabled={isSending} onClick={close}>
         Back
       </Button>
-      <ButtonWrapper disabled={!isReady} isLoading={isLoading} onClick={() => void generateNotes()}>
+      <ButtonWrapper disabled={!isReady} isLoading={isSending} onClick={() => void generateNotes()}>
         Generate notes
       </ButtonWrapper>
     </>
@@ -76,23 +103,22 @@ export function UploadDialog({
           <UploadVoiceStep
             file={audioFile}
             onFileChange={(file) => {
-              clearWarningInfo()
-              setAudioFile(file)
+              change({ audioFile: file, failure: null })
             }}
-            isLoading={isLoading}
-            hasFailed={hasWarning}
+            isLoading={isSending}
+            hasFailed={problem !== null}
           />
         ) : (
           <Textarea
             aria-label="Transcript"
             placeholder="Paste the transcript here..."
-            value={transcriptionText}
-            onChange={(event) => setTranscriptionText(event.target.value)}
-            disabled={isLoading}
+            value={transcript}
+            onChange={(event) => change({ transcript: event.target.value })}
+            disabled={isSending}
             className="h-64 resize-none"
           />
         )}
-        {hasWarning && <GlobalWarningBanner />}
+        {problem && <Notice tone="danger" title={problem} />}
       </DialogContent>
     </Dialog>
   )

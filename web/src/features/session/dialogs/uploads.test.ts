@@ -9,7 +9,7 @@ let sdk: ReturnType<typeof standInSdk>
 vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
 
 const file = new File(['sound'], 'visit.mp3')
-const warning = () => useAppStore.getState().warningMessage
+const NO_SESSION = 'Failed to start session. Please try again.'
 
 beforeEach(() => {
   sdk = standInSdk()
@@ -35,8 +35,10 @@ it.each(['recording', 'paused', 'processing'] as const)(
   'leaves a session in the phase %s alone',
   async (phase) => {
     setSession({ phase })
-    expect([await processAudio('s1', file), await processTranscript('s1', 'Cough')]).toEqual([false, false])
-    expect(warning()).toBe('Failed to start session. Please try again.')
+    expect([await processAudio('s1', file), await processTranscript('s1', 'Cough')]).toEqual([
+      NO_SESSION,
+      NO_SESSION,
+    ])
     expect(sdk.sessions.patchSessionStatus).not.toHaveBeenCalled()
     expect(sessionOf('s1')?.phase).toBe(phase)
   },
@@ -47,14 +49,14 @@ it('does not end a session whose recording began during the upload', async () =>
     setSession({ phase: 'recording' })
     return { status_code: 200 }
   })
-  expect(await processAudio('s1', file)).toBe(false)
+  expect(await processAudio('s1', file)).toBe(NO_SESSION)
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
 })
 
 it('leaves a session whose file was refused open for a recording', async () => {
   vi.spyOn(scribeService, 'processPreRecordedAudio').mockResolvedValue({ status_code: 503 })
-  expect(await processAudio('s1', file)).toBe(false)
-  expect([warning(), sessionOf('s1')?.phase]).toEqual(['Failed to upload audio. Please try again.', 'idle'])
+  expect(await processAudio('s1', file)).toBe('Failed to upload audio. Please try again.')
+  expect(sessionOf('s1')?.phase).toBe('idle')
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   expect(sdk.sessions.patchSessionStatus.mock.calls.map(([patch]) => patch)).toEqual([
     { upload_type: 'single' },

@@ -1,6 +1,6 @@
-/** The two ways to get notes without a live recording. Each resolves to true when processing has started. */
+/** The two ways to get notes without a live recording. Each resolves to an error message, or to null when processing has started. */
 import { withAuthRetry } from '@/core/request'
-import { changeSession, recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
+import { changeSession, recordingSessionId, sessionOf, wasNeverCreated } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import {
   createSession,
@@ -26,9 +26,6 @@ export const isAcceptedAudio = ({ type, name }: File) =>
   AUDIO_UPLOAD_MIME_TYPES.includes(type) ||
   AUDIO_UPLOAD_EXTENSIONS.some((extension) => name.toLowerCase().endsWith(extension))
 
-/** Where each step of the dialog shows its warnings. */
-export const WARNING_SCREENS = { voice: 'upload_audio', transcript: 'upload_transcription' }
-
 const NO_SESSION = 'Failed to start session. Please try again.'
 
 /** The host can start a recording at any moment, so this is checked again after every request. */
@@ -45,19 +42,13 @@ function awaitNotes(sessionId: string): null {
   return null
 }
 
-function report(screen: string, problem: string | null): boolean {
-  if (problem) useAppStore.getState().setWarningInfo({ screen, message: problem })
-  return !problem
-}
-
-export async function processAudio(sessionId: string, audioFile: File): Promise<boolean> {
-  const problem = await sendAudio(sessionId, audioFile).catch((error: unknown) => {
+export function processAudio(sessionId: string, audioFile: File): Promise<string | null> {
+  return sendAudio(sessionId, audioFile).catch((error: unknown) => {
     console.error('processAudio error:', error)
     const extra = { session_id: recordingSessionId(), network_online: navigator.onLine }
     telemetry.error(error, { domain: 'recording', component: 'upload_audio', extra })
     return 'Failed to process audio. Please try again.'
   })
-  return report(WARNING_SCREENS.voice, problem)
 }
 
 async function targetOfAudio(sessionId: string): Promise<string | null> {
@@ -118,14 +109,13 @@ async function uploadFile(target: string, audioFile: File): Promise<string | nul
   return isFree(target) ? null : NO_SESSION
 }
 
-export async function processTranscript(sessionId: string, transcript: string): Promise<boolean> {
-  const problem = await sendTranscript(sessionId, transcript).catch((error: unknown) => {
+export function processTranscript(sessionId: string, transcript: string): Promise<string | null> {
+  return sendTranscript(sessionId, transcript).catch((error: unknown) => {
     console.error('processTranscript error:', error)
     const extra = { session_id: sessionId, network_online: navigator.onLine }
     telemetry.error(error, { domain: 'processing', component: 'upload_transcript', extra })
     return 'Failed to process transcription. Please try again.'
   })
-  return report(WARNING_SCREENS.transcript, problem)
 }
 
 async function sendTranscript(sessionId: string, transcript: string): Promise<string | null> {
