@@ -57,16 +57,15 @@ async function canLoad(url: string | undefined): Promise<boolean> {
   )
 }
 
-/** The response, unless it is a failure. */
+/** The response, unless it is a failure. A doctor without settings or a profile, status 404, is none. */
 async function readOrThrow<Response extends { status_code: number }>(
   read: () => Promise<Response>,
   label: string,
-  isEmpty: (response: Response) => boolean = () => false,
 ): Promise<Response> {
   const response = await withAuthRetry(read, label).catch((cause: unknown) => {
     throw new LetterheadError(label, { cause })
   })
-  if (isAccepted(response) || isEmpty(response)) return response
+  if (isAccepted(response) || response.status_code === 404) return response
   throw new LetterheadError(`${label}: ${response.status_code}`)
 }
 
@@ -96,8 +95,6 @@ async function fromDoctorProfile(): Promise<PrintLetterhead> {
   const { data } = await readOrThrow(
     () => scribeService.getDoctorHeaderFooter({ doctor_oid }),
     'get doctor header footer',
-    // The doctor has no profile
-    ({ status_code }) => status_code === 404,
   )
   return {
     headerImage: fresh(data?.header_img),

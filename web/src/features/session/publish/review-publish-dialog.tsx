@@ -117,7 +117,7 @@ export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: R
           <Notice
             tone="warning"
             title="A letterhead image could not be loaded, and is missing in this document."
-            className="m-3 mb-0"
+            className="m-3"
             action={
               <Button variant="outline" size="sm" onClick={retryPreview}>
                 Try again
