@@ -91,8 +91,8 @@ describe('JSON that the schema cannot read', () => {
 })
 
 describe('the clipboard', () => {
-  it('copies words without their section’s title', async () => {
-    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown: 'If SpO2 <92% admit' })])
+  it('copies words without their section’s title and underlining', async () => {
+    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown: 'If <u>SpO2</u> <92% admit' })])
     expect(editor.view.serializeForClipboard(editor.state.doc.slice(5, 14, true)).text).toBe('SpO2 <92%')
   })
 

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { Fragment, Slice, type Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
+import { withoutStyleTags } from '@/features/note'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
 import { markExponents } from './sanitize-html'
 
@@ -17,7 +18,9 @@ export const markdownClipboard = Extension.create({
           clipboardTextParser: (text, _context, asPlainText) =>
             (asPlainText ? null : parseText(text, editor.schema))!,
           clipboardTextSerializer: (slice) =>
-            editor.storage.markdown?.serializer.serialize(copiedBlocks(slice, editor.schema)) ?? '',
+            withoutStyleTags(
+              editor.storage.markdown?.serializer.serialize(copiedBlocks(slice, editor.schema)) ?? '',
+            ),
         },
       }),
     ]

@@ -3,7 +3,7 @@ import { namePatientIfElsewhere, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
-import { transcriptOnDisplay } from '@/features/note'
+import { transcriptOnDisplay, withoutStyleTags } from '@/features/note'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
@@ -72,7 +72,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
       lastSavedAt: note?.last_saved_at,
       buttons: [
         copyButton(
-          () => views.notes.get(activeTab)?.getMarkdown() || note?.content || '',
+          () => withoutStyleTags(views.notes.get(activeTab)?.getMarkdown() || note?.content || ''),
           !state.hasContent || isBusy,
         ),
         { key: `print:${activeTab}`, element: printButton },
