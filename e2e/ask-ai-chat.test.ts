@@ -1,9 +1,12 @@
 import { expect, it, onTestFinished } from 'vitest'
 import type { ReplyScript } from '@services/agent/turn.ts'
+import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { openAppWithAssistant } from './harness/ask-ai.ts'
 import { recordSpeech } from './harness/consultation.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
+
+declare const pageStorageApi: BridgeObjects['pageStorageApi']
 
 const saying =
   (text: string): ReplyScript =>
@@ -28,7 +31,13 @@ it('resumes the chat after a reload, and retries a reply that a dropped connecti
   )
 
   // Without the page's own copy, the chat can only be restored from the id stored with the session on the server
-  await page.addInitScript(() => sessionStorage.clear())
+  await page.reload()
+  await page.evaluate(() => {
+    const emptied = Object.fromEntries(Object.keys(pageStorageApi.initial).map((key) => [key, null]))
+    addEventListener('pagehide', () =>
+      sessionStorage.setItem('page-storage-changes', JSON.stringify(emptied)),
+    )
+  })
   await page.reload()
   await askAi.open()
   expect(await askAi.questions()).toEqual(['How long has he had the cough?'])

@@ -18,7 +18,7 @@ import {
 import { waitForFocus } from './harness/keyboard.ts'
 import { textOfPdf } from './harness/pdf.ts'
 import { startProgram, startTestServices } from './harness/program.ts'
-import { hostFiles, pageStorage } from './harness/storage.ts'
+import { pageStorage, tracesIn } from './harness/storage.ts'
 import { until } from './harness/until.ts'
 import { linkPhone, openWidgetSettings } from './harness/whatsapp.ts'
 import { workspaceOf } from './harness/workspace.ts'
@@ -180,15 +180,9 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
     screen: await next.content(),
     tray: JSON.stringify(trays),
     'page storage': await pageStorage(next),
-    'host files': hostFiles(program.userData),
   }
   const traces = [
-    ravi.name,
-    ravi.oid,
-    String(ravi.mobile),
-    meera.name,
-    meera.oid,
-    'Paracetamol',
+    ...[ravi, meera].flatMap(({ name, oid, mobile }) => [name, oid, String(mobile)]),
     'Haemoglobin',
   ]
   const found = Object.entries(places).flatMap(([place, text]) =>
@@ -223,4 +217,9 @@ it('runs a clinic day from sign-in to the next doctor', { timeout: 300_000 }, as
     { to: `91${dentalPatient.mobile}@s.whatsapp.net`, fileName: 'prescription-after.pdf' },
   ])
   expect(errors).toEqual([])
+
+  // The disk holds nothing of her patients
+  await program.call('quit')
+  await program.exited
+  expect(tracesIn(program.userData, traces)).toEqual([])
 })

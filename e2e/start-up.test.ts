@@ -1,9 +1,12 @@
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { otherSampleDoctor, sampleDoctor } from '@services/sample/people.ts'
+import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { startProgram, type Program } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
+
+declare const pageStorageApi: BridgeObjects['pageStorageApi']
 
 let program: Program
 
@@ -82,16 +85,21 @@ it('shows a doctor none of the previous doctor’s data', async () => {
   // Delay whoami, so that the new doctor's details arrive first with the configuration
   program.services.fail({ path: '/whoami', delayMs: 500 })
   await page.evaluate(({ uuid, workspaceId }) => {
-    sessionStorage.setItem('nalvoscribe-user-uuid', uuid)
+    pageStorageApi.write('nalvoscribe-user-uuid', uuid)
     localStorage.setItem('draft', 'of another doctor')
     const stored = { state: { loggedInUserDetails: { 'b-id': workspaceId } }, version: 0 }
-    addEventListener('pagehide', () => sessionStorage.setItem('nalvoscribe-ai-store', JSON.stringify(stored)))
+    addEventListener('pagehide', () =>
+      sessionStorage.setItem(
+        'page-storage-changes',
+        JSON.stringify({ 'nalvoscribe-ai-store': JSON.stringify(stored) }),
+      ),
+    )
     window.location.reload()
   }, otherSampleDoctor)
   // The page reloads once more meanwhile
   const leftovers = () =>
     page
-      .evaluate(() => [sessionStorage.getItem('nalvoscribe-user-uuid'), localStorage.getItem('draft')])
+      .evaluate(() => [pageStorageApi.initial['nalvoscribe-user-uuid'], localStorage.getItem('draft')])
       .catch(() => ['unknown'])
   await expect.poll(leftovers, { timeout: 30_000 }).toEqual([sampleDoctor.uuid, null])
   await page.getByRole('heading').first().waitFor()

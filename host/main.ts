@@ -81,6 +81,7 @@ function startHost(): void {
     'headers for the maker': () => installHeaderHook({ environment, tokens, pageKey: modules.pageKey }),
     'WhatsApp channels': () => whatsApp.registerChannels(channels),
     'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
+    'page storage channels': () => modules.pageStorage.registerChannels(channels),
     'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
     'notification channels': () => modules.notifications.registerChannels(channels),
     'native recordings': () => modules.nativeRecordings.start(channels),

@@ -22,6 +22,7 @@ import { createHelperPreferences } from './preferences/helper-preferences.ts'
 import { createQuitControl } from './process/quit.ts'
 import { createSessionEnds } from './process/session-end.ts'
 import { createSleepBlocker } from './process/sleep-blocker.ts'
+import { createPageStorage } from './page-storage.ts'
 import { createPush } from './push/push.ts'
 import { createSettingsStore, defaultStoreName } from './settings-store.ts'
 import { createResultNavigation } from './status/result-navigation.ts'
@@ -60,6 +61,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     webServerUrl: () => webServer.getWebServerUrl(),
   })
   const channels = createHostChannels(isOwnPage)
+  const pageStorage = createPageStorage()
   const sessionEnds = createSessionEnds(environment.settings.makerDomain)
   const pageKey = randomUUID()
   const headerProxy = createHeaderProxy({
@@ -90,6 +92,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     webServer,
     notifications,
     mainWindow: { page: () => mainWindow.page(), showLoginPage: () => mainWindow.showLoginPage() },
+    pageStorage,
     isRecording: () => scribe.recordingRunning,
     signInChanged() {
       // The next doctor must not see the previous doctor's patients in the tray.
@@ -233,6 +236,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     nativeRecordings,
     notifications,
     pageKey,
+    pageStorage,
     push,
     quit,
     readiness,

@@ -1,6 +1,9 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import type { BridgeObjects } from '../../host/bridge/contract.ts'
+
+declare const pageStorageApi: BridgeObjects['pageStorageApi']
 
 /** Everything that the page's origin has stored, as text: local and session storage, and every IndexedDB database. */
 export const pageStorage = (page: Page): Promise<string> =>
@@ -10,7 +13,11 @@ export const pageStorage = (page: Page): Promise<string> =>
         request.addEventListener('success', () => resolve(request.result))
         request.addEventListener('error', () => reject(request.error))
       })
-    const held: unknown[] = [Object.entries(localStorage), Object.entries(sessionStorage)]
+    const held: unknown[] = [
+      Object.entries(localStorage),
+      Object.entries(sessionStorage),
+      pageStorageApi.initial,
+    ]
     for (const { name } of await indexedDB.databases()) {
       const database = await resultOf(indexedDB.open(name!))
       for (const store of database.objectStoreNames)
@@ -20,9 +27,22 @@ export const pageStorage = (page: Page): Promise<string> =>
     return JSON.stringify(held)
   })
 
-/** The host's settings and logs, as text. */
-export const hostFiles = (userData: string): string =>
-  readdirSync(userData)
-    .filter((name) => /\.(json|log)$/.test(name))
-    .map((name) => readFileSync(join(userData, name), 'utf8'))
-    .join('\n')
+/**
+ * The files below a user-data folder that contain any of the texts, as "text in file". LevelDB compresses its files, but
+ * leaves the first occurrence of a text readable.
+ */
+export function tracesIn(userData: string, texts: string[]): string[] {
+  const forms = texts.map((text) => {
+    const wide = Buffer.from(text, 'utf16le')
+    return { text, bytes: [Buffer.from(text), wide, Buffer.from(wide).swap16()] }
+  })
+  return readdirSync(userData, { recursive: true, encoding: 'utf8' }).flatMap((name) => {
+    const path = join(userData, name)
+    const content = statSync(path).isFile() ? readFileSync(path) : Buffer.alloc(0)
+    // The application's own scripts contain sample texts
+    if (/Cache/.test(name) && content.includes('/_next/static/')) return []
+    return forms
+      .filter(({ bytes }) => bytes.some((form) => content.includes(form)))
+      .map(({ text }) => `${text} in ${name}`)
+  })
+}

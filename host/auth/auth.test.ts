@@ -126,6 +126,7 @@ beforeEach(async () => {
       showLoginPage: async () => void window.loaded.push('login page'),
     },
     isRecording: () => false,
+    pageStorage: { clear() {} },
     signInChanged() {},
     callbackPort,
   }).registerChannels(channels)

@@ -31,6 +31,7 @@ interface AuthOptions {
   notifications: Pick<Notifications, 'maybeShowNotificationPrompt'>
   mainWindow: Pick<MainWindow, 'page'> & { showLoginPage(): Promise<void> }
   isRecording: () => boolean
+  pageStorage: { clear(): void }
   /** Called after every sign-in and sign-out. */
   signInChanged: () => void
   callbackPort?: number
@@ -161,7 +162,8 @@ export function createAuth(options: AuthOptions): Auth {
     // A repeated sign-out has no token, and must not delete the audio that the first one kept.
     if (accessToken) await keepAudioFor(accessToken)
     await mainWindow.showLoginPage()
-    // Holds names and notes in plain text. Cleared last, when no page can add to it any more.
+    // These hold names and notes. Cleared last, when no page can add to them any more.
+    options.pageStorage.clear()
     await session.defaultSession.clearCache()
   }
 

@@ -341,6 +341,8 @@ export interface OneWayChannels {
   'connectivity:renderer-online': () => void
   'updater:log': (message: string, data?: unknown) => void
   'login-pip:cancel': () => void
+  /** Null removes the value. */
+  'page-storage:write': (key: string, value: string | null) => void
   /** Only exposed to the notification prompt's page. */
   'notification-prompt:action': (action: NotificationPromptAction) => void
 }
@@ -349,6 +351,7 @@ export interface OneWayChannels {
 export interface SyncChannels {
   'auth:getTokensSync': () => TokenSnapshot
   'app:getVersionSync': () => string
+  'page-storage:read': () => Record<string, string>
 }
 
 /** The host sends to one page, or to all windows. */
@@ -482,6 +485,8 @@ export interface BridgeObjects {
     onQrCode: Subscribe<'whatsapp:qr-update'>
     onStatusChange: Subscribe<'whatsapp:status-change'>
   }
+  /** In place of the browser's session storage. */
+  pageStorageApi: { initial: Record<string, string>; write: Send<'page-storage:write'> }
   notificationApi: {
     show: Invoke<'notification:show'>
     onClick: Subscribe<'notification:clicked'>

@@ -77,6 +77,10 @@ export function createBridgeObjects(
       sendDocument: invoke('whatsapp:send-document'),
       ...relayWhatsApp(channels),
     },
+    pageStorageApi: {
+      initial: channels.askNow('page-storage:read') ?? {},
+      write: send('page-storage:write'),
+    },
     notificationApi: { show: invoke('notification:show'), onClick: subscribe('notification:clicked') },
     clipboardApi: { write: invoke('clipboard:write') },
     fileApi: { openFile: (options) => invoke('dialog:open-file')(options ?? { type: 'document' }) },

@@ -170,9 +170,11 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
       wasReady = false
       if (!failed) events.loadStopped.emit(window)
     })
-    page.on('ipc-message', (_event, channel, ...args: unknown[]) =>
-      writeOverlayLog('renderer->main ipc-message', { channel, argsCount: args.length }),
-    )
+    page.on('ipc-message', (_event, channel, ...args: unknown[]) => {
+      // Sent every second during a recording
+      if (channel === 'page-storage:write') return
+      writeOverlayLog('renderer->main ipc-message', { channel, argsCount: args.length })
+    })
   }
 
   function handleClose(window: BrowserWindow): void {

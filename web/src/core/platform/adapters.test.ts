@@ -9,7 +9,7 @@ import { network } from './network'
 import { notifier } from './notifier'
 import { printer } from './printer'
 import { system } from './system'
-import { storage } from './web-storage'
+import { hostSession, storage } from './web-storage'
 import { whatsapp } from './whatsapp'
 
 const bridge = window as unknown as Record<string, unknown>
@@ -198,6 +198,23 @@ it('storage: only local storage is mirrored to hosts that support it', () => {
   storage.local.remove('b')
   expect([storage.local.get('a'), storage.session.get('a'), storage.local.get('b')]).toEqual(['1', '2', null])
   expect(set.mock.calls).toEqual([['a', '1']])
+})
+
+it('storage: the host keeps the session through a reload, with the changes made during the unload', () => {
+  const held = new Map<string, string>()
+  const write = vi.fn((key: string, value: string | null) =>
+    value === null ? void held.delete(key) : void held.set(key, value),
+  )
+  const load = () => hostSession({ initial: Object.fromEntries(held), write })
+  const first = load()
+  for (const key of ['kept', 'changed', 'removed']) first.set(key, 'before')
+  window.dispatchEvent(new Event('pagehide'))
+  write.mockImplementation(() => {})
+  first.set('changed', 'during')
+  first.remove('removed')
+  const next = load()
+  expect(['kept', 'changed', 'removed'].map((key) => next.get(key))).toEqual(['before', 'during', null])
+  expect(Object.values(sessionStorage).join()).not.toContain('during')
 })
 
 it('storage: a full one drops the value, and does not throw', () => {

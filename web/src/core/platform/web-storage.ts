@@ -1,3 +1,4 @@
+import type { BridgeObjects } from '@bridge/contract.ts'
 import { hostMember } from './bridge'
 
 export interface WebStorageArea {
@@ -36,11 +37,49 @@ const local: WebStorageArea = {
 }
 
 /** Lasts as long as the tab. */
-const session: WebStorageArea = {
+const browserSession: WebStorageArea = {
   get: (key) => window.sessionStorage.getItem(key),
   set: (key, value) => write(window.sessionStorage, key, value),
   remove: (key) => window.sessionStorage.removeItem(key),
   clear: () => window.sessionStorage.clear(),
 }
+
+const LAST_CHANGES = 'page-storage-changes'
+
+/**
+ * Lasts as long as the window. The host keeps it through reloads, in memory only. Changes made while the page unloads
+ * may reach it too late, so the next page takes those from the browser's session storage.
+ */
+export function hostSession({ initial, write: send }: BridgeObjects['pageStorageApi']): WebStorageArea {
+  const values = new Map(Object.entries(initial))
+  let lastChanges: Record<string, string | null> | null = null
+  window.addEventListener('pagehide', () => (lastChanges = {}), { capture: true })
+
+  function change(key: string, value: string | null): boolean {
+    if (value === null) values.delete(key)
+    else values.set(key, value)
+    send(key, value)
+    if (!lastChanges) return true
+    lastChanges[key] = value
+    return write(window.sessionStorage, LAST_CHANGES, JSON.stringify(lastChanges))
+  }
+
+  const left = window.sessionStorage.getItem(LAST_CHANGES)
+  window.sessionStorage.removeItem(LAST_CHANGES)
+  for (const [key, value] of Object.entries(JSON.parse(left ?? '{}') as Record<string, string | null>))
+    change(key, value)
+  return {
+    get: (key) => values.get(key) ?? null,
+    set: change,
+    remove(key) {
+      if (values.has(key)) change(key, null)
+    },
+    clear: () => Array.from(values.keys()).forEach((key) => change(key, null)),
+  }
+}
+
+const session = window.pageStorageApi?.write
+  ? hostSession(window.pageStorageApi as BridgeObjects['pageStorageApi'])
+  : browserSession
 
 export const storage = { local, session }

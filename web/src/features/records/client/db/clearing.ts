@@ -2,6 +2,7 @@ import { noteChange, storeChanged } from './changes'
 import { removeRecord } from './record-table'
 import {
   DATABASE_NAME,
+  deleteRecordsDb,
   DETAIL_STORES,
   inBatches,
   inTransaction,
@@ -26,7 +27,7 @@ export async function deleteAllForBid(bid: string): Promise<void> {
   if (!(await indexedDB.databases()).some(({ name }) => name === DATABASE_NAME)) return
   // Every key of the index begins with the business; an empty list sorts after any string.
   const ofBusiness = IDBKeyRange.bound([bid], [bid, []])
-  const removed = await inTransaction(ALL_STORES, async (transaction) => {
+  const { removed, isEmpty } = await inTransaction(ALL_STORES, async (transaction) => {
     const [records, cases] = [transaction.objectStore('records'), transaction.objectStore('cases')]
     const caseIds = await cases.index('by-bid-oid').getAllKeys(ofBusiness)
     await Promise.all(caseIds.map((id) => cases.delete(id)))
@@ -41,8 +42,9 @@ export async function deleteAllForBid(bid: string): Promise<void> {
           (await store.getAllKeys()).flatMap((id) => (others.has(id) ? [] : store.delete(id))),
         )
     }
-    return own
+    return { removed: own, isEmpty: others.size === 0 && (await cases.count()) === 0 }
   })
+  if (isEmpty) await deleteRecordsDb()
   removed.forEach(releaseThumbnailUrl)
   emitBoth()
 }

@@ -1,4 +1,11 @@
-import { openDB, type DBSchema, type IDBPDatabase, type IDBPTransaction, type StoreNames } from 'idb'
+import {
+  deleteDB,
+  openDB,
+  type DBSchema,
+  type IDBPDatabase,
+  type IDBPTransaction,
+  type StoreNames,
+} from 'idb'
 import type { RecordSyncState, SmartReport } from '../types'
 
 export const DATABASE_NAME = 'nalvo-medical-records'
@@ -105,6 +112,21 @@ let connection: Promise<IDBPDatabase<RecordsDbSchema>> | undefined
 export function openRecordsDb(): Promise<IDBPDatabase<RecordsDbSchema>> {
   connection ??= (async () => openDB<RecordsDbSchema>(DATABASE_NAME, VERSION, { upgrade: recreateStores }))()
   return connection
+}
+
+/**
+ * Also removes the rows that were deleted earlier. Chromium keeps those on disk until it compacts the database's files,
+ * which deleting a whole database does. But that leaves out rows which are still in memory, so the deletion of an
+ * empty database writes them out first.
+ */
+export async function deleteRecordsDb(): Promise<void> {
+  const opened = connection
+  connection = undefined
+  ;(await opened)?.close()
+  const empty = `${DATABASE_NAME}-empty`
+  ;(await openDB(empty)).close()
+  await deleteDB(empty)
+  await deleteDB(DATABASE_NAME)
 }
 
 function recreateStores(database: IDBPDatabase<RecordsDbSchema>): void {
