@@ -11,7 +11,7 @@ it('creates templates manually and with AI, loses none to a failed read, and wri
   const sessionUrl = page.url()
 
   // A fresh page whose library can't be read.
-  services.fail({ path: 'my_templates=true', status: 500 })
+  services.fail({ path: 'my_templates=true', status: 200, body: {} })
   await page.goto(new URL('/template/create', sessionUrl).href)
   await page.getByLabel('Template Name').fill('Advice only')
   await page.locator('.CodeMirror').click()
