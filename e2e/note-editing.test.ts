@@ -187,3 +187,60 @@ it('reaches the prescription and the footer with Tab, and changes nothing on the
   }
   expect(writes()).toHaveLength(before)
 })
+
+it('keeps what clinical fields say through a double click, the keyboard, a paste and a copy', async () => {
+  const { page } = await openApp()
+  const { note } = workspaceOf(page)
+  const sections = note.locator('.scribe-section')
+
+  // The press may not move the line, or the second click would select a word of the next section
+  const advice = note.getByText('Gargle with warm salt water')
+  await advice.evaluate((line) => line.scrollIntoView({ block: 'end' }))
+  await advice.dblclick({ position: { x: 10, y: 8 } })
+  await page.keyboard.type('Rinse')
+  await note.getByText('Rinse with warm salt water').waitFor()
+
+  // Enter takes no other condition than the typed one
+  await note.getByRole('button', { name: 'Add an entry to Diagnosis' }).click()
+  await page.keyboard.type('infection')
+  await page.getByRole('option', { name: 'Urinary tract infection' }).waitFor()
+  await page.keyboard.press('Enter')
+  await note.locator('.line-item-name', { hasText: /^infection$/ }).waitFor()
+
+  const count = await sections.count()
+  await note.getByRole('button', { name: 'Add an entry to Symptoms' }).click()
+  await page.keyboard.type('---')
+  await note.evaluate((editor) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', ' Chills\nsince Monday')
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  await note.locator('.line-item-name', { hasText: 'Chills since Monday' }).waitFor()
+  expect(await sections.count()).toBe(count)
+
+  await note.getByText('once a day in the morning').click()
+  expect(await page.getByRole('button', { name: 'Bullet List' }).isDisabled()).toBe(true)
+  await page.keyboard.press('ControlOrMeta+Shift+8')
+  const label = note.getByLabel('Label', { exact: true })
+  expect(await label.inputValue()).toBe('Amlodipine 5 mg')
+
+  await page.keyboard.press('ControlOrMeta+a')
+  const copied = page.evaluate(
+    () =>
+      new Promise<string>((resolve) =>
+        document.addEventListener('copy', ({ clipboardData }) =>
+          resolve(clipboardData!.getData('text/html')),
+        ),
+      ),
+  )
+  await page.keyboard.press('ControlOrMeta+c')
+  const text = (await copied).replace(/<[^>]*>/g, ' ')
+  for (const part of [
+    'Chief Complaints',
+    'Amlodipine 5 mg',
+    'Paracetamol 650 mg',
+    'Temperature',
+    'Follow-up',
+  ])
+    expect(text).toContain(part)
+})

@@ -1,5 +1,6 @@
 import type { Editor, EditorEvents } from '@tiptap/core'
 import { userEdit } from '../editing/transactions'
+import { undoByKey } from '../editing/undo-keys'
 import { runCommand, type ExecCommand } from './commands'
 
 const START_UP_MS = 50
@@ -7,6 +8,11 @@ const RECENT_POINTER_MS = 100
 
 /** Menus and lists that belong to an editor but are rendered in the document body. */
 const POPUPS = '[data-editor-popup], [data-option-list]'
+
+const TEXT_FIELDS = 'input, textarea, select, [contenteditable]'
+
+/** The editor that the doctor changed last. */
+let lastEdited: Editor | undefined
 
 interface ActivityListener {
   onChange(): void
@@ -52,6 +58,7 @@ export class EditorActivity {
       if (isOutside && this.isFocused) this.blur()
     }
     document.addEventListener('mousedown', onPress, options)
+    document.addEventListener('keydown', this.undoFromPage, { signal: connection.signal })
     editor.on('focus', this.onFocus).on('blur', this.onEditorBlur)
     // Stays until the editor is destroyed: a cell commits its text while it unmounts
     editor.off('update', this.onUpdate).on('update', this.onUpdate)
@@ -133,6 +140,15 @@ export class EditorActivity {
     if (view?.hasFocus() && !window.getSelection()?.rangeCount) view.focus()
   }
 
+  /** After "Delete row" or a menu, the focus is on no text, and the undo keys would reach no editor. */
+  private undoFromPage = (event: KeyboardEvent): void => {
+    const { editor, container } = this
+    const isElsewhere = event.target instanceof Element && event.target.closest(TEXT_FIELDS)
+    if (!editor?.isEditable || editor !== lastEdited || event.defaultPrevented || isElsewhere) return
+    // A dialog hides the rest of the page from the keyboard
+    if (container?.checkVisibility() && !container.closest('[aria-hidden="true"]')) undoByKey(editor, event)
+  }
+
   private endStartUp = (): void => {
     if (!this.isStartingUp) return
     this.isStartingUp = false
@@ -159,6 +175,7 @@ export class EditorActivity {
       hasFocus || this.isRunningCommand || performance.now() - this.lastPointerAt < RECENT_POINTER_MS
     // Plugins tidy the document after a mere click, which is not an edit
     if (transaction.getMeta(userEdit) !== true && !(transaction.docChanged && isByDoctor)) return
+    lastEdited = editor
     this.listener?.onChange()
     // No blur will follow an edit that was made without the focus
     if (!this.isFocused && this.container) this.checkLeaving()

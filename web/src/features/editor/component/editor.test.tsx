@@ -107,6 +107,28 @@ describe('the clipboard', () => {
     expect(editor.view.serializeForClipboard(slice).text).toBe(text)
   })
 
+  it('copies HTML that reads in full elsewhere, and gives back the same note', async () => {
+    const note = [
+      sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse', value: '72', unit: 'bpm' }] }),
+      sectionOf('MEDICATION_TABLE', { rows: [{ drug_name: 'Ambroxol', frequency: '1-0-1' }] }),
+      sectionOf('KEY_VALUE', { items: [{ key: 'Diet', value: 'Low salt' }] }),
+    ]
+    const { editor, instance } = await openEditor(note)
+    const { dom } = editor.view.serializeForClipboard(
+      editor.state.doc.slice(0, editor.state.doc.content.size),
+    )
+    for (const text of ['VITAL_TABLE', 'Pulse', '72', 'Ambroxol', '1-0-1', 'Diet', 'Low salt'])
+      expect(dom.textContent).toContain(text)
+
+    const markdown = instance.getMarkdown()
+    await act(async () => {
+      editor.commands.selectAll()
+      editor.view.pasteHTML(dom.innerHTML)
+    })
+    expect(instance.getMarkdown()).toBe(markdown)
+    expect(editor.$nodes('medicationRow')).toHaveLength(1)
+  })
+
   it.each([
     ['> 90% **now** ', '> 90% now Rest'],
     ['Hb <lower limit>\nnext ', 'Hb <lower limit>\nnextRest'],

@@ -6,6 +6,7 @@ import { readableDocument } from '../schema/readable-document'
 import { buildDefaultEditorExtensions } from '../schema/standard-extensions'
 import type { ExecCommand } from './commands'
 import { componentExtensions } from './editor-extensions'
+import { scrollOnlyPastEdge } from './press-scroll'
 
 export interface EditorSetup {
   /** Wins over `initialValue`. To show other content, give the component a new key. */
@@ -44,6 +45,7 @@ function editorOptions(
       ...componentExtensions(placeholder, exec),
     ],
     editorProps: {
+      ...scrollOnlyPastEdge(),
       attributes: { class: 'scribe-editor', role: 'textbox', 'aria-label': 'Note', 'aria-multiline': 'true' },
       // Keeps the caret clear of the sticky toolbar and of the controls that float over the bottom of the
       // note

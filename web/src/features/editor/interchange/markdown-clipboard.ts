@@ -1,26 +1,37 @@
 import { Extension } from '@tiptap/core'
-import { Fragment, Slice, type Schema } from '@tiptap/pm/model'
+import { DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { withoutStyleTags } from '@/features/note'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
+import { copiedHtml, isReadableAnywhere, pastedNoteHtml } from './copied-html'
 import { markExponents } from './sanitize-html'
 
-/** Pasted plain text is read as markdown, and copied text is written as markdown. */
+/** Pasted plain text is read as markdown, and copied text is written as markdown, for other programs also as HTML. */
 export const markdownClipboard = Extension.create({
   name: 'noteClipboard',
   addProseMirrorPlugins() {
     const { editor } = this
+    const markdownOf = (blocks: Fragment) => editor.storage.markdown?.serializer.serialize(blocks) ?? ''
+    let copied = Fragment.empty
+    // ProseMirror passes the whole selection here first, and then only its innermost nodes to the serialiser
+    const serializeFragment: DOMSerializer['serializeFragment'] = (nodes, options) =>
+      isReadableAnywhere(copied)
+        ? DOMSerializer.fromSchema(editor.schema).serializeFragment(nodes, options)
+        : copiedHtml(editor.schema, nodes, markdownOf(copied))
     return [
       new Plugin({
         props: {
-          transformPastedHTML: markExponents,
+          transformPastedHTML: (html) => markExponents(pastedNoteHtml(html, editor.schema)),
+          transformCopied(slice) {
+            copied = copiedBlocks(slice, editor.schema)
+            return slice
+          },
+          clipboardSerializer: { serializeFragment } as DOMSerializer,
           // ProseMirror falls back to its own parser on null, although its types don't say so
           clipboardTextParser: (text, _context, asPlainText) =>
             (asPlainText ? null : parseText(text, editor.schema))!,
           clipboardTextSerializer: (slice) =>
-            withoutStyleTags(
-              editor.storage.markdown?.serializer.serialize(copiedBlocks(slice, editor.schema)) ?? '',
-            ),
+            withoutStyleTags(markdownOf(copiedBlocks(slice, editor.schema))),
         },
       }),
     ]

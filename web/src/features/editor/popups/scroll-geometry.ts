@@ -13,7 +13,10 @@ export function visibleBoundsOf(element: Element): { top: number; bottom: number
   let bottom = window.innerHeight
   for (let box = findScrollContainer(element); box !== pageScroller(); box = findScrollContainer(box)) {
     const rect = box.getBoundingClientRect()
-    const header = box.querySelector('[data-sticky-header]')
+    // The notes of other tabs have toolbars too, in scroll containers of their own
+    const header = [...box.querySelectorAll('[data-sticky-header]')].find(
+      (header) => findScrollContainer(header) === box,
+    )
     const headerBottom = header && !header.contains(element) ? header.getBoundingClientRect().bottom : 0
     top = Math.max(top, rect.top, headerBottom)
     bottom = Math.min(bottom, rect.bottom)

@@ -2,9 +2,9 @@
 // put.
 
 import type { Editor } from '@tiptap/core'
-import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
 import { Selection } from '@tiptap/pm/state'
 import type { KeyboardEvent, MouseEvent } from 'react'
+import { undoByKey } from '../../editing/undo-keys'
 import { findViewNode, type NodePlace } from './view-node'
 
 export const FIELDS = 'input, textarea'
@@ -29,11 +29,7 @@ export function formBlockProps(editor: Editor) {
     onKeyDown(event: KeyboardEvent) {
       if (!event.ctrlKey && !event.metaKey) return event.stopPropagation()
       // A field's own history knows nothing of chosen options or deleted rows
-      const key = event.key.toLowerCase()
-      if (event.altKey || (key !== 'z' && key !== 'y')) return
-      event.preventDefault()
-      const step = key === 'y' || event.shiftKey ? redoNoScroll : undoNoScroll
-      step(editor.state, editor.view.dispatch)
+      undoByKey(editor, event.nativeEvent)
     },
   }
 }
