@@ -119,7 +119,7 @@ it('loses only the last seconds of typing when the program or the page crashes, 
   const services = await startTestServices()
   const userData = signedInFolder()
   onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 3 }))
-  const warning = 'What you typed last in Clinical Notes may be missing.'
+  const warning = 'What you typed last in Clinical Notes (Ravi Sample) may be missing.'
   const first = await openApp({ services, userData })
   await workspaceOf(first.page).note.getByText('Gargle with warm salt water').click()
   await first.page.keyboard.press('End')

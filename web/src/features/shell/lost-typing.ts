@@ -22,12 +22,13 @@ function write(notes: string[]): void {
 }
 
 const unsavedNotes = ({ sessionV2ContentById }: AppStore): string[] =>
-  Object.values(sessionV2ContentById).flatMap(({ ui, documents }) =>
+  Object.values(sessionV2ContentById).flatMap(({ ui, documents, patient_details }) =>
     Object.entries(ui.save_status_by_doc)
       .filter(([, status]) => status === 'typing' || status === 'error')
       .map(([key]) => {
-        if (key === 'context') return 'Session Context'
-        return documents.find(({ document_id }) => document_id === key)?.document_name || 'a note'
+        const note = documents.find(({ document_id }) => document_id === key)
+        const name = key === 'context' ? 'Session Context' : note?.document_name || 'a note'
+        return patient_details?.username ? `${name} (${patient_details.username})` : name
       }),
   )
 

@@ -183,6 +183,7 @@ export class NoteSaver {
     toast.error(namePatientIfElsewhere(sessionId, SAVE_FAILED), {
       id: unsavedToastId(documentId),
       description: `Keep the app open. It goes on trying to save ${name}.`,
+      untilDismissed: true,
     })
   }
 
