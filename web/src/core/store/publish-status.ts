@@ -15,14 +15,11 @@ export const mayBeInRecord = (publish: PublishState | undefined) =>
   IN_RECORD.includes(publish?.emr_webhook?.status)
 
 /**
- * What holds for a note when the service's answer arrives. It knows nothing of an edit that it hasn't heard of, and may
- * still be working on a publish whose answer is missing.
+ * What holds for a note when the service's answer arrives. It may still be working on a publish whose answer is
+ * missing.
  */
 export function latestPublishState(served: PublishState, known: PublishState): PublishState {
   const [servedStatus, knownStatus] = [served.emr_webhook?.status, known.emr_webhook?.status]
-  const isServedOlder =
-    servedStatus === 'success'
-      ? knownStatus === LOCAL_PUBLISH_STATUS.outdated
-      : knownStatus === LOCAL_PUBLISH_STATUS.unconfirmed || (!servedStatus && knownStatus)
-  return isServedOlder ? known : served
+  if (servedStatus === 'success') return served
+  return knownStatus === LOCAL_PUBLISH_STATUS.unconfirmed || (!servedStatus && knownStatus) ? known : served
 }

@@ -53,4 +53,4 @@ export {
   registerOpenEditor,
   type EditorHandle,
 } from './workspace/open-editor-registry'
-export { finishAllSaves } from './documents/save-queue'
+export { finishAllSaves, finishPendingWithdrawals } from './documents/save-queue'

@@ -7,6 +7,7 @@ import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { onDemand, useFocusRecovery } from '@/core/ui'
 import { useAppConfigFetch } from '@/core/user-config'
+import { finishPendingWithdrawals } from '@/features/note'
 import { prepareRecorders, resumeInterruptedRecordings } from '@/features/recording/engine'
 import { SidebarFrame } from './frame/sidebar-frame'
 import { TopBannerStrip } from './frame/top-banner-strip'
@@ -56,7 +57,9 @@ export function AppShell({ children }: { children: ReactNode }) {
   useEffect(() => AppSidebar.preload(), [])
   useKeptModal()
   useEffect(() => {
-    if (hydrated) resumeInterruptedRecordings()
+    if (!hydrated) return
+    resumeInterruptedRecordings()
+    finishPendingWithdrawals()
   }, [hydrated])
 
   if (!hydrated) return <FullScreenLoader />

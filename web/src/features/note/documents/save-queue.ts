@@ -2,7 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { Listeners } from '@common/listeners.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { LOCAL_PUBLISH_STATUS, sessionOf, useAppStore } from '@/core/store'
-import { setLastSavedAt } from '@/features/recording/engine'
+import { isWithdrawalPending, pendingWithdrawals, setLastSavedAt } from '@/features/recording/engine'
 import { saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
@@ -87,11 +87,19 @@ export const isDocumentSaving = (documentId: string) => Boolean(queues.get(docum
  * that works. A failed save does so itself, but a reload ends its retries.
  */
 export async function finishWithdrawal(sessionId: string, documentId: string): Promise<void> {
-  const isOutdated = () =>
-    publishStateOf(sessionId, documentId)?.emr_webhook?.status === LOCAL_PUBLISH_STATUS.outdated
+  const isOutdated = () => {
+    const known = publishStateOf(sessionId, documentId)
+    if (!known) return isWithdrawalPending(documentId)
+    return known.emr_webhook?.status === LOCAL_PUBLISH_STATUS.outdated
+  }
   const finish = () =>
     inSaveOrder(documentId, async () => !isOutdated() || unpublishNote(sessionId, documentId))
   if (isOutdated() && !(await finish())) retrySaveLater(documentId, finish)
+}
+
+/** For the start of the program. */
+export function finishPendingWithdrawals(): void {
+  for (const { sessionId, documentId } of pendingWithdrawals()) void finishWithdrawal(sessionId, documentId)
 }
 
 /** True from a failed save until a later one succeeds. */

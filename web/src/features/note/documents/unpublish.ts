@@ -1,6 +1,7 @@
 import { LOCAL_PUBLISH_STATUS, mayBeInRecord, sessionOf, useAppStore, type PublishState } from '@/core/store'
-import { scribeService } from '@/features/recording/engine'
-import { send } from './api'
+import { withAuthRetry } from '@/core/request'
+import { scribeService, setWithdrawalPending } from '@/features/recording/engine'
+import { isAccepted } from './api'
 import { sessionDocumentOf } from './document-record'
 
 type Webhook = NonNullable<PublishState['emr_webhook']>
@@ -17,6 +18,10 @@ export function setPublishStatus(sessionId: string, documentId: string, webhook:
   const published_at = publishedAtOf(publishStateOf(sessionId, documentId)?.emr_webhook)
   const publish = { emr_webhook: { ...(published_at !== undefined && { published_at }), ...webhook } }
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish })
+  const isOutdated = webhook.status === LOCAL_PUBLISH_STATUS.outdated
+  // A publish that is under way replaces the old version only when it succeeds
+  if (webhook.status !== LOCAL_PUBLISH_STATUS.unconfirmed)
+    setWithdrawalPending(sessionId, documentId, isOutdated)
   return publish
 }
 
@@ -29,8 +34,12 @@ export async function unpublishNote(sessionId: string, documentId: string): Prom
   const withdrawn = { ...emr_webhook, status: 'unpublished', updated_at: Math.floor(Date.now() / 1000) }
   const publish = { emr_webhook: { ...withdrawn, error: null } }
   const update = { document_id: documentId, session_id: sessionId, publish }
-  if (!(await send(() => scribeService.updateDocument(update), 'unpublish document', 'unpublishDoc error:')))
-    return false
+  const response = await withAuthRetry(
+    () => scribeService.updateDocument(update),
+    'unpublish document',
+  ).catch((error: unknown) => console.error('unpublishDoc error:', error))
+  // A deleted note is no longer published either
+  if (!response || !(isAccepted(response) || response.status_code === 404)) return false
   setPublishStatus(sessionId, documentId, withdrawn)
   return true
 }

@@ -108,12 +108,11 @@ async function postSections(request: PublishRequest) {
 }
 
 function recordPublish({ sessionId, documentId, documentType }: Target): void {
+  setPublishStatus(sessionId, documentId, { status: 'success', updated_at: Math.floor(Date.now() / 1000) })
+  if (!documentType) return
   useAppStore.getState().setSessionV2Document(sessionId, documentId, {
-    publish: { emr_webhook: { status: 'success', updated_at: Math.floor(Date.now() / 1000) } },
-    ...(documentType && {
-      publish_document_type: documentType,
-      vault_document_type: vaultTypeOf(documentType) ?? null,
-    }),
+    publish_document_type: documentType,
+    vault_document_type: vaultTypeOf(documentType) ?? null,
   })
 }
 

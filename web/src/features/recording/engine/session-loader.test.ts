@@ -5,6 +5,7 @@ import {
   loadSessionDetails,
   scribeService,
   setLastSavedAt,
+  setWithdrawalPending,
   splitSessionDocuments,
 } from '.'
 import { later } from './sdk.testing'
@@ -113,6 +114,7 @@ describe('loadSessionDetails', () => {
       const publish = (status: string) => ({ publish: { emr_webhook: { status } } })
       const document = details.documents[2]!
       known(splitSessionDocuments([{ ...document, ...publish(here) }]))
+      setWithdrawalPending('s1', document.document_id, here === 'outdated')
       respondWith({ ...details, documents: [{ ...document, ...publish(served) }] })
       await loadSessionDetails('s1')
       expect(session()?.documents).toMatchObject([publish(expected)])

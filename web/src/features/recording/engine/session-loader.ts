@@ -13,6 +13,7 @@ import { INPUT_LANGUAGES } from '@/core/user-config'
 import { toSessionPatient } from '@/features/patient'
 import { withLastSavedAt } from './last-saved'
 import { withLaterChanges } from './later-changes'
+import { withPendingWithdrawals } from './pending-withdrawals'
 import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { splitSessionDocuments } from './session-documents'
@@ -89,7 +90,7 @@ function contentOf(details: SessionDetails, asked: SessionContent | undefined, k
     user_status: details.user_status,
     context: context.map(withLocalState),
     transcript: transcript.map(withLocalState),
-    documents: withLastSavedAt(documents).map(withLocalState),
+    documents: withPendingWithdrawals(withLastSavedAt(documents)).map(withLocalState),
   }
 }
 

@@ -96,7 +96,9 @@ beforeEach(async () => {
 })
 
 const cases = Object.keys(REQUESTS).flatMap((name) =>
-  ['refused', 'lost', 'late'].flatMap((fault) => ['an edit', 'a reload'].map((next) => [name, fault, next])),
+  ['refused', 'lost', 'late'].flatMap((fault) =>
+    ['an edit', 'a reload', 'a restart'].map((next) => [name, fault, next]),
+  ),
 )
 
 it.each(cases)(
@@ -126,7 +128,8 @@ it.each(cases)(
     }
     await Promise.all(acting)
     await expectTrueFooter()
-    if (next === 'a reload') await reload()
+    if (next === 'a restart') useAppStore.getState().clearSessionV2Content(sessionId)
+    if (next !== 'an edit') await reload()
     await expectTrueFooter()
 
     services.clearFaults()
