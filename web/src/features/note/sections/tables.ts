@@ -88,7 +88,7 @@ export const filledList = (key: string, value: unknown): TableRow => unlessEmpty
 export const matchTypeOf = (row: TableRow) =>
   row.match_type === 'none' ? {} : filledValues(row, ['match_type'])
 
-/** A deleted column leaves its values in the rows, for undo. They are no longer part of the note. */
+/** In older notes, a deleted column has left its values in the rows. They are no longer part of the note. */
 export function customFieldsOf(config: TableConfig, table: JSONContent | undefined, row: TableRow): TableRow {
   const { customColumns } = interpretStoredColumns(config, table?.attrs)
   return Object.fromEntries(

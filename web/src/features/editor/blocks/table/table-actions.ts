@@ -28,7 +28,7 @@ export function writeTableAttrs(place: TablePlace, patchOf: (attrs: NodeAttrs) =
   changeNode(place, (tr, { pos, node }) => setNodeAttributes(tr, pos, patchOf(node.attrs)))
 }
 
-/** A hidden built-in column is still published, so its values go too. One undo brings all back. */
+/** The column's values go with it: a built-in column is only hidden, and would still be published. */
 export function deleteColumn(
   place: TablePlace,
   { origin, key }: Pick<OrderedColumn, 'origin' | 'key'>,
@@ -37,7 +37,11 @@ export function deleteColumn(
   changeNode(place, (tr, { pos, node }) => {
     const remove = origin === 'builtin' ? hideColumn : deleteCustomColumn
     setNodeAttributes(tr, pos, remove(config, node.attrs, key))
-    if (origin === 'builtin') for (const row of childPositions(node, pos)) tr.setNodeAttribute(row, key, '')
+    for (const row of childPositions(node, pos)) {
+      const { [key]: _deleted, ...customFields } = recordOrEmpty(tr.doc.nodeAt(row)!.attrs.customFields)
+      if (origin === 'builtin') tr.setNodeAttribute(row, key, '')
+      else tr.setNodeAttribute(row, 'customFields', customFields)
+    }
   })
 }
 

@@ -170,15 +170,21 @@ describe('rows and columns', () => {
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
   })
 
-  it('deletes only optional columns, with their values, and brings both back in one undo', async () => {
-    const rows = [{ strength: '5 mg', route: 'Oral' }, { strength: '10 mg' }]
+  it('deletes only optional columns, with their values, and one undo brings both back', async () => {
+    const rows = [{ strength: '5 mg', route: 'Oral', customFields: { brand: 'A' } }, { strength: '10 mg' }]
+    const columns = [{ key: 'brand', label: 'Brand' }]
     const hiddenColumns = ['timing', 'route', 'quantity']
-    const note = await openNote(tableOf('medication', rows, { hiddenColumns }))
-    expect(screen.getAllByLabelText('Strength')).toHaveLength(2)
-    await userEvent.click(screen.getByTitle('Delete column'))
-    expect(screen.queryByLabelText('Strength')).toBeNull()
-    expect(note.attrs('medicationRow')).toMatchObject([{ strength: '', route: 'Oral' }, { strength: '' }])
-    await act(async () => void note.editor.commands.undo())
+    const note = await openNote(tableOf('medication', rows, { columns, hiddenColumns }))
+    expect(screen.getAllByTitle('Delete column')).toHaveLength(2)
+    for (const label of ['Strength', 'Brand']) {
+      expect(screen.getAllByLabelText(label)).toHaveLength(2)
+      await userEvent.click(screen.getAllByTitle('Delete column')[0]!)
+      expect(screen.queryByLabelText(label)).toBeNull()
+    }
+    const [row] = note.attrs('medicationRow')
+    expect(row).toMatchObject({ strength: '', route: 'Oral' })
+    expect(row!.customFields).toEqual({})
+    for (let undos = 0; undos < 2; undos++) await act(async () => void note.editor.commands.undo())
     expect(note.attrs('medicationRow')).toMatchObject(rows)
     expect(screen.getAllByLabelText('Strength')).toHaveLength(2)
   })
