@@ -3,6 +3,9 @@ import '@fontsource-variable/inter'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Application } from '@/app/application'
+import { leaveKeysToComposition } from '@/core/ui'
+
+leaveKeysToComposition()
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>

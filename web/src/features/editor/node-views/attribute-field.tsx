@@ -1,7 +1,7 @@
 // A node's new attributes reach its view after the input event. A plainly controlled field would be reset to the old
 // text in between and lose its caret, so these hold their own text.
 
-import { useState, type ComponentProps } from 'react'
+import { useState, type ComponentProps, type KeyboardEvent } from 'react'
 import { cn } from '@/core/ui'
 import { cellText } from '@/features/note/blocks'
 
@@ -17,8 +17,11 @@ export function useAttributeText(attribute: unknown): [string, (text: string) =>
   return [text, setText]
 }
 
-/** An input drops line breaks, and "98⏎6" would show as "986". */
-export const onOneLine = (text: string) => text.replace(/\s*[\r\n]\s*/g, ' ')
+/** An input drops line breaks, and "98⏎6" would show as "986". Copied spreadsheet rows have tabs too. */
+export const onOneLine = (text: string) =>
+  text.replace(/\s*[\r\n\t]+\s*/g, (gap, start: number) =>
+    start && start + gap.length < text.length ? ' ' : '',
+  )
 
 type FieldProps<Tag extends 'input' | 'textarea'> = Omit<ComponentProps<Tag>, 'value' | 'onChange'> & {
   value: unknown
@@ -30,8 +33,9 @@ function useBinding(value: unknown, onValueChange: (text: string) => void) {
   return {
     value: text,
     onChange: ({ target }: { target: { value: string } }) => {
-      setText(target.value)
-      onValueChange(target.value)
+      const line = onOneLine(target.value)
+      setText(line)
+      onValueChange(line)
     },
   }
 }
@@ -41,12 +45,18 @@ export function AttributeInput({ value, onValueChange, ...props }: FieldProps<'i
   return <input type="text" autoComplete="off" {...props} {...binding} value={onOneLine(binding.value)} />
 }
 
-/** Grows with its text. */
+/** A field holds one line, which may wrap. */
+export function swallowEnter(event: KeyboardEvent): void {
+  if (event.key === 'Enter' && !event.nativeEvent.isComposing) event.preventDefault()
+}
+
+/** Grows with its text, which wraps but has no line breaks of its own. */
 export function AttributeTextarea({ value, onValueChange, className, ...props }: FieldProps<'textarea'>) {
   return (
     <textarea
       rows={1}
       className={cn('field-sizing-content resize-none', className)}
+      onKeyDown={swallowEnter}
       {...props}
       {...useBinding(value, onValueChange)}
     />

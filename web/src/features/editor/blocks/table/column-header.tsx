@@ -5,7 +5,6 @@ import { memo, useMemo, useState, type PointerEvent } from 'react'
 import type { OrderedColumn } from '@/features/note/blocks'
 import { AttributeTextarea } from '../../node-views/attribute-field'
 import { mergeAttrs, typeIntoNode } from '../shared/view-node'
-import { swallowEnter } from './cells/text-cells'
 import { columnAttributes, renameCustomColumn } from './column-operations'
 import { ColumnReorder } from './column-reorder'
 import { deleteColumn, writeTableAttrs, type TablePlace } from './table-actions'
@@ -129,7 +128,6 @@ function ColumnHeaderCell({ entry, editable, locked, handlers, ...state }: Colum
           disabled={!editable || locked}
           value={entry.column.label}
           onValueChange={handlers.onRename}
-          onKeyDown={swallowEnter}
         />
       )}
       {editable && state.canDelete && (

@@ -1,4 +1,4 @@
-import { act, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import type { JSONContent } from '@tiptap/core'
 import { describe, expect, it } from 'vitest'
@@ -92,6 +92,18 @@ describe('catalogue cells', () => {
       { suggestions: [], match_type: 'none', specialty: 'Cardiology' },
     ])
   })
+})
+
+it('puts pasted spreadsheet rows into one line of a cell', async () => {
+  const note = await openNote(tableOf('medication', [{}]))
+  for (const [label, key] of [
+    ['Medicine', 'drug_name'],
+    ['Dosage', 'dosage'],
+    ['Instructions', 'notes'],
+  ] as const) {
+    fireEvent.change(cell(label), { target: { value: 'Aspirin\t75 mg\nAtenolol\n' } })
+    expect(note.attrs('medicationRow')[0]![key]).toBe('Aspirin 75 mg Atenolol')
+  }
 })
 
 describe('dropdown and picker cells', () => {

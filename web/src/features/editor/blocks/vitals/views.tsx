@@ -4,7 +4,7 @@ import { ChevronDown, Plus, X } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { cellText, isUnitOf, vitalCatalogue, type CatalogueVital } from '@/features/note/blocks'
 import { vitalTelemetry } from '../../editor-events'
-import { AttributeInput } from '../../node-views/attribute-field'
+import { AttributeTextarea, onOneLine } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
 import { focusFieldOf, formBlockProps, tabToTextAfter } from '../shared/form-block'
 import { MenuButton } from '../shared/menu-button'
@@ -126,25 +126,25 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
         <div
           role="presentation"
           className="flex items-baseline gap-1.5"
-          onClick={({ currentTarget }) => currentTarget.querySelector('input')?.focus()}
+          onClick={({ currentTarget }) => currentTarget.querySelector('textarea')?.focus()}
         >
-          <AttributeInput
+          <AttributeTextarea
             aria-label="Value"
             placeholder={editable ? 'Value' : undefined}
-            className="field-sizing-content min-w-4 text-lg font-semibold tabular-nums placeholder:text-base placeholder:font-normal"
+            className="max-w-full min-w-4 text-lg font-semibold tabular-nums placeholder:text-base placeholder:font-normal"
             disabled={!editable}
-            value={cellText(node.attrs.value)}
+            value={onOneLine(cellText(node.attrs.value))}
             onValueChange={write('value')}
           />
           {unit && <span className="shrink-0 text-xs text-ink-soft">{unit}</span>}
         </div>
         <div hidden={!editable && !notes}>
-          <AttributeInput
+          <AttributeTextarea
             aria-label="Notes"
             placeholder={editable ? 'Add notes...' : undefined}
             className="w-full text-xs text-ink-soft"
             disabled={!editable}
-            value={notes}
+            value={onOneLine(notes ?? '')}
             onValueChange={write('notes')}
           />
         </div>

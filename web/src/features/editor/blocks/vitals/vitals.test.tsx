@@ -11,8 +11,8 @@ async function pick(button: string, vital: string) {
 it('fills a blank card before adding one, and offers each vital once', async () => {
   const rows = [{ vital_name: 'Pulse', vital_id: 'lb-1201285132', value: 88 }, { notes: 'Sitting' }]
   const note = await openNote(sectionOf('VITAL_TABLE', { rows }))
-  // Print reads the card's text as the vital's name
-  expect(document.querySelectorAll('.vital-row')[1]!.textContent).toBe('')
+  // Print reads this text as the vital's name
+  expect(document.querySelectorAll('.vital-name')[1]!.textContent).toBe('')
   await pick('Add vital', 'Body weight')
   await pick('Add vital', 'Body height')
   expect(note.attrs('vitalRow')).toMatchObject([

@@ -2,6 +2,7 @@ import { ChevronDown } from 'lucide-react'
 import { useEffect, useId, useRef, useState, useSyncExternalStore, type KeyboardEvent } from 'react'
 import { cn } from '@/core/ui'
 import type { TableColumn } from '@/features/note/blocks'
+import { onOneLine } from '../../../node-views/attribute-field'
 import { OptionListPopup, usePressOutsideList } from '../../../popups'
 import { isComposing } from '../../shared/form-block'
 import { comboboxAttributes, fieldAttributes, type CellFieldProps } from './cell-field'
@@ -88,7 +89,8 @@ export function DropdownCell(props: DropdownCellProps) {
         {...fieldAttributes(props)}
         {...comboboxAttributes(listId, items.length > 0, highlight)}
         value={draft?.text ?? value}
-        onChange={({ target: { value: text } }) => {
+        onChange={({ target }) => {
+          const text = onOneLine(target.value)
           const written = canonical(text)
           setDraft({ text, written, before: draft?.before ?? value })
           setHighlight(-1)

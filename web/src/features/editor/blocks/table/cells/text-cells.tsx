@@ -1,23 +1,12 @@
 import { isValidPhoneNumber } from 'libphonenumber-js'
-import { useState, type KeyboardEvent } from 'react'
+import { useState } from 'react'
 import { AttributeTextarea, onOneLine, useAttributeText } from '../../../node-views/attribute-field'
-import { isComposing } from '../../shared/form-block'
 import { fieldAttributes, type CellFieldProps } from './cell-field'
-
-/** A cell holds one line, which may wrap. */
-export function swallowEnter(event: KeyboardEvent): void {
-  if (event.key === 'Enter' && !isComposing(event)) event.preventDefault()
-}
 
 export function AutoGrowTextCell(props: CellFieldProps) {
   return (
     <div className="scribe-cell-field">
-      <AttributeTextarea
-        {...fieldAttributes(props)}
-        value={props.value}
-        onValueChange={props.onChange}
-        onKeyDown={swallowEnter}
-      />
+      <AttributeTextarea {...fieldAttributes(props)} value={props.value} onValueChange={props.onChange} />
     </div>
   )
 }
