@@ -218,7 +218,9 @@ it('says where a crash of the page or of the program cut a recording off', async
   await openProgram()
   const warning = await page.getByText(/^The last recording was cut off at /).textContent()
   expect(await notifications()).toEqual([warning])
-  await until('the end of the session', async () => (await latest()).end)
-  expect((await latest()).id).toBe(id)
-  expectAllAudio(await latest(), secondsIn(warning))
+  const ended = await until('the end of the session', async () => {
+    const cutOff = (await heldSessions(services.url)).find((session) => session.id === id)
+    return cutOff?.end && cutOff
+  })
+  expectAllAudio(ended, secondsIn(warning))
 })

@@ -51,9 +51,11 @@ async function resumeFromHistory(): Promise<void> {
   if (!data) return
   let isComplete = true
   for (const { txn_id, user_status } of data) {
-    if (!isNotEnded(user_status) || sessionOf(txn_id) || hasPendingCancel(txn_id)) continue
+    if (!isNotEnded(user_status) || hasPendingCancel(txn_id)) continue
     if (!(await hasCopies(txn_id))) continue
-    if (await readSessionDetails(txn_id)) void resumeInterruptedRecording(txn_id)
+    // The page may have opened it meanwhile.
+    if (sessionOf(txn_id)?.created_at || (await readSessionDetails(txn_id)))
+      void resumeInterruptedRecording(txn_id)
     else isComplete = false
   }
   isSearchComplete = isComplete
