@@ -73,7 +73,7 @@ it('waits for the doctor, unless the address asks for a start', async () => {
 it("starts by itself also when the server's id replaces the local one", async () => {
   const data = {
     session_id: 'from-server',
-    created_at: '1770000000',
+    created_at: new Date().toISOString(),
     expires_at: '',
     upload_url: { url: 'form' },
   }

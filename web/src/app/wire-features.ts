@@ -8,6 +8,7 @@ import {
   provideContextWriter,
   readUserConfig,
   sessionDiscarded,
+  sessionRenewed,
 } from '@/features/recording/engine'
 import { resetRecordsClient, warnOfPendingRecords } from '@/features/records'
 import { allTemplatesQuery, loadMyTemplates } from '@/features/templates'
@@ -26,5 +27,10 @@ export function wireFeatures(): void {
     (await import('@/features/session/context')).prependToContext(sessionId, markdown),
   )
   notesDue.add(startSessionRuns)
+  sessionRenewed.add((from, to) => {
+    import('@/features/session/context')
+      .then(({ movePreparation }) => movePreparation(from, to))
+      .catch((error: unknown) => console.error('What was prepared could not be moved:', error))
+  })
   sessionDiscarded.add(cancelSessionRuns)
 }

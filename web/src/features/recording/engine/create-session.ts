@@ -25,6 +25,8 @@ interface NewSession {
   patient_details?: SessionPatient | null | undefined
   /** "single" for a recording that is uploaded as one file. */
   upload_type?: 'chunked' | 'single' | undefined
+  /** By default the doctor's preferences. */
+  session_config?: SessionConfig | null | undefined
   /** Creates a session even if there is a recording session already. */
   force?: boolean | undefined
 }
@@ -105,7 +107,8 @@ async function create(request: NewSession): Promise<string | null> {
   if (!appointment) store.setQueueRecordingAppointmentId(null)
   const { input_languages, output_format_template, consultation_mode, model_type } =
     store.userLevelPreferences
-  const session_config = { input_languages, output_format_template, consultation_mode, model_type }
+  const preferred = { input_languages, output_format_template, consultation_mode, model_type }
+  const session_config = request.session_config ?? preferred
 
   try {
     store.setSessionV2Content(localId, {
@@ -127,13 +130,13 @@ async function create(request: NewSession): Promise<string | null> {
     }
     const body = {
       session_id: localId,
-      templates: output_format_template.map(({ id }) => id),
-      language_hint: input_languages.map(({ id }) => id),
-      model: model_type,
+      templates: session_config.output_format_template.map(({ id }) => id),
+      language_hint: session_config.input_languages.map(({ id }) => id),
+      model: session_config.model_type,
       transcript_language: store.userLevelPreferences.output_language || 'en-IN',
       upload_type,
       communication_protocol: 'http',
-      session_mode: consultation_mode,
+      session_mode: session_config.consultation_mode,
       ...(patient && { patient_details: patientFields(patient) }),
       additional_data,
     }

@@ -211,6 +211,46 @@ it.each([
   expect(sdk.isFollowed()).toBe(false)
 })
 
+describe('a session that was prepared earlier', () => {
+  const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
+  const prepare = async (times: { created_at?: string; expires_at?: string }) => {
+    store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
+    const id = (await createSession())!
+    store().setSessionV2Content(id, times)
+    return id
+  }
+  const refuse = () => sdk.sessions.createSession.mockRejectedValueOnce(new Error('Offline'))
+
+  it.each([
+    ['on another day', { created_at: hoursAgo(24) }],
+    ['and has expired', { expires_at: hoursAgo(1) }],
+  ])('%s is replaced at the start, for the same patient and appointment', async (_when, times) => {
+    const prepared = await prepare(times)
+    await startRecording(prepared)
+    expect(recordingSessionId()).not.toBe(prepared)
+    expect(sessionOf(recordingSessionId())).toMatchObject({
+      phase: 'recording',
+      patient_details: { username: 'Meera' },
+      additional_data: { a_id: 'a1' },
+    })
+  })
+
+  it('is recorded into if no other can be had, unless it takes no audio', async () => {
+    const evening = await prepare({ created_at: hoursAgo(24) })
+    refuse()
+    await startRecording(evening)
+    expect([recordingSessionId(), sessionOf(evening)?.phase]).toEqual([evening, 'recording'])
+    await endRecording()
+    store().clearRecordingSessionId()
+
+    const expired = await prepare({ expires_at: hoursAgo(1) })
+    refuse()
+    await startRecording(expired)
+    expect(sessionOf(expired)?.phase).toBe('idle')
+    expect(sessionOf(recordingSessionId())?.error?.code).toBe('create_session_failed')
+  })
+})
+
 describe('with the previous patient still uploading', () => {
   it('records and ends the next one', async () => {
     const first = await record()
@@ -394,6 +434,16 @@ describe('after a reload', () => {
       expect(sdk.retryUploadRecording.mock.calls).toEqual([['s0']])
     },
   )
+
+  it('finishes an interrupted recording that the page has opened in the meantime', async () => {
+    const past = later<object>()
+    sdk.sessions.getSessionHistory.mockReturnValueOnce(past.promise)
+    sdk.sessions.getSessionDetails.mockResolvedValueOnce(details('recording_started'))
+    resumeInterruptedRecordings()
+    store().setSessionV2Content('s1', { phase: 'output', user_status: 'recording_started', created_at: '1' })
+    past.settle({ status_code: 200, data: [{ txn_id: 's1', user_status: 'recording_started' }] })
+    await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalledOnce())
+  })
 
   it('looks for interrupted recordings when the network returns after an offline start', async () => {
     sdk.sessions.getSessionHistory.mockResolvedValueOnce({ status_code: 1005 })

@@ -20,7 +20,12 @@ export function standInSdk() {
     sessions: {
       createSession: vi.fn(async ({ session_id }: { session_id: string }) => ({
         success: true,
-        data: { session_id, created_at: '2026-03-05T10:00:00Z', expires_at: '', upload_url: { url: 'form' } },
+        data: {
+          session_id,
+          created_at: new Date().toISOString(),
+          expires_at: '',
+          upload_url: { url: 'form' },
+        },
       })),
       getSessionDetails: vi.fn(async (_request: { session_id: string }): Promise<object> => ({
         ...ok,

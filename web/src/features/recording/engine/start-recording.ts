@@ -19,6 +19,7 @@ import { checkMicrophone } from './microphone-permission'
 import { microphoneProblem } from './microphone-problem'
 import { isSessionBusy } from './recording-phase'
 import { releaseUnrecordedAppointment } from './release-appointment'
+import { renewOutdated } from './renew-session'
 import { scribeService } from './scribe-service'
 import { endSessionMixing, startSessionMixing } from './session-mixing'
 
@@ -61,8 +62,14 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     session_id = await whenCreated(sessionId)
     if (!session_id) return
     ownIds.add(session_id)
-    if (await checkMicrophone('start_session')) await record(session_id, isSuperseded)
-    else telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
+    if (!(await checkMicrophone('start_session')))
+      telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
+    else if (!isSuperseded()) {
+      session_id = await renewOutdated(session_id, ownIds)
+      if (!session_id) return
+      ownIds.add(session_id)
+      await record(session_id, isSuperseded)
+    }
   } catch (error) {
     console.error('startRecording error:', error)
     failStart(session_id ?? sessionId, START_FAILED)

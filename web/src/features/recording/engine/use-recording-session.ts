@@ -1,6 +1,7 @@
 import { recordingSessionId } from '@/core/store'
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useMemo } from 'react'
 import { useNavigate } from 'react-router'
+import { create } from 'zustand'
 import { createSession } from './create-session'
 import { discardSession, stopProcessing } from './discard-session'
 import { endRecording } from './end-recording'
@@ -8,18 +9,20 @@ import { loadSession } from './load-session'
 import { pauseRecording, resumeRecording } from './pause-recording'
 import { startRecording } from './start-recording'
 
+/** Starts in progress. They outlive the page, which is mounted anew if the start needs a new session. */
+const useStarts = create(() => 0)
+
 /** The actions of a recording session. They never throw; their outcomes are in the store. */
 export function useRecordingSession() {
   const navigate = useNavigate()
-  const [starts, setStarts] = useState(0)
-  const isStartSessionLoading = starts > 0
+  const isStartSessionLoading = useStarts((starts) => starts > 0)
 
   const start = useCallback(async (sessionId: string) => {
-    setStarts((count) => count + 1)
+    useStarts.setState((count) => count + 1, true)
     try {
       await startRecording(sessionId)
     } finally {
-      setStarts((count) => count - 1)
+      useStarts.setState((count) => count - 1, true)
     }
   }, [])
 

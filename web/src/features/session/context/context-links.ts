@@ -134,6 +134,18 @@ async function replaceLinkedSession(sessionId: string, entry: SessionHistoryEntr
   return true
 }
 
+/** Gives a session the links of another one. False if one of them failed. */
+export async function copyContextLinks(from: string, to: string): Promise<boolean> {
+  const [linked] = contextOf(from).past_sessions ?? []
+  const attached = attachmentOf(contextOf(from))
+  if (linked) {
+    const created_at = linked.date_epoch ? new Date(linked.date_epoch * 1000).toISOString() : ''
+    await handleReplaceLinkedSession(to, { txn_id: linked.session_id, created_at })
+    if (!contextOf(to).past_sessions?.length) return false
+  }
+  return !attached || (await handleReplaceAttachment(to, attached)).outcome !== 'failed'
+}
+
 export async function handleRemoveLinkedSession(sessionId: string, txnId: string): Promise<void> {
   await withPatientLocked(sessionId, () => removeLinkedSession(sessionId, txnId))
 }

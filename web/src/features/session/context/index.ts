@@ -1,1 +1,2 @@
+export { movePreparation } from './move-preparation'
 export { prependToContext } from './prepend-to-context'

@@ -1,13 +1,22 @@
 import { useEffect } from 'react'
-import { useSearchParams } from 'react-router'
+import { useNavigate, useSearchParams } from 'react-router'
 import { ErrorBoundary, ErrorFallback } from '@/core/startup'
 import { telemetry } from '@/core/telemetry'
+import { sessionRenewed } from '@/features/recording/engine'
 import { SessionScreen } from './session-screen'
 
 /** A session from the history, identified by the URL. */
 export function SessionRoutePage() {
   const [search] = useSearchParams()
   const sessionId = search.get('id')
+  const navigate = useNavigate()
+  useEffect(
+    () =>
+      sessionRenewed.add((from) => {
+        if (from === sessionId) void navigate('/new-session', { replace: true })
+      }),
+    [sessionId, navigate],
+  )
   if (!sessionId) return <SessionWithoutId />
   return (
     <ErrorBoundary>

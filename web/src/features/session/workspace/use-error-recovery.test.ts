@@ -58,7 +58,7 @@ it('allows a new session after a failed creation', async () => {
 })
 
 it('continues at the chunk limit only while this session has a running recorder', async () => {
-  setSession({ ...atLimit, created_at: '1770000000' })
+  setSession({ ...atLimit, created_at: new Date().toISOString() })
   useAppStore.getState().setRecordingSessionId('another')
   recovery().handleContinueRecording()
   await recovery().handleEndRecording()

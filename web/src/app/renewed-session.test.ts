@@ -1,0 +1,50 @@
+import { expect, it, vi } from 'vitest'
+import { getPlatform } from '@/core/platform'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { createNoteDocument, documentSaveQueue, fetchDocumentMarkdown } from '@/features/note/documents'
+import {
+  configureSDK,
+  createSession,
+  ensureContextDocument,
+  findContextDocument,
+  scribeService,
+  startRecording,
+} from '@/features/recording/engine'
+import { wireFeatures } from './wire-features'
+
+wireFeatures()
+
+async function write(sessionId: string, documentId: string, markdown: string): Promise<void> {
+  const content = [{ type: 'paragraph', content: [{ type: 'text', text: markdown }] }]
+  await documentSaveQueue({ sessionId, documentId, json: { type: 'doc', content }, markdown })
+}
+
+it(
+  'takes what was prepared the evening before into the session that is recorded',
+  { timeout: 60_000 },
+  async () => {
+    await connectStandIns()
+    configureSDK()
+    vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
+    vi.spyOn(scribeService, 'startRecordingForExistingSession').mockResolvedValue({ status_code: 200 })
+    const prepared = (await createSession())!
+    await write(prepared, (await ensureContextDocument(prepared))!, 'Diabetic since 2019')
+    await write(
+      prepared,
+      (await createNoteDocument(prepared, 'Plan', 'notes'))!.document_id,
+      'Check the feet',
+    )
+    const created_at = new Date(Date.now() - 24 * 3_600_000).toISOString()
+    useAppStore.getState().setSessionV2Content(prepared, { created_at })
+
+    await startRecording(prepared)
+    const id = recordingSessionId()
+    expect([id === prepared, sessionOf(id)?.phase]).toEqual([false, 'recording'])
+    await vi.waitFor(() => expect(sessionOf(prepared)).toBeUndefined(), 30_000)
+    const [note] = sessionOf(id)!.documents
+    expect(note?.document_name).toBe('Plan')
+    expect(await fetchDocumentMarkdown(id, note!.document_id)).toBe('Check the feet')
+    expect(await fetchDocumentMarkdown(id, findContextDocument(id)!.document_id)).toBe('Diabetic since 2019')
+  },
+)

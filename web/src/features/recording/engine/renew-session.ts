@@ -1,0 +1,72 @@
+import { Listeners } from '@common/listeners.ts'
+import { startOfDay } from '@common/local-day.ts'
+import { parseServiceTime } from '@common/service-time.ts'
+import { recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
+import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
+import { createSession } from './create-session'
+import { cancelAtService } from './pending-cancels'
+
+/** Emits when a new session takes the place of one that was prepared on an earlier day. */
+export const sessionRenewed = new Listeners<[from: string, to: string]>()
+
+const isExpired = ({ expires_at }: SessionContent) => {
+  const end = parseServiceTime(expires_at)
+  return end !== null && end.getTime() <= Date.now()
+}
+
+function isOutdated(session: SessionContent): boolean {
+  if (session.phase !== 'idle' || !['', 'init'].includes(session.user_status)) return false
+  const created = parseServiceTime(session.created_at)
+  return isExpired(session) || (created !== null && created < startOfDay())
+}
+
+/**
+ * Call before a recording. A session that was prepared on an earlier day would put that day on the note, and may take no
+ * audio any more: its patient and appointment get a new one. Resolves to the session to record into, or null on failure.
+ * `ownIds` gets the new session's local id, so that its start does not look superseded.
+ */
+export async function renewOutdated(sessionId: string, ownIds: Set<string>): Promise<string | null> {
+  const session = sessionOf(sessionId)
+  if (!session || !isOutdated(session)) return sessionId
+  const store = useAppStore.getState()
+  const { sessionSystemAudioOverride } = store
+  store.setPendingQueueHandoff(handoffOf(sessionId, session))
+  const creation = createSession({ force: true, session_config: session.session_config })
+  const localId = recordingSessionId()
+  ownIds.add(localId)
+  const created = await creation
+  store.setSessionSystemAudioOverride(sessionSystemAudioOverride)
+  if (created) {
+    sessionRenewed.emit(sessionId, created)
+    return created
+  }
+  if (isExpired(session) || recordingSessionId() !== localId) return null
+  // A consultation with yesterday's date is better than none.
+  store.clearSessionV2Content(localId)
+  store.setRecordingSessionId(sessionId)
+  return sessionId
+}
+
+function handoffOf(sessionId: string, session: SessionContent) {
+  const { additional_data, patient_details, tele_link, ui } = session
+  const idOf = (key: string) => (typeof additional_data[key] === 'string' ? additional_data[key] : null)
+  return {
+    appointmentId: getAppointmentIdForSession(sessionId),
+    doctorId: idOf('doctor_id'),
+    clinicId: idOf('clinic_id'),
+    patient: ui.patient_being_linked ?? patient_details,
+    teleLink: tele_link,
+    // The context goes along, with the partner's summary in it.
+    partnerSource: null,
+    partnerConversationId: null,
+  }
+}
+
+/** Call once all that was prepared in the old session is in the new one. */
+export async function removeRenewed(sessionId: string): Promise<void> {
+  const appointmentId = getAppointmentIdForSession(sessionId)
+  if (appointmentId) void unlinkSessionFromAppointment(appointmentId, sessionId)
+  useAppStore.getState().clearSessionV2Content(sessionId)
+  await cancelAtService(sessionId)
+  useAppStore.getState().refreshPastSessionsCallback?.()
+}

@@ -1,0 +1,40 @@
+import { sessionOf } from '@/core/store'
+import { toast } from '@/core/ui'
+import { awaitDocumentSaves, fetchDocumentMarkdown, unsavedRequests } from '@/features/note/documents'
+import { findContextDocument, removeRenewed } from '@/features/recording/engine'
+import { copyNoteIntoSession } from '../add-note/copy-note'
+import { copyContextLinks } from './context-links'
+import { inContextOrder } from './context-order'
+import { prependToContext } from './prepend-to-context'
+
+/** Moves the context and the notes of a session that was prepared on an earlier day to the one that replaces it. */
+export async function movePreparation(from: string, to: string): Promise<void> {
+  const notes = sessionOf(from)?.documents ?? []
+  // A published note belongs to the earlier visit.
+  const unpublished = notes.filter((note) => !note.publish.emr_webhook?.status)
+  const moved = [await copyContext(from, to), await copyContextLinks(from, to)]
+  for (const note of unpublished) {
+    await awaitDocumentSaves(note.document_id)
+    moved.push((await copyNoteIntoSession(to, from, note)) !== null)
+  }
+  if (moved.includes(false))
+    toast.warning('Some of what you had prepared could not be moved.', {
+      id: 'preparation-not-moved',
+      description: 'You find it under "Sessions", on the day on which you prepared it.',
+      untilDismissed: true,
+    })
+  else if (unpublished.length === notes.length) await removeRenewed(from)
+}
+
+async function copyContext(from: string, to: string): Promise<boolean> {
+  // What was just typed is being saved.
+  await inContextOrder(from, async () => {})
+  const document = findContextDocument(from)
+  if (!document) return true
+  const { document_id, get_url } = document
+  await awaitDocumentSaves(document_id)
+  const markdown =
+    unsavedRequests.get(document_id)?.markdown ?? (await fetchDocumentMarkdown(from, document_id, get_url))
+  if (markdown === null) return false
+  return !markdown.trim() || prependToContext(to, markdown)
+}
