@@ -44,7 +44,9 @@ it('adds, renames, copies, converts and removes notes', async () => {
   const { press, tab, note, footer, noteTabs, pickFromAddMenu } = workspaceOf(page)
   await tab('Clinical Notes').and(page.locator('[aria-selected=true]')).waitFor()
 
-  await pickFromAddMenu('Add blank note')
+  // A double click adds one note.
+  await pickFromAddMenu()
+  await page.getByRole('button', { name: 'Add blank note' }).dblclick()
   await tab('Note 1').and(page.locator('[aria-selected=true]')).waitFor()
   await note.click()
   await page.keyboard.type('Call the daughter on Friday')

@@ -19,6 +19,10 @@ export function PopoverContent({ className, onWheel, ...props }: ComponentProps<
           event.stopPropagation()
           onWheel?.(event)
         }}
+        // It still takes the second press of a double click, or of Enter, while it fades out.
+        onClickCapture={(event) => {
+          if (event.currentTarget.dataset['state'] === 'closed') event.stopPropagation()
+        }}
         className={cn(floatingPanel, 'p-3', className)}
         {...props}
       />

@@ -2,7 +2,7 @@ import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } 
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
 import { useAppStore, useSession } from '@/core/store'
-import { cn, singleClick } from '@/core/ui'
+import { cn } from '@/core/ui'
 import { formatVisitLabel } from '@/features/patient'
 import { useFavouriteNotes } from '@/features/templates'
 import type { SessionHistoryEntry } from '../patient-sessions'
@@ -165,11 +165,10 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
         title="Add blank note"
         detail="Adds a new note tab"
         onPointerEnter={() => setView(null)}
-        // The menu fades out, and still takes the second click of a double click.
-        onClick={singleClick(() => {
+        onClick={() => {
           close()
           void tabs.handleAddNote()
-        })}
+        }}
       />
       {(Object.keys(SUB_VIEWS) as SubView[])
         .filter((entry) => offered[entry])

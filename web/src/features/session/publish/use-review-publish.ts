@@ -109,4 +109,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
 
 /** What a publish sends, without the sections' keys: a section that has none gets a new one each time. */
 const contentOf = (note: JSONContent) =>
-  JSON.stringify(documentToSections(note).map((section) => ({ ...section, key: '' })))
+  JSON.stringify(
+    documentToSections(note).map((section) => ({ ...section, key: '' })),
+    (name, value: unknown) => (name === 'ai_suggestions' ? undefined : value),
+  )
