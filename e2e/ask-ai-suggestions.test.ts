@@ -25,7 +25,7 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   await askAi.panel.getByText('Accept or dismiss them in the note.').waitFor()
   expect(savedMarkdown()).toBe('')
 
-  await card.getByRole('button', { name: 'Accept' }).click()
+  await card.getByRole('button', { name: 'Accept' }).press('Enter')
   await expectSaved().toContain('No wheeze, breathlessness')
   await row.getByRole('button', { name: 'Add' }).and(page.locator(':focus')).waitFor()
   await row.getByRole('button', { name: 'Dismiss' }).click()
@@ -57,6 +57,63 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   await page.reload()
   await note.getByText('No breathlessness').waitFor()
   expect(await note.getByLabel('Medicine', { exact: true }).last().inputValue()).toContain('Cetirizine')
+})
+
+it('settles one suggestion with each gesture, and leaves the caret where the doctor is typing', async () => {
+  const { page, agent, askAi } = await openAppWithAssistant()
+  const { note } = workspaceOf(page)
+  const suggest = (kind: string, column: string, names: string[]) =>
+    agent.replyWith(async (turn) => {
+      const { document_id, sections } = (await turn.callTool('read_note')).structuredContent as {
+        document_id: string
+        sections: { kind: string; version: string }[]
+      }
+      const index = sections.findIndex((section) => section.kind === kind)
+      const ops = names.map((name) => ({
+        op: 'add',
+        path: `/sections/${index}/payload/rows/-`,
+        value: { [column]: name },
+      }))
+      const test = { op: 'test', path: `/sections/${index}/version`, value: sections[index]!.version }
+      await turn.callTool('edit_note', { document_id, ops: [test, ...ops] })
+    })
+  await page.setViewportSize({ width: 1024, height: 660 })
+  await askAi.open()
+
+  for (const [kind, column, button, ...names] of [
+    ['DIAGNOSIS', 'diagnosis', 'Accept', 'Dengue', 'Malaria', 'Typhoid', 'Influenza', 'Measles'],
+    ['MEDICATION_TABLE', 'drug_name', 'Add', 'Ambroxol', 'Cetirizine', 'Zinc', 'Ibuprofen', 'Vitamin C'],
+  ] as const) {
+    suggest(kind, column, names)
+    await askAi.ask('What else?')
+    const accept = note.locator('[data-ask-ai-suggestion]').getByRole('button', { name: button, exact: true })
+    await expect.poll(() => accept.count()).toBe(5)
+
+    await accept.first().dblclick({ delay: 50 })
+    expect(await accept.count()).toBe(4)
+
+    await accept.first().focus()
+    await page.keyboard.down('Enter')
+    await accept.and(page.locator(':focus')).waitFor()
+    for (let repeat = 0; repeat < 5; repeat++) await page.keyboard.down('Enter')
+    await page.keyboard.up('Enter')
+    expect(await accept.count()).toBe(3)
+
+    await note.getByText('Gargle with warm salt water').click()
+    await page.keyboard.press('End')
+    await page.keyboard.type(' and')
+    await accept.first().click()
+    await page.keyboard.type(` rest ${kind}`)
+    await note.getByText(`and rest ${kind}`).waitFor()
+    expect(await accept.count()).toBe(2)
+  }
+
+  // The caret may still be in the question that asked for the suggestion
+  await askAi.composer.click()
+  await note.getByRole('button', { name: 'Accept', exact: true }).first().click()
+  await note.getByText('Influenza').waitFor()
+  await page.keyboard.press('Control+z')
+  await note.getByText('Influenza').waitFor({ state: 'detached' })
 })
 
 it("makes a PDF of the assistant's HTML that loads nothing from outside", async () => {

@@ -15,21 +15,21 @@ export function scrollToFirstSuggestion(editor: Editor, ids: readonly string[]):
   if (first) reveal(editor, first, false)
 }
 
-/** Runs an accept or a dismissal. Once that has settled the suggestions, the focus moves on to the next one. */
+/**
+ * Runs an accept or a dismissal. Once that has settled the suggestions, the next one scrolls into view. It takes over the
+ * focus of a button that the keyboard has pressed. The mouse leaves the caret where it is: on a button, the next typed
+ * space would accept a suggestion.
+ */
 export function runAndFocusNext(editor: Editor, ids: readonly string[], action: () => void): void {
   const order = orderedIds(editor)
+  const { activeElement } = document
+  const wasOnButton = activeElement?.tagName === 'BUTTON' && editor.view.dom.contains(activeElement)
   action()
   const pending = new Set(orderedIds(editor))
   if (ids.some((id) => pending.has(id))) return
   const after = order.findLastIndex((id) => ids.includes(id)) + 1
   const next = [...order.slice(after), ...order.slice(0, after)].find((id) => pending.has(id))
-  if (next) reveal(editor, next, true)
-}
-
-/** A click on a strip leaves the caret where it is. On a button, the next typed space would accept a suggestion. */
-function isTyping(): boolean {
-  const field = document.activeElement
-  return field instanceof HTMLElement && (field.isContentEditable || field.matches('input, textarea'))
+  if (next) reveal(editor, next, wasOnButton)
 }
 
 /** Waits two frames, by which time React has rendered the card or strip. */
@@ -41,7 +41,7 @@ function reveal(editor: Editor, id: string, focus: boolean): void {
       const element = suggestion && elementOf(editor, suggestion)
       if (!element) return
       scrollToCentre(element)
-      if (focus && !isTyping()) element.querySelector('button')?.focus({ preventScroll: true })
+      if (focus) element.querySelector('button')?.focus({ preventScroll: true })
     }),
   )
 }

@@ -11,6 +11,7 @@ export { guardsOverlap, withGuardFingerprint } from './guards'
 export { applyNoteEdits, validatePatchOps } from './note-edits'
 export { invalidPatch, NoteToolError } from './note-tool-error'
 export { getPendingSuggestions } from './plugin'
+export { settleOnce } from './settle-once'
 export { SuggestionHeader } from './suggestion-header'
 export {
   useCellSuggestions,

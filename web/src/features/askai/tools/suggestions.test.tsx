@@ -152,6 +152,7 @@ describe('on screen', () => {
     await note.show()
     const rows = ['X', 'Y', 'Z'].map((drug_name) => inPayload('add', 'rows/-', { value: { drug_name } }))
     await act(() => note.edit(...rows, inPayload('remove', 'rows/0'), inPayload('remove', 'rows/1')))
+    act(() => screen.getAllByRole('button', { name: 'Add' })[1]!.focus())
     await press('Add', document.body, 1)
     await vi.waitFor(() =>
       expect(document.activeElement?.closest('[data-ask-ai-suggestion]')?.textContent).toContain('Z'),

@@ -9,10 +9,15 @@ const RECENT_POINTER_MS = 100
 /** Menus and lists that belong to an editor but are rendered in the document body. */
 const POPUPS = '[data-editor-popup], [data-option-list]'
 
-const TEXT_FIELDS = 'input, textarea, select, [contenteditable]'
-
 /** The editor that the doctor changed last. */
 let lastEdited: Editor | undefined
+
+/** Whether the doctor has neither typed in a field nor moved to one since that change. */
+let isLatestAction = false
+const endLatestAction = () => (isLatestAction = false)
+
+const isTextField = (target: EventTarget | null) =>
+  target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
 
 interface ActivityListener {
   onChange(): void
@@ -59,6 +64,7 @@ export class EditorActivity {
     }
     document.addEventListener('mousedown', onPress, options)
     document.addEventListener('keydown', this.undoFromPage, { signal: connection.signal })
+    for (const type of ['focusin', 'input']) document.addEventListener(type, endLatestAction, options)
     editor.on('focus', this.onFocus).on('blur', this.onEditorBlur)
     // Stays until the editor is destroyed: a cell commits its text while it unmounts
     editor.off('update', this.onUpdate).on('update', this.onUpdate)
@@ -140,10 +146,13 @@ export class EditorActivity {
     if (view?.hasFocus() && !window.getSelection()?.rangeCount) view.focus()
   }
 
-  /** After "Delete row" or a menu, the focus is on no text, and the undo keys would reach no editor. */
+  /**
+   * After "Delete row" or a menu, the focus is on no text, and the undo keys would reach no editor. After a suggestion
+   * was accepted with the mouse, the caret is still in the question that asked for it.
+   */
   private undoFromPage = (event: KeyboardEvent): void => {
     const { editor, container } = this
-    const isElsewhere = event.target instanceof Element && event.target.closest(TEXT_FIELDS)
+    const isElsewhere = isTextField(event.target) && !isLatestAction
     if (!editor?.isEditable || editor !== lastEdited || event.defaultPrevented || isElsewhere) return
     // A dialog hides the rest of the page from the keyboard
     if (container?.checkVisibility() && !container.closest('[aria-hidden="true"]')) undoByKey(editor, event)
@@ -176,6 +185,7 @@ export class EditorActivity {
     // Plugins tidy the document after a mere click, which is not an edit
     if (transaction.getMeta(userEdit) !== true && !(transaction.docChanged && isByDoctor)) return
     lastEdited = editor
+    isLatestAction = true
     this.listener?.onChange()
     // No blur will follow an edit that was made without the focus
     if (!this.isFocused && this.container) this.checkLeaving()
