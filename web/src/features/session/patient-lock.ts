@@ -13,6 +13,9 @@ export async function withPatientLocked<T>(sessionId: string, work: () => Promis
   return job.done.finally(() => running.delete(job))
 }
 
+/** For long work under the lock, which had better stop before it writes for a patient whom the doctor has replaced. */
+export const isPatientLeaving = (sessionId: string): boolean => removing.has(sessionId)
+
 export async function withPatientRemoval<T>(sessionId: string, remove: () => Promise<T>): Promise<T> {
   removing.add(sessionId)
   try {

@@ -22,6 +22,15 @@ it.each([
   ['', '200', 'Up to 200', 'normal'],
   ['', '39.9', 'above 40', 'low'],
   ['', '-3', '-2 - 2', 'low'],
+  ['', '180', 'Desirable: <200, Borderline: 200-239', 'unknown'],
+  ['', '6.0', 'Normal: <5.7, Prediabetes: 5.7-6.4, Diabetes: >=6.5', 'unknown'],
+  ['', '15', 'Male: 13-17 Female: 12-15', 'unknown'],
+  ['', '30', 'Deficient: < 20', 'unknown'],
+  ['', '4.5', 'Adults (18-60 yrs): 0.4 - 4.0', 'high'],
+  ['', '2', '> 18 years: 0.4 - 4.0', 'normal'],
+  ['', '2', 'Age 18-60: 0.4 - 4.0', 'normal'],
+  ['', '3', '0,4 - 4,0', 'unknown'],
+  ['', '5.2', '4.0-11.0 x 10^3/uL', 'normal'],
 ])('classifies the flag %j with the value %j and the range %j as %s', (flag, value, range, status) => {
   expect(parseSmartReport({ verified: [{ name: 'x', flag, value, range }] })[0]!.status).toBe(status)
 })

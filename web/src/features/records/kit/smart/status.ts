@@ -26,21 +26,40 @@ export function statusFromBounds(value: number, low?: number | null, high?: numb
 }
 
 const NUMBER = String.raw`(-?\d+(?:\.\d+)?)`
-const BETWEEN = new RegExp(String.raw`${NUMBER}\s*(?:-|–|to)\s*${NUMBER}`)
-const AT_MOST = new RegExp(String.raw`(?:<=?|up to|below)\s*${NUMBER}`)
-const AT_LEAST = new RegExp(String.raw`(?:>=?|above)\s*${NUMBER}`)
+const SPAN = String.raw`${NUMBER}\s*(?:-|–|—|to)\s*${NUMBER}`
+const AT_MOST = String.raw`(?:<=?|≤|up ?to|below|less than)\s*${NUMBER}`
+const AT_LEAST = String.raw`(?:>=?|≥|above|more than)\s*${NUMBER}`
+const VALUE_RANGE = new RegExp(`${SPAN}|${AT_MOST}|${AT_LEAST}`, 'g')
+
+const AGE = String.raw`(?:${SPAN}|${AT_MOST}|${AT_LEAST}|${NUMBER})`
+/** Such as "18-60 yrs", "> 12 months" or "Age 18-60": for whom a range holds. */
+const AGE_RANGE = new RegExp(
+  String.raw`\bage[ds]?\b\W*${AGE}|${AGE}\s*(?:y|yrs?|years?|months?|mths?|weeks?|days?)\b`,
+  'g',
+)
+/** "Diabetic: > 126" is no range of normal values. */
+const NAMES_ABNORMAL_VALUES =
+  /\b(not|low|high|elevated|borderline|abnormal|critical|toxic|deficien\w*|insufficien\w*|(pre-?)?diabet\w*|risk|(?<!non[- ]?)reactive|positive)\b/
+
 /** A blood pressure, a titre or a span such as 4-6: its first number alone says nothing. */
 const TWO_NUMBERS = /^\s*-?[\d.]+\s*[/:–-]\s*\d/
 
-/** Classifies a value such as "12.5 mg" by a range such as "12 - 16", "< 5" or "above 40". */
+/** Removes the commas of "1,250" and "1,50,000". */
+const withoutGrouping = (text: string) => text.replace(/(?<=\d),(?=(?:\d\d,)*\d{3}(?!\d))/g, '')
+const DECIMAL_COMMA = /\d,\d/
+
+/** Classifies a value such as "12.5 mg" by a text with exactly one range, such as "12 - 16", "< 5" or "above 40". */
 export function statusFromRange(valueText: string, rangeText: string): VitalStatus {
-  const [plain, range] = [valueText.replaceAll(',', ''), rangeText.toLowerCase().replaceAll(',', '')]
+  const [plain, range] = [withoutGrouping(valueText), withoutGrouping(rangeText.toLowerCase())]
   const value = Number.parseFloat(plain)
-  if (Number.isNaN(value) || TWO_NUMBERS.test(plain)) return 'unknown'
-  const between = BETWEEN.exec(range)
-  if (between) return statusFromBounds(value, Number(between[1]), Number(between[2]))
-  const atMost = AT_MOST.exec(range)
-  if (atMost) return statusFromBounds(value, null, Number(atMost[1]))
-  const atLeast = AT_LEAST.exec(range)
-  return atLeast ? statusFromBounds(value, Number(atLeast[1])) : 'unknown'
+  if (
+    Number.isNaN(value) ||
+    TWO_NUMBERS.test(plain) ||
+    [plain, range].some((text) => DECIMAL_COMMA.test(text))
+  )
+    return 'unknown'
+  const [only, another] = range.replace(AGE_RANGE, ' ').matchAll(VALUE_RANGE)
+  if (!only || another || NAMES_ABNORMAL_VALUES.test(range)) return 'unknown'
+  const [low, high, atMost, atLeast] = only.slice(1).map((bound) => (bound ? Number(bound) : null))
+  return statusFromBounds(value, low ?? atLeast, high ?? atMost)
 }

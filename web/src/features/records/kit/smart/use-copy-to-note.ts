@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { useIsMounted } from '@/core/ui'
 import { useSmartRecordsActions, type CopyAnchor } from './actions'
 import type { CopiedVitalRow } from './types'
 
@@ -10,13 +11,15 @@ export function anchorBelow(button: Element): CopyAnchor {
 
 /**
  * Passes text to whichever copy callback the host provided. `copy` returns whether it was accepted, and may
- * throw.
+ * throw. It does nothing for a panel that has closed while the text was loading.
  */
 export function useCopyToNote() {
   const { onCopyToNote, onCopyVitalsToNote, hasCopyToNote } = useSmartRecordsActions()
+  const isMounted = useIsMounted()
   const [isCopying, setCopying] = useState(false)
 
   async function copy(text: string, anchor: CopyAnchor, rows?: CopiedVitalRow[]): Promise<boolean> {
+    if (!isMounted()) return false
     setCopying(true)
     try {
       if (!onCopyVitalsToNote) return (await onCopyToNote(text, anchor, rows)) !== false

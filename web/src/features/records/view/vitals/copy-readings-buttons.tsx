@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { ButtonWrapper, useIsMounted } from '@/core/ui'
+import { ButtonWrapper } from '@/core/ui'
 import {
   anchorBelow,
   gridRowsToCopiedVitals,
@@ -7,6 +7,7 @@ import {
   hasValue,
   singleReadingsText,
   useCopyToNote,
+  useSmartRecordsActions,
   type CopyAnchor,
   type SmartTableRow,
 } from '../../kit'
@@ -36,14 +37,14 @@ type Mode = 'single' | 'all'
 
 export function CopyReadingsButtons({ rows, trends, onCopied }: CopyReadingsButtonsProps) {
   const { copy, canCopy } = useCopyToNote()
-  const isMounted = useIsMounted()
+  const { onToast } = useSmartRecordsActions()
   const [running, setRunning] = useState<Mode | null>(null)
 
   async function copyAll(anchor: CopyAnchor): Promise<boolean> {
     const complete = await trends.complete(rows)
-    return (
-      isMounted() && copy(allReadingsText(complete), anchor, gridRowsToCopiedVitalsWithReadings(complete))
-    )
+    if (complete) return copy(allReadingsText(complete), anchor, gridRowsToCopiedVitalsWithReadings(complete))
+    onToast("Couldn't load the earlier readings. Please try again.", 'error')
+    return false
   }
   const copyLatest = (anchor: CopyAnchor) =>
     copy(singleReadingsText(rows), anchor, gridRowsToCopiedVitals(rows))

@@ -85,17 +85,19 @@ export class VitalTrends {
   }
 
   /**
-   * The rows with their recent readings after the latest, including rows that were never scrolled into view.
+   * The rows with their recent readings after the latest, including rows that were never scrolled into view. Null if
+   * some could not be loaded.
    */
-  complete(rows: readonly SmartTableRow[]): Promise<SmartTableRow[]> {
-    return Promise.all(
+  async complete(rows: readonly SmartTableRow[]): Promise<SmartTableRow[] | null> {
+    const complete = await Promise.all(
       rows.map(async (row) => {
         const known = this.stateOf(row)
         if (!row.nalvoId) return row
         const trend = typeof known === 'object' ? known : await this.fetch(row.nalvoId, row.unit)
-        return { ...row, cells: [row.cells[0] ?? null, ...(trend ?? [])] }
+        return trend && { ...row, cells: [row.cells[0] ?? null, ...trend] }
       }),
     )
+    return complete.every((row) => row !== null) ? complete : null
   }
 
   /** After a failure the row is retried when the rendered rows change. */

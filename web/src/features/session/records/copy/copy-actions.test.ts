@@ -11,6 +11,7 @@ import {
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
+import { withPatientRemoval } from '../../patient-lock'
 import { textCopy, type Copy } from '../merge/merge-copy'
 import { addToContext, copyToNewNote, copyToNote } from './copy-actions'
 import { createCopyFlow } from './copy-flow'
@@ -106,6 +107,27 @@ it('shows an error when the new note cannot be created', async () => {
   expect([await copyToNewNote(sessionId, textCopy('Letter')), toasts]).toEqual([false, [FAILED]])
 })
 
+it('leaves no empty note when the copy into a new one fails', async () => {
+  const names = () => sessionOf(sessionId)?.documents.map(({ document_name }) => document_name)
+  const before = names()
+  services.fail({ method: 'PUT', path: '/', status: 400 })
+  expect(await copyToNewNote(sessionId, textCopy('Letter'))).toBe(false)
+  expect(names()).toEqual(before)
+})
+
+it('drops a copy when its patient is removed meanwhile', async () => {
+  const copying = copyToNote(sessionId, documentId, textCopy('Letter'))
+  const removal = withPatientRemoval(sessionId, () => storedText())
+  expect(await addToContext(sessionId, haemoglobin('13'))).toBe(false)
+  expect([await copying, await removal]).toEqual([false, 'Typed'])
+})
+
+it('leaves the doctor in the tab to which they went during a slow copy', async () => {
+  const copying = copyToNote(sessionId, documentId, textCopy('Letter'))
+  useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: 'transcript' })
+  expect([await copying, sessionOf(sessionId)?.ui.selected_tab]).toEqual([true, 'transcript'])
+})
+
 it('puts the verbatim hint into the context once, before the readings', async () => {
   for (const value of ['13', '9']) await addToContext(sessionId, haemoglobin(value))
   const text = await storedText(findContextDocument(sessionId)!.document_id)
@@ -118,8 +140,31 @@ it('puts the verbatim hint into the context once, before the readings', async ()
   expect(sessionOf(sessionId)?.ui.selected_tab).toBe('context')
 })
 
-it('settles every request, with false unless something was copied', async () => {
+it('copies the date of a follow-up without the interval, which counted from an earlier day', async () => {
+  useAppStore.setState({ isRecordsTabActive: true })
   const flow = createCopyFlow(sessionId)
+  const copied = async (interval: string) => {
+    const payload = { date: '2027-01-15', interval, notes: 'Bring reports' }
+    const section = { kind: 'FOLLOW_UP', key: 'f', display_name: 'Follow-up', order: 13, payload } as const
+    void flow.onCopyPrescriptionSections([section])
+    const { copy } = flow.state.getState().pending!
+    flow.close()
+    return blocksToMarkdown('sectionBlocks' in copy ? copy.sectionBlocks : [])
+  }
+  for (const [interval, shown] of [
+    ['30 days', ''],
+    ['After 1 week, fasting', ' (fasting)'],
+    ['Fasting', ' (Fasting)'],
+  ] as const)
+    expect(await copied(interval)).toContain(`Fri, 15 Jan 27${shown}\n`)
+})
+
+it('settles every request, with false unless something was copied', async () => {
+  useAppStore.setState({ isRecordsTabActive: false })
+  const flow = createCopyFlow(sessionId)
+  // A menu must not open over another tab
+  expect([await flow.onCopyToNote('Late'), flow.state.getState().pending]).toEqual([false, null])
+  useAppStore.setState({ isRecordsTabActive: true })
   const closed = flow.onCopyToNote('One')
   flow.close()
   const [first, second] = [flow.onCopyToNote('One'), flow.onCopyToNote('Two')]

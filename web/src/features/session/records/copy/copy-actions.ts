@@ -1,13 +1,15 @@
-// Each action performs a copy, reports the outcome and opens the target. It resolves to whether the target
-// now has the content.
+// Each action performs a copy, reports the outcome and opens the target, unless the doctor has gone to another tab. It
+// resolves to whether the target now has the content.
 import type { JSONContent } from '@tiptap/core'
-import { namePatientIfElsewhere, useAppStore } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useAppStore, type SessionUiState } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { createNoteDocument } from '@/features/note/documents'
+import { getOpenEditor } from '@/features/note'
+import { createNoteDocument, deleteNoteDocument } from '@/features/note/documents'
 import { insertBeforeLabResultTable } from '@/features/note/sections'
-import { ensureContextDocument, whenCreated } from '@/features/recording/engine'
+import { ensureContextDocument, isBeingCreated, whenCreated } from '@/features/recording/engine'
 import { inContextOrder } from '../../context/context-order'
+import { withPatientLocked } from '../../patient-lock'
 import { mergeCopiedSections, type Copy, type CopyMergeResult, type CopyPosition } from '../merge/merge-copy'
 import { normalised, textOf } from '../merge/nodes'
 import { mergeIntoDocument, type CopyOutcome } from './merge-into-document'
@@ -39,18 +41,38 @@ const TOASTS = {
   failed: toast.error,
 }
 
+interface Target {
+  sessionId: string
+  openTab: (tab: string, marks?: Partial<SessionUiState>) => void
+}
+
+/** It holds the patient lock, so that nothing of this patient arrives in the next one's session. */
 async function report(
-  sessionId: string,
+  openSessionId: string,
   messages: Record<CopyOutcome, string>,
-  work: () => Promise<CopyOutcome>,
+  work: (target: Target) => Promise<CopyOutcome>,
 ): Promise<boolean> {
-  const outcome = await work().catch((error: unknown): CopyOutcome => {
+  const openedFrom = selectedTab(openSessionId)
+  async function carryOut(): Promise<CopyOutcome> {
+    // Without a wait where there is none, so that no removal of the patient can come first.
+    const sessionId = isBeingCreated(openSessionId) ? await whenCreated(openSessionId) : openSessionId
+    if (!sessionId) return 'failed'
+    const openTab: Target['openTab'] = (selected_tab, marks) =>
+      useAppStore.getState().setSessionV2Ui(sessionId, {
+        ...marks,
+        ...(selectedTab(sessionId) === openedFrom && { selected_tab }),
+      })
+    return (await withPatientLocked(sessionId, () => work({ sessionId, openTab }))) ?? 'failed'
+  }
+  const outcome = await carryOut().catch((error: unknown): CopyOutcome => {
     telemetry.error(error, { domain: 'patient', extra: { action: 'copy_from_records' } })
     return 'failed'
   })
-  TOASTS[outcome](namePatientIfElsewhere(sessionId, messages[outcome]))
+  TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome]))
   return hasArrived(outcome)
 }
+
+const selectedTab = (sessionId: string) => sessionOf(sessionId)?.ui.selected_tab
 
 const hasArrived = (outcome: CopyOutcome) => outcome !== 'failed' && outcome !== 'empty'
 
@@ -60,32 +82,37 @@ async function withUnits(copy: Copy): Promise<Copy> {
   return { ...copy, readings: await enrichLabUnits(copy.readings, userOid) }
 }
 
-async function mergeIntoNote(sessionId: string, documentId: string, given: Copy, position: CopyPosition) {
+async function mergeIntoNote(target: Target, documentId: string, given: Copy, position: CopyPosition) {
+  const { sessionId, openTab } = target
   const copy = await withUnits(given)
   const merge = (existing: JSONContent[]) => mergeCopiedSections(existing, copy, position)
   const outcome = await mergeIntoDocument({ sessionId, documentId, position, merge })
   if (hasArrived(outcome))
-    useAppStore.getState().setSessionV2Ui(sessionId, {
+    openTab(documentId, {
       ...(outcome !== 'present' && { pending_reload_doc_id: documentId }),
       pending_paste_scroll_doc_id: documentId,
       pending_paste_scroll_position: position,
-      selected_tab: documentId,
     })
   return outcome
 }
 
 export const copyToNote = (
-  sessionId: string,
+  openSessionId: string,
   documentId: string,
   copy: Copy,
   position: CopyPosition = 'bottom',
-) => report(sessionId, NOTE_MESSAGES, () => mergeIntoNote(sessionId, documentId, copy, position))
+) => report(openSessionId, NOTE_MESSAGES, (target) => mergeIntoNote(target, documentId, copy, position))
 
 export const copyToNewNote = (openSessionId: string, copy: Copy) =>
-  report(openSessionId, NOTE_MESSAGES, async () => {
-    const sessionId = await whenCreated(openSessionId)
-    const note = sessionId && (await createNoteDocument(sessionId, 'Notes', 'notes'))
-    return note ? mergeIntoNote(sessionId, note.document_id, copy, 'bottom') : 'failed'
+  report(openSessionId, NOTE_MESSAGES, async (target) => {
+    const { sessionId } = target
+    const documentId = (await createNoteDocument(sessionId, 'Notes', 'notes'))?.document_id
+    if (!documentId) return 'failed'
+    const outcome = await mergeIntoNote(target, documentId, copy, 'bottom').catch(() => 'failed' as const)
+    // Each retry would leave another empty note. One that the doctor has opened may hold what they typed.
+    if (!hasArrived(outcome) && !getOpenEditor(sessionId, documentId))
+      await deleteNoteDocument(sessionId, documentId)
+    return outcome
   })
 
 /** Tells the model that writes the notes not to rephrase the readings. */
@@ -100,14 +127,13 @@ function mergeWithHint(existing: JSONContent[], copy: Copy): CopyMergeResult {
 }
 
 export const addToContext = (openSessionId: string, given: Copy) =>
-  report(openSessionId, CONTEXT_MESSAGES, async () => {
-    const [sessionId, copy] = await Promise.all([whenCreated(openSessionId), withUnits(given)])
-    if (!sessionId) return 'failed'
+  report(openSessionId, CONTEXT_MESSAGES, async ({ sessionId, openTab }) => {
+    const copy = await withUnits(given)
     const merge = (existing: JSONContent[]) => mergeWithHint(existing, copy)
     const outcome = await inContextOrder(sessionId, async (): Promise<CopyOutcome> => {
       const documentId = await ensureContextDocument(sessionId)
       return documentId ? mergeIntoDocument({ sessionId, documentId, position: 'bottom', merge }) : 'failed'
     })
-    if (hasArrived(outcome)) useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: 'context' })
+    if (hasArrived(outcome)) openTab('context')
     return outcome
   })

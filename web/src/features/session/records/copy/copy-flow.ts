@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { createStore } from 'zustand'
-import { sessionOf, type SessionDocument } from '@/core/store'
+import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { documentHasActiveRun } from '@/features/note'
@@ -8,7 +8,7 @@ import { sectionToBlock } from '@/features/note/sections'
 import type { CopyAnchor, CopiedVitalRow } from '@/features/records/kit'
 import type { PrescriptionSection } from '@/features/records/view'
 import { textCopy, type Copy } from '../merge/merge-copy'
-import { toCopiedSection, toLabResultInput } from './prepare-copy'
+import { toCopiedSection, toLabResultInput, withoutFollowUpInterval } from './prepare-copy'
 
 /** A copy that waits for the doctor to choose its target. */
 export interface PendingCopy {
@@ -40,6 +40,8 @@ export function createCopyFlow(sessionId: string) {
   }
 
   async function request(copy: Copy, anchor: CopyAnchor | undefined): Promise<boolean> {
+    // After a slow load, the menu would open over the tab to which the doctor has gone, and take the focus.
+    if (!useAppStore.getState().isRecordsTabActive) return false
     if (state.getState().pending) {
       close()
       return false
@@ -61,7 +63,7 @@ export function createCopyFlow(sessionId: string) {
     log(`${event}_requested`, details)
     const hasSections = sectionBlocks.length > 0
     if (hasSections && !state.getState().isInFlight)
-      return request({ kind: 'sections', sectionBlocks }, anchor)
+      return request({ kind: 'sections', sectionBlocks: sectionBlocks.map(withoutFollowUpInterval) }, anchor)
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
     if (hasSections) toast.info('A copy is already in progress')
     return false

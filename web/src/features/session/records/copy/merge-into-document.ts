@@ -18,6 +18,7 @@ import {
   unsavedRequests,
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
+import { isPatientLeaving } from '../../patient-lock'
 import type { CopyMergeResult, CopyPosition } from '../merge/merge-copy'
 import { childrenOf, isEmptyParagraph } from '../merge/nodes'
 
@@ -76,7 +77,7 @@ export async function mergeIntoDocument({
   const wasEdited = watchForEdits(sessionId, documentId)
   return inSaveOrder(documentId, async () => {
     const stored = await readBothForms(sessionId, documentId)
-    if (!stored || wasEdited()) return 'failed'
+    if (!stored || wasEdited() || isPatientLeaving(sessionId)) return 'failed'
     const existing = stored.blocks.slice(
       0,
       stored.blocks.findLastIndex((block) => !isEmptyParagraph(block)) + 1,

@@ -1,11 +1,13 @@
-import { fieldText, recordsOf } from '@common/outside-data.ts'
 // Converts what the records view copies into what a note accepts.
+import type { JSONContent } from '@tiptap/core'
 import { concurrencyLimit } from '@common/concurrency-limit.ts'
+import { fieldText, recordsOf } from '@common/outside-data.ts'
 import { toIsoDate } from '@/features/note/blocks'
 import { searchLabTests } from '@/features/note/catalogue'
 import { symptomItemText, type LabResultInput, type NoteSection } from '@/features/note/sections'
 import type { CopiedVitalRow } from '@/features/records/kit'
 import { parseFhirDay, type ListPayload, type PrescriptionSection } from '@/features/records/view'
+import { childrenOf, textOf } from '../merge/nodes'
 
 function listPayload(payload: ListPayload): ListPayload {
   const { items, entries, leads } = payload
@@ -30,6 +32,20 @@ export const toCopiedSection = (section: PrescriptionSection, order: number): No
   status: { state: 'ready' },
   edited_by_user: true,
 })
+
+const INTERVAL =
+  /^(?:(?:day after )?tomorrow|today|(?:(?:after|in|next)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six)?\s*(?:day|week|month|year)s?)\b[\s,;]*/i
+
+/** "30 days" counted from the day of the record. With a date, only a remark after it is copied. */
+export function withoutFollowUpInterval(node: JSONContent): JSONContent {
+  const { type, attrs, content } = node
+  if (type !== 'followUpDateRow')
+    return content ? { ...node, content: content.map(withoutFollowUpInterval) } : node
+  const [date, interval] = childrenOf(node)
+  if (!attrs?.isoDate || !date || !interval) return node
+  const text = textOf(interval).trim().replace(INTERVAL, '')
+  return { ...node, content: [date, { ...interval, content: text ? [{ type: 'text', text }] : [] }] }
+}
 
 export const toLabResultInput = ({ status, ...row }: CopiedVitalRow): LabResultInput => ({
   ...row,
