@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -213,6 +213,11 @@ it('says where a crash of the page or of the program cut a recording off', async
 
   await click('Start transcribing')
   await until('the first file', async () => (await latest()).files['1.mp3'], 40_000)
+  const writtenAt = (path: string) => statSync(join(userData, 'file-storage', path)).mtimeMs
+  await until(
+    'the note of its length',
+    () => writtenAt('recording-in-progress/note.json') >= writtenAt(`${id}/1.mp3`),
+  )
   await program.call('kill').catch(() => {})
   await program.exited
   await openProgram()

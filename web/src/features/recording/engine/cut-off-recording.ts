@@ -1,83 +1,60 @@
-/**
- * Notices that a recording was cut off by a crash, and tells the doctor, who would otherwise go on speaking to nobody.
- * While a recording runs, a note about it is kept beside the local copies of its audio. Unlike the browser's storage, that
- * is on disk at once, and belongs to one doctor.
- */
-import { isRecord } from '@common/is-record.ts'
-import { parseJson } from '@common/parse-json.ts'
-import { getBlobStore, getHost } from '@/core/platform'
+/** Tells the doctor that a crash has cut a recording off. They would otherwise go on speaking to nobody. */
+import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
-import { sessionOf, useAppStore } from '@/core/store'
+import { sessionOf } from '@/core/store'
 import { formatDuration } from '../format-duration'
 import { alertDoctor } from './alert-doctor'
 import { whenNotRecorded } from './live-recordings'
-import { isRecordingEndable } from './recording-phase'
+import { clearRecordingNote, readRecordingNote, type RecordingNote } from './recording-note'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
 
-const FOLDER = 'recording-in-progress'
-const FILE = 'note.json'
-
-interface Note {
-  sessionId: string
-  /** The length of the audio that a crash can't take: all but the chunk in progress. */
-  safeSeconds: number
+interface CutOffRecording extends RecordingNote {
+  /** Some of it is on this computer or at the service. */
+  hasAudio: boolean
 }
 
-// Without a host, files can't be overwritten.
-const canKeepNote = () => getHost() === 'desktop'
+let found: Promise<CutOffRecording | null> | undefined
 
-function write(note: Note | null): void {
-  if (!canKeepNote()) return
-  getBlobStore()
-    .put(FOLDER, FILE, new TextEncoder().encode(JSON.stringify(note)))
-    .catch((error: unknown) => console.error('The running recording could not be noted:', error))
+/** The recording that was running when the previous page or program ended. Another window may still be recording it. */
+export const findCutOffRecording = () => (found ??= find())
+
+async function find(): Promise<CutOffRecording | null> {
+  const note = await readRecordingNote()
+  if (!note) return null
+  const { sessionId, safeSeconds } = note
+  const hasAudio =
+    safeSeconds > 0 || (await getBlobStore().has(sessionId)) || (await hasReachedService(sessionId))
+  return { ...note, hasAudio }
 }
 
-async function read(): Promise<Note | null> {
-  const store = getBlobStore()
-  if (!canKeepNote() || !(await store.has(FOLDER))) return null
-  const note = parseJson((await (await store.get(FOLDER, FILE))?.text()) ?? '')
-  return isRecord(note) ? (note as unknown as Note) : null
+async function hasReachedService(sessionId: string): Promise<boolean> {
+  const status = await withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status')
+  return status.success && status.data.audio_files_received > 0
 }
 
-/** Keeps the note from the start of a recording until the doctor ends or discards it. */
-export function noteWhileRecording(sessionId: string): void {
-  let chunks = 0
-  write({ sessionId, safeSeconds: 0 })
-  const unsubscribe = useAppStore.subscribe(() => {
-    const session = sessionOf(sessionId)
-    if (!session || !isRecordingEndable(session)) {
-      unsubscribe()
-      write(null)
-    } else if (session.uploaded_chunks.length > chunks) {
-      chunks = session.uploaded_chunks.length
-      write({ sessionId, safeSeconds: session.session_duration })
-    }
-  })
-}
-
-/** Call when the page loads. Another window's recording may still be running. */
+/** Call when the page loads. */
 export async function reportCutOffRecording(): Promise<void> {
-  const found = await read()
-  if (!found) return
-  await whenNotRecorded(found.sessionId, async () => {
-    const note = await read()
-    if (note?.sessionId !== found.sessionId) return
-    write(null)
-    const { sessionId, safeSeconds } = note
-    alertDoctor({ id: 'cut-off-recording', ...describe(safeSeconds) })
-    if (!safeSeconds && !(await getBlobStore().has(sessionId))) await makeStartable(sessionId)
+  const cutOff = await findCutOffRecording()
+  if (!cutOff) return
+  const { sessionId, hasAudio } = cutOff
+  await whenNotRecorded(sessionId, async () => {
+    if ((await readRecordingNote())?.sessionId !== sessionId) return
+    clearRecordingNote()
+    alertDoctor({ id: 'cut-off-recording', ...describe(cutOff) })
+    if (!hasAudio) await makeStartable(sessionId)
   })
 }
 
-function describe(safeSeconds: number): { title: string; description: string } {
+function describe({ safeSeconds, hasAudio }: CutOffRecording): { title: string; description: string } {
   const title = 'The last recording was cut off'
   const reason = 'The program stopped unexpectedly'
-  if (!safeSeconds) return { title, description: `${reason} before anything was saved. Start it again.` }
+  const next = 'start a new session to go on recording.'
+  if (!hasAudio) return { title, description: `${reason} before anything was saved. Start it again.` }
+  if (!safeSeconds) return { title, description: `${reason}. Only the beginning was saved: ${next}` }
   return {
     title: `${title} at ${formatDuration(safeSeconds)}`,
-    description: `${reason}. Nothing after that was saved: start a new session to go on recording.`,
+    description: `${reason}. Nothing after that was saved: ${next}`,
   }
 }
 

@@ -3,7 +3,7 @@ import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { completeAppointmentOf } from './appointment-scribe-sessions'
-import { reportCutOffRecording } from './cut-off-recording'
+import { findCutOffRecording, reportCutOffRecording } from './cut-off-recording'
 import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
@@ -52,13 +52,20 @@ async function resumeFromHistory(): Promise<void> {
   let isComplete = true
   for (const { txn_id, user_status } of data) {
     if (!isNotEnded(user_status) || hasPendingCancel(txn_id)) continue
-    if (!(await hasCopies(txn_id))) continue
+    if (!(await wasRecordedHere(txn_id))) continue
     // The page may have opened it meanwhile.
     if (sessionOf(txn_id)?.created_at || (await readSessionDetails(txn_id)))
       void resumeInterruptedRecording(txn_id)
     else isComplete = false
   }
   isSearchComplete = isComplete
+}
+
+/** A crash may leave no copy of a chunk that had already arrived at the service. */
+async function wasRecordedHere(sessionId: string): Promise<boolean> {
+  if (await hasCopies(sessionId)) return true
+  const cutOff = await findCutOffRecording().catch(() => null)
+  return cutOff?.sessionId === sessionId && cutOff.hasAudio
 }
 
 const hasCopies = (sessionId: string) =>
@@ -74,7 +81,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
   const session = sessionOf(sessionId)
   if (!session || isSessionBusy(session) || hasPendingCancel(sessionId)) return
   if (isNotEnded(session.user_status)) {
-    if (!(await hasCopies(sessionId)) || isSessionBusy(sessionOf(sessionId))) return
+    if (!(await wasRecordedHere(sessionId)) || isSessionBusy(sessionOf(sessionId))) return
   } else if (!isWithoutResults(session)) return
 
   changeSession(sessionId, { phase: 'processing', error: null })

@@ -1,5 +1,6 @@
 import { getBlobStore } from '@/core/platform'
 import type { AudioStore } from '../sdk'
+import { noteSafeAudio } from './recording-note'
 
 const has = async (sessionId: string, fileName: string) =>
   (await getBlobStore().list(sessionId)).includes(fileName)
@@ -12,6 +13,7 @@ export const localAudioStore: AudioStore = {
   async put(sessionId, fileName, file) {
     await getBlobStore().put(sessionId, fileName, file)
     if (!(await has(sessionId, fileName))) throw new Error(`${fileName} can't be read back by its name`)
+    noteSafeAudio(sessionId)
   },
   list: (sessionId) => getBlobStore().list(sessionId),
   get: async (sessionId, fileName) =>
