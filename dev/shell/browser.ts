@@ -193,6 +193,12 @@ export class Browser {
     this.pipe.kill()
   }
 
+  /** The session's cookies for a URL, as a request header. */
+  async cookieHeader(url: string): Promise<string> {
+    const { cookies } = await this.keeper.session.send('Network.getCookies', { urls: [url] })
+    return cookies.map(({ name, value }) => `${name}=${value}`).join('; ')
+  }
+
   async clearCache(): Promise<void> {
     await this.keeper.session.send('Network.clearBrowserCache')
   }

@@ -12,27 +12,53 @@ const hostRules = new Map(
   ]),
 )
 
+/** The cookies of the windows' session. Set by electron.ts; there are none in unit tests. */
+export const sessionCookies = { headerFor: null as ((url: string) => Promise<string>) | null }
+
+/** Chromium refuses a request with one of these. */
+const restrictedHeaders =
+  /^(content-length|host|trailer|te|upgrade|cookie2|keep-alive|transfer-encoding)$|^connection: *upgrade$/i
+
+/** Chromium's names for Node's errors. Node reports a connection that was closed without a response as reset. */
+const netErrors: Record<string, string> = {
+  ECONNREFUSED: 'CONNECTION_REFUSED',
+  ECONNRESET: 'EMPTY_RESPONSE',
+  ENOTFOUND: 'NAME_NOT_RESOLVED',
+  EAI_AGAIN: 'NAME_NOT_RESOLVED',
+  ETIMEDOUT: 'CONNECTION_TIMED_OUT',
+  DEPTH_ZERO_SELF_SIGNED_CERT: 'CERT_AUTHORITY_INVALID',
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: 'CERT_AUTHORITY_INVALID',
+  restricted: 'INVALID_ARGUMENT',
+}
+const netError = ({ code = '' }: NodeJS.ErrnoException) =>
+  new Error(`net::ERR_${netErrors[code] ?? 'FAILED'}`)
+
 class NetRequest extends EventEmitter {
   private readonly mode: Electron.ClientRequestConstructorOptions['redirect']
   private readonly method: string
   private outgoing: ClientRequest
   private aborted = false
   private followed = false
+  private readonly withCookies: boolean
+  private isRefused = false
+  private url = ''
 
   constructor(options: Electron.ClientRequestConstructorOptions) {
     super()
     this.mode = options.redirect ?? 'follow'
     this.method = options.method ?? 'GET'
+    this.withCookies = options.credentials === 'include'
     this.outgoing = this.open(urlOf(options), this.method)
-    for (const [name, value] of Object.entries(options.headers ?? {})) this.outgoing.setHeader(name, value)
+    for (const [name, value] of Object.entries(options.headers ?? {})) this.setHeader(name, String(value))
   }
 
   private open(url: URL, method: string): ClientRequest {
+    this.url = url.href
     const send = url.protocol === 'https:' ? httpsRequest : httpRequest
     const outgoing = send(url, { method, ...mappedHost(url) })
     outgoing.on('response', (incoming) => this.answered(url, incoming))
     outgoing.on('error', (error) => {
-      if (!this.aborted) this.emit('error', error)
+      if (!this.aborted) this.emit('error', netError(error))
     })
     return outgoing
   }
@@ -49,14 +75,17 @@ class NetRequest extends EventEmitter {
     const method = keepsMethod || this.method === 'HEAD' ? this.method : 'GET'
     this.emit('redirect', statusCode, method, next.href, headers)
     if (this.aborted) return
-    if (this.mode === 'follow' || this.followed) this.outgoing = this.open(next, method).end()
-    else this.emit('error', new Error('Redirect was cancelled'))
+    if (this.mode === 'follow' || this.followed) {
+      this.outgoing = this.open(next, method)
+      this.end()
+    } else this.emit('error', new Error('Redirect was cancelled'))
   }
 
   followRedirect(): void {
     this.followed = true
   }
   setHeader(name: string, value: string): void {
+    if (restrictedHeaders.test(name) || restrictedHeaders.test(`${name}: ${value}`)) this.isRefused = true
     this.outgoing.setHeader(name, value)
   }
   getHeader(name: string) {
@@ -69,8 +98,20 @@ class NetRequest extends EventEmitter {
     this.outgoing.write(chunk)
   }
   end(chunk?: string | Buffer): this {
-    this.outgoing.end(chunk)
+    void this.send(chunk)
     return this
+  }
+  private async send(chunk?: string | Buffer): Promise<void> {
+    const { outgoing } = this
+    if (this.isRefused) {
+      outgoing.destroy(Object.assign(new Error('A restricted header was set'), { code: 'restricted' }))
+      return
+    }
+    if (this.withCookies && sessionCookies.headerFor) {
+      const cookies = await sessionCookies.headerFor(this.url)
+      if (cookies && !outgoing.hasHeader('cookie')) outgoing.setHeader('cookie', cookies)
+    }
+    outgoing.end(chunk)
   }
   abort(): void {
     this.aborted = true

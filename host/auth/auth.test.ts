@@ -346,11 +346,21 @@ describe('refreshing at the account service', () => {
     expect(await refresh()).toMatchObject({ refreshed: true })
   })
 
-  it('sends no token to a foreign host, and reports a network error', async () => {
+  it('sends no token to a foreign host', async () => {
     tokens.persistTokens('a1', 'r1')
     expect(await call('auth:refreshConnectToken', services.url)).toMatchObject({ refreshed: false })
     expect(sent()).toHaveLength(0)
-    services.fail({ path: 'refresh-token', drop: true, times: 1 })
-    expect(await refresh()).toMatchObject({ refreshed: false, isNetworkError: true, authToken: 'a1' })
+  })
+
+  it.each([
+    [{ drop: true }, true],
+    [{ status: 200, body: '<h1>Welcome to the clinic’s Wi-Fi</h1>' }, true],
+    [{ status: 503, body: { error: 'maintenance' } }, true],
+    [{ status: 401 }, false],
+    [{ status: 400, body: { error: 'invalid_grant' } }, false],
+  ])('keeps the doctor signed in unless the service itself refuses: %o', async (fault, isNetworkError) => {
+    tokens.persistTokens('a1', 'r1')
+    services.fail({ path: 'refresh-token', times: 1, ...fault })
+    expect(await refresh()).toMatchObject({ refreshed: false, isNetworkError, authToken: 'a1' })
   })
 })

@@ -1,10 +1,11 @@
+import { isRecord } from '../../common/is-record.ts'
 import { belongsToDomain } from '../../common/maker-url.ts'
+import { parseJson } from '../../common/parse-json.ts'
 import { SerialQueue } from '../../common/serial-queue.ts'
 import { withTimeLimit } from '../../common/time-limit.ts'
 import type { ConnectAuthRefresh, Reporting, TokenStore, WriteLog } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { sendDirect } from '../network/direct-request.ts'
-import { isNetworkError } from '../network/network-error.ts'
 import type { SignOutState } from './sign-out-state.ts'
 
 interface ConnectAuthOptions {
@@ -21,6 +22,8 @@ type Outcome = Awaited<ReturnType<ConnectAuthRefresh>>
 
 const refreshed: Outcome = { ok: true, isNetworkError: false }
 const refused: Outcome = { ok: false, isNetworkError: false }
+/** Not refused either, so the doctor stays signed in. */
+const unanswered: Outcome = { ok: false, isNetworkError: true }
 
 /** Renews the token pair at an API host's account service. Each refresh uses the pair that the previous one stored. */
 export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAuthRefresh {
@@ -43,7 +46,7 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
       hasRefreshToken: !!sent.refreshToken,
     })
     try {
-      const { ok, status, text } = await withTimeLimit(timeLimitMs, async (signal) => {
+      const { status, text } = await withTimeLimit(timeLimitMs, async (signal) => {
         const response = await sendDirect({
           url: `${host.replace(/\/+$/, '')}/connect-auth/v1/account/refresh-token`,
           method: 'POST',
@@ -61,26 +64,26 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
           redirects: 'none',
           signal,
         })
-        return { ok: response.ok, status: response.status, text: await response.text() }
+        return { status: response.status, text: await response.text() }
       })
       log('[connectAuthRefresh] answered', { host, status })
       if (wasSignedOut()) return refused
       // Another refresh finished in the meantime; keep its newer tokens.
       if (tokens.getRefreshToken() !== sent.refreshToken) return refreshed
-      const pair = ok ? readPair(text) : null
+      if (!isFromService(status, text)) return unanswered
+      const pair = status < 300 ? readPair(text) : null
       if (!pair) return refused
       tokens.persistTokens(pair.accessToken, pair.refreshToken)
       broadcastTokens()
       return refreshed
     } catch (error) {
-      const offline = isNetworkError(error)
-      log('[connectAuthRefresh] failed', { host, isNetworkError: offline, message: String(error) })
+      log('[connectAuthRefresh] failed', { host, message: String(error) })
       reporting.reportError(error, {
         domain: 'auth',
         component: 'token_refresh',
-        extra: { isNetworkError: offline },
+        extra: { isNetworkError: true },
       })
-      return { ok: false, isNetworkError: offline }
+      return unanswered
     }
   }
 
@@ -98,6 +101,10 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
     })
   }
 }
+
+/** False for a gateway's error, and for the login page of a Wi-Fi network. A refusal may have no text. */
+const isFromService = (status: number, text: string) =>
+  status < 500 && (isRecord(parseJson(text)) || (!text && status >= 400))
 
 function readPair(text: string): { accessToken: string; refreshToken: string } | null {
   const body = JSON.parse(text) as Record<string, unknown> | null
