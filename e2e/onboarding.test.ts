@@ -16,7 +16,12 @@ it('takes a new doctor through the onboarding to a first recording', async () =>
     remove()
     rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
   })
-  const { page, services } = await openApp({ userData, microphone })
+  const { page, program, services } = await openApp({
+    userData,
+    microphone,
+    settings: { platform: 'darwin' },
+  })
+  await program.call('setMicrophone', 'denied')
   const { press } = workspaceOf(page)
 
   await page.getByRole('button', { name: 'Get started' }).press('Enter')
@@ -26,6 +31,11 @@ it('takes a new doctor through the onboarding to a first recording', async () =>
   await press('Hindi')
   await press('Next')
   await page.getByText('All servers reachable').waitFor()
+  await page.getByText('Mic access blocked').waitFor()
+  expect(await page.getByRole('button', { name: 'Next' }).isDisabled()).toBe(true)
+  // Allowed in the system's settings, and back
+  await program.call('setMicrophone', 'granted')
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await page.locator('.bg-success').first().waitFor()
   await press('Next')
   await page.getByRole('heading', { name: 'Dr. Kiran' }).waitFor()

@@ -1,4 +1,4 @@
-import { app, autoUpdater, crashReporter } from 'electron'
+import { app, autoUpdater, crashReporter, session } from 'electron'
 import { doctorIdOf } from './auth/jwt.ts'
 import { registerBlobChannels } from './blob-store.ts'
 import { registerCommandChannels } from './commands/command-queue.ts'
@@ -70,6 +70,8 @@ function startHost(): void {
     updates: () => updates.setupAutoUpdates(),
     'URL scheme': () => deepLinks.registerUrlScheme(),
     'deep link of the command line': () => deepLinks.takeFromArguments(argv),
+    // It would underline the names of medicines, without offering a correction
+    'spell checker': () => session.defaultSession.setSpellCheckerEnabled(false),
     'media permissions': () => installMediaPermissions(platform, modules.isOwnPage),
     'sign-in channels': () => auth.registerChannels(channels),
     'recording channels': () => {

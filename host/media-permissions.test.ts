@@ -87,6 +87,18 @@ it('denies the notification permission check, and allows listing microphones', (
   expect([system.check!(null, 'notifications'), system.check!(null, 'media')]).toEqual([false, true])
 })
 
+it.each([
+  ['darwin', 'denied', false],
+  ['win32', 'denied', false],
+  ['win32', 'broken', true],
+  ['darwin', 'not-determined', true],
+  ['linux', 'denied', true],
+] as const)('on %s, checks a microphone that is %s: %s', (platform, status, answer) => {
+  system.status = status
+  installMediaPermissions(platform, () => true)
+  expect(system.check!(null, 'media')).toBe(answer)
+})
+
 it('reads the system audio preference leniently', async () => {
   const call = channelsOn('darwin', { prefs: { enabled: 0 } })
   expect(await call('desktop:system-audio-prefs:get')).toEqual({ enabled: true })

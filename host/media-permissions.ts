@@ -35,16 +35,26 @@ export function installMediaPermissions(platform: Platform, isOwnPage: IsOwnPage
     // The document viewer needs full screen. Everything else is refused.
     else respond(permission === 'fullscreen' && isOwnPage(page.getURL()))
   })
-  // By default Electron reports notifications as granted, so the macOS prompt would never be shown. The other checks
-  // keep Electron's defaults.
-  session.defaultSession.setPermissionCheckHandler(
-    (_page, permission) => permission !== 'notifications' && permission !== 'deprecated-sync-clipboard-read',
-  )
+  // By default Electron reports notifications as granted, so the macOS prompt would never be shown, and a microphone
+  // that the system refuses too. The other checks keep Electron's defaults.
+  session.defaultSession.setPermissionCheckHandler((_page, permission) => {
+    if (permission === 'media') return !isMicrophoneRefused(platform)
+    return permission !== 'notifications' && permission !== 'deprecated-sync-clipboard-read'
+  })
   // System audio only: no video and no picker
   session.defaultSession.setDisplayMediaRequestHandler(
     (_request, respond) => respond({ audio: 'loopback' }),
     { useSystemPicker: false },
   )
+}
+
+function isMicrophoneRefused(platform: Platform): boolean {
+  if (platform === 'linux') return false
+  try {
+    return isRefused(systemPreferences.getMediaAccessStatus('microphone'))
+  } catch {
+    return false
+  }
 }
 
 async function mayUseMicrophone(platform: Platform): Promise<boolean> {

@@ -19,7 +19,7 @@ import {
   Tray,
 } from './desk.ts'
 import { ipcMain } from './ipc-main.ts'
-import { netRequest } from './net-request.ts'
+import { netRequest, sessionCookies } from './net-request.ts'
 import { createSafeStorage } from './safe-storage.ts'
 import { Session } from './session.ts'
 import type { WebContents } from './web-contents.ts'
@@ -28,6 +28,7 @@ export const app = new App()
 roles.quit = () => app.quit()
 
 const defaultSession = new Session(() => app.browser)
+sessionCookies.headerFor = async (url) => (app.isReady() ? (await app.browser).cookieHeader(url) : '')
 export const session = {
   get defaultSession() {
     // In unit tests the app never becomes ready
@@ -106,6 +107,12 @@ setWindowHost({
         ...(url.protocol.startsWith('http') ? { origin: url.origin } : {}),
       })
     return allowed
+  },
+  permissionCheck(from, name, mediaType) {
+    const requestingUrl = from.getURL()
+    const details = { isMainFrame: true, requestingUrl, mediaType: mediaType as 'audio' }
+    const page = from as unknown as Electron.WebContents
+    return defaultSession.permissionCheck?.(page, name as 'media', requestingUrl, details) ?? true
   },
   displayMedia: (_from, videoRequested, audioRequested) =>
     new Promise((done) => {

@@ -58,6 +58,7 @@ export class Session {
   setPermissionCheckHandler(handler: Session['permissionCheck']): void {
     this.permissionCheck = handler
   }
+  setSpellCheckerEnabled(_on: boolean): void {}
   setDisplayMediaRequestHandler(handler: Session['display'], _options?: object): void {
     this.display = handler
   }

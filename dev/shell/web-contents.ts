@@ -25,6 +25,8 @@ export interface PageHost {
   message(from: WebContents, message: PageMessage): unknown
   /** Calls the session's permission handler, and sets Chromium's permission accordingly. */
   permission(from: WebContents, name: string, mediaTypes: string[]): Promise<boolean>
+  /** Calls the session's permission check handler. */
+  permissionCheck(from: WebContents, name: string, mediaType?: string): boolean
   displayMedia(
     from: WebContents,
     video: boolean,
@@ -100,7 +102,11 @@ export class WebContents extends EventEmitter {
     this.followScripts(session)
     this.followLoads(session)
     this.frameId = (await session.send('Page.getFrameTree')).frameTree.frame.id
-    const scripts = pageScripts(this.prefs.preload, this.prefs.additionalArguments ?? [])
+    const scripts = pageScripts(
+      this.prefs.preload,
+      this.prefs.additionalArguments ?? [],
+      this.prefs.backgroundThrottling === false,
+    )
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
@@ -267,6 +273,8 @@ export class WebContents extends EventEmitter {
 
   private handleHostMessage({ channel, args }: PageMessage): unknown {
     if (channel === 'permission') return this.host.permission(this, args[0] as string, args[1] as string[])
+    if (channel === 'permission-check')
+      return this.host.permissionCheck(this, args[0] as string, args[1] as string | undefined)
     if (channel === 'display-media')
       return this.host.displayMedia(this, args[0] as boolean, args[1] as boolean)
     if (channel === 'window-open') this.openWindow(args[0] as string, args[1] as string, args[2] as string)
@@ -311,6 +319,7 @@ export class WebContents extends EventEmitter {
 
   private handleSyncMessage(message: PageMessage): unknown {
     if (message.kind === 'navigating') return !!this.pendingLoaderId
+    if (message.kind === 'host') return this.handleHostMessage(message)
     if (message.kind !== 'navigate') return this.host.message(this, message)
     let allowed = true
     const preventDefault = () => (allowed = false)

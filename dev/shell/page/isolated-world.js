@@ -92,6 +92,7 @@ function isolatedWorld(toPage, toIsolated, send, info, preload) {
     }
   }
   bridge.serve('host', (what, ...args) => ask('host', what, args))
+  bridge.serve('host-now', (what, ...args) => askNow('host', what, args))
   if (globalThis !== globalThis.top) return // as in Electron, frames within the page get no preload
 
   // Forward the window events that only the page can see to the host.
@@ -99,7 +100,15 @@ function isolatedWorld(toPage, toIsolated, send, info, preload) {
     addEventListener(name, (event) => {
       if (event.target === globalThis) post('window', name, [])
     })
-  document.addEventListener('visibilitychange', () => post('window', 'visibility', []))
+  addEventListener(
+    'visibilitychange',
+    (event) => {
+      post('window', 'visibility', [])
+      // As in Electron, the page is not told
+      if (info.staysVisible) event.stopImmediatePropagation()
+    },
+    { capture: true },
+  )
 
   // Unloading. When the user closes the window, always trigger the dialog (which only the host sees), so that the host
   // can cancel the close. On a navigation, trigger it only if the page itself blocks unloading.

@@ -1,5 +1,5 @@
 // The page's own world: publishes what the preload exposes, and asks the host where Electron would.
-function pageWorld(toIsolated, toPage) {
+function pageWorld(toIsolated, toPage, staysVisible) {
   const bridge = link(toIsolated, toPage)
 
   const freeze = (v) => {
@@ -28,6 +28,25 @@ function pageWorld(toIsolated, toPage) {
     event.preventDefault()
     openWindow(anchor.href)
   })
+
+  if (staysVisible) {
+    Object.defineProperty(document, 'hidden', { get: () => false })
+    Object.defineProperty(document, 'visibilityState', { get: () => 'visible' })
+  }
+
+  // The host answers permission checks, with yes or no only.
+  const check = (permission, mediaType) =>
+    bridge.call('host-now', ['permission-check', permission, mediaType]) ? 'granted' : 'denied'
+  Object.defineProperty(globalThis.Notification ?? {}, 'permission', { get: () => check('notifications') })
+  const permissions = globalThis.navigator?.permissions
+  const query = permissions?.query.bind(permissions)
+  const mediaTypes = { microphone: 'audio', camera: 'video' }
+  if (query)
+    permissions.query = async (descriptor) => {
+      const mediaType = mediaTypes[descriptor.name]
+      const get = () => check(mediaType ? 'media' : descriptor.name, mediaType)
+      return Object.defineProperty(await query(descriptor), 'state', { get })
+    }
 
   const media = globalThis.navigator?.mediaDevices
   if (!media) return

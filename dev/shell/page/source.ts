@@ -8,7 +8,7 @@ const read = (name: string) => readFileSync(new URL(name, import.meta.url), 'utf
 export const isolatedWorldName = 'Electron Isolated Context'
 export const bindingName = '__shell'
 
-export function pageScripts(preloadPath: string | undefined, argv: readonly string[]) {
+export function pageScripts(preloadPath: string | undefined, argv: readonly string[], staysVisible: boolean) {
   const [toPage, toIsolated] = [JSON.stringify(randomUUID()), JSON.stringify(randomUUID())]
   const preload = preloadPath
     ? `function (require, module, exports, process) {${readFileSync(preloadPath, 'utf8')}\n}`
@@ -19,10 +19,11 @@ export function pageScripts(preloadPath: string | undefined, argv: readonly stri
     env: {},
     argv,
     versions: process.versions,
+    staysVisible,
   })
   const link = read('link.js')
   return {
-    page: `(() => {${link}\n${read('page-world.js')}\npageWorld(${toIsolated}, ${toPage}) })()`,
+    page: `(() => {${link}\n${read('page-world.js')}\npageWorld(${toIsolated}, ${toPage}, ${staysVisible}) })()`,
     isolated: `(() => {${link}\n${read('isolated-world.js')}
       isolatedWorld(${toPage}, ${toIsolated}, ${bindingName}, ${info}, ${preload}) })()`,
   }

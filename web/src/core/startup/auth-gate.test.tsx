@@ -180,7 +180,7 @@ test('does not end a recording when whoami returns no user', async () => {
   useAppStore.getState().setSessionV2Content('live', { phase: 'recording' })
   useAppStore.getState().setRecordingSessionId('live')
   whoAmI.mockReturnValue(answer(200, {}))
-  await act(async () => void document.dispatchEvent(new Event('visibilitychange')))
+  await act(async () => void window.dispatchEvent(new Event('focus')))
   await waitFor(() => expect(whoAmI).toHaveBeenCalledTimes(2))
   await act(async () => {})
   expect(place()).toBe('/new-session')

@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect } from 'react'
 import { getApiHost } from '../hosts'
+import { onPageReturn } from '../page-return'
 import { apiFetch, isRecordingLive, logout, withAuthRetry } from '../request'
 import { identifyTelemetryUser } from '../telemetry'
 import { readOnce } from '../user-config'
@@ -55,7 +56,7 @@ async function askWhoAmI(): Promise<SignedInUser> {
   return { uuid, isSame: await isUserOfThisPage(uuid, workspace_id) }
 }
 
-/** Fetches the signed-in user on start-up, and whenever the page becomes visible again. */
+/** Fetches the signed-in user on start-up, and whenever the doctor returns to the page. */
 export function useWhoAmI(enabled: boolean) {
   const { data, isFetched, refetch } = useQuery({
     ...readOnce,
@@ -66,11 +67,7 @@ export function useWhoAmI(enabled: boolean) {
 
   useEffect(() => {
     if (!enabled) return undefined
-    const askAgain = () => {
-      if (document.visibilityState === 'visible') void refetch({ cancelRefetch: false })
-    }
-    document.addEventListener('visibilitychange', askAgain)
-    return () => document.removeEventListener('visibilitychange', askAgain)
+    return onPageReturn(() => void refetch({ cancelRefetch: false }))
   }, [enabled, refetch])
 
   return {

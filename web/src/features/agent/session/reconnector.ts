@@ -1,3 +1,4 @@
+import { onPageReturn } from '@/core/page-return'
 import { disconnection, type DisconnectionDetails } from '../transport/disconnection'
 
 const MAX_CONNECTION_ATTEMPTS = 5
@@ -19,6 +20,7 @@ export class Reconnector {
   /** Counts every transport. Reset only on wake, when the network returns, and when the session ends. */
   private connectionAttempts = 0
   private reconnectTimer?: ReturnType<typeof setTimeout>
+  private stopWatchingReturns = () => {}
   private readonly target: Reconnectable
 
   constructor(target: Reconnectable) {
@@ -55,13 +57,14 @@ export class Reconnector {
   }
 
   registerVisibilityReconnect(): void {
-    document.addEventListener('visibilitychange', this.boundVisibilityHandler)
+    this.stopWatchingReturns()
+    this.stopWatchingReturns = onPageReturn(() => this.returned())
   }
 
   reset(): void {
     this.connectionAttempts = 0
     this.cancelPending()
-    document.removeEventListener('visibilitychange', this.boundVisibilityHandler)
+    this.stopWatchingReturns()
   }
 
   private get isExhausted(): boolean {
@@ -87,9 +90,8 @@ export class Reconnector {
     })
   }
 
-  private readonly boundVisibilityHandler = () => {
-    if (document.visibilityState !== 'visible' || this.target.isConnected() || !this.target.hasSession())
-      return
+  private returned(): void {
+    if (this.target.isConnected() || !this.target.hasSession()) return
     this.connectionAttempts = 0
     this.scheduleReconnect(disconnection('network_error', 'Reconnecting after wake', 1006))
   }

@@ -1,27 +1,30 @@
 import { useEffect, useState } from 'react'
+import { onPageReturn } from '@/core/page-return'
 import { getPlatform, type AudioInput, type MicrophonePermission } from '@/core/platform'
 import { useMicrophonePermission } from '@/features/recording/engine'
 
-/** Requests microphone access, then tracks the permission. */
+/** Requests microphone access unless `skip` is set, then tracks the permission. */
 export function useSetupMicPermission({ skip }: { skip: boolean }) {
   const [status, setStatus] = useState<MicrophonePermission | 'unknown'>(skip ? 'granted' : 'unknown')
   const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'onboarding' })
 
   useEffect(() => {
-    if (skip) return undefined
     const { audioCapture } = getPlatform()
     let isLeft = false
-    void checkMicrophonePermission()
-      .then(() => audioCapture.queryPermission())
-      .then((permission) => !isLeft && setStatus(permission))
-    const stop = audioCapture.onPermissionChange(setStatus)
+    const read = async () => {
+      const permission = await audioCapture.queryPermission()
+      if (!isLeft) setStatus(permission)
+    }
+    void Promise.resolve(skip || checkMicrophonePermission()).then(read)
+    // A change in the system's settings is not announced.
+    const stops = [audioCapture.onPermissionChange(setStatus), onPageReturn(() => void read())]
     return () => {
       isLeft = true
-      stop()
+      for (const stop of stops) stop()
     }
   }, [skip, checkMicrophonePermission])
 
-  return { status, isGranted: status === 'granted' }
+  return { status, isGranted: skip || status === 'granted' }
 }
 
 export function useAudioInputs({ enabled }: { enabled: boolean }) {
