@@ -1,8 +1,8 @@
-import { useMemo } from 'react'
+import { useMemo, useSyncExternalStore } from 'react'
 import { useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import type { ErrorAction } from '@/features/editor/status'
-import { hasSuccessfulTranscript } from '@/features/note'
+import { documentHasErroredRun, hasSuccessfulTranscript, subscribeAllAgentRuns } from '@/features/note'
 import type { FooterMode } from '@/features/recording/ui'
 import { useErrorRecovery } from './use-error-recovery'
 import { findNote, useIsNoteGenerating, useIsRecommitting, useIsTemplateNote } from './tab-state'
@@ -18,6 +18,8 @@ export function useErrorAction(
   const isRecommitting = useIsRecommitting(sessionId)
   const isTemplateNote = useIsTemplateNote(sessionId, activeTab)
   const isGenerating = useIsNoteGenerating(sessionId, activeTab)
+  // The service may call a note ready whose run has failed in this page, or was refused since another window made it
+  const hasFailedRun = useSyncExternalStore(subscribeAllAgentRuns, () => documentHasErroredRun(activeTab))
   const isUnfinished = useSession(
     sessionId,
     (session) => findNote(session, activeTab)?.status === 'in-progress',
@@ -28,9 +30,9 @@ export function useErrorAction(
     if (mode === 'error') return { label: 'Try again', onClick: () => void handleTryAgain() }
     if (mode === 'transcript-error')
       return { label: 'Try again', onClick: () => void handleRecommit(), isLoading: isRecommitting }
-    if (mode !== 'doc-error' || !isTemplateNote) return null
+    if (!(mode === 'doc-error' || hasFailedRun) || !isTemplateNote) return null
     return {
-      label: isUnfinished ? 'Resume generation' : 'Retry generation',
+      label: mode !== 'doc-error' ? 'Try again' : isUnfinished ? 'Resume generation' : 'Retry generation',
       icon: isUnfinished ? 'resume' : 'retry',
       disabled: !hasTranscript || isGenerating,
       isLoading: isGenerating,
@@ -53,6 +55,7 @@ export function useErrorAction(
     isRecommitting,
     isTemplateNote,
     isGenerating,
+    hasFailedRun,
     isUnfinished,
     hasTranscript,
   ])
