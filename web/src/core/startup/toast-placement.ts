@@ -2,7 +2,9 @@
 // to the nearest gap between controls. After that it only moves when it has come to cover one, and never from under
 // the pointer.
 
-const CONTROLS = 'button, a[href], input, textarea, select, [role=tab], [role=slider]'
+/** What a page says in place of its content, such as that it could not be loaded. */
+const NOTICE_TEXTS = '[role=status] > :is(h2, p)'
+const CONTROLS = `button, a[href], input, textarea, select, [role=tab], [role=slider], ${NOTICE_TEXTS}`
 /** How far the stack may move left: just enough to clear the buttons at the end of a row. */
 const SIDESTEP = 64
 /** A lasting toast outlives the screen it came on, so it stays clear of where the next one may have its footer. */
@@ -83,6 +85,13 @@ export function keepToastsOffControls(toaster: HTMLElement | null): void {
     if (changes.some(({ addedNodes }) => addedNodes.length > 0)) placeStack()
   }).observe(toaster, { childList: true, subtree: true })
   placeStack()
+
+  // A notice can come long after the action that failed
+  const hasNotice = (node: Node) =>
+    node instanceof Element && (node.matches(NOTICE_TEXTS) || !!node.querySelector(NOTICE_TEXTS))
+  new MutationObserver((changes) => {
+    if (findStack() && changes.some(({ addedNodes }) => [...addedNodes].some(hasNotice))) placeStack()
+  }).observe(document.body, { childList: true, subtree: true })
 
   // A lasting toast stays while the doctor goes to another tab or page, whose controls are elsewhere
   const listening = new AbortController()

@@ -60,6 +60,17 @@ describe('several lines', () => {
     expect(note.editor.state.doc.childCount).toBe(5)
   })
 
+  it('replace a selection of several fields as one, and Enter leaves it', async () => {
+    const note = await openFields()
+    const [first, second] = note.find('kvItem')
+    const selection = { from: first!.pos + 1, to: second!.pos + 1 }
+    await act(async () => void note.editor.commands.setTextSelection(selection))
+    await note.keys('{Enter}')
+    expect(note.texts('kvItem')).toEqual(['in the morning', ''])
+    await act(async () => note.editor.view.pasteHTML('<p>at</p><p>night</p>'))
+    expect(note.texts('kvItem')).toEqual(['at night'])
+  })
+
   it('are dropped as one', async () => {
     const note = await openFields()
     const { view } = note.editor

@@ -57,8 +57,7 @@ function textOnOneLine({ content, openStart }: Slice, data: DataTransfer | null)
 
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
   const { selection, tr } = view.state
-  const { $from, $to } = selection
-  if (!isClinicalField($from.parent) || !$from.sameParent($to)) return false
+  if (!isClinicalField(selection.$from.parent) || !isClinicalField(selection.$to.parent)) return false
   const text = textOnOneLine(slice, clipboardData)
   if (text) view.dispatch(tr.insertText(text).scrollIntoView())
   return text !== undefined
@@ -86,5 +85,12 @@ function handleDrop(view: EditorView, event: DragEvent, slice: Slice, moved: boo
 export const clinicalFields = Extension.create({
   name: 'clinicalFields',
   addCommands: () => Object.assign({}, ...paragraphCommands.map(onlyInParagraphs)) as Partial<RawCommands>,
+  addKeyboardShortcuts: () => ({
+    // Over a selection from one field to another, it would give the rest of the second the label of the first
+    Enter({ editor }) {
+      const { $from, $to } = editor.state.selection
+      return !$from.sameParent($to) && isClinicalField($from.parent) && isClinicalField($to.parent)
+    },
+  }),
   addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste, handleDrop } })],
 })
