@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
 import { AllSelection } from '@tiptap/pm/state'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { renderPage } from '@/core/stand-ins.testing'
@@ -38,6 +39,20 @@ describe('change reports', () => {
     fireEvent.click(screen.getByRole('button', { name: 'Bullet List' }))
     expect(onChange).toHaveBeenCalledOnce()
   })
+})
+
+it('undoes a deleted row while the focus is on the page, but not while it is in another field', async () => {
+  const rows = [{ drug_name: 'Ambroxol' }, { drug_name: 'Aspirin' }]
+  const { editor } = await openEditor([sectionOf('MEDICATION_TABLE', { rows })])
+  const press = (target: Element) =>
+    act(async () => void fireEvent.keyDown(target, { key: 'z', ctrlKey: true }))
+  await userEvent.click(screen.getAllByRole('button', { name: 'Delete row' })[0]!)
+  const field = document.body.appendChild(document.createElement('input'))
+  await press(field)
+  expect(editor.$nodes('medicationRow')).toHaveLength(1)
+  await press(document.body)
+  expect(editor.$nodes('medicationRow')).toHaveLength(2)
+  field.remove()
 })
 
 it.each(['pointerup', 'pointercancel', 'blur'])(

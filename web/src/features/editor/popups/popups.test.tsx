@@ -2,6 +2,7 @@ import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { OptionListPopup } from '.'
 import { placePopup } from './placement'
+import { visibleBoundsOf } from './scroll-geometry'
 
 afterEach(cleanup)
 
@@ -28,6 +29,14 @@ it.each([
       'left',
     ),
   ).toEqual(placement)
+})
+
+it('ignores the toolbar of a note in another tab, where a popup belongs to the one on screen', () => {
+  const note = '<div style="overflow-y: auto"><div data-sticky-header><button></button></div></div>'
+  render(<div style={{ overflowY: 'auto' }} dangerouslySetInnerHTML={{ __html: note + note }} />)
+  for (const header of document.querySelectorAll('[data-sticky-header]'))
+    header.getBoundingClientRect = () => new DOMRect(0, 165, 700, 40)
+  expect(visibleBoundsOf(screen.getAllByRole('button')[1]!).top).toBe(0)
 })
 
 it('pins the typed row, ignores a resting pointer, and closes on a resize', () => {
