@@ -177,6 +177,19 @@ describe('on screen', () => {
     expect(document.activeElement).toBe(cell)
   })
 
+  it.each(['2*5 mg in the morning and 1*5 mg at night', '> 90 % on room air'])(
+    'shows %j on its card as it will read in the note',
+    async (text) => {
+      const note = openNote(narrative('a', 'one'))
+      await note.show()
+      await act(() => note.edit(replaceWords('one', text)))
+      const card = await screen.findByRole('group')
+      await within(card).findByText(text)
+      note.accept()
+      expect(note.editor.state.doc.textContent).toBe(text)
+    },
+  )
+
   it('previews a long section, and disables its card while the note cannot be edited', async () => {
     const note = openNote()
     await note.show()

@@ -1,3 +1,4 @@
+export { clinicalSyntax, escapeSign, remarkClinicalSyntax, WORD_CHAR_PATTERN } from './clinical-markdown'
 export { followUpOptionsFor, isoFromInterval, type FollowUpOption } from './follow-up/date-options'
 export {
   formatShortDate,

@@ -1,3 +1,4 @@
+import { escapeSign } from '@/features/note/blocks'
 import type { AskAiReference } from './types'
 
 export const REFERENCE_SCHEME = 'ask-ai-ref:'
@@ -34,7 +35,8 @@ export function splitBlocks(markdown: string): string[] {
   const blocks: string[][] = [[]]
   let openFence = ''
   let isInList = false
-  for (const line of markdown.split('\n')) {
+  for (const written of markdown.split('\n')) {
+    const line = openFence ? written : escapeSign(written)
     if (!openFence && /^\S/.test(line)) {
       const followsBlankLine = blocks.at(-1)!.at(-1)?.trim() === ''
       const isItem = LIST_ITEM.test(line)

@@ -1,5 +1,6 @@
 import { Children, createContext, memo, use, useMemo, type ReactNode } from 'react'
 import Markdown, { type Components } from 'react-markdown'
+import { remarkClinicalSyntax } from '@/features/note/blocks'
 import { linkReferences, REFERENCE_SCHEME, splitBlocks } from './answer-text'
 import { AskAiReferenceChip } from './reference-chip'
 import type { AskAiReference, ReferenceDetails } from './types'
@@ -55,11 +56,13 @@ const components: Components = {
   img: ({ alt }) => alt,
 }
 
+const plugins = [remarkClinicalSyntax]
+
 /** No URL ever reaches the DOM, so none needs sanitising. */
 const keepUrl = (url: string) => url
 
 const Block = memo(({ markdown }: { markdown: string }) => (
-  <Markdown components={components} urlTransform={keepUrl}>
+  <Markdown remarkPlugins={plugins} components={components} urlTransform={keepUrl}>
     {markdown}
   </Markdown>
 ))

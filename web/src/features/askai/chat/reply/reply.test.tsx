@@ -19,6 +19,16 @@ it('shows references as chips, and no images or links', () => {
   expect(container.textContent).toBe('Low  a chart <img src="https://x.test">')
 })
 
+it.each([
+  '2*5 mg in the morning and 1*5 mg at night',
+  '+ ve for NS1',
+  '> 90 % on room air',
+  '5~10 mg, then 20~30 mg',
+])('shows %j as the agent wrote it', (text) => {
+  const { container } = render(<AskAiAnswer text={text} references={[]} />)
+  expect(container.textContent).toBe(text)
+})
+
 it('never shows a partial marker while it streams in', () => {
   const text = 'Low {{r:hb}}'
   for (let length = 4; length < text.length; length++)

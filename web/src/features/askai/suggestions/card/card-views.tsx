@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import Markdown from 'react-markdown'
 import remarkGfm from 'remark-gfm'
+import { escapeSign, remarkClinicalSyntax } from '@/features/note/blocks'
 import type { SuggestionView } from '../types'
 
 export function SuggestionChangeView({ before, after, context, markdown }: SuggestionView) {
@@ -47,7 +48,7 @@ const Context = ({ text }: { text: string | undefined }) =>
   text ? <div className="text-xs text-ink-soft">{text}</div> : null
 
 /** "5~10 mg, then 20~30 mg" is not strikethrough. */
-const plugins = [[remarkGfm, { singleTilde: false }] as [typeof remarkGfm, object]]
+const plugins = [[remarkGfm, { singleTilde: false }] as [typeof remarkGfm, object], remarkClinicalSyntax]
 
 function SuggestionText({ text, markdown }: { text: string; markdown: boolean | undefined }) {
   if (!text) return <div className="text-ink-faint">—</div>
@@ -55,7 +56,7 @@ function SuggestionText({ text, markdown }: { text: string; markdown: boolean | 
   return (
     <div className="ask-ai-card-markdown">
       <Markdown remarkPlugins={plugins} skipHtml disallowedElements={['a', 'img']} unwrapDisallowed>
-        {text}
+        {text.split('\n').map(escapeSign).join('\n')}
       </Markdown>
     </div>
   )

@@ -2,38 +2,10 @@ import type { Nodes, RootContent } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { gfmTableFromMarkdown } from 'mdast-util-gfm-table'
 import { gfmTable } from 'micromark-extension-gfm-table'
-
-type Syntax = ReturnType<typeof gfmTable>
-
-export const WORD_CHAR_PATTERN = /[\p{L}\p{N}]/u
-const STAR = 42
-
-const isWordCode = (code: number | null) =>
-  code !== null && code > 0 && WORD_CHAR_PATTERN.test(String.fromCharCode(code))
-
-const clinicalText: Syntax = {
-  // An indented line stays a paragraph, and "[Plan]: rest" stays visible.
-  disable: { null: ['codeIndented', 'definition'] },
-  text: {
-    // The asterisk in "2*5 mg" means multiplication. Parsed as emphasis, two of them would vanish and leave
-    // "25 mg".
-    [STAR]: {
-      tokenize(effects, ok, nok) {
-        const { previous } = this
-        return (star) => {
-          if (!isWordCode(previous)) return nok(star)
-          effects.enter('data')
-          effects.consume(star)
-          effects.exit('data')
-          return (next) => (isWordCode(next) ? ok(next) : nok(next))
-        }
-      },
-    },
-  },
-}
+import { clinicalSyntax } from '@/features/note/blocks'
 
 /** Only the tables from GFM: with strikethrough, "5~10 mg, then 20~30 mg" would lose its ranges. */
-const extensions = [gfmTable(), clinicalText]
+const extensions = [gfmTable(), clinicalSyntax]
 const mdastExtensions = [gfmTableFromMarkdown()]
 
 export const recordMarkdownParser = (markdown: string): RootContent[] =>

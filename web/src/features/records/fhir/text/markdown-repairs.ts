@@ -1,6 +1,5 @@
 // Record text is written by people and language models, and is often only nearly markdown.
-import { SIGNED_VALUE } from '@/features/note/blocks'
-import { WORD_CHAR_PATTERN } from './markdown-parser'
+import { escapeSign, WORD_CHAR_PATTERN } from '@/features/note/blocks'
 
 const FENCE_START_PATTERN = /^\s*(```|~~~)/
 const SYMBOL_CHAR_PATTERN = /[^\s\p{L}\p{N}]/u
@@ -48,12 +47,6 @@ export const addTableDelimiterRows = (text: string): string =>
  */
 export const repairMarkers = (markdown: string): string =>
   mapBlocks(markdown, (block) => block.map(escapeSign).map(repairLine))
-
-function escapeSign(line: string): string {
-  const bullet = SIGNED_VALUE.test(line) ? '' : (/^ *[-*] +/.exec(line)?.[0] ?? '')
-  const text = line.slice(bullet.length)
-  return SIGNED_VALUE.test(text) ? bullet + text.replace(/\S/, '\\$&') : line
-}
 
 function repairLine(line: string): string {
   const pieces = line.split('**')

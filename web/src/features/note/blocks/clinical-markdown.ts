@@ -1,0 +1,46 @@
+// Markdown that people and language models write about patients is read here so that no value loses a sign.
+
+import type { gfmTable } from 'micromark-extension-gfm-table'
+import { SIGNED_VALUE } from './values'
+
+type Syntax = ReturnType<typeof gfmTable>
+
+export const WORD_CHAR_PATTERN = /[\p{L}\p{N}]/u
+const STAR = 42
+
+const isWordCode = (code: number | null) =>
+  code !== null && code > 0 && WORD_CHAR_PATTERN.test(String.fromCharCode(code))
+
+export const clinicalSyntax: Syntax = {
+  // An indented line stays a paragraph, and "[Plan]: rest" stays visible.
+  disable: { null: ['codeIndented', 'definition'] },
+  text: {
+    // The asterisk in "2*5 mg" means multiplication. Parsed as emphasis, two of them would vanish and leave
+    // "25 mg".
+    [STAR]: {
+      tokenize(effects, ok, nok) {
+        const { previous } = this
+        return (star) => {
+          if (!isWordCode(previous)) return nok(star)
+          effects.enter('data')
+          effects.consume(star)
+          effects.exit('data')
+          return (next) => (isWordCode(next) ? ok(next) : nok(next))
+        }
+      },
+    },
+  },
+}
+
+/** The same as a remark plugin, for react-markdown. */
+export function remarkClinicalSyntax(this: { data(): object }): void {
+  const data: { micromarkExtensions?: Syntax[] } = this.data()
+  data.micromarkExtensions = [...(data.micromarkExtensions ?? []), clinicalSyntax]
+}
+
+/** Keeps "+ ve" and "> 3 weeks" from becoming a list item or a quote, which would lose their signs. */
+export function escapeSign(line: string): string {
+  const bullet = SIGNED_VALUE.test(line) ? '' : (/^ *[-*] +/.exec(line)?.[0] ?? '')
+  const text = line.slice(bullet.length)
+  return SIGNED_VALUE.test(text) ? bullet + text.replace(/\S/, '\\$&') : line
+}
