@@ -116,17 +116,19 @@ describe('attachments', () => {
     expect(agent.received.filter(({ data }) => data?.['urls'])).toEqual([])
   })
 
-  it('confirms the files that were uploaded, and reports an upload in which all failed', async () => {
+  it('sends nothing unless all files were uploaded', async () => {
     const { sdk, agent, server, errors, connect, nextReply } = await createTestClient()
     await connect()
-    server.fail({ path: '/storage/', after: 1, status: 403 })
+    server.fail({ path: '/storage/', after: 1, times: 1, status: 403 })
     agent.replyWith(describeUpload)
-    sdk.sendMessage({ message: 'Read', files: [file('1'), file('2')] })
-    expect(await nextReply()).toBe('Read: 1')
-
-    sdk.sendMessage({ files: [file('3')] })
+    const request = { message: 'Read', files: [file('1'), file('2')] }
+    sdk.sendMessage(request)
     await eventually(() => expect(errors).toHaveLength(1))
-    expect(errors[0]?.message).toBe('Failed to upload file to URL 1: 403 Forbidden')
+    expect(errors[0]?.message).toBe('Failed to upload file to URL 2: 403 Forbidden')
+    expect(agent.received.filter(({ data }) => data?.['urls'])).toEqual([])
+
+    sdk.sendMessage(request)
+    expect(await nextReply()).toBe('Read: 1,2')
   })
 
   it.each([

@@ -51,8 +51,9 @@ export class Filemanager {
   }
 
   /**
-   * Returns the ids of the targets that received a file, with the text that belongs to them. Files and text
-   * are taken together, since another message can become pending during the upload.
+   * Returns the ids of the targets that received a file, with the text that belongs to them. Fails unless all files were
+   * uploaded: the agent would answer from the others, and nobody would notice. Files and text are taken together, since
+   * another message can become pending during the upload.
    */
   async uploadFilesToPresignedUrl(
     targets: PresignedUploadTarget[],
@@ -61,7 +62,8 @@ export class Filemanager {
     this.clearPendingFilesState()
     const context = { stage: 'uploadFilesToPresignedUrl' }
     const pairs = files.flatMap((file, i) => (targets[i]?.url?.trim() ? [{ file, target: targets[i] }] : []))
-    if (pairs.length === 0) throw new FileError('No valid presigned URLs provided', { context })
+    if (pairs.length === 0 || pairs.length < files.length)
+      throw new FileError('No valid presigned URLs provided', { context })
 
     const ids: string[] = []
     try {
@@ -74,7 +76,7 @@ export class Filemanager {
         ids.push(target.id)
       }
     } catch (error) {
-      if (ids.length === 0) throw normalizeError(error, FileError, UPLOAD_FAILED_TEXT, { context })
+      throw normalizeError(error, FileError, UPLOAD_FAILED_TEXT, { context })
     }
     return { ids, message }
   }

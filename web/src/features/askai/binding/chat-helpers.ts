@@ -1,6 +1,6 @@
 import { isRecord } from '@common/is-record.ts'
 import { TIRSA_COMPONENTS, type AgentGreeting } from '@/features/agent'
-import type { ChatMessage, ChatRole, InitialMessage } from './store/types'
+import type { ChatMessage, ChatRole, Fields, InitialMessage } from './store/types'
 
 export function friendlyErrorMessage(error: unknown): string {
   if (!isRecord(error) || typeof error['message'] !== 'string' || !error['message'])
@@ -30,6 +30,10 @@ export const localMessage = (role: ChatRole, content: string, more?: Partial<Cha
 
 export const toolKeyOf = (messageId: string, toolId: string) => `${messageId}::${toolId}`
 export const answerKeyOf = (messageId: string, toolId: string) => `${toolKeyOf(messageId, toolId)}::answer`
+
+/** The words of a question that came without a text of its own. */
+export const questionText = (input: Fields | undefined) =>
+  typeof input?.['text'] === 'string' ? input['text'] : ''
 
 export const isCardComponent = (component?: string) =>
   component === TIRSA_COMPONENTS.DOCTOR_CARD || component === TIRSA_COMPONENTS.CARD

@@ -22,11 +22,21 @@ const removesRowOf = (removal: AskAiSuggestion, cells: AskAiSuggestion) =>
 const hides = (removal: AskAiSuggestion, { guard }: AskAiSuggestion) =>
   removal.kind === 'removal' && guard.mode === 'node' && rangesOverlap(removal.guard, guard)
 
-/** New suggestions replace the pending ones that they overlap. */
+/** The place, and all that the doctor sees. */
+const appearanceOf = ({ kind, guard: { from, to }, view, row }: AskAiSuggestion) =>
+  JSON.stringify([kind, from, to, view, row])
+
+/**
+ * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when
+ * a reply that broke off is retried.
+ */
 export function addSuggestions(editor: Editor, items: readonly AskAiSuggestion[]): { superseded: string[] } {
   const isSuperseded = (old: AskAiSuggestion) =>
     items.some(
-      (item) => hides(old, item) || (guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old)),
+      (item) =>
+        hides(old, item) ||
+        (guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old)) ||
+        appearanceOf(old) === appearanceOf(item),
     )
   const superseded = idsOf(getPendingSuggestions(editor.state).filter(isSuperseded))
   dispatchQuietly(editor, { type: 'add', items, superseded })

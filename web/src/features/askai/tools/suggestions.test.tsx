@@ -90,6 +90,16 @@ describe('accepting', () => {
     expect(note.pending()).toEqual([])
   })
 
+  it('replaces a suggestion that is made again after a broken reply', async () => {
+    const note = openNote(sample('prescription'), narrative('a', 'one'))
+    const add = (drug_name: string) => inPayload('add', 'rows/-', { value: { drug_name } })
+    const plan = { op: 'append', path: '/sections/-', text: '## Plan\nRest' }
+    await note.edit(add('X'), add('Y'), plan)
+    note.typeBefore('one', '1')
+    await note.edit(add('X'), add('Z'), plan)
+    expect(note.pending().map(({ row, kind }) => row?.title || kind)).toEqual(['Y', 'X', 'Z', 'section'])
+  })
+
   it("replaces a suggestion on the same text, but not a row's cells by its removal", async () => {
     const note = openNote(sample('prescription'), narrative('a', 'one two'))
     const first = await note.edit(setCell('0/notes', 'x'), replaceWords('one', '1', 1))

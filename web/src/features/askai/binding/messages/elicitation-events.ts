@@ -4,7 +4,7 @@ import {
   type AgentEvent,
   type ToolCallPayload,
 } from '@/features/agent'
-import { isCardComponent, toolKeyOf } from '../chat-helpers'
+import { isCardComponent, questionText, toolKeyOf } from '../chat-helpers'
 import { notify, type AssistantContext } from '../runtime'
 import { chatOf } from '../store/assistant-store'
 import type { ChatMessage, ElicitationEntry } from '../store/types'
@@ -66,8 +66,12 @@ function attachToMessage(
 ): void {
   const chat = chatOf(store.getState())
   const found = chat.findLastIndex((message) => message.id === id)
-  const content = typeof input?.['text'] === 'string' ? input['text'] : ''
-  const message: ChatMessage = chat[found] ?? { id, role: 'assistant', content, isStored: true }
+  const message: ChatMessage = chat[found] ?? {
+    id,
+    role: 'assistant',
+    content: questionText(input),
+    isStored: true,
+  }
   const updated = {
     ...message,
     tool_keys: [...new Set([...(message.tool_keys ?? []), key])],

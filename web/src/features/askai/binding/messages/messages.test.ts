@@ -151,15 +151,20 @@ it('merges the updates of a doctor card', () => {
 it('turns a stored chat’s answers into messages, and never saves a one-time password', () => {
   const { store } = createAssistantStore({ agentId: 'a', storage: null })
   const elicitations = [
-    { tool_id: 'p', component: 'pills', answer: 'Yes' },
+    { tool_id: 'p', component: 'pills', input: { text: 'Well?' }, answer: 'Yes' },
     { tool_id: 'ignored', answer: 'No component' },
     { tool_id: 'o', component: 'otp', answer: '481516' },
   ]
   const chat = applyStoredMessages({ store }, 's', [
-    { id: 'm', role: 'bot', content: 'Well?', timestamp: 1_700_000_000, elicitations },
+    { id: 'm', role: 'bot', content: '', timestamp: 1_700_000_000, elicitations },
   ])
   expect(chat).toMatchObject([
-    { role: 'assistant', tool_keys: ['m::p', 'm::o'], timestamp: formatMessageTime(1_700_000_000_000) },
+    {
+      role: 'assistant',
+      content: 'Well?',
+      tool_keys: ['m::p', 'm::o'],
+      timestamp: formatMessageTime(1_700_000_000_000),
+    },
     { id: 'm::p::answer', role: 'user', content: 'Yes' },
     { id: 'm::o::answer' },
   ])

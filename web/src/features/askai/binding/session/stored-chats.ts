@@ -1,6 +1,6 @@
 /** Loads a past chat from the platform into the store. */
 import type { StoredChatMessage } from '@/features/agent'
-import { answerKeyOf, formatMessageTime, toolKeyOf } from '../chat-helpers'
+import { answerKeyOf, formatMessageTime, questionText, toolKeyOf } from '../chat-helpers'
 import { errorStatusOf, logFailure, recoveryReasonOf, type AssistantContext } from '../runtime'
 import { chatOf } from '../store/assistant-store'
 import type { ChatMessage, ElicitationEntry } from '../store/types'
@@ -31,6 +31,7 @@ export function applyStoredMessages(
       entries[key] = { tool_id, messageId: id, component, input, answer, active: false, disabled: true }
       message.tool_keys = [...(message.tool_keys ?? []), key]
       message.isResponseFromTool = true
+      message.content ||= questionText(input)
       if (answer) answers.push({ id: answerKeyOf(id, tool_id), content: answer, role: 'user', ...common })
     }
     return [message, ...answers]

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useLatest, useOnlineStatus } from '@/core/ui'
+import { TirsaErrorCode } from '@/features/agent'
 import type { ChatMessage, Vantri } from '../../binding'
 import type { ChatFlags } from './block-reason'
 import type { ReplyProgress } from './thread-items'
@@ -42,9 +43,10 @@ export function useReplyProgress({ messages, error, authExpired }: Vantri, { isB
   const markRetrying = useCallback(() => setRetriedChat(latestMessages.current), [latestMessages])
 
   const progress = useMemo((): ReplyProgress => {
-    const failureKind = isClosed ? 'closed' : isOnline ? 'stalled' : 'offline'
+    const reason = error?.code === TirsaErrorCode.FILE ? 'upload' : 'stalled'
+    const failureKind = isClosed ? 'closed' : isOnline ? reason : 'offline'
     if (hasError || isClosed) return { status: 'interrupted', failureKind, failedTries }
     return isBusy ? { status: 'busy', isSlow, isRetrying } : null
-  }, [hasError, isClosed, isOnline, failedTries, isBusy, isSlow, isRetrying])
+  }, [hasError, error?.code, isClosed, isOnline, failedTries, isBusy, isSlow, isRetrying])
   return { progress, failedTries, markRetrying }
 }

@@ -52,6 +52,8 @@ function describeFailure({ failureKind, failedTries, hasText }: Failure) {
     const message = 'You’re offline. Ask AI will retry when you’re back.'
     return { ...usual, message, Icon: WifiOff, action: 'Retry now', tone: TONES.neutral }
   }
+  if (failureKind === 'upload')
+    return { ...usual, message: 'A file couldn’t be uploaded, so nothing was sent.' }
   if (failedTries >= 2)
     return { ...usual, message: 'Still can’t reach Ask AI. Try again in a moment.', tone: TONES.danger }
   return { ...usual, message: hasText ? 'Response interrupted' : 'Ask AI didn’t respond' }

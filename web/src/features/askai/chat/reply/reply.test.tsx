@@ -55,6 +55,7 @@ it.each([
 it.each([
   ['closed', 2, true, 'This chat is closed, please start a new session.New chat'],
   ['offline', 2, true, 'You’re offline. Ask AI will retry when you’re back.Retry now'],
+  ['upload', 2, false, 'A file couldn’t be uploaded, so nothing was sent.Retry'],
   ['stalled', 2, true, 'Still can’t reach Ask AI. Try again in a moment.Retry'],
   ['stalled', 1, false, 'Ask AI didn’t respondRetry'],
 ] as const)('explains a %s reply after %i tries', (failureKind, failedTries, hasText, text) => {

@@ -26,7 +26,7 @@ export interface AskAiReply {
   references: readonly AskAiReference[]
   isSlow: boolean
   isRetrying: boolean
-  failureKind: 'closed' | 'offline' | 'stalled' | null
+  failureKind: 'closed' | 'offline' | 'upload' | 'stalled' | null
   /** Failures since the last answer. */
   failedTries: number
 }
