@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
@@ -11,6 +11,15 @@ const testPage = `<!doctype html><title>Test page</title><body><script>
   heard = []
   desktopSettingsApi.onUpdateAvailable(({ version }) => heard.push(version))
   desktopSettingsApi.onUpdateReady(() => heard.push('ready'))
+  let unsaved = true
+  addEventListener('beforeunload', (event) => {
+    if (!unsaved) return
+    event.preventDefault()
+    setTimeout(() => {
+      unsaved = false
+      desktopSettingsApi.logDebug('the last edit was saved')
+    }, 100)
+  })
 </script>`
 
 declare const heard: string[]
@@ -42,6 +51,7 @@ it('finds a new version, downloads and verifies it, and replaces itself', async 
     chmodSync(join(appFolder, 'cache/nalvoscribe-updater/pending/NalvoScribe-99.0.0.exe'), 0o755)
     await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
     expect(await program.exited).toBe(0)
+    expect(readFileSync(join(userData, 'updater.log'), 'utf8')).toContain('the last edit was saved')
   } finally {
     await program.stop()
     await services.close()

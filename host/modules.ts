@@ -31,6 +31,7 @@ import { createUpdates } from './updates/updates.ts'
 import { createWebServer } from './web-server.ts'
 import { createLinkedDeviceClient } from './whatsapp/baileys-client.ts'
 import { createWhatsApp } from './whatsapp/whatsapp.ts'
+import { saveEdits } from './window/leave-or-stay.ts'
 import { createMainWindowKeeper } from './window/main-window.ts'
 import { createIsOwnPage } from './window/own-pages.ts'
 import { createPageReadiness } from './window/page-readiness.ts'
@@ -184,6 +185,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     }),
     secondLog: writeOverlayLog,
     mayRestart: () => !quit.isBusy(),
+    saveEdits: () => saveEdits(mainWindow.get()),
   })
   const whatsApp = createWhatsApp({
     client: createLinkedDeviceClient(folders.userData),

@@ -40,6 +40,7 @@ function setUp(platform: 'win32' | 'darwin' = 'win32') {
   }
   let relaunchAndInstall!: () => void
   const recording = { running: false }
+  const saveEdits = vi.fn(async () => true)
   const updates = createUpdates({
     environment: testEnvironment({}, { platform }),
     reporting: silentReporting,
@@ -50,6 +51,7 @@ function setUp(platform: 'win32' | 'darwin' = 'win32') {
     writeUpdaterLog: () => {},
     secondLog: () => {},
     mayRestart: () => !recording.running,
+    saveEdits,
     createEngine(_environment, _feedUrl, given) {
       events = given
       return engine
@@ -59,11 +61,11 @@ function setUp(platform: 'win32' | 'darwin' = 'win32') {
   vi.advanceTimersByTime(2000)
   /** The update events pushed to pages since the last call. */
   const takeEvents = () => pushed.splice(0).map(([channel]) => String(channel).replace('desktop:update-', ''))
-  return { updates, engine, events, press: () => relaunchAndInstall(), takeEvents, recording }
+  return { updates, engine, events, press: () => relaunchAndInstall(), takeEvents, recording, saveEdits }
 }
 
 it('downloads and installs only after the doctor confirms', async () => {
-  const { updates, engine, events, press, takeEvents, recording } = setUp()
+  const { updates, engine, events, press, takeEvents, recording, saveEdits } = setUp()
   press()
   events.available('2.0.0')
   expect(engine.check).toHaveBeenCalledOnce()
@@ -86,8 +88,13 @@ it('downloads and installs only after the doctor confirms', async () => {
   expect(engine.quitAndInstall).not.toHaveBeenCalled()
   recording.running = false
   expect(updates.isInstallingUpdate()).toBe(false)
+  saveEdits.mockResolvedValueOnce(false)
+  press()
+  await vi.advanceTimersByTimeAsync(0)
+  expect([engine.quitAndInstall.mock.calls.length, takeEvents()]).toEqual([0, ['ready']])
   press()
   press()
+  await vi.advanceTimersByTimeAsync(0)
   expect(engine.quitAndInstall).toHaveBeenCalledOnce()
   expect(updates.isInstallingUpdate()).toBe(true)
   expect(takeEvents()).toEqual(['installing'])
@@ -120,20 +127,24 @@ it('is ready on macOS once the system has staged the download', () => {
   expect(sent).toEqual(['desktop:update-available', 'desktop:update-ready'])
 })
 
-it.each([false, true])('restarts on macOS once the download is staged, while recording: %s', (running) => {
-  const { updates, engine, events, press, takeEvents, recording } = setUp('darwin')
-  events.available('2.0.0')
-  press()
-  events.downloaded('2.0.0')
-  press()
-  expect(engine.quitAndInstall).not.toHaveBeenCalled()
-  recording.running = running
-  takeEvents()
-  events.staged()
-  expect(engine.quitAndInstall).toHaveBeenCalledTimes(running ? 0 : 1)
-  expect(takeEvents()).toEqual([running ? 'ready' : 'installing'])
-  expect(updates.isInstallingUpdate()).toBe(!running)
-})
+it.each([false, true])(
+  'restarts on macOS once the download is staged, while recording: %s',
+  async (running) => {
+    const { updates, engine, events, press, takeEvents, recording } = setUp('darwin')
+    events.available('2.0.0')
+    press()
+    events.downloaded('2.0.0')
+    press()
+    expect(engine.quitAndInstall).not.toHaveBeenCalled()
+    recording.running = running
+    takeEvents()
+    events.staged()
+    await vi.advanceTimersByTimeAsync(0)
+    expect(engine.quitAndInstall).toHaveBeenCalledTimes(running ? 0 : 1)
+    expect(takeEvents()).toEqual([running ? 'ready' : 'installing'])
+    expect(updates.isInstallingUpdate()).toBe(!running)
+  },
+)
 
 it('reports "up to date" for a check from the menu', async () => {
   const { updates, engine } = setUp()

@@ -1,4 +1,5 @@
 import { app, dialog } from 'electron'
+import { singleFlight } from '../../common/single-flight.ts'
 import { push, pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
 import type { Reporting, Updates, WriteLog } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
@@ -18,12 +19,14 @@ interface UpdatesOptions {
   secondLog: WriteLog
   /** False while a recording runs or is still uploading. */
   mayRestart: () => boolean
+  /** False if the doctor has unsaved edits, and chose to stay. */
+  saveEdits: () => Promise<boolean>
   createEngine?: CreateUpdateEngine
 }
 
 /** Checks for new versions automatically. The doctor decides whether to download and install one. */
 export function createUpdates(options: UpdatesOptions): Updates {
-  const { environment, reporting, channels, writeUpdaterLog, secondLog, mayRestart } = options
+  const { environment, reporting, channels, writeUpdaterLog, secondLog, mayRestart, saveEdits } = options
   const { platform, packaged, version: ownVersion, arch } = environment
   const state = { available: false, downloading: false, downloaded: false, installing: false, staged: false }
   let availableVersion: string | null = null
@@ -82,11 +85,8 @@ export function createUpdates(options: UpdatesOptions): Updates {
       staged() {
         state.staged = true
         writeUpdaterLog('native update staged; restart is now instant')
-        // A recording may have begun since the doctor asked for the restart
-        const restartsNow = state.installing && mayRestart()
-        state.installing = restartsNow
-        if (state.downloaded) pushReady()
-        if (restartsNow) engine?.quitAndInstall()
+        if (state.installing) void restart()
+        else if (state.downloaded) pushReady()
       },
       failed(error) {
         const wasBusy = state.installing || state.downloading || (state.downloaded && !state.staged)
@@ -131,11 +131,11 @@ export function createUpdates(options: UpdatesOptions): Updates {
   function installOrDownloadUpdate(): void {
     if (!state.available || !engine) return
     if (state.installing) writeUpdaterLog('install already in progress; ignoring repeat trigger')
-    else if (state.downloaded) void install(engine)
+    else if (state.downloaded) void install()
     else if (!state.downloading) void download(engine)
   }
 
-  async function install(found: UpdateEngine): Promise<void> {
+  async function install(): Promise<void> {
     if (!mayRestart()) {
       writeUpdaterLog('install refused during a recording')
       await dialog.showMessageBox({
@@ -148,11 +148,21 @@ export function createUpdates(options: UpdatesOptions): Updates {
       return
     }
     writeUpdaterLog('quit and install triggered')
-    state.installing = true
-    pushToAllWindows('desktop:update-installing')
+    if (isReady()) return restart()
     // Before staging the engine would wait and then restart, even if a recording had started by then
-    if (isReady()) found.quitAndInstall()
+    state.installing = true
+    pushReady()
   }
+
+  /** The installer may start before the windows close, so the doctor's edits are saved first. */
+  const restart = singleFlight(async () => {
+    state.installing = false
+    const mayLeave = mayRestart() && (await saveEdits())
+    // A recording may have begun since the doctor asked for the restart
+    state.installing = mayLeave && mayRestart()
+    pushReady()
+    if (state.installing) engine?.quitAndInstall()
+  })
 
   async function download(found: UpdateEngine): Promise<void> {
     writeUpdaterLog('download triggered by user')

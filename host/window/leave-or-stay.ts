@@ -1,4 +1,6 @@
 import { dialog, type BrowserWindow } from 'electron'
+import { sleep } from '../../common/sleep.ts'
+import { withTimeLimit } from '../../common/time-limit.ts'
 
 /**
  * Asks the doctor when a page blocks unloading; by default Electron would silently cancel the close. During a quit the
@@ -29,4 +31,35 @@ function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
     noLink: true,
   })
   return choice !== stay
+}
+
+const saveChecks = 8
+const saveCheckMs = 500
+
+/**
+ * Lets a page save its edits before the program is replaced, by running its unload handlers. If they go on blocking, the
+ * doctor decides. False if they stay.
+ */
+export async function saveEdits(window: BrowserWindow | null): Promise<boolean> {
+  if (!window) return true
+  const isSaved = () =>
+    withTimeLimit(saveCheckMs, () =>
+      window.webContents.executeJavaScript(`dispatchEvent(new Event('beforeunload', { cancelable: true }))`),
+    ).catch(() => false) as Promise<boolean>
+  for (let check = 0; check < saveChecks; check++) {
+    if (await isSaved()) return true
+    await sleep(saveCheckMs)
+  }
+  const buttons = ['Restart anyway', 'Not now']
+  const stay = buttons.indexOf('Not now')
+  const { response } = await dialog.showMessageBox(window, {
+    type: 'warning',
+    message: 'Your latest changes could not be saved',
+    detail: 'If you restart now to install the update, they may be lost.',
+    buttons,
+    defaultId: stay,
+    cancelId: stay,
+    noLink: true,
+  })
+  return response !== stay
 }
