@@ -143,12 +143,12 @@ it('restarts its server when the page fails to load', async () => {
   await until('the page', async () => await program.call('evaluate', 'heard.length === 0'))
 })
 
-it('quits during a recording only after the last audio is uploaded and the session has ended', async () => {
-  const program = await start()
+it('holds a Windows shutdown during a recording until the last audio is uploaded and the session has ended', async () => {
+  const program = await start({ platform: 'win32' })
   const page = await readyPage(program)
   await report(page, 'recording')
   await until('the tray', async () => (await trayLabels(program)).includes('Stop Recording'))
-  await program.call('quit')
+  await program.call('shutDown')
   await until('the stop', async () => (await heardBy(page)).includes('stop'))
   await report(page, 'processing')
   await sleep(1000)

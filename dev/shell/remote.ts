@@ -88,6 +88,13 @@ export const remoteCalls = {
   setMicrophone: (state: typeof desk.microphone) => void (desk.microphone = state),
   /** Emits an application event, such as "activate" or "open-url". */
   emitApp: (event: string, ...args: unknown[]) => void app.emit(event, { preventDefault() {} }, ...args),
+  /** Shuts the computer down, as Windows does: a program that doesn't hold it is ended without "before-quit". */
+  shutDown() {
+    let isHeld = false
+    for (const window of BrowserWindow.getAllWindows())
+      window.emit('query-session-end', { preventDefault: () => (isHeld = true), reasons: ['shutdown'] })
+    if (!isHeld) app.exit(0)
+  },
   /** Like clicking the window's close button. */
   async closeWindow(id?: number) {
     const { webContents } = windowOf(id)

@@ -188,6 +188,11 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
       window.once('leave-full-screen', () => window.hide())
       window.setFullScreen(false)
     })
+    // Windows ends programs at a shutdown without "before-quit". It waits for one that holds it, until that has quit.
+    window.on('query-session-end', (event) => {
+      event.preventDefault()
+      app.quit()
+    })
     window.on('closed', () => {
       if (current === window) current = null
       readiness.reset()
