@@ -133,6 +133,7 @@ describe('dropdown and picker cells', () => {
     ['', 'Cardiology', '{ArrowDown}{Tab}', 'Dentistry'],
     ['neuro', 'Neurology', '{Tab}', 'Neurology'],
     ['ent', 'ENT', '{Tab}', 'ENT'],
+    ['istry', 'Dentistry', '{Enter}', 'istry'],
   ])('a picker with "%s" typed and %s listed commits on %s as "%s"', async (typed, listed, keys, stored) => {
     const note = await openNote(tableOf('referral', [{}]))
     await userEvent.click(cell('Speciality'))

@@ -29,6 +29,15 @@ function focusNextField(input: HTMLInputElement | null): void {
   next?.focus()
 }
 
+/** "ENT" is also found in "Dentistry", which comes first. Without a better match it is the typed text, the last row. */
+function meantOption(text: string, options: readonly PickerOption[]): number {
+  const wanted = text.toLowerCase()
+  const labels = options.map(({ label }) => label.toLowerCase())
+  const exact = labels.indexOf(wanted)
+  const byWord = labels.findIndex((label) => ` ${label}`.includes(` ${wanted}`))
+  return [exact, byWord, options.length].find((index) => index >= 0)!
+}
+
 export function PickerCell(props: PickerCellProps) {
   const { picker, disabled } = props
   const listId = useId()
@@ -45,13 +54,7 @@ export function PickerCell(props: PickerCellProps) {
     const result = await picker.search(text, props.getContext(), signal)
     if (signal.aborted) return
     setLoaded({ ...result, query: text })
-    // "ENT" is also found in "Dentistry", which comes first
-    setHighlight(
-      Math.max(
-        0,
-        result.options.findIndex(({ label }) => label.toLowerCase() === text.toLowerCase()),
-      ),
-    )
+    setHighlight(meantOption(text, result.options))
   })
 
   // The options of an earlier query are not offered: a quick Tab would pick the first of the wrong list
