@@ -51,6 +51,7 @@ export interface AssistantRuntime {
   hadStreamBreak: boolean
   initialPrompts: NonNullable<OutgoingMessage['initial_prompts']>
   openQuestion: OpenQuestion | null
+  /** The client tools that the agent is waiting for, and the answers to it that are being sent. */
   runningTools: Set<RequestId>
   streamIdleTimer?: ReturnType<typeof setTimeout>
   transcriptRequests: Map<string, Promise<ChatMessage[]>>

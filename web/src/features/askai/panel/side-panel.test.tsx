@@ -174,6 +174,22 @@ it('answers a choice in the order ticked, and a field whose pattern does not com
   ])
 })
 
+it('shows which answer was picked, and accepts no question until it was sent', async () => {
+  const { agent, server } = await renderPanel()
+  const sending = gate()
+  server.fail({ path: '/tools/', heldUntil: sending.opened })
+  const options = ['Three days', 'A week'].map((label) => ({ label, value: label }))
+  agent.replyWith((turn) => turn.ask('pills', { text: 'How long?', options }), saying('Noted.'))
+  await ask('Go')
+  await userEvent.click(await button('A week'))
+  await screen.findByText('Thinking…')
+  screen.getByRole('button', { name: 'A week', pressed: true })
+  await ask('And then?')
+  expect(composer().value).toBe('And then?')
+  sending.open()
+  await screen.findByText('Noted.')
+})
+
 it.each([
   ['takes the focus from the composer', false],
   ['leaves the focus in a note that is being edited', true],

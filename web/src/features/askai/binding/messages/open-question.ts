@@ -18,7 +18,7 @@ export function armStreamIdleTimer(ctx: AssistantContext): void {
   const { runtime } = ctx
   clearStreamIdleTimer(ctx)
   runtime.streamIdleTimer = setTimeout(() => {
-    // The agent is waiting for a client tool, which has its own timeout
+    // These requests have timeouts of their own
     if (runtime.runningTools.size > 0) armStreamIdleTimer(ctx)
     else if (runtime.openQuestion) reportUnfinishedReply(ctx, 'Request timed out')
     else stopWaiting(ctx)

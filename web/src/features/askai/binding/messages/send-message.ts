@@ -5,7 +5,7 @@ import { isAgentConnected, logFailure, notify, setConnectionStatus, type Assista
 import { chatOf, greetingOf } from '../store/assistant-store'
 import type { ChatMessage, ElicitationEntry, Fields } from '../store/types'
 import { openFieldsOf, toolParamsOf, type ElicitationAnswer } from './elicitation-answer'
-import { awaitReply } from './open-question'
+import { awaitReply, keepWaiting } from './open-question'
 
 export interface SendInput extends ElicitationAnswer {
   files?: File[]
@@ -106,6 +106,9 @@ async function answerElicitation(
       otpFields: [...openFieldsOf(entry), 'mcp_meta_fields'],
     }),
   })
+  // The chat is busy from the pick on: the outcome starts a reply, which would cut off the one to another question
+  ctx.runtime.runningTools.add(entry.tool_id)
+  keepWaiting(ctx)
   try {
     await callToolChecked(ctx, entry, params)
   } catch (error) {
@@ -114,6 +117,8 @@ async function answerElicitation(
     patchEntry(ctx, input.tool_key, CLOSED)
     const tool_result = { ...entry.tool_result, error: `${TOOL_CALL_FAILED}: ${friendlyErrorMessage(error)}` }
     echoAndSend(ctx, { tool_result }, pillLabel || TOOL_CALL_FAILED)
+  } finally {
+    ctx.runtime.runningTools.delete(entry.tool_id)
   }
 }
 

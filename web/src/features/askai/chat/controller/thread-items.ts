@@ -88,6 +88,8 @@ export function buildThreadItems(
   toItem: (message: ChatMessage) => ThreadItem,
   cards: readonly MediaCardEntry[],
   progress: ReplyProgress,
+  /** The answer to the last reply's question is being sent, so a new reply is next. */
+  isAnswering: boolean,
 ): ThreadItem[] {
   // A voice message has no bubble of its own: its transcript follows
   const items = messages
@@ -96,8 +98,8 @@ export function buildThreadItems(
   placeCards(items, cards)
   if (!progress) return items
 
-  const last =
-    items.at(-1)?.kind === 'reply' ? (items.pop() as ReplyItem) : replyItem('ask-ai-pending-reply', '')
+  const isUnderWay = items.at(-1)?.kind === 'reply' && !(isAnswering && progress.status === 'busy')
+  const last = isUnderWay ? (items.pop() as ReplyItem) : replyItem('ask-ai-pending-reply', '')
   const status = progress.status !== 'busy' ? progress.status : last.reply.text ? 'streaming' : 'thinking'
   return [...items, { ...last, reply: { ...last.reply, ...progress, status } }]
 }

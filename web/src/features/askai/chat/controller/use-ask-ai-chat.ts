@@ -51,9 +51,10 @@ export function useAskAiChat(
   const toItem = useMemo(() => createItemMapper(starters), [starters])
   const last = messages.at(-1)
   const cards = usePinnedMediaCards(sessionId, isBusy, last)
+  const isAnswering = Boolean(elicitation?.response_value)
   const thread = useMemo(
-    () => buildThreadItems(messages, toItem, cards, progress),
-    [messages, toItem, cards, progress],
+    () => buildThreadItems(messages, toItem, cards, progress, isAnswering),
+    [messages, toItem, cards, progress, isAnswering],
   )
 
   // The handlers keep their identity, so that a streamed chunk re-renders neither the composer nor finished
@@ -135,7 +136,9 @@ export function useAskAiChat(
     setDraft,
     dictation,
     attach,
-    progressMessage: (isBusy && last?.role === 'assistant' && last.toolCallStatus) || binding.progressMessage,
+    progressMessage:
+      (isBusy && !isAnswering && last?.role === 'assistant' && last.toolCallStatus) ||
+      binding.progressMessage,
     introText: greeting?.text,
     starters: starters.map(({ label }) => label),
     authElicitation: isAuthElicitation ? elicitation : null,

@@ -2,6 +2,8 @@ import { SuggestionPill } from '../../panel/chrome/suggestion-pill'
 
 interface AskAiQuickRepliesProps {
   replies: readonly string[]
+  /** The 1-based position of the reply that was picked. */
+  picked?: number | undefined
   phase: 'loading' | 'entering' | 'shown' | 'leaving' | 'disabled'
   /** The position is 1-based. */
   onPick: (label: string, position: number) => void
@@ -10,7 +12,7 @@ interface AskAiQuickRepliesProps {
 const PLACEHOLDER_WIDTHS_PX = [136, 112, 124, 150]
 const MOTION = { entering: 'ask-ai-rise', leaving: 'ask-ai-leave', shown: '', disabled: '' }
 
-export function AskAiQuickReplies({ replies, phase, onPick }: AskAiQuickRepliesProps) {
+export function AskAiQuickReplies({ replies, picked, phase, onPick }: AskAiQuickRepliesProps) {
   if (phase === 'loading')
     return (
       <div role="status" aria-label="Preparing suggestions" className="flex flex-wrap gap-2">
@@ -30,6 +32,7 @@ export function AskAiQuickReplies({ replies, phase, onPick }: AskAiQuickRepliesP
           key={index}
           label={label}
           position={index + 1}
+          isPicked={picked === index + 1}
           onPick={onPick}
           disabled={phase === 'leaving' || phase === 'disabled'}
           className={MOTION[phase]}

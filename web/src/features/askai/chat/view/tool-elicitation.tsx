@@ -54,14 +54,21 @@ export function ToolElicitation({ toolKey, sessionId, disabled, sendMessage }: T
 }
 
 function PillElicitation({ options, disabled, onAnswer }: ChoiceProps) {
-  const [isAnswered, setIsAnswered] = useState(false)
+  const [picked, setPicked] = useState<number>()
   const pick = (_label: string, position: number) => {
     const option = options[position - 1]!
-    setIsAnswered(true)
+    setPicked(position)
     onAnswer(option.value, option)
   }
-  const phase = disabled || isAnswered ? 'disabled' : 'entering'
-  return <AskAiQuickReplies replies={options.map(({ label }) => label)} phase={phase} onPick={pick} />
+  const phase = disabled || picked ? 'disabled' : 'entering'
+  return (
+    <AskAiQuickReplies
+      replies={options.map(({ label }) => label)}
+      picked={picked}
+      phase={phase}
+      onPick={pick}
+    />
+  )
 }
 
 function MultiSelectElicitation({ options, disabled, onAnswer }: ChoiceProps) {

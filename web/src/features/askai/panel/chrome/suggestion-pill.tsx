@@ -5,6 +5,7 @@ interface SuggestionPillProps {
   position: number
   onPick: (label: string, position: number) => void
   disabled?: boolean
+  isPicked?: boolean
   className?: string
   animationDelayMs?: number
 }
@@ -23,6 +24,7 @@ export function SuggestionPill({
   position,
   onPick,
   disabled,
+  isPicked,
   className,
   animationDelayMs = 0,
 }: SuggestionPillProps) {
@@ -33,9 +35,11 @@ export function SuggestionPill({
       ref={hugWrappedText}
       variant="outline"
       disabled={disabled}
+      aria-pressed={isPicked || undefined}
       style={{ animationDelay: `${animationDelayMs}ms` }}
       className={cn(
         'box-content h-auto max-w-[calc(100%-1.625rem)] rounded-xl px-3 py-1.5 text-left text-[13px] font-normal whitespace-normal',
+        isPicked && 'border-primary bg-background-primary-subtle text-foreground-primary-default',
         className,
       )}
       onClick={() => onPick(label, position)}
