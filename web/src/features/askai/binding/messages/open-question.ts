@@ -52,8 +52,21 @@ export function noteReplyPart({ store, runtime }: AssistantContext): void {
 }
 
 export function endReply(ctx: AssistantContext): void {
-  ctx.runtime.openQuestion = null
+  const { store, runtime } = ctx
+  runtime.openQuestion = null
+  const chat = chatOf(store.getState())
+  // Leaving the session ends the reply too, but the question must be there on return
+  if (!runtime.disposed && chat.some(({ isUnanswered }) => isUnanswered))
+    store.getState().setMessages(chat.map(({ isUnanswered: _, ...message }) => message))
   stopWaiting(ctx)
+}
+
+/** Once the chat has connected, it offers to retry a question whose reply was lost by a reload or by leaving. */
+export function reopenQuestion({ store, runtime }: AssistantContext): void {
+  const question = chatOf(store.getState()).findLast(({ role }) => role === 'user')
+  // Files don't survive, and without them it would be another question
+  if (runtime.openQuestion || !question?.isUnanswered || question.files?.length) return
+  runtime.openQuestion = { request: { message: question.content }, hasReplyBegun: true, isRepeated: false }
 }
 
 /** Adds no second bubble. While disconnected, the agent client holds the message until it has connected. */

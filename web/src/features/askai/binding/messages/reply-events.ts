@@ -49,7 +49,7 @@ export function onEndOfStream(ctx: AssistantContext): void {
 
 /** From now on the transcript replaces the voice message, including on a retry. */
 export function onAudioTranscript(ctx: AssistantContext, { data: { text } }: TextEvent): void {
-  const message = localMessage('user', text)
+  const message = localMessage('user', text, { isUnanswered: true })
   awaitReply(ctx, { message: text })
   ctx.store.getState().addMessage(message)
   ctx.store.setState({ recordingStatus: 'idle', progressMessage: null })

@@ -75,7 +75,7 @@ function echoAndSend(
     // Without its Base64 text: four minutes of dictation would fill the session storage
     const audio = clip && { format: clip.format, duration: clip.duration, timestamp: clip.timestamp }
     awaitReply(ctx, request)
-    addAndNotify(ctx, localMessage('user', content, { files, audio }))
+    addAndNotify(ctx, localMessage('user', content, { files, audio, isUnanswered: content !== '' }))
   }
   ctx.sdk.sendMessage(request)
 }

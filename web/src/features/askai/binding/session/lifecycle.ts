@@ -1,7 +1,7 @@
 /** Starts, resumes and ends the agent session. */
 import type { AgentSessionRecord } from '@/features/agent'
 import { toInitialMessage } from '../chat-helpers'
-import { endReply } from '../messages/open-question'
+import { endReply, reopenQuestion } from '../messages/open-question'
 import { endAfterLastClip } from '../messages/voice-messages'
 import {
   closeChat,
@@ -139,6 +139,7 @@ async function startAgentSession(ctx: AssistantContext, isStale: IsStale): Promi
   const session_id = ctx.store.getState().sessionId
   ctx.runtime.connectStartedAt = performance.now()
   wireAgentEvents(ctx)
+  reopenQuestion(ctx)
   try {
     const session = await ctx.sdk.startSession(session_id ? { session_id } : undefined)
     if (isStale()) return

@@ -44,6 +44,41 @@ describe('starting', () => {
     expect(replaced.lines()).toEqual([])
   })
 
+  it('keeps a question whose reply was lost by leaving the chat, until it has been answered', async () => {
+    const { agent, openChat, createChat } = await setUpChats()
+    const first = await openChat()
+    agent.replyWith(saying('Five days.'), stallingAfter('Give'))
+    for (const question of ['How long?', 'Dose?']) {
+      await first.idle()
+      await first.sendMessage(question)
+    }
+    await first.reaches({ isStreaming: true })
+    const { sessionId } = first.state()
+
+    const returnTo = async (chats: object) => {
+      const chat = createChat({ sessionId })
+      chat.store.setState({ sessionId, chats: { [sessionId]: chats as [] } })
+      await chat.start()
+      await chat.reaches({ connectionStatus: 'connected' })
+      return chat
+    }
+    first.controller.dispose()
+    const saved = first.state().chats[sessionId]!
+    const returned = await returnTo(saved)
+    expect(returned.lines()).toEqual(['user: How long?', 'assistant: Five days.', 'user: Dose?'])
+    expect(returned.state()).toMatchObject({ canRetry: true, error: { message: 'Response interrupted' } })
+
+    agent.replyWith(saying('Give 650 mg.'))
+    await returned.retry()
+    await returned.idle()
+    returned.controller.dispose()
+    for (const chats of [saved, returned.state().chats[sessionId]!]) {
+      const answered = await returnTo(chats)
+      expect(answered.lines().slice(2)).toEqual(['user: Dose?', 'assistant: Give 650 mg.'])
+      expect(answered.state().error).toBeNull()
+    }
+  })
+
   it('drops the stored chats when the platform reports a different user', async () => {
     const { createChat } = await setUpChats()
     const chat = createChat()

@@ -9,6 +9,13 @@ import type { ChatMessage, ElicitationEntry } from '../store/types'
 const FIRST_TIME_IN_MS = 1e12
 const GONE_STATUSES = new Set([401, 403, 404])
 
+/** The page's last question, unless the platform has a reply that the page had not seen when it was asked. */
+function unansweredIn(known: ChatMessage[], stored: ChatMessage[]): ChatMessage | undefined {
+  const index = known.findLastIndex(({ isUnanswered }) => isUnanswered)
+  const seen = new Set(known.slice(0, Math.max(index, 0)).map(({ id }) => id))
+  return stored.some(({ id, role }) => role === 'assistant' && !seen.has(id)) ? undefined : known[index]
+}
+
 export function applyStoredMessages(
   { store }: Pick<AssistantContext, 'store'>,
   sessionId: string,
@@ -36,6 +43,11 @@ export function applyStoredMessages(
     }
     return [message, ...answers]
   })
+  const unanswered = unansweredIn(chatOf(store.getState(), sessionId), chat)
+  if (unanswered) {
+    if (chat.at(-1)?.content === unanswered.content) chat.pop()
+    chat.push(unanswered)
+  }
   store.setState(({ elicitationState }) => ({ elicitationState: { ...elicitationState, ...entries } }))
   store.getState().setMessages(chat, sessionId)
   return chat

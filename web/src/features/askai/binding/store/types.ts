@@ -30,6 +30,8 @@ export interface ChatMessage {
   timestamp?: string
   isStored: boolean
   files?: SentFile[]
+  /** A question whose reply has not finished. The platform may not have stored it. */
+  isUnanswered?: boolean
   /** Marks a voice message. The clip itself is not kept here. */
   audio?: Omit<AudioChunk, 'audio'>
   /** The keys of the elicitations shown under the message. */
