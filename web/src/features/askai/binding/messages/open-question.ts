@@ -57,7 +57,11 @@ export function endReply(ctx: AssistantContext): void {
   const chat = chatOf(store.getState())
   // Leaving the session ends the reply too, but the question must be there on return
   if (!runtime.disposed && chat.some(({ isUnanswered }) => isUnanswered))
-    store.getState().setMessages(chat.map(({ isUnanswered: _, ...message }) => message))
+    store
+      .getState()
+      .setMessages(
+        chat.map((message) => (message.isUnanswered ? { ...message, isUnanswered: false } : message)),
+      )
   stopWaiting(ctx)
 }
 
