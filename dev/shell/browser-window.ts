@@ -8,6 +8,7 @@ import type { Browser } from './browser.ts'
 import { WebContents, type PageHost } from './web-contents.ts'
 
 interface WindowHost extends PageHost {
+  isReady(): boolean
   browser(): Promise<Browser>
   windowClosed(): void
 }
@@ -34,6 +35,7 @@ export class BrowserWindow extends EventEmitter {
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
     super()
+    if (!host.isReady()) throw new Error('Cannot create BrowserWindow before app is ready')
     windows.add(this)
     const { width = 800, height = 600, x, y } = options
     this.bounds = { x: x ?? 0, y: y ?? 0, width, height }

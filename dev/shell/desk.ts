@@ -1,6 +1,7 @@
 // The simulated desktop apart from windows (menus, tray, dialogs and so on), as plain state in Electron's shapes. Tests
 // read and drive it; the host never sees it.
 import { EventEmitter } from 'node:events'
+import { existsSync } from 'node:fs'
 import type * as Electron from 'electron'
 
 export const desk = {
@@ -164,8 +165,20 @@ export class Notification extends EventEmitter {
   }
 }
 
+const modifiers = /^(command|cmd|control|ctrl|commandorcontrol|cmdorctrl|alt|option|altgr|shift|super|meta)$/i
+const keys =
+  /^([\x21-\x2a\x2c-\x7e]|f([1-9]|1\d|2[0-4])|plus|space|tab|capslock|numlock|scrolllock|backspace|delete|insert|return|enter|up|down|left|right|home|end|pageup|pagedown|esc(ape)?|volume(up|down|mute)|media(nexttrack|previoustrack|stop|playpause)|printscreen|num(\d|dec|add|sub|mult|div))$/i
+
+function isAccelerator(text: string): boolean {
+  const parts = text.split('+')
+  const key = parts.pop() ?? ''
+  return keys.test(key) && parts.every((part) => modifiers.test(part))
+}
+
 export const globalShortcut = {
   register(accelerator: string, pressed: () => void): boolean {
+    if (!isAccelerator(accelerator))
+      throw new TypeError(`Error processing argument at index 0, conversion failure from ${accelerator}`)
     if (desk.takenShortcuts.has(accelerator) || desk.shortcuts.has(accelerator)) return false
     desk.shortcuts.set(accelerator, pressed)
     return true
@@ -222,7 +235,7 @@ export const systemPreferences = {
 }
 
 export const nativeImage = {
-  createFromPath: (path: string) => image(path),
+  createFromPath: (path: string) => image(existsSync(path) ? path : ''),
   createFromDataURL: (url: string) => image(url),
   createEmpty: () => image(''),
 }

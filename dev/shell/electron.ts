@@ -7,7 +7,7 @@ import { BrowserWindow, setWindowHost } from './browser-window.ts'
 import {
   desk,
   dialog,
-  globalShortcut,
+  globalShortcut as shortcuts,
   Menu,
   MenuItem,
   nativeImage,
@@ -26,6 +26,16 @@ import type { WebContents } from './web-contents.ts'
 
 export const app = new App()
 roles.quit = () => app.quit()
+
+/** Throws before the app is ready, as Electron does. In unit tests it never becomes ready. */
+const afterReady = <T extends object>(name: string, api: T): T =>
+  new Proxy(api, {
+    get(target, key, receiver) {
+      if (process.versions['electron'] && !app.isReady())
+        throw new Error(`${name} cannot be used before the app is ready`)
+      return Reflect.get(target, key, receiver) as unknown
+    },
+  })
 
 const defaultSession = new Session(() => app.browser)
 sessionCookies.headerFor = async (url) => (app.isReady() ? (await app.browser).cookieHeader(url) : '')
@@ -69,7 +79,11 @@ export const shell = {
   },
 }
 
-export const safeStorage = createSafeStorage(() => app.getPath('userData'))
+export const globalShortcut = afterReady('globalShortcut', shortcuts)
+export const safeStorage = afterReady(
+  'safeStorage',
+  createSafeStorage(() => app.getPath('userData')),
+)
 export const powerMonitor = new EventEmitter()
 export const nativeTheme = Object.assign(new EventEmitter(), {
   shouldUseDarkColors: false,
@@ -77,17 +91,19 @@ export const nativeTheme = Object.assign(new EventEmitter(), {
 })
 export const crashReporter = { start: (_options: Electron.CrashReporterStartOptions) => {} }
 export const autoUpdater = new EventEmitter()
-export const screen = Object.assign(new EventEmitter(), {
+const displays = {
   getPrimaryDisplay: () => desk.display,
-  getDisplayMatching: () => screen.getPrimaryDisplay(),
-  getDisplayNearestPoint: () => screen.getPrimaryDisplay(),
-  getAllDisplays: () => [screen.getPrimaryDisplay()],
-})
+  getDisplayMatching: () => desk.display,
+  getDisplayNearestPoint: () => desk.display,
+  getAllDisplays: () => [desk.display],
+}
+export const screen = afterReady('screen', Object.assign(new EventEmitter(), displays))
 export const webContents = {
   getAllWebContents: () => BrowserWindow.getAllWindows().map((w) => w.webContents),
 }
 
 setWindowHost({
+  isReady: () => app.isReady(),
   browser: () => app.browser,
   message: (from, message) => ipcMain.receive(from, message),
   windowClosed: () => app.windowClosed(),
@@ -140,7 +156,6 @@ function askPermission(from: WebContents, name: string, mediaTypes: string[]): P
 export {
   BrowserWindow,
   dialog,
-  globalShortcut,
   ipcMain,
   Menu,
   MenuItem,

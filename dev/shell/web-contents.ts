@@ -173,7 +173,10 @@ export class WebContents extends EventEmitter {
       this.loading = true
     })
     // As in Electron, a navigation that the page blocked does not count as started
+    /** The documents of frames, by request. */
+    const framed = new Set<string>()
     session.when('Network.requestWillBeSent', (e) => {
+      if (e.type === 'Document' && e.frameId !== this.frameId) framed.add(e.requestId)
       if (e.type === 'Document' && e.frameId === this.frameId && !e.redirectResponse)
         this.navigationStarted(e.request.url, false)
     })
@@ -186,7 +189,7 @@ export class WebContents extends EventEmitter {
     session.when('Network.loadingFailed', (e) => {
       if (e.type !== 'Document' || this.destroyed) return
       const name = e.errorText.replace('net::', '')
-      this.emit('did-fail-load', {}, codeOf(name), name, this.url, true)
+      this.emit('did-fail-load', {}, codeOf(name), name, this.url, !framed.has(e.requestId))
     })
     session.when('Page.domContentEventFired', () => this.emit('dom-ready', {}))
     session.when('Page.loadEventFired', () => {

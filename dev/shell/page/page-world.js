@@ -61,7 +61,8 @@ function pageWorld(toIsolated, toPage, staysVisible) {
   media.getDisplayMedia = async (constraints = { video: true }) => {
     await bridge.call('host', ['permission', 'display-capture', []])
     const grant = await bridge.call('host', ['display-media', !!constraints.video, !!constraints.audio])
-    if (!grant) throw new DOMException('Permission denied', 'NotAllowedError')
+    if (!grant || (constraints.video && !grant.video))
+      throw new DOMException('Permission denied', 'NotAllowedError')
     // Chromium rejects audio-only requests and can't capture system audio here, so the tab's own audio is used
     const stream = await getDisplayMedia({
       video: true,
