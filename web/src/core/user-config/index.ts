@@ -1,7 +1,7 @@
 export { autoDetectFirst, isAutoDetect, languageChoice } from './language-choice'
 export * from './options'
 export { readOnce, scribeConfigQueryKey, useScribeConfig } from './queries'
-export { ensureServerListsKnown } from './reads'
+export { ensureServerListsKnown, readServerLists } from './reads'
 export { provideUserConfigSources } from './sources'
 export { useAppConfigFetch } from './use-app-config-fetch'
 export { toUserConfig, type UserConfig } from './user-config'

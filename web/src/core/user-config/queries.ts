@@ -1,7 +1,7 @@
 import { queryOptions, useQuery } from '@tanstack/react-query'
 import { readTemplateLibrary, readUserConfig } from './reads'
 
-/** Read once for the life of the page. Offline, a read fails at once instead of being paused. */
+/** Read once for the life of the page, unless it is invalidated. Offline, a read fails at once instead of being paused. */
 export const readOnce = {
   staleTime: Infinity,
   gcTime: Infinity,
@@ -34,6 +34,7 @@ export const templateLibraryQuery = queryOptions({
 
 /** The user's configuration; null when it can't be loaded. */
 export function useScribeConfig({ enabled = true }: { enabled?: boolean } = {}) {
-  const { data = null, isLoading, error, refetch } = useQuery({ ...scribeConfigQuery, enabled })
-  return { data, isLoading, error, refetch }
+  const query = useQuery({ ...scribeConfigQuery, enabled })
+  const { data = null, dataUpdatedAt, isLoading, error, refetch } = query
+  return { data, dataUpdatedAt, isLoading, error, refetch }
 }

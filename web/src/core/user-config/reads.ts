@@ -1,24 +1,26 @@
-import type { TemplateOption } from '@/core/store'
 import { userConfigSource } from './sources'
 import { isUserConfigMirrored, mirrorUserConfig } from './store-mirror'
 import type { UserConfig } from './user-config'
 
-/** What was actually loaded from the server. Null and false if the last read failed, or there was none yet. */
+/** What was last loaded from the server. Null and false until a read succeeds. */
 let config: UserConfig | null = null
 let libraryIsKnown = false
+let latestRead = 0
 
+/** Null if the read fails; what was loaded before then stays. */
 export async function readUserConfig(): Promise<UserConfig | null> {
-  config = null
-  config = await userConfigSource('readUserConfig')()
-  return config
+  const read = ++latestRead
+  const result = await userConfigSource('readUserConfig')()
+  // An earlier read may return later
+  if (result && read === latestRead) config = result
+  return result
 }
 
-/** Returns an empty list if the read fails; the store then keeps its current library. */
-export async function readTemplateLibrary(): Promise<TemplateOption[]> {
-  libraryIsKnown = false
-  const result = await userConfigSource('loadMyTemplates')()
-  libraryIsKnown = result.ok
-  return result.ok ? result.data : []
+/** Reads the library into the store. False if the read fails; the store then keeps its current library. */
+export async function readTemplateLibrary(): Promise<boolean> {
+  const { ok } = await userConfigSource('loadMyTemplates')()
+  libraryIsKnown ||= ok
+  return ok
 }
 
 export const latestUserConfig = () => config
@@ -29,11 +31,17 @@ export const isTemplateLibraryKnown = () => libraryIsKnown
  * retries earlier failed reads. If it returns false, the store may hold an incomplete list, so don't write.
  */
 export async function ensureServerListsKnown(): Promise<boolean> {
-  if (config && libraryIsKnown && isUserConfigMirrored()) return true
+  return (config !== null && libraryIsKnown && isUserConfigMirrored()) || readServerLists()
+}
+
+/**
+ * Call this just before writing the configuration, and put only the doctor's change on top: another computer or window
+ * may have changed the rest. Copies what it read to the store; if it returns false, don't write.
+ */
+export async function readServerLists(): Promise<boolean> {
   try {
-    if (!libraryIsKnown) await readTemplateLibrary()
-    const known = config ?? (await readUserConfig())
-    if (!known || !libraryIsKnown) return false
+    const [known, hasLibrary] = await Promise.all([readUserConfig(), readTemplateLibrary()])
+    if (!known || !hasLibrary) return false
     mirrorUserConfig(known, libraryIsKnown)
     return isUserConfigMirrored()
   } catch (error) {

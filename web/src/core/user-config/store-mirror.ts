@@ -115,12 +115,15 @@ function savedPreferences(
     return (option: NamedOption) => ids.has(option.id)
   }
   const formats = saved.output_formats ?? []
+  const offeredFormats = templates ? formats.filter(offered(templates)) : formats
+  // If the saved one was removed from the library, the first one takes its place.
+  const replacement = formats.length && templates ? templates.slice(0, 1) : []
   const chosen = (saved.languages ?? []).filter(offered(languages))
   const input_languages = chosen.length ? chosen : [...languages, ...INPUT_LANGUAGES].slice(0, 1)
   return {
     input_languages,
     output_language: '',
-    output_format_template: templates ? formats.filter(offered(templates)) : formats,
+    output_format_template: offeredFormats.length ? offeredFormats : replacement,
     consultation_mode: saved.consultation_mode || 'consultation',
     use_audio_cues: saved.use_audio_cues ?? false,
     auto_download: saved.auto_download ?? false,

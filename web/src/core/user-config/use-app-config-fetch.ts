@@ -6,20 +6,31 @@ import { isTemplateLibraryKnown, latestUserConfig } from './reads'
 import { userConfigSource } from './sources'
 import { mirrorUserConfig } from './store-mirror'
 
-/** While mounted, keeps the user's configuration and template library loaded and the store in sync with them. */
+/**
+ * While mounted, keeps the user's configuration and template library loaded and the store in sync with them. Both are
+ * read again when the doctor returns to the window, perhaps from another one that changed them.
+ */
 export function useAppConfigFetch() {
   const appConfig = useAppStore((state) => state.appConfig)
-  const { data, isLoading: configLoading, refetch } = useScribeConfig()
-  const { isLoading: libraryLoading } = useQuery(templateLibraryQuery)
+  const config = useScribeConfig()
+  const library = useQuery(templateLibraryQuery)
   useQuery({ ...readOnce, ...userConfigSource('allTemplatesQuery') })
 
+  const { data, refetch: refetchConfig } = config
+  const { refetch: refetchLibrary } = library
+  const isLoading = config.isLoading || library.isLoading
   const fetchSettings = useCallback(() => {
-    if (!configLoading && !libraryLoading)
-      mirrorUserConfig(latestUserConfig() ?? data, isTemplateLibraryKnown())
-  }, [data, configLoading, libraryLoading])
+    if (!isLoading) mirrorUserConfig(latestUserConfig() ?? data, isTemplateLibraryKnown())
+  }, [data, isLoading])
 
-  useEffect(fetchSettings, [fetchSettings])
-  useEffect(() => userConfigSource('onPrintConfigUpdated')(() => void refetch()), [refetch])
+  // The store may have changed since the same data was last read
+  useEffect(fetchSettings, [fetchSettings, config.dataUpdatedAt, library.dataUpdatedAt])
+  useEffect(() => userConfigSource('onPrintConfigUpdated')(() => void refetchConfig()), [refetchConfig])
+  useEffect(() => {
+    const readAgain = () => void Promise.all([refetchConfig(), refetchLibrary()])
+    window.addEventListener('focus', readAgain)
+    return () => window.removeEventListener('focus', readAgain)
+  }, [refetchConfig, refetchLibrary])
 
   return { appConfig, fetchSettings }
 }

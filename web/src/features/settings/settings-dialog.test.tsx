@@ -44,6 +44,31 @@ it("never saves defaults over a configuration that could not be read, and then s
   expect(app.writes()).toMatchObject([{ auto_download: true, scribe_enabled: false }])
 })
 
+it('keeps what another computer has saved since, and shows it when the doctor returns', async () => {
+  const app = await openApp()
+  app.show()
+  await screen.findByRole('button', { name: 'English (India)' })
+  const { getSDK } = await import('@/features/recording/engine')
+  const { useAppStore } = await import('@/core/store')
+  const { sessions } = getSDK()
+  const saveElsewhere = (data: object) => sessions.updateConfig({ request_type: 'user', data: { ...data } })
+  const consent = () => useAppStore.getState().userLevelPreferences.model_training_consent.value
+
+  await saveElsewhere({ scribe_enabled: false, input_languages: [{ id: 'hi', name: 'Hindi' }] })
+  await userEvent.click(screen.getByRole('switch', { name: 'Auto Download' }))
+  await userEvent.click(button('Save changes'))
+  await waitFor(() => expect(app.onOpenChange).toHaveBeenCalledWith(false))
+  expect((await sessions.getConfig()).data).toMatchObject({
+    settings: { model_training_consent: { value: false } },
+    selected_preferences: { auto_download: true, languages: [{ id: 'hi' }] },
+  })
+  expect(consent()).toBe(false)
+
+  await saveElsewhere({ scribe_enabled: true })
+  window.dispatchEvent(new Event('focus'))
+  await waitFor(() => expect(consent()).toBe(true))
+})
+
 it('lets automatic detection replace the other languages, and needs a language to save', async () => {
   const app = await openApp()
   app.show()

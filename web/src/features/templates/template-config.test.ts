@@ -35,18 +35,32 @@ it.each([
 
 it('rolls back only the failed change when another is waiting behind it', async () => {
   const page = await openPage()
-  await page.addToMyTemplates(extra)
+  await page.loadMyTemplates()
   let release = () => {}
   const heldUntil = new Promise<void>((resolve) => (release = resolve))
   page.server.fail({ method: 'PUT', path: '/config/', status: 500, times: 1, heldUntil })
   const first = page.remove(SOAP)
   await vi.waitFor(() => expect(page.ids()).not.toContain(SOAP))
   const second = page.remove(SUMMARY)
-  await vi.waitFor(() => expect(page.ids()).toEqual([NOTES, 'extra']))
+  await vi.waitFor(() => expect(page.ids()).toEqual([NOTES]))
   release()
   expect([(await first).ok, (await second).ok]).toEqual([false, true])
-  expect(page.ids()).toEqual([NOTES, SOAP, 'extra'])
-  expect(page.sent().at(-1)).toEqual([NOTES, SOAP, 'extra'])
+  expect(page.ids()).toEqual([NOTES, SOAP])
+  expect(page.sent().at(-1)).toEqual([NOTES, SOAP])
+})
+
+it('keeps the template that another computer has added since', async () => {
+  const page = await openPage()
+  await page.loadMyTemplates()
+  const { getSDK } = await import('@/features/recording/engine')
+  const { documents, sessions } = getSDK()
+  const { template_id } = await documents.createTemplate({ title: 'Diet', desc: '', section_ids: [] })
+  const my_templates = [NOTES, SOAP, SUMMARY, template_id]
+  await sessions.updateConfig({ request_type: 'user', data: { my_templates } })
+  await page.remove(SOAP)
+  const { data } = await sessions.getConfigMyTemplates()
+  expect(data?.my_templates?.map(({ id }) => id)).toEqual([NOTES, SUMMARY, template_id])
+  expect(page.ids()).toEqual([NOTES, SUMMARY, template_id])
 })
 
 it('puts a created template first on screen and last on the server', async () => {

@@ -4,7 +4,7 @@ import { SerialQueue } from '@common/serial-queue.ts'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type TemplateOption } from '@/core/store'
-import { ensureServerListsKnown } from '@/core/user-config'
+import { DEFAULT_TEMPLATES, ensureServerListsKnown } from '@/core/user-config'
 import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
 
 export type MyTemplateEntry = TemplateOption
@@ -15,10 +15,35 @@ const FAILED = { ok: false, message: GENERIC_ERROR } as const
 export const currentLibrary = () => useAppStore.getState().userSelectedTemplatesList
 export const hasTemplate = (list: readonly MyTemplateEntry[], id: string) =>
   list.some((entry) => entry.id === id)
-const setLibrary = (list: MyTemplateEntry[]) => useAppStore.getState().setUserSelectedTemplatesList(list)
+
+type Change = (library: MyTemplateEntry[]) => MyTemplateEntry[]
+
+/** The server's library, as last read or written. Null before, while the store may hold an earlier page's. */
+let known: MyTemplateEntry[] | null = null
+/** Changes that are on screen, but not on the server yet. */
+let unsaved: Change[] = []
+const requests = new SerialQueue()
+
+function show(library: MyTemplateEntry[]): void {
+  known = library
+  const shown = unsaved.reduce((list, change) => change(list), library)
+  useAppStore.getState().setUserSelectedTemplatesList(shown)
+}
+
+const knownLibrary = () => known ?? currentLibrary()
+
+/** Shows a change that the server makes by itself. */
+export const showLibraryChange = (change: Change) => show(change(knownLibrary()))
 
 /** Reads the doctor's template library into the store. */
-export async function loadMyTemplates(): Promise<TemplateResult<MyTemplateEntry[]>> {
+export const loadMyTemplates = (): Promise<TemplateResult<MyTemplateEntry[]>> =>
+  requests.run(async () => {
+    const result = await readLibrary()
+    if (result.ok) show(result.data)
+    return result
+  })
+
+async function readLibrary(): Promise<TemplateResult<MyTemplateEntry[]>> {
   const response = await withAuthRetry(
     () => getSDK().sessions.getConfigMyTemplates(),
     'get nalvoscribe config',
@@ -26,8 +51,7 @@ export async function loadMyTemplates(): Promise<TemplateResult<MyTemplateEntry[
   // Without `data` the library is unknown. Saving a template would replace it with an empty one.
   if (response.status_code >= 400 || !isRecord(response.data)) return FAILED
   const data = identifiedEntriesOf(response.data.my_templates)
-  setLibrary(data)
-  return { ok: true, data }
+  return { ok: true, data: data.length ? data : [...DEFAULT_TEMPLATES] }
 }
 
 /** Reads every template that the doctor can use, and their names into the store. */
@@ -74,52 +98,35 @@ export const addCreatedTemplateToLibrary = (id: string, name: string) =>
     lastId: id,
   })
 
-const writes = new SerialQueue()
-/** Changes are numbered, since a write saves every change that the store held when it was sent. */
-let latestChange = 0
-let latestSavedChange = 0
-
 /** Shows the change at once and saves it after earlier ones. A failure undoes this change only. */
 async function changeLibrary(
-  change: (library: MyTemplateEntry[]) => MyTemplateEntry[],
+  change: Change,
   { label = 'update config', lastId }: { label?: string; lastId?: string } = {},
 ): Promise<TemplateResult<MyTemplateEntry[]>> {
   if (!(await ensureServerListsKnown())) return FAILED
-  const before = currentLibrary()
-  const after = change(before)
-  setLibrary(after)
-  const number = ++latestChange
-
-  return writes.run(async () => {
-    if (number <= latestSavedChange || (await sendLibrary(label, lastId)))
-      return { ok: true, data: currentLibrary() }
-    setLibrary(withoutChange(currentLibrary(), before, after))
-    return FAILED
+  unsaved.push(change)
+  show(knownLibrary())
+  return requests.run(async () => {
+    const saved = await saveChange(change, label, lastId).catch((error: unknown) => {
+      console.error('The template library could not be saved:', error)
+      return null
+    })
+    unsaved = unsaved.filter((other) => other !== change)
+    show(saved ?? knownLibrary())
+    return saved ? { ok: true, data: currentLibrary() } : FAILED
   })
 }
 
-async function sendLibrary(label: string, lastId?: string): Promise<boolean> {
-  const carriedChange = latestChange
-  const my_templates = currentLibrary()
-    .map(({ id }) => id)
-    .sort((a, b) => Number(a === lastId) - Number(b === lastId))
-  // Possible when an earlier addition was rolled back.
-  if (!my_templates.length) return false
-  try {
-    const request = { data: { my_templates }, request_type: 'user' }
-    const response = await withAuthRetry(() => getSDK().sessions.updateConfig(request), label)
-    if (response.status_code >= 400) return false
-  } catch (error) {
-    console.error('The template library could not be saved:', error)
-    return false
-  }
-  latestSavedChange = carriedChange
-  return true
-}
-
-function withoutChange(library: MyTemplateEntry[], before: MyTemplateEntry[], after: MyTemplateEntry[]) {
-  const result = library.filter(({ id }) => hasTemplate(before, id) || !hasTemplate(after, id))
-  for (const [index, entry] of before.entries())
-    if (!hasTemplate(after, entry.id) && !hasTemplate(result, entry.id)) result.splice(index, 0, entry)
-  return result
+/** The server takes the whole library, and another computer may have changed it. Null if it was not saved. */
+async function saveChange(change: Change, label: string, lastId?: string): Promise<MyTemplateEntry[] | null> {
+  const latest = await readLibrary()
+  if (!latest.ok) return null
+  known = latest.data
+  const library = change(known)
+  // Possible when another computer removed the others
+  if (!library.length) return null
+  const my_templates = library.map(({ id }) => id).sort((a, b) => Number(a === lastId) - Number(b === lastId))
+  const request = { data: { my_templates }, request_type: 'user' }
+  const response = await withAuthRetry(() => getSDK().sessions.updateConfig(request), label)
+  return response.status_code >= 400 ? null : library
 }

@@ -3,7 +3,7 @@ import { useMemo } from 'react'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type FavouriteNote } from '@/core/store'
-import { ensureServerListsKnown, scribeConfigQueryKey } from '@/core/user-config'
+import { ensureServerListsKnown, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
 import { scribeService } from '@/features/recording/engine'
 
 export interface FavouriteNoteListItem {
@@ -43,7 +43,7 @@ function putEntry(id: string, entry?: FavouriteNote, index = Infinity): void {
   setAppConfig({ ...appConfig, notes_ids: entry ? others.toSpliced(index, 0, entry) : others })
 }
 
-/** The server takes the whole list, so writes go one at a time, and only once its list is known. */
+/** The server takes the whole list, so writes go one at a time, each on top of the list that the server holds then. */
 function changeFavourite(client: QueryClient, id: string, entry?: FavouriteNote): Promise<boolean> {
   return writes.run(async () => {
     if (!(await ensureServerListsKnown())) return false
@@ -52,10 +52,7 @@ function changeFavourite(client: QueryClient, id: string, entry?: FavouriteNote)
     if (Boolean(before) === Boolean(entry)) return true
 
     putEntry(id, entry)
-    const request = { request_type: 'user', data: { notes_ids: currentList() } }
-    const label = entry ? 'update config - save note' : 'update config - remove note'
-    const response = await withAuthRetry(() => scribeService.updateConfig(request), label).catch(() => null)
-    if (!response || response.status_code < 200 || response.status_code > 299) {
+    if (!(await readServerLists()) || !(await sendWith(id, entry))) {
       putEntry(id, before, index)
       return false
     }
@@ -64,4 +61,12 @@ function changeFavourite(client: QueryClient, id: string, entry?: FavouriteNote)
     putEntry(id, entry)
     return true
   })
+}
+
+async function sendWith(id: string, entry?: FavouriteNote): Promise<boolean> {
+  putEntry(id, entry)
+  const request = { request_type: 'user', data: { notes_ids: currentList() } }
+  const label = entry ? 'update config - save note' : 'update config - remove note'
+  const response = await withAuthRetry(() => scribeService.updateConfig(request), label).catch(() => null)
+  return response !== null && response.status_code >= 200 && response.status_code <= 299
 }

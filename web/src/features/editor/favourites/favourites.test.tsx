@@ -69,3 +69,13 @@ it('writes the list only once it is loaded, one change at a time, and rolls back
   expect(results).toEqual([true, false, true, true])
   expect(sentIds().at(-1)).toEqual(['a', 'b'])
 })
+
+it('keeps the note that another computer has added since', async () => {
+  const { favourites, sentIds } = await openStars()
+  await favourites().saveNote('a', 'A')
+  const { getSDK } = await import('@/features/recording/engine')
+  const notes_ids = ['a', 'b'].map((id) => ({ id, name: id }))
+  await getSDK().sessions.updateConfig({ request_type: 'user', data: { notes_ids } })
+  await favourites().removeNote('a')
+  expect(sentIds().at(-1)).toEqual(['b'])
+})

@@ -12,7 +12,7 @@ import {
 } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { ensureServerListsKnown, isAutoDetect, scribeConfigQueryKey } from '@/core/user-config'
+import { readServerLists, isAutoDetect, scribeConfigQueryKey } from '@/core/user-config'
 import { scribeService, whenCreated } from '@/features/recording/engine'
 
 const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
@@ -73,10 +73,10 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
 }
 
 export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
-  // What the dialog does not show is written too, and must be the doctor's own values, not the fallbacks.
-  if (!(await ensureServerListsKnown())) return toast.error(GENERIC_ERROR)
-  const { auto_download, model_training_consent } = useAppStore.getState().userLevelPreferences
-  const form = { ...chosen, auto_download, model_training_consent }
+  // What the dialog does not show is written too, and must be what the server holds now.
+  if (!(await readServerLists())) return toast.error(GENERIC_ERROR)
+  const { auto_download, model_training_consent, integrations } = useAppStore.getState().userLevelPreferences
+  const form = { ...chosen, auto_download, model_training_consent, integrations }
   const data = {
     auto_download: form.auto_download,
     input_languages: form.input_languages,

@@ -4,7 +4,7 @@ import { GENERIC_ERROR, SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-const
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type NamedOption, type UserLevelPreferences } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
-import { ensureServerListsKnown, scribeConfigQueryKey } from '@/core/user-config'
+import { isAutoDetect, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
 import { getSDK, useSystemAudio } from '@/features/recording/engine'
 
 function updateUserPreferences({
@@ -28,20 +28,23 @@ function updateUserPreferences({
   )
 }
 
-/** The whole record is written, so everything but the edits must be what the server really holds. */
+/** The whole record is written, so everything but the edits must be what the server holds now. */
 async function saveEdits(edits: Partial<UserLevelPreferences>): Promise<boolean> {
-  if (!(await ensureServerListsKnown())) return false
-  const preferences = { ...useAppStore.getState().userLevelPreferences, ...edits }
+  if (!(await readServerLists())) return false
+  const merged = { ...useAppStore.getState().userLevelPreferences, ...edits }
+  const preferences = { ...merged, auto_detect_language: merged.input_languages.some(isAutoDetect) }
   if ((await updateUserPreferences({ userSelectedPreferences: preferences })).status_code >= 400) return false
   useAppStore.getState().setUserLevelPreferences(preferences)
   return true
 }
 
 /** Options compare by id: the same template carries different extra fields in the library and in the defaults. */
-const fingerprint = (preferences: UserLevelPreferences) =>
-  JSON.stringify(preferences, (_key, value: unknown) =>
+const fingerprint = (preference: unknown) =>
+  JSON.stringify(preference, (_key, value: unknown) =>
     Array.isArray(value) ? value.map((option: NamedOption) => option.id) : value,
   )
+
+type Preference = keyof UserLevelPreferences
 
 /** The form of the user defaults: the stored values with the doctor's edits on top. */
 export function useUserDefaults(onSaved: () => void) {
@@ -49,13 +52,19 @@ export function useUserDefaults(onSaved: () => void) {
   const isMounted = useIsMounted()
   const stored = useAppStore((state) => state.userLevelPreferences)
   const { isSupported, systemAudioDefault, updateDefault } = useSystemAudio()
-  const [edits, setEdits] = useState<Partial<UserLevelPreferences>>({})
+  const [chosen, setChosen] = useState<Partial<UserLevelPreferences>>({})
   const [editedSystemAudio, setSystemAudio] = useState<boolean>()
   const [isSaving, setIsSaving] = useState(false)
 
+  // A choice that was taken back is no edit: it must not undo what another computer has saved since.
+  const edits: Partial<UserLevelPreferences> = Object.fromEntries(
+    Object.entries(chosen).filter(
+      ([key, value]) => fingerprint(value) !== fingerprint(stored[key as Preference]),
+    ),
+  )
   const form = { ...stored, ...edits }
   const systemAudio = editedSystemAudio ?? systemAudioDefault
-  const formChanged = fingerprint(form) !== fingerprint(stored)
+  const formChanged = Object.keys(edits).length > 0
   const systemAudioChanged = systemAudio !== systemAudioDefault
   const isComplete = form.input_languages.length > 0 && !!form.consultation_mode && !!form.model_type
 
@@ -79,7 +88,7 @@ export function useUserDefaults(onSaved: () => void) {
 
   return {
     form,
-    edit: (change: Partial<UserLevelPreferences>) => setEdits((current) => ({ ...current, ...change })),
+    edit: (change: Partial<UserLevelPreferences>) => setChosen((current) => ({ ...current, ...change })),
     showsSystemAudio: SYSTEM_AUDIO_PREFERENCE_ENABLED && isSupported,
     systemAudio,
     setSystemAudio,

@@ -8,6 +8,7 @@ import {
   addToMyTemplates,
   currentLibrary,
   hasTemplate,
+  showLibraryChange,
   updateMyTemplates,
   type MyTemplateEntry,
 } from '../template-config'
@@ -34,9 +35,8 @@ export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: 
   const response = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
   if (response.status_code >= 400) return toast.error(GENERIC_ERROR)
   toast.success(response.msg || 'Template deleted successfully')
-  const library = libraryWithout(id)
-  useAppStore.getState().setUserSelectedTemplatesList(library)
-  removeFromDefaultOutputs(id, library)
+  showLibraryChange((library) => library.filter((entry) => entry.id !== id))
+  removeFromDefaultOutputs(id, currentLibrary())
   await queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
 }
 

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { Button, Notice } from '@/core/ui'
 import { CREATE_ROUTE, EDIT_ROUTE } from './routes'
-import { dropTemplateDraft, openTemplate, readTemplateDrafts, type TemplateDraft } from './template-draft'
+import { dropTemplateDraft, readTemplateDrafts, resumeDraft, type TemplateDraft } from './template-draft'
 
 /** Lead back to the templates that the doctor left without saving. */
 export function TemplateDraftNotices() {
@@ -12,9 +12,9 @@ export function TemplateDraftNotices() {
     dropTemplateDraft(id)
     setDrafts(readTemplateDrafts())
   }
-  const resume = ({ id, template, action }: TemplateDraft) => {
-    openTemplate(action, template, id)
-    void navigate(action === 'create' ? CREATE_ROUTE : EDIT_ROUTE)
+  const resume = (draft: TemplateDraft) => {
+    resumeDraft(draft)
+    void navigate(draft.action === 'create' ? CREATE_ROUTE : EDIT_ROUTE)
   }
   return drafts.map((draft) => {
     const title = draft.template?.title?.trim()

@@ -10,21 +10,24 @@ export interface TemplateDraft {
   id: string
   template: EditableTemplate | null
   action: 'create' | 'ai' | 'edit'
+  /** The template before the doctor's changes. */
+  original?: EditableTemplate | null
 }
 
-/** The draft's id of the template in the editor. */
+/** The draft's id of the template in the editor, and the template before the doctor's changes. */
 let openId: string = crypto.randomUUID()
+let original: EditableTemplate | null = null
 
 /** Puts a template into the editor, which is the next page. */
-export function openTemplate(
-  action: TemplateDraft['action'],
-  template: EditableTemplate | null,
-  id = crypto.randomUUID() as string,
-): void {
-  openId = id
+export const openTemplate = (action: TemplateDraft['action'], template: EditableTemplate | null) =>
+  resumeDraft({ id: crypto.randomUUID(), action, template, original: template })
+
+export function resumeDraft(draft: TemplateDraft): void {
+  openId = draft.id
+  original = draft.original ?? null
   const { setTemplateData, setTemplateAction } = useAppStore.getState()
-  setTemplateData(template)
-  setTemplateAction(action)
+  setTemplateData(draft.template)
+  setTemplateAction(draft.action)
 }
 
 /** The latest last. */
@@ -40,9 +43,10 @@ const othersThan = (id: string) => readTemplateDrafts().filter((draft) => draft.
 /** Keeps what the editor holds. */
 export function keepTemplateDraft(): void {
   const { templateData: template, templateAction: action } = useAppStore.getState()
-  writeDrafts([...othersThan(openId), { id: openId, template, action }])
+  writeDrafts([...othersThan(openId), { id: openId, template, action, original }])
 }
 
 export const dropTemplateDraft = (id: string) => writeDrafts(othersThan(id))
 
 export const openDraftId = () => openId
+export const originalTemplate = () => original

@@ -3,7 +3,7 @@ import { Navigate, NavigationType, useNavigationType } from 'react-router'
 import { useAppStore, type EditableTemplate } from '@/core/store'
 import { Button, Dialog, DialogContent, DialogTrigger, Field, Input, onDemand, Skeleton } from '@/core/ui'
 import { TEMPLATES_ROUTE } from './routes'
-import { keepTemplateDraft, openTemplate, readTemplateDrafts, type TemplateDraft } from './template-draft'
+import { keepTemplateDraft, readTemplateDrafts, resumeDraft, type TemplateDraft } from './template-draft'
 import { TemplatePageHeader } from './template-page-header'
 import { useSaveTemplate } from './use-save-template'
 
@@ -21,7 +21,7 @@ function TemplateEditorPage({ mode }: { mode: 'create' | 'edit' }) {
   const [isOpen] = useState(() => {
     const isOfMode = ({ action }: TemplateDraft) => (action === 'create') === (mode === 'create')
     const draft = isReturning && readTemplateDrafts().findLast(isOfMode)
-    if (draft) openTemplate(draft.action, draft.template, draft.id)
+    if (draft) resumeDraft(draft)
     return mode === 'create' || useAppStore.getState().templateData !== null
   })
   // A reload forgets which template was open, unless it had been changed

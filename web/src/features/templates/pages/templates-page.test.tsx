@@ -89,9 +89,19 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   await press('Actions for Diet')
   await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
   await userEvent.type(screen.getByLabelText('Template Name'), ' plan')
+  const { documents } = (await import('@/features/recording/engine')).getSDK()
+  const template_id = app.state().templateData!.id!
+  await documents.updateTemplate({
+    template_id,
+    title: 'Diet',
+    desc: 'From another computer',
+    section_ids: [],
+  })
   await press('Save Template')
   await press('Actions for Diet plan')
   expect(app.created()).toHaveLength(1)
+  const { items } = await documents.getAllTemplates()
+  expect(items?.at(-1)).toMatchObject({ title: 'Diet plan', desc: 'From another computer' })
   expect(app.state().userSelectedTemplatesList[0]?.name).toBe('Diet plan')
   await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
   await press('Delete')

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { CircleAlert } from 'lucide-react'
-import { useCallback, useDeferredValue, useState } from 'react'
+import { useCallback, useDeferredValue, useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { TemplateTab } from '@/core/enums'
 import { useAppStore } from '@/core/store'
@@ -39,6 +39,8 @@ export function TemplatesPage() {
   const [search, setSearch] = useState('')
   const [isAiOpen, setIsAiOpen] = useState(false)
   const { data: templates, loading, error, refetch } = useAllTemplates()
+  // Another computer may have changed them
+  useEffect(() => void refetch(), [refetch])
   const library = useLibraryStatus()
   const { actions, dialogs } = useCardActions()
 

@@ -7,10 +7,10 @@ import { withAuthRetry } from '@/core/request'
 import { useAppStore, type EditableTemplate } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
 import { getSDK } from '@/features/recording/engine'
-import { addCreatedTemplateToLibrary, currentLibrary } from '../template-config'
+import { addCreatedTemplateToLibrary, loadAllTemplates, showLibraryChange } from '../template-config'
 import { allTemplatesQueryKey } from '../use-all-templates'
 import { templatesRoute } from './routes'
-import { dropTemplateDraft, openDraftId } from './template-draft'
+import { dropTemplateDraft, openDraftId, originalTemplate } from './template-draft'
 
 const LOG_TAG = 'add/update template error'
 
@@ -30,14 +30,24 @@ async function create(template: EditableTemplate): Promise<TemplateTab | null> {
 }
 
 async function update(template_id: string, template: EditableTemplate): Promise<TemplateTab | null> {
-  const request = { template_id, ...fieldsOf(template) }
+  const original = originalTemplate()
+  // Another computer may have changed what the doctor left alone here.
+  const templates = await loadAllTemplates()
+  if (!templates.ok) return null
+  const latest = templates.data.find(({ id }) => id === template_id) ?? template
+  const request = {
+    template_id,
+    ...fieldsOf({
+      title: template.title === original?.title ? latest.title : template.title,
+      desc: template.desc === original?.desc ? latest.desc : template.desc,
+    }),
+  }
   const response = await withAuthRetry(() => getSDK().documents.updateTemplate(request), 'update template')
   if (response.status_code >= 400) return null
   // Sessions offer the template under its name in the library.
-  const renamed = currentLibrary().map((entry) =>
-    entry.id === template_id ? { ...entry, name: request.title } : entry,
+  showLibraryChange((library) =>
+    library.map((entry) => (entry.id === template_id ? { ...entry, name: request.title } : entry)),
   )
-  useAppStore.getState().setUserSelectedTemplatesList(renamed)
   toast.success(response.msg || 'Template updated successfully')
   return TemplateTab.TEMPLATE_DIRECTORY
 }
