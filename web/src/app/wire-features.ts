@@ -4,6 +4,7 @@ import { cancelSessionRuns, startSessionRuns } from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
 import {
   hasUnsentAudio,
+  keepWaitingSessionUpToDate,
   notesDue,
   provideContextWriter,
   readUserConfig,
@@ -23,6 +24,7 @@ export function wireFeatures(): void {
   addExpiredSignOutHold(warnOfPendingRecords)
 
   // Recording
+  keepWaitingSessionUpToDate()
   provideContextWriter(async (sessionId, markdown) =>
     (await import('@/features/session/context')).prependToContext(sessionId, markdown),
   )

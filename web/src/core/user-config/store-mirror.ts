@@ -23,9 +23,10 @@ export function mirrorUserConfig(config: UserConfig | null | undefined, libraryI
     return
   }
   try {
-    mirror(config, libraryIsKnown)
     mirrored = true
+    mirror(config, libraryIsKnown)
   } catch (error) {
+    mirrored = false
     console.error('Error fetching settings:', error)
     mirrorDefaults()
   }

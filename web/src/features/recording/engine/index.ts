@@ -47,6 +47,7 @@ export {
   PROCESSING_FAILED,
   startBackgroundPoll,
 } from './session-poll'
+export { changeSessionSettings, hasSameSettings, keepWaitingSessionUpToDate } from './session-settings'
 export { startRecording } from './start-recording'
 export { hasUnsentAudio } from './unsent-audio'
 export { useEndVisit } from './use-end-visit'

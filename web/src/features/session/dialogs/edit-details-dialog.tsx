@@ -13,13 +13,8 @@ import {
   SearchableSelect,
 } from '@/core/ui'
 import { autoDetectFirst, languageChoice, MODEL_TYPES } from '@/core/user-config'
-import {
-  hasSameSettings,
-  initialForm,
-  isValidForm,
-  saveAsDefaults,
-  saveSessionSettings,
-} from './session-settings'
+import { hasSameSettings } from '@/features/recording/engine'
+import { initialForm, isValidForm, saveAsDefaults, saveSessionSettings } from './session-settings'
 
 interface EditDetailsDialogProps {
   open: boolean

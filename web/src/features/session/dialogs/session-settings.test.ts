@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
 import { recordingSessionId, sessionOf } from '@/core/store'
 import { languageChoice } from '@/core/user-config'
-import { createSession } from '@/features/recording/engine'
+import { createSession, hasSameSettings } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { resetStore, setSession } from '../session.testing'
-import { hasSameSettings, saveSessionSettings } from './session-settings'
+import { saveSessionSettings } from './session-settings'
 
 let sdk: ReturnType<typeof standInSdk>
 vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))

@@ -2,20 +2,11 @@ import type { QueryClient } from '@tanstack/react-query'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
-import {
-  changeSession,
-  sessionOf,
-  useAppStore,
-  type NamedOption,
-  type SessionConfig,
-  type UserLevelPreferences,
-} from '@/core/store'
+import { sessionOf, useAppStore, type SessionConfig, type UserLevelPreferences } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { readServerLists, isAutoDetect, scribeConfigQueryKey } from '@/core/user-config'
-import { scribeService, whenCreated } from '@/features/recording/engine'
-
-const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
+import { changeSessionSettings, scribeService } from '@/features/recording/engine'
 
 /** The doctor's defaults, overlaid with the session's own settings. */
 export function initialForm(sessionId: string): UserLevelPreferences {
@@ -35,41 +26,11 @@ export function initialForm(sessionId: string): UserLevelPreferences {
 export const isValidForm = (form: SessionConfig) =>
   form.input_languages.length > 0 && form.consultation_mode !== '' && form.model_type !== ''
 
-const haveSameIds = (a: NamedOption[], b: NamedOption[]) => idsOf(a).sort().join() === idsOf(b).sort().join()
-
-export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
-  haveSameIds(a.input_languages, b.input_languages) &&
-  haveSameIds(a.output_format_template, b.output_format_template) &&
-  a.consultation_mode === b.consultation_mode &&
-  a.model_type === b.model_type
-
-/**
- * Shows the settings at once and sends them when the session exists. A failure restores the previous ones.
- */
 export async function saveSessionSettings(sessionId: string, form: SessionConfig): Promise<void> {
   const { input_languages, output_format_template, consultation_mode, model_type } = form
-  const config = { input_languages, output_format_template, consultation_mode, model_type }
-  const previous = sessionOf(sessionId)?.session_config ?? null
-  changeSession(sessionId, { session_config: config })
   telemetry.log({ name: AnalyticsEvent.SCRIBEWEB_NEW_SESSION, type: AnalyticsEventType.EDIT_PREFERENCES })
-
-  const createdId = await whenCreated(sessionId)
-  if (!createdId) return
-  const patch = {
-    templates: idsOf(output_format_template),
-    language_hint: idsOf(input_languages),
-    model: model_type,
-    session_mode: consultation_mode,
-  }
-  const response = await withAuthRetry(
-    () => scribeService.patchSessionStatus(patch, createdId),
-    'patch session preferences',
-  ).catch(() => null)
-  if (response?.success) return
-  toast.error(GENERIC_ERROR)
-  changeSession(createdId, ({ session_config }) =>
-    session_config === config ? { session_config: previous } : {},
-  )
+  const config = { input_languages, output_format_template, consultation_mode, model_type }
+  if (!(await changeSessionSettings(sessionId, config))) toast.error(GENERIC_ERROR)
 }
 
 export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> {

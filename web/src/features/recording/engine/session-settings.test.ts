@@ -1,0 +1,45 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { recordingSessionId, sessionOf } from '@/core/store'
+import { provideUserConfigSources, readServerLists } from '@/core/user-config'
+import { createSession } from './create-session'
+import { standInSdk } from './sdk.testing'
+import { changeSessionSettings, keepWaitingSessionUpToDate } from './session-settings'
+
+const sdk = standInSdk()
+vi.mock('./sdk-provider', () => ({ getSDK: () => sdk }))
+
+const [english, hindi, tamil] = [
+  { id: 'en-IN', name: 'English (India)' },
+  { id: 'hi', name: 'Hindi' },
+  { id: 'ta', name: 'Tamil' },
+]
+
+/** The doctor's defaults, as another computer or the account's page has saved them. */
+async function readDefaults(language: typeof english, consent: boolean) {
+  provideUserConfigSources({
+    loadMyTemplates: async () => ({ ok: true, data: [] }),
+    readUserConfig: async () => ({
+      supported_languages: [english, hindi, tamil],
+      selected_preferences: { languages: [language] },
+      settings: { model_training_consent: { value: consent, editable: true } },
+    }),
+  })
+  await readServerLists()
+}
+
+it('gives new defaults to the session that waits to be started, except where it has its own settings', async () => {
+  onTestFinished(keepWaitingSessionUpToDate())
+  await readDefaults(english, true)
+  const id = await createSession()
+  await readDefaults(hindi, false)
+  await vi.waitFor(() => expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledTimes(2))
+  expect(sdk.sessions.patchSessionStatus.mock.calls).toMatchObject([
+    [{ language_hint: ['hi'] }, id],
+    [{ additional_data: { model_training_consent: false } }, id],
+  ])
+
+  const own = sessionOf(recordingSessionId())!.session_config!
+  await changeSessionSettings(recordingSessionId(), { ...own, input_languages: [tamil] })
+  await readDefaults(english, false)
+  expect(sessionOf(recordingSessionId())?.session_config?.input_languages).toEqual([tamil])
+})

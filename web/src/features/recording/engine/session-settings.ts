@@ -1,0 +1,92 @@
+import { withAuthRetry } from '@/core/request'
+import {
+  changeSession,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  type NamedOption,
+  type SessionConfig,
+  type UserLevelPreferences,
+} from '@/core/store'
+import { toast } from '@/core/ui'
+import { isUserConfigMirrored } from '@/core/user-config'
+import { whenCreated } from './create-session'
+import { scribeService } from './scribe-service'
+
+const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
+const haveSameIds = (a: NamedOption[], b: NamedOption[]) => idsOf(a).sort().join() === idsOf(b).sort().join()
+
+export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
+  haveSameIds(a.input_languages, b.input_languages) &&
+  haveSameIds(a.output_format_template, b.output_format_template) &&
+  a.consultation_mode === b.consultation_mode &&
+  a.model_type === b.model_type
+
+/**
+ * Shows the settings at once and sends them when the session exists. A failure restores the previous ones and returns
+ * false.
+ */
+export async function changeSessionSettings(sessionId: string, config: SessionConfig): Promise<boolean> {
+  const previous = sessionOf(sessionId)?.session_config ?? null
+  changeSession(sessionId, { session_config: config })
+  const createdId = await whenCreated(sessionId)
+  if (!createdId) return true
+  const patch = {
+    templates: idsOf(config.output_format_template),
+    language_hint: idsOf(config.input_languages),
+    model: config.model_type,
+    session_mode: config.consultation_mode,
+  }
+  const response = await withAuthRetry(
+    () => scribeService.patchSessionStatus(patch, createdId),
+    'patch session preferences',
+  ).catch(() => null)
+  if (response?.success) return true
+  changeSession(createdId, ({ session_config }) =>
+    session_config === config ? { session_config: previous } : {},
+  )
+  return false
+}
+
+/** From now on, the session that waits to be started takes over the defaults that change. */
+export function keepWaitingSessionUpToDate(): () => void {
+  return useAppStore.subscribe(({ userLevelPreferences: defaults }, { userLevelPreferences: before }) => {
+    // Fallbacks after a failed read are not the doctor's choice.
+    if (defaults === before || !isUserConfigMirrored()) return
+    const sessionId = recordingSessionId()
+    if (sessionOf(sessionId)?.phase !== 'idle') return
+    void takeOverSettings(sessionId, before, defaults)
+    void takeOverConsent(sessionId, defaults.model_training_consent.value)
+  })
+}
+
+/** What was set for this session alone stays. */
+async function takeOverSettings(sessionId: string, before: UserLevelPreferences, defaults: SessionConfig) {
+  const own = sessionOf(sessionId)?.session_config
+  if (!own) return
+  const options = (key: 'input_languages' | 'output_format_template') =>
+    haveSameIds(own[key], before[key]) ? defaults[key] : own[key]
+  const text = (key: 'consultation_mode' | 'model_type') =>
+    own[key] === before[key] ? defaults[key] : own[key]
+  const config = {
+    input_languages: options('input_languages'),
+    output_format_template: options('output_format_template'),
+    consultation_mode: text('consultation_mode'),
+    model_type: text('model_type'),
+  }
+  if (hasSameSettings(config, own) || (await changeSessionSettings(sessionId, config))) return
+  toast.error('The open session could not take over your new defaults. Change them under Edit Details.')
+}
+
+async function takeOverConsent(sessionId: string, model_training_consent: boolean): Promise<void> {
+  const createdId = await whenCreated(sessionId)
+  const known = createdId && sessionOf(createdId)?.additional_data
+  if (!known || known['model_training_consent'] !== !model_training_consent) return
+  const additional_data = { ...known, model_training_consent }
+  // The end of the recording sends it again.
+  changeSession(createdId, { additional_data })
+  await withAuthRetry(
+    () => scribeService.patchSessionStatus({ additional_data }, createdId),
+    'patch model training consent',
+  ).catch(() => null)
+}
