@@ -51,8 +51,9 @@ it('saves a cropped letterhead in a window of its own, and keeps it through a la
   await press('Dr. Asha Sample')
   await press('User Defaults')
   await press('Customise Print Settings')
-  await press('Configure')
-  const editor = await program.page((url) => url.includes('/settings/print'))
+  await page.getByRole('button', { name: 'Configure' }).dblclick()
+  const isEditor = (url: string) => url.includes('/settings/print')
+  const editor = await program.page(isEditor)
   const inEditor = workspaceOf(editor)
   const stored = async () =>
     (await fetch(`${services.url}/content/letterhead/900000000000001/header`)).arrayBuffer()
@@ -63,6 +64,12 @@ it('saves a cropped letterhead in a window of its own, and keeps it through a la
     .setInputFiles({ name: 'head.jpg', mimeType: 'image/jpeg', buffer })
   await inEditor.press('Save Changes')
   await page.getByAltText('Letterhead header').waitFor()
+  expect(
+    editor
+      .context()
+      .pages()
+      .filter((open) => isEditor(open.url())),
+  ).toHaveLength(1)
 
   // Now it comes from another origin, and must still be readable for the crop.
   await editor.reload()

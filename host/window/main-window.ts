@@ -95,12 +95,11 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
 
   /** Restricts navigation and guards unloading, also in the windows that the page opens. */
   function guardNavigation(window: BrowserWindow): void {
-    keepOnOwnPages(window, options.isOwnPage, () => ({
-      ...size,
-      title,
-      autoHideMenuBar: true,
-      webPreferences: bridge,
-    }))
+    keepOnOwnPages(window, options.isOwnPage, () => {
+      const [open] = opened
+      if (open) bringForward(open)
+      return open ? null : { ...size, title, autoHideMenuBar: true, webPreferences: bridge }
+    })
     askBeforeLeaving(window, {
       records: () => window === current && scribe.recordingRunning,
       isEnding,
@@ -209,13 +208,17 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     focusMainWindow() {
       const window = get()
       if (!window) return
-      if (window.isMinimized()) window.restore()
-      window.show()
-      window.focus()
+      bringForward(window)
       if (platform === 'darwin') app.focus({ steal: true })
     },
     destroy: () => get()?.destroy(),
   }
+}
+
+function bringForward(window: BrowserWindow): void {
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
 }
 
 function launchedAtLogin({ platform, argv }: HostEnvironment): boolean {
@@ -230,9 +233,7 @@ function showWhenReady(window: BrowserWindow, atLogin: boolean): void {
       window.minimize()
       return
     }
-    if (window.isMinimized()) window.restore()
-    window.show()
-    window.focus()
+    bringForward(window)
   })
 }
 

@@ -45,7 +45,8 @@ export function openInBrowser(url: string): void {
 export function keepOnOwnPages(
   window: BrowserWindow,
   isOwnPage: IsOwnPage,
-  ownWindow: () => BrowserWindowConstructorOptions,
+  /** Returns null if that window is open already. */
+  ownWindow: () => BrowserWindowConstructorOptions | null,
 ): void {
   const page = window.webContents
   const guard = (event: { preventDefault(): void }, url: string) => {
@@ -60,8 +61,8 @@ export function keepOnOwnPages(
   })
   page.setWindowOpenHandler(({ url }) => {
     if (!isOwnPage(url)) openInBrowser(url)
-    else if (isPrintSettings(url)) return { action: 'allow', overrideBrowserWindowOptions: ownWindow() }
-    return { action: 'deny' }
+    const options = isOwnPage(url) && isPrintSettings(url) && ownWindow()
+    return options ? { action: 'allow', overrideBrowserWindowOptions: options } : { action: 'deny' }
   })
 }
 

@@ -2,7 +2,7 @@
 import { resetCacheBuster } from './cache-buster'
 
 const CHANNEL = 'print-config-updates'
-const NOTICE = { type: 'print-config-updated' }
+const NOTICE = { type: 'print-config-updated', from: crypto.randomUUID() }
 
 const hasChannels = () => typeof BroadcastChannel === 'function'
 let poster: BroadcastChannel | null = null
@@ -14,14 +14,14 @@ export function broadcastPrintConfigUpdated(): void {
   poster.postMessage(NOTICE)
 }
 
-/** Also fires for notices from this window. Returns the unsubscribe function. */
-export function onPrintConfigUpdated(callback: () => void): () => void {
+/** Also fires for notices from this window, with `isOwn`. Returns the unsubscribe function. */
+export function onPrintConfigUpdated(callback: (isOwn: boolean) => void): () => void {
   if (!hasChannels()) return () => {}
   const channel = new BroadcastChannel(CHANNEL)
-  channel.addEventListener('message', ({ data }: MessageEvent<{ type?: string } | null>) => {
+  channel.addEventListener('message', ({ data }: MessageEvent<Partial<typeof NOTICE> | null>) => {
     if (data?.type !== NOTICE.type) return
     resetCacheBuster()
-    callback()
+    callback(data.from === NOTICE.from)
   })
   return () => channel.close()
 }

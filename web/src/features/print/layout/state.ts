@@ -63,6 +63,23 @@ export const isSameLayout = (a: PrintLayoutState, b: PrintLayoutState) =>
   a.simpleLayout.headerSpaceCm === b.simpleLayout.headerSpaceCm &&
   a.simpleLayout.footerSpaceCm === b.simpleLayout.footerSpaceCm
 
+/** The doctor's edits, as the layout before and after them. */
+export type LayoutEdits = Record<'before' | 'after', PrintLayoutState>
+
+/** Puts the edits on top of the latest layout, which another window may have changed. */
+export function withEdits(latest: PrintLayoutState, { before, after }: LayoutEdits): PrintLayoutState {
+  const side = (key: Band) => (isSameSide(before[key], after[key]) ? latest[key] : after[key])
+  const space = (key: keyof SimpleLayout) =>
+    (before.simpleLayout[key] === after.simpleLayout[key] ? latest : after).simpleLayout[key]
+  return {
+    enabled: after.enabled,
+    activeTab: after.activeTab,
+    header: side('header'),
+    footer: side('footer'),
+    simpleLayout: { headerSpaceCm: space('headerSpaceCm'), footerSpaceCm: space('footerSpaceCm') },
+  }
+}
+
 const isSameSide = (a: ImageSide, b: ImageSide) =>
   a.heightCm === b.heightCm &&
   a.originalImage === b.originalImage &&

@@ -1,7 +1,8 @@
-import { screen, waitFor } from '@testing-library/react'
+import { fireEvent, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, it } from 'vitest'
 import { configWrites, connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
+import { getSDK } from '@/features/recording/engine'
 import { PrintSettingsPage } from '.'
 
 const saveButton = () => screen.getByRole<HTMLButtonElement>('button', { name: /^Sav/ })
@@ -30,6 +31,28 @@ it('keeps the edits after a failed save and is clean after a successful one', as
   await waitFor(() => expect(toasts).toEqual(['Failed to save print settings', 'Print settings saved']))
   expect(configWrites(server)).toMatchObject([{ header: { height: 20 }, footer: { height: 15 } }])
   await waitFor(() => expect(saveButton()).toMatchObject({ disabled: true, textContent: 'Save Changes' }))
+})
+
+it("combines the doctor's edit with what another window has saved, and shows that where nothing is edited", async () => {
+  await connectStandIns()
+  const { sessions } = getSDK()
+  const margin = (height: number) => ({ type: 'margin', width: 210, height, unit: 'mm' })
+  const saveElsewhere = async (header: number, footer: number) => {
+    const data = { header: margin(header), footer: margin(footer) }
+    await sessions.updateConfig({ request_type: 'user', data })
+  }
+  await saveElsewhere(40, 30)
+  renderPage(<PrintSettingsPage />)
+  const spaces = await screen.findAllByRole<HTMLInputElement>('slider')
+  await saveElsewhere(60, 30)
+  fireEvent.change(spaces[1]!, { target: { value: '5' } })
+  await userEvent.click(saveButton())
+  await waitFor(() => expect(spaces.map(({ value }) => value)).toEqual(['6', '5']))
+  expect((await sessions.getConfig()).data).toMatchObject({ header: margin(60), footer: margin(50) })
+
+  await saveElsewhere(20, 15)
+  new BroadcastChannel('print-config-updates').postMessage({ type: 'print-config-updated' })
+  await waitFor(() => expect(spaces.map(({ value }) => value)).toEqual(['2', '1.5']))
 })
 
 it.each([
