@@ -203,6 +203,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     refreshToggleItem(scribe)
     tray.refresh()
   })
+  nativeHelper.connected.add(() => void helperPreferences.readShortcut())
   mainWindow.loadFinished.add((window) => {
     commands.flushCommandQueue(window)
     results.flushPendingNotification(window)

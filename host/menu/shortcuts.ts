@@ -7,7 +7,8 @@ const debounceMs = 5000
 const secondPressMs = 1500
 
 export interface Shortcuts {
-  registerToggleShortcut(accelerator: string): void
+  /** Returns false if it can't be registered; the previous one then stays. */
+  registerToggleShortcut(accelerator: string): boolean
   unregisterToggleShortcut(): void
   registerPauseShortcut(): void
   unregisterAll(): void
@@ -66,14 +67,18 @@ export function createShortcuts(options: {
 
   return {
     registerToggleShortcut(accelerator) {
-      unregisterToggleShortcut()
-      if (register(accelerator, toggle)) toggleAccelerator = accelerator
-      else
-        reporting.reportError(new Error(`Hotkey registration failed: ${accelerator}`), {
-          domain: 'infra',
-          component: 'hotkey',
-          extra: { shortcut: accelerator },
-        })
+      if (accelerator === toggleAccelerator) return true
+      if (register(accelerator, toggle)) {
+        unregisterToggleShortcut()
+        toggleAccelerator = accelerator
+        return true
+      }
+      reporting.reportError(new Error(`Hotkey registration failed: ${accelerator}`), {
+        domain: 'infra',
+        component: 'hotkey',
+        extra: { shortcut: accelerator },
+      })
+      return false
     },
     unregisterToggleShortcut,
     registerPauseShortcut: () => void register(pauseAccelerator, pauseOrResume),

@@ -1,6 +1,6 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import type { BrowserWindow } from 'electron'
-import type { Listeners } from '../../common/listeners.ts'
+import { Listeners } from '../../common/listeners.ts'
 import type { CommandQueue } from '../commands/command-queue.ts'
 import type { HelperLink, MainWindow } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
@@ -30,6 +30,7 @@ export function createNativeHelper(options: NativeHelperOptions) {
   const { sendScribeCommand } = commands
   const bridge = new NativeBridge({ role: 'stdio' })
   const focus = createFocusTracker()
+  const connected = new Listeners()
 
   const spawned = ({ stdout, stdin }: ChildProcessWithoutNullStreams) => {
     const system = platform === 'darwin' ? 'mac' : 'windows'
@@ -66,12 +67,15 @@ export function createNativeHelper(options: NativeHelperOptions) {
     const window = mainWindow.get()
     if (window) bridge.sendEvent('app.focus.changed', { isFocused: window.isFocused() })
     if (platform === 'darwin') options.reconcileNativeSessions?.()
+    connected.emit()
   }
 
   return {
     ...deferred,
     ...ownerPidFile,
     link: bridge as HelperLink,
+    /** The helper has started and takes requests. */
+    connected,
 
     /** Attaches the bridge to every helper that is started from now on. */
     connect(): void {

@@ -42,21 +42,27 @@ function createHelperPreference<T extends object>(options: {
 }) {
   const { name, label, normalise, helper, writeOverlayLog } = options
   let cached = normalise(undefined)
+  /** The helper doesn't have the cached values yet. */
+  let isUnsent = false
   const connectedHelper = () => {
     const link = helper()
     return link?.isConnected() ? link : null
   }
   const ask = async (link: HelperLink, verb: 'get' | 'update', payload?: T) => {
     cached = normalise(await link.request(`overlay.${name}.${verb}`, payload, { timeoutMs }))
+    isUnsent = false
   }
+
+  const merged = (partial: unknown) => normalise({ ...cached, ...asRecord(partial) })
 
   return {
     cached: () => cached,
+    merged,
     async get(): Promise<T> {
       const link = connectedHelper()
       if (!link) return cached
       try {
-        await ask(link, 'get')
+        await (isUnsent ? ask(link, 'update', cached) : ask(link, 'get'))
         writeOverlayLog(`main<-native ${label} get`, cached)
       } catch (error) {
         writeOverlayLog(`main<-native ${label} get failed`, { error: String(error) })
@@ -64,18 +70,18 @@ function createHelperPreference<T extends object>(options: {
       return cached
     },
     async update(partial: unknown): Promise<T> {
-      const merged = normalise({ ...cached, ...asRecord(partial) })
-      cached = merged
+      cached = merged(partial)
+      isUnsent = true
       const link = connectedHelper()
       if (!link) {
-        writeOverlayLog(`main cached ${label} (native disconnected)`, merged)
+        writeOverlayLog(`main cached ${label} (native disconnected)`, cached)
         return cached
       }
       try {
-        await ask(link, 'update', merged)
+        await ask(link, 'update', cached)
         writeOverlayLog(`main->native ${label} update`, cached)
       } catch (error) {
-        writeOverlayLog(`main->native ${label} update failed`, { error: String(error), merged })
+        writeOverlayLog(`main->native ${label} update failed`, { error: String(error), merged: cached })
       }
       return cached
     },
@@ -85,6 +91,8 @@ function createHelperPreference<T extends object>(options: {
 interface HelperPreferences {
   /** Applies the cached shortcut. */
   applyShortcut(): void
+  /** Reads the shortcut from the helper and applies it. */
+  readShortcut(): Promise<ShortcutPrefs>
   register(channels: HostChannels): void
 }
 
@@ -108,19 +116,31 @@ export function createHelperPreferences(options: {
     normalise: (value) => normalizeShortcutPrefs(value, platform),
   })
 
+  const register = (prefs: ShortcutPrefs) =>
+    shortcuts.registerToggleShortcut(normalizeAccelerator(prefs.shortcut))
+
   function applyShortcut(): void {
     const prefs = shortcut.cached()
-    if (prefs.enabled) shortcuts.registerToggleShortcut(normalizeAccelerator(prefs.shortcut))
-    else shortcuts.unregisterToggleShortcut()
+    // Never leave another shortcut in force than the settings show.
+    if (!prefs.enabled || !register(prefs)) shortcuts.unregisterToggleShortcut()
+  }
+
+  async function readShortcut(): Promise<ShortcutPrefs> {
+    await shortcut.get()
+    applyShortcut()
+    return shortcut.cached()
   }
 
   return {
     applyShortcut,
+    readShortcut,
     register(channels) {
       channels.handle('desktop:notification-prefs:get', () => notifications.get())
       channels.handle('desktop:notification-prefs:update', (_page, partial) => notifications.update(partial))
-      channels.handle('desktop:shortcut-prefs:get', () => shortcut.get())
+      channels.handle('desktop:shortcut-prefs:get', readShortcut)
       channels.handle('desktop:shortcut-prefs:update', async (_page, partial) => {
+        const wanted = shortcut.merged(partial)
+        if (wanted.enabled && !register(wanted)) throw new Error(`${wanted.shortcut} is not available`)
         await shortcut.update(partial)
         applyShortcut()
         return shortcut.cached()

@@ -18,16 +18,21 @@ function setUpHelperPreferences(helper: HelperLink | null = null) {
   const { channels, say } = testChannels()
   const applied: string[] = []
   const shortcuts = {
-    registerToggleShortcut: (accelerator: string) => void applied.push(accelerator),
+    registerToggleShortcut: (accelerator: string) => {
+      if (accelerator === 'Alt+P') return false
+      if (applied.at(-1) !== accelerator) applied.push(accelerator)
+      return true
+    },
     unregisterToggleShortcut: () => void applied.push('none'),
   }
-  createHelperPreferences({
+  const preferences = createHelperPreferences({
     platform: 'win32',
     helper: () => helper,
     shortcuts,
     writeOverlayLog: () => {},
-  }).register(channels)
-  return { say, applied }
+  })
+  preferences.register(channels)
+  return { say, applied, preferences }
 }
 
 it('parses each field from a page separately, and applies the shortcut', async () => {
@@ -45,6 +50,31 @@ it('parses each field from a page separately, and applies the shortcut', async (
     { enabled: true, shortcut: 'Alt + S' },
     ['none', 'Control+Shift+R', 'Alt+S'],
   ])
+})
+
+it('applies the saved shortcut once the helper is there, and refuses one that is not available', async () => {
+  const saved = { enabled: true, shortcut: 'Ctrl + K' }
+  const request = vi.fn<HelperLink['request']>(async (name, payload) =>
+    Object.assign(saved, name.endsWith('update') && payload),
+  )
+  let isConnected = true
+  const { say, applied, preferences } = setUpHelperPreferences({
+    isConnected: () => isConnected,
+    sendEvent: () => {},
+    request,
+  })
+  preferences.applyShortcut()
+  await preferences.readShortcut()
+  expect(applied).toEqual(['Alt+S', 'Control+K'])
+  await expect(say('desktop:shortcut-prefs:update', { shortcut: 'Alt + P' })).rejects.toThrow(/not available/)
+  expect(saved.shortcut).toBe('Ctrl + K')
+
+  // What is chosen while the helper is restarting must reach it.
+  isConnected = false
+  await say('desktop:shortcut-prefs:update', { enabled: false })
+  isConnected = true
+  await preferences.readShortcut()
+  expect([saved.enabled, applied.at(-1)]).toEqual([false, 'none'])
 })
 
 it("uses the helper's values, and falls back to the cache when the helper fails", async () => {

@@ -106,6 +106,9 @@ it.each([
   ['mac', { key: ' ', metaKey: true }, 'Cmd + Space', /reserved/],
   ['mac', { key: 'z', metaKey: true, shiftKey: true }, 'Shift + Cmd + Z', /exactly two keys/],
   ['windows', { key: 'F4', code: 'F4', altKey: true }, 'Alt + F4', /reserved/],
+  ['windows', { key: 'p', code: 'KeyP', altKey: true }, 'Alt + P', /reserved/],
+  ['windows', { key: 'S', shiftKey: true }, 'Shift + S', /reserved/],
+  ['windows', { key: 'F9', shiftKey: true }, 'Shift + F9', null],
   ['other', { key: 'c', ctrlKey: true }, 'Ctrl + C', null],
 ] as const)('on %s, %j is captured as %s', (os, press, shortcut, error) => {
   expect(captureShortcut({ ...noModifier, ...press }, os)).toEqual({

@@ -42,9 +42,16 @@ function shortcutMainKey({ key, code, altKey }: KeyPress): string {
   return key.length === 1 ? key.toUpperCase() : key
 }
 
+/** They pause the recording. */
+const PAUSE_SHORTCUTS: Record<ShortcutOs, string> = { mac: 'Ctrl + P', windows: 'Alt + P', other: 'Ctrl + P' }
+
+/** The shortcut takes the key from every program: with Shift, that would be a capital letter or a selection. */
+const isTyping = (shortcut: string) => /^Shift \+ (?!F\d+$)/.test(shortcut)
+
 function validateShortcut(shortcut: string, modifierCount: number, os: ShortcutOs): string | null {
   if (modifierCount !== 1) return 'Shortcut must be exactly two keys: one modifier and one main key.'
-  return RESERVED_SHORTCUTS[os].includes(shortcut)
+  const reserved = [...RESERVED_SHORTCUTS[os], PAUSE_SHORTCUTS[os]]
+  return reserved.includes(shortcut) || isTyping(shortcut)
     ? 'This combination is reserved by the operating system and cannot be used.'
     : null
 }
