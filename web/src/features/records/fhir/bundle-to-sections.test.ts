@@ -58,7 +58,7 @@ it('reads a whole prescription and leaves the bundle unchanged', () => {
       '- Prediabetes — Status: Yes; Since: 2022',
       'Drug allergies:',
       '- Amoxicillin — Status: Yes; Reaction: Rash (mild); Criticality: Low',
-      '- Myocardial infarction — Since: 58 years; Relation: Father',
+      '- Myocardial infarction — Since: age 58 years; Relation: Father',
       '- Creatinine — Test On: 12 Apr 2024',
       '- Troponin I — Value: <0.01; Unit: ng/mL; Reference Range: < 0.04; Status: Normal; Date: 13 Mar 2024',
       'Follow-up date: 14 Apr 2024 (30 days)',
@@ -80,6 +80,15 @@ describe('dosage', () => {
     ],
     [{ frequency: 1, period: 1, periodUnit: 'cycle' }, '1 time every 1 cycle'],
     [{ duration: 5 }, ''],
+    [{ frequency: 1, dayOfWeek: ['mon'] }, '1 time every Monday'],
+    [
+      { frequency: 1, period: 1, periodUnit: 'wk', dayOfWeek: ['mon', 'thu'] },
+      '1 time a week, on Monday, Thursday',
+    ],
+    [
+      { frequency: 1, period: 1, periodUnit: 'd', duration: 60, durationUnit: 'min' },
+      '1 time a day, over 60 minutes',
+    ],
   ])('reads %j as "%s"', (repeat, frequency) => {
     expect(firstRow(drug({ timing: { repeat } })).frequency).toBe(frequency)
   })
@@ -95,6 +104,48 @@ describe('dosage', () => {
     [{ asNeededBoolean: true, additionalInstruction: [{ text: 'SOS' }] }, 'SOS'],
   ])('distinguishes an as-needed drug from a regular one (%#)', (dosage, frequency) => {
     expect(firstRow(drug(dosage)).frequency).toBe(frequency)
+  })
+
+  it.each([
+    [{ boundsDuration: { value: 6, code: 'wk' }, duration: 60, durationUnit: 'min' }, '6 weeks'],
+    [{ duration: 60, durationUnit: 'min' }, ''],
+    [{ boundsPeriod: { end: '2024-03-05' } }, 'until 05 Mar 2024'],
+    [{ frequency: 1, count: 1 }, '1 dose'],
+    [{ duration: Number.NaN, durationUnit: 'd' }, ''],
+  ])('reads the length of the course %j as "%s"', (repeat, duration) => {
+    expect(firstRow(drug({ timing: { repeat } })).duration).toBe(duration)
+  })
+
+  it('keeps the instruction, the frequency and the notes beside each other', () => {
+    const dosage = {
+      text: 'Swallow whole',
+      additionalInstruction: [{ text: 'With food' }],
+      doseAndRate: [{ doseRange: { low: { value: 1 }, high: { value: 2, unit: 'tablet' } } }],
+      timing: { repeat: { frequency: 2, when: ['PCM'] } },
+    }
+    expect(firstRow({ ...drug(dosage), note: [{ text: 'Stop if dizzy' }] })).toMatchObject({
+      dosage: '1-2 tablet',
+      frequency: '2 times a day, With food',
+      timing: 'After breakfast',
+      notes: 'Swallow whole\nStop if dizzy',
+    })
+  })
+
+  it.each([
+    [{ reference: '#m1' }, 'Contained'],
+    [{ reference: 'Medication/m2' }, 'Bundled'],
+    [{ reference: 'urn:uuid:2' }, 'Bundled'],
+    [{ reference: 'Medication/elsewhere', display: 'Displayed' }, 'Displayed'],
+    [{ reference: 'Medication/elsewhere' }, 'Unknown medicine'],
+  ])('names a drug that is given by the reference %j', (medicationReference, name) => {
+    const medication = (id: string, text: string) => ({ resourceType: 'Medication', id, code: { text } })
+    const order = {
+      resourceType: 'MedicationRequest',
+      contained: [medication('m1', 'Contained')],
+      medicationReference,
+    }
+    const entry = [{ fullUrl: 'urn:uuid:2', resource: medication('m2', 'Bundled') }, { resource: order }]
+    expect(fhirBundleToSections({ entry }).sections.flatMap(sectionPlainText)).toEqual([`- ${name}`])
   })
 
   it('keeps the written frequency of a current drug that is taken as needed', () => {
@@ -114,6 +165,91 @@ describe('dosage', () => {
       duration: '1 week',
       notes: '10 mg, 1 time a day, 2 weeks\n5 mg, 1 time a day, 1 week — Then stop',
     })
+  })
+})
+
+const component = (code: object, value: number, unit: string) => ({ code, valueQuantity: { value, unit } })
+const systolic = component(coded('8480-6'), 120, 'mmHg')
+const diastolic = component({ text: 'Diastolic' }, 80, 'mmHg')
+const leftEye = { text: 'Left eye' }
+
+describe('readings and findings', () => {
+  it.each([
+    [
+      observation('vital-signs', 'Blood pressure', { component: [diastolic, systolic] }),
+      'Blood pressure — Value: 120/80; Unit: mmHg',
+    ],
+    [
+      observation('vital-signs', 'Blood pressure', { component: [diastolic] }),
+      'Blood pressure — Value: Diastolic: 80 mmHg',
+    ],
+    [
+      observation('vital-signs', 'SpO2', {
+        valueQuantity: { value: 95, code: '%' },
+        component: [component({ text: 'Oxygen flow' }, 2, 'L/min')],
+      }),
+      'SpO2 — Value: 95; Unit: %; Notes: Oxygen flow: 2 L/min',
+    ],
+    [
+      observation('laboratory', 'Glucose', { valueQuantity: { value: 5.4, code: 'mmol/L' } }),
+      'Glucose — Value: 5.4; Unit: mmol/L',
+    ],
+    [observation('laboratory', 'Cells', { valueInteger: 3 }), 'Cells — Value: 3'],
+    [
+      observation('laboratory', 'Pus cells', {
+        valueRange: { low: { value: 2 }, high: { value: 4, unit: '/hpf' } },
+      }),
+      'Pus cells — Value: 2-4; Unit: /hpf',
+    ],
+    [
+      observation('laboratory', 'Widal', {
+        valueRatio: { numerator: { value: 1 }, denominator: { value: 160 } },
+      }),
+      'Widal — Value: 1:160',
+    ],
+    [
+      observation('laboratory', 'Glucose', {
+        valueInteger: 6,
+        referenceRange: [
+          { type: { text: 'Normal' }, high: { value: 5.6 } },
+          { type: { text: 'Target' }, high: { value: 7 } },
+        ],
+      }),
+      'Glucose — Value: 6; Reference Range: Normal: < 5.6; Target: < 7',
+    ],
+    [observation('exam', 'Rash', { valueCodeableConcept: { text: 'Absent' } }), 'Rash — Status: Absent'],
+    [observation('exam', 'Rash', { valueBoolean: false }), 'Rash — Status: Absent'],
+    [
+      observation('exam', 'Heart', { interpretation: [coded('N')], valueString: 'S1 S2 heard' }),
+      'Heart — Status: Normal; Detail: S1 S2 heard',
+    ],
+    [observation('exam', 'Cataract', { bodySite: leftEye }), 'Cataract (Left eye)'],
+    [observation('symptom', 'Fever', { interpretation: [coded('NEG')] }), 'Fever (absent)'],
+    [observation('symptom', 'Fever', { valueBoolean: false }), 'Fever (absent)'],
+    [observation('symptom', 'Fever', { valueBoolean: true }), 'Fever'],
+    [condition('encounter-diagnosis', 'Cataract', { bodySite: [leftEye] }), 'Cataract (Left eye)'],
+    [
+      condition('encounter-diagnosis', 'Pain in the left eye', { bodySite: [leftEye] }),
+      'Pain in the left eye',
+    ],
+    [
+      condition('encounter-diagnosis', 'Gout', {
+        verificationStatus: coded('differential'),
+        clinicalStatus: coded('active'),
+        onsetAge: { value: 5, code: 'a' },
+      }),
+      'Gout — Status: Differential; Since: age 5 years',
+    ],
+    [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
+    [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
+  ])('shows what was meant (%#): %s', (resource, line) => {
+    expect(textOf(resource)[1]).toBe(`- ${line}`)
+  })
+
+  it('shows a refuted symptom as absent', () => {
+    const section = [{ code: coded('422843007'), entry: [{ reference: 'Condition/c1' }] }]
+    const fever = condition('', 'Fever', { id: 'c1', verificationStatus: coded('refuted') })
+    expect(textOf({ resourceType: 'Composition', section }, fever)).toEqual(['Symptoms', '- Fever (absent)'])
   })
 })
 
@@ -237,6 +373,13 @@ describe('classification', () => {
     [{ resourceType: 'constructor' }, 'resource type "constructor" is not mapped'],
   ])('skips a resource and says why (%#)', (resource, reason) => {
     expect(convert(resource)).toMatchObject({ sections: [], diagnostics: [{ reason }] })
+  })
+
+  it('names what it has no section for, unless that was withdrawn', () => {
+    const vaccination = { resourceType: 'Immunization', vaccineCode: { text: 'Influenza vaccine' } }
+    const withdrawn = condition('', 'Gout', { verificationStatus: coded('entered-in-error') })
+    const { notShown } = convert(vaccination, condition('', 'Asthma'), withdrawn, { resourceType: 'Binary' })
+    expect(notShown).toEqual(['Influenza vaccine', 'Asthma'])
   })
 
   it('survives malformed input', () => {

@@ -1,11 +1,13 @@
-import type { Bundle, FhirResource } from 'fhir/r4'
+import type { Bundle, CodeableConcept, FhirResource } from 'fhir/r4'
 import { errorText } from '@common/error-text.ts'
 import { buildSections } from './build-sections'
 import { classifyResource } from './classify'
 import { collectorsInto, nothingCollected } from './collect'
 import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
+import { bundledMedicines } from './medicines'
 import { stripHtmlDeep } from './text/html'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
+import { conceptText } from './values/concepts'
 import { objectsOf } from './values/plain'
 
 const resourcesOf = (bundle: unknown): FhirResource[] =>
@@ -23,15 +25,32 @@ export function fhirBundleToSections(
   const sectionCodes = compositionSectionCodes(resources)
   const found = nothingCollected()
   const specialties = practitionerSpecialties(resources)
-  const collectors = collectorsInto(found, { prescribedOn: header.date, specialties, showCustomSections })
+  const collectors = collectorsInto(found, {
+    prescribedOn: header.date,
+    specialties,
+    medicines: bundledMedicines(bundle),
+    showCustomSections,
+  })
+
+  const notShown = new Set<string>()
+  function miss(resource: FhirResource): void {
+    const { code, vaccineCode } = resource as { code?: CodeableConcept; vaccineCode?: CodeableConcept }
+    const name = conceptText(code ?? vaccineCode)
+    // The results of a report are observations of their own.
+    const isCover = resource.resourceType === 'DiagnosticReport' && !resource.conclusion
+    if (name && !isCover) notShown.add(name)
+  }
 
   function collect(resource: FhirResource): string | undefined {
     try {
       const sectionCode = sectionCodes.get(`${resource.resourceType}/${resource.id ?? ''}`)
       const bucket = classifyResource(resource, sectionCode)
       // The classification has matched the resource's type to the bucket.
-      return typeof bucket === 'string' ? collectors[bucket](resource as never) : bucket.reason
+      if (typeof bucket === 'string') return collectors[bucket](resource as never)
+      if (!bucket.isWithdrawn) miss(resource)
+      return bucket.reason
     } catch (error) {
+      miss(resource)
       return `could not be read: ${errorText(error)}`
     }
   }
@@ -41,5 +60,5 @@ export function fhirBundleToSections(
     const reason = collect(resource)
     if (reason) diagnostics.push({ resourceType: resource.resourceType, id: resource.id ?? null, reason })
   }
-  return { header, sections: buildSections(found), diagnostics }
+  return { header, sections: buildSections(found), notShown: [...notShown], diagnostics }
 }

@@ -41,8 +41,8 @@ export interface BucketResources {
 
 export type ResourceBucket = keyof BucketResources
 
-/** A resource's bucket, or the reason that it has none. */
-type Classification = ResourceBucket | { reason: string }
+/** A resource's bucket, or the reason that it has none. One that was withdrawn isn't missed. */
+type Classification = ResourceBucket | { reason: string; isWithdrawn?: boolean }
 
 const HEADER_RESOURCE_TYPES = [
   'Composition',
@@ -52,6 +52,8 @@ const HEADER_RESOURCE_TYPES = [
   'PractitionerRole',
   'Organization',
   'DocumentReference',
+  // Read by the orders that refer to it.
+  'Medication',
 ]
 
 const BUCKET_BY_TYPE = new Map<string, ResourceBucket>([
@@ -165,7 +167,7 @@ function withdrawalReason(resource: FhirResource): string | undefined {
 export function classifyResource(resource: FhirResource, sectionCode = ''): Classification {
   const type = resource.resourceType
   const withdrawn = withdrawalReason(resource)
-  if (withdrawn) return { reason: `${type} ${withdrawn}` }
+  if (withdrawn) return { reason: `${type} ${withdrawn}`, isWithdrawn: true }
   if (type === 'Observation') return classifyObservation(resource)
   if (type === 'ServiceRequest') return classifyServiceRequest(resource)
   if (type === 'CarePlan') return classifyCarePlan(resource)

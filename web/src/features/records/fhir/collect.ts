@@ -1,6 +1,7 @@
 // Reads each resource into the list of its section.
 import type { FhirResource } from 'fhir/r4'
 import type { BucketResources, ResourceBucket } from './classify'
+import type { BundledMedicines } from './medicines'
 import { customSectionItems, customSectionTitle, plainDescription } from './readers/care-plans'
 import {
   toAllergyRow,
@@ -9,14 +10,8 @@ import {
   toFamilyHistoryRows,
   toPastProcedureRow,
 } from './readers/history'
-import {
-  toExaminationRow,
-  toLabResultRow,
-  toLifestyleRow,
-  toSurveyNote,
-  toSymptomItem,
-  toVitalRow,
-} from './readers/observations'
+import { toLabResultRow } from './readers/lab-results'
+import { toExaminationRow, toLifestyleRow, toSurveyNote, toSymptomItem } from './readers/observations'
 import {
   toCurrentMedicationRow,
   toFollowUp,
@@ -25,6 +20,7 @@ import {
   toProcedureRow,
   toReferralRow,
 } from './readers/orders'
+import { toVitalRow } from './readers/vitals'
 import type { CustomSection, FollowUpPayload, SectionRow, SurveyNote, SymptomItem } from './types'
 import { annotationText, findExtension } from './values/concepts'
 import { trimmed } from './values/plain'
@@ -56,6 +52,7 @@ export type Collected = ReturnType<typeof nothingCollected>
 interface CollectOptions {
   prescribedOn: string | null
   specialties: Map<string, string>
+  medicines: BundledMedicines
   showCustomSections: boolean
 }
 
@@ -85,8 +82,10 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
   diagnosis: named(found.diagnosis, toDiagnosisRow),
   history: named(found.history, toHistoryRow),
   allergies: named(found.history, toAllergyRow),
-  medications: named(found.medications, toMedicationRow),
-  currentMedications: named(found.currentMedications, toCurrentMedicationRow),
+  medications: named(found.medications, (request) => toMedicationRow(request, options.medicines)),
+  currentMedications: named(found.currentMedications, (statement) =>
+    toCurrentMedicationRow(statement, options.medicines),
+  ),
   labInvestigations: named(found.labInvestigations, toLabInvestigationRow),
   procedures: named(found.procedures, toProcedureRow),
   referral: named(found.referrals, (request) => toReferralRow(request, options.specialties)),

@@ -88,6 +88,8 @@ export interface ConversionDiagnostic {
 }
 
 export interface PrescriptionConversion {
+  /** The names of entries that have no place in any section, such as a vaccination. */
+  notShown: string[]
   header: PrescriptionHeader
   sections: PrescriptionSection[]
   diagnostics: ConversionDiagnostic[]

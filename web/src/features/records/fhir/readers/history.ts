@@ -3,16 +3,16 @@ import type { AllergyIntolerance, Condition, FamilyMemberHistory, Procedure } fr
 import type { SectionRow } from '../types'
 import {
   annotationText,
+  atSite,
   conceptCodes,
-  conceptDisplay,
+  conceptText,
   firstCodeOf,
   mdbCodeOf,
-  quantityText,
   snomedCodeOf,
 } from '../values/concepts'
 import { formatFhirDate } from '../values/dates'
 import { capitalised, filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
-import { effectiveDateOf } from './observations'
+import { onsetText } from '../values/since'
 
 const SEVERITY_BY_SNOMED_CODE = new Map([
   ['24484000', 'Severe'],
@@ -32,26 +32,31 @@ const CRITICALITY_LABELS = new Map([
   ['unable-to-assess', 'Unable to assess'],
 ])
 
-const onsetText = (condition: Condition) =>
-  formatFhirDate(condition.onsetDateTime) ||
-  formatFhirDate(condition.onsetPeriod?.start) ||
-  quantityText(condition.onsetAge) ||
-  trimmed(condition.onsetString) ||
-  effectiveDateOf(condition)
+/** Not yet a diagnosis. */
+const TENTATIVE = ['differential', 'provisional', 'unconfirmed']
 
 function conditionPresence({ clinicalStatus, verificationStatus }: Condition | AllergyIntolerance): string {
   const verification = firstCodeOf(verificationStatus)
   if (verification === 'refuted') return 'no'
+  if (TENTATIVE.includes(verification)) return capitalised(conceptText(verificationStatus))
   const isActive = ['active', 'recurrence', 'relapse'].includes(firstCodeOf(clinicalStatus))
   return isActive || verification === 'confirmed' ? 'yes' : ''
 }
 
+/** Such as "Differential" or "Confirmed, resolved". */
+function diagnosisStatus({ verificationStatus, clinicalStatus }: Condition): string {
+  const [verification, clinical] = [conceptText(verificationStatus), conceptText(clinicalStatus)]
+  const isActive = firstCodeOf(clinicalStatus) === 'active' || /^active$/i.test(clinical)
+  const isRefuted = firstCodeOf(verificationStatus) === 'refuted'
+  if (!verification) return capitalised(clinical)
+  return capitalised(joinFilled([verification, isActive || isRefuted ? '' : clinical.toLowerCase()], ', '))
+}
+
 export function toDiagnosisRow(condition: Condition): SectionRow | null {
-  const { code, severity, verificationStatus, clinicalStatus } = condition
-  const diagnosis = conceptDisplay(code)
+  const { severity } = condition
+  const code = atSite(condition.code, condition.bodySite)
+  const diagnosis = conceptText(code)
   if (!diagnosis) return null
-  // A status often has a code only, and a refuted diagnosis must never read as active.
-  const refuted = firstCodeOf(verificationStatus) === 'refuted' ? 'refuted' : ''
   return {
     diagnosis,
     diagnosis_id: mdbCodeOf(code),
@@ -59,17 +64,18 @@ export function toDiagnosisRow(condition: Condition): SectionRow | null {
     icd10_code: '',
     icd10_name: '',
     snomed_code: snomedCodeOf(code),
-    status: capitalised(conceptDisplay(verificationStatus) || refuted || conceptDisplay(clinicalStatus)),
+    status: diagnosisStatus(condition),
     ...filledFields({
       since: onsetText(condition),
-      severity: SEVERITY_BY_SNOMED_CODE.get(snomedCodeOf(severity)) ?? conceptDisplay(severity),
+      severity: SEVERITY_BY_SNOMED_CODE.get(snomedCodeOf(severity)) ?? conceptText(severity),
       notes: annotationText(condition.note),
     }),
   }
 }
 
 export function toConditionRow(resource: Condition): SectionRow | null {
-  const condition = conceptDisplay(resource.code)
+  const code = atSite(resource.code, resource.bodySite)
+  const condition = conceptText(code)
   if (!condition) return null
   return {
     condition,
@@ -77,13 +83,14 @@ export function toConditionRow(resource: Condition): SectionRow | null {
     status: conditionPresence(resource),
     since: onsetText(resource),
     note: annotationText(resource.note),
-    diagnosis_id: mdbCodeOf(resource.code),
-    ...conceptCodes(resource.code),
+    diagnosis_id: mdbCodeOf(code),
+    ...conceptCodes(code),
   }
 }
 
 export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
-  const condition = conceptDisplay(procedure.code)
+  const code = atSite(procedure.code, procedure.bodySite)
+  const condition = conceptText(code)
   if (!condition) return null
   return {
     condition,
@@ -91,19 +98,19 @@ export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
     status: '',
     since: formatFhirDate(procedure.performedDateTime ?? procedure.performedPeriod?.start),
     note: annotationText(procedure.note),
-    procedure_id: mdbCodeOf(procedure.code),
-    ...conceptCodes(procedure.code),
+    procedure_id: mdbCodeOf(code),
+    ...conceptCodes(code),
   }
 }
 
 export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
-  const condition = conceptDisplay(allergy.code)
+  const condition = conceptText(allergy.code)
   if (!condition) return null
   const categories = listOf(allergy.category)
   const isDrug = categories.includes('medication')
   const criticality = trimmed(allergy.criticality)
   const reactions = objectsOf(allergy.reaction).map(({ manifestation, description, severity }) => {
-    const text = joinFilled(objectsOf(manifestation).map(conceptDisplay), ', ') || trimmed(description)
+    const text = joinFilled(objectsOf(manifestation).map(conceptText), ', ') || trimmed(description)
     return text && trimmed(severity) ? `${text} (${trimmed(severity)})` : text
   })
   return {
@@ -116,7 +123,7 @@ export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
       categories.map((category) => ALLERGY_CATEGORY_LABELS.get(category)),
       ', ',
     ),
-    since: formatFhirDate(allergy.onsetDateTime) || trimmed(allergy.onsetString),
+    since: onsetText(allergy),
     note: annotationText(allergy.note),
     [isDrug ? 'medication_id' : 'allergy_id']: mdbCodeOf(allergy.code),
     ...conceptCodes(allergy.code),
@@ -126,13 +133,14 @@ export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
 /** One row for each named condition of the relative. */
 export const toFamilyHistoryRows = (history: FamilyMemberHistory): SectionRow[] =>
   objectsOf(history.condition)
-    .filter(({ code }) => conceptDisplay(code))
-    .map(({ code, outcome, onsetAge, onsetPeriod, onsetString, note }) => ({
-      condition: conceptDisplay(code),
+    .filter(({ code }) => conceptText(code))
+    .map((condition) => ({ ...condition, onset: onsetText(condition) }))
+    .map(({ code, outcome, onset, note }) => ({
+      condition: conceptText(code),
       category: 'family_history',
-      relation: conceptDisplay(history.relationship),
-      status: conceptDisplay(outcome),
-      since: quantityText(onsetAge) || formatFhirDate(onsetPeriod?.start) || trimmed(onsetString),
+      relation: conceptText(history.relationship),
+      status: conceptText(outcome),
+      since: onset,
       note: joinFilled([annotationText(note), annotationText(history.note)], '. '),
       diagnosis_id: mdbCodeOf(code),
       ...conceptCodes(code),

@@ -1,55 +1,52 @@
-// Each reader returns null for a resource without a name.
-import type { Condition, Observation, ObservationReferenceRange } from 'fhir/r4'
+// Symptoms, findings, habits and free text. Each reader returns null for a resource without a name.
+import type { Condition, Observation } from 'fhir/r4'
 import { addTableDelimiterRows } from '../text/markdown-repairs'
 import type { LabelledValue, SectionRow, SurveyNote, SymptomItem } from '../types'
 import {
+  allCodings,
   annotationText,
-  codingsOf,
+  atSite,
   conceptCodes,
   conceptDisplay,
+  conceptText,
+  firstCodeOf,
   mdbCodeOf,
-  quantityText,
-  quantityUnit,
-  quantityValue,
+  qualified,
 } from '../values/concepts'
-import { formatFhirDate } from '../values/dates'
+import { observedText } from '../values/observed-value'
 import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
+import { effectiveDateOf, onsetText } from '../values/since'
 
 const INTERPRETATION_PRESENCE = new Map([
   ['POS', 'present'],
+  ['DET', 'present'],
   ['NEG', 'absent'],
+  ['ND', 'absent'],
   ['A', 'abnormal'],
   ['N', 'normal'],
 ])
 
-const INTERPRETATION_LABELS = new Map([
-  ['H', 'High'],
-  ['HH', 'High'],
-  ['L', 'Low'],
-  ['LL', 'Low'],
-  ['A', 'Abnormal'],
-  ['AA', 'Abnormal'],
-  ['N', 'Normal'],
-])
+/** The label of the first code that has one. */
+export const interpretationIn = (labels: Map<string, string>, { interpretation }: Observation) =>
+  allCodings(interpretation)
+    .map(({ code = '' }) => labels.get(code))
+    .find(Boolean)
 
-export const effectiveDateOf = (resource: object): string =>
-  'effectiveDateTime' in resource ? formatFhirDate(resource.effectiveDateTime) : ''
+const SAYS_ABSENT = /^(no|none|nil|absent|negative|not (present|detected|seen|found)|denied|denies)$/i
 
-const valueText = ({ valueString, valueCodeableConcept }: Observation) =>
-  trimmed(valueString) || conceptDisplay(valueCodeableConcept)
-
-const interpretationCode = ({ interpretation }: Observation) => codingsOf(interpretation?.[0])[0]?.code ?? ''
+const isAbsent = (observation: Observation): boolean =>
+  interpretationIn(INTERPRETATION_PRESENCE, observation) === 'absent' ||
+  [observedText(observation), conceptText(observation.interpretation?.[0])].some((text) =>
+    SAYS_ABSENT.test(text),
+  )
 
 export const fieldText = ({ label, value }: LabelledValue): string => (label ? `${label}: ${value}` : value)
 
-function componentFields(resource: Observation | Condition): LabelledValue[] {
+export function componentFields(resource: Observation | Condition): LabelledValue[] {
   if (resource.resourceType !== 'Observation') return []
   return objectsOf(resource.component).flatMap((component) => {
-    const label = conceptDisplay(component.code)
-    const value =
-      trimmed(component.valueString) ||
-      quantityText(component.valueQuantity) ||
-      conceptDisplay(component.valueCodeableConcept)
+    const label = conceptText(component.code)
+    const value = observedText(component) || conceptText(component.dataAbsentReason)
     if (label && value) return { label, value }
     return label || value ? { label: '', value: label || value } : []
   })
@@ -60,91 +57,73 @@ function fieldsWithNote(resource: Observation | Condition): LabelledValue[] {
   return [...componentFields(resource), ...(note ? [{ label: 'Note', value: note }] : [])]
 }
 
-export function toVitalRow(observation: Observation): SectionRow | null {
-  const vital_name = conceptDisplay(observation.code)
-  if (!vital_name) return null
-  const ofComponents = objectsOf(observation.component)
-    .map(({ valueQuantity }) => valueQuantity)
-    .filter(quantityValue)
-  const quantities = ofComponents.length > 0 ? ofComponents : [observation.valueQuantity]
-  return {
-    vital_name,
-    value: quantities.map(quantityValue).join('/') || valueText(observation),
-    unit: quantityUnit(quantities[0]),
-    normal_range: '',
-    notes: annotationText(observation.note),
-    ...conceptCodes(observation.code),
-  }
+function findingStatus(observation: Observation): string {
+  const { valueString, valueCodeableConcept, valueBoolean, interpretation } = observation
+  if (typeof valueBoolean === 'boolean') return valueBoolean ? 'present' : 'absent'
+  const text = trimmed(valueString) || conceptText(valueCodeableConcept)
+  return text.toLowerCase() || observedText(observation) || conceptText(interpretation?.[0]).toLowerCase()
 }
 
 export function toExaminationRow(observation: Observation): SectionRow | null {
-  const finding = conceptDisplay(observation.code)
+  const concept = atSite(observation.code, observation.bodySite)
+  const finding = conceptText(concept)
   if (!finding) return null
+  const value = observedText(observation)
+  const interpreted = SAYS_ABSENT.test(value)
+    ? undefined
+    : interpretationIn(INTERPRETATION_PRESENCE, observation)
+  const details = fieldsWithNote(observation).map(fieldText).join(' | ')
   return {
     finding,
-    status:
-      INTERPRETATION_PRESENCE.get(interpretationCode(observation)) ??
-      trimmed(observation.valueString).toLowerCase(),
-    detail:
-      componentFields(observation).length > 0
-        ? fieldsWithNote(observation).map(fieldText).join(' | ')
-        : annotationText(observation.note),
+    status: interpreted ?? findingStatus(observation),
+    detail: joinFilled(
+      [
+        interpreted && value,
+        componentFields(observation).length > 0 ? details : annotationText(observation.note),
+      ],
+      ' | ',
+    ),
     ...filledFields({ since: effectiveDateOf(observation) }),
-    finding_id: mdbCodeOf(observation.code),
-    ...conceptCodes(observation.code),
+    finding_id: mdbCodeOf(concept),
+    ...conceptCodes(concept),
   }
 }
 
 export function toLifestyleRow(observation: Observation): SectionRow | null {
-  const condition = conceptDisplay(observation.code)
+  const condition = conceptText(observation.code)
   if (!condition) return null
   return {
     condition,
     category: 'lifestyle_habit',
-    status: valueText(observation),
+    status: observedText(observation),
     since: effectiveDateOf(observation),
     note: annotationText(observation.note),
     ...conceptCodes(observation.code),
   }
 }
 
-function rangeText(range: ObservationReferenceRange | undefined): string {
-  const [low, high] = [quantityValue(range?.low), quantityValue(range?.high)]
-  if (low && high) return `${low} - ${high}`
-  return trimmed(range?.text) || (low && `> ${low}`) || (high && `< ${high}`)
+function symptomState(resource: Observation | Condition): string {
+  if (resource.resourceType === 'Observation') return isAbsent(resource) ? 'absent' : ''
+  if (firstCodeOf(resource.verificationStatus) === 'refuted') return 'absent'
+  return firstCodeOf(resource.clinicalStatus) === 'resolved' ? 'resolved' : ''
 }
 
-/** Also null without a value. */
-export function toLabResultRow(observation: Observation): SectionRow | null {
-  const test_name = conceptDisplay(observation.code)
-  const value = quantityValue(observation.valueQuantity) || valueText(observation)
-  if (!test_name || !value) return null
-  return {
-    test_name,
-    value,
-    unit: quantityUnit(observation.valueQuantity),
-    reference_range: rangeText(observation.referenceRange?.[0]),
-    out_of_range:
-      INTERPRETATION_LABELS.get(interpretationCode(observation)) ??
-      conceptDisplay(observation.interpretation?.[0]),
-    remark: annotationText(observation.note),
-    ...filledFields({ date: effectiveDateOf(observation) }),
-    nalvoId: mdbCodeOf(observation.code),
-    ...conceptCodes(observation.code),
-  }
+function symptomQualifier(resource: Observation | Condition): string {
+  if (resource.resourceType === 'Condition') return conceptText(resource.severity)
+  return isAbsent(resource) || resource.valueBoolean ? '' : observedText(resource)
 }
 
 export function toSymptomItem(resource: Observation | Condition): SymptomItem | null {
-  const name = conceptDisplay(resource.code)
+  const concept = qualified(atSite(resource.code, resource.bodySite), symptomState(resource))
+  const name = conceptText(concept)
   if (!name) return null
-  const qualifier =
-    resource.resourceType === 'Condition' ? conceptDisplay(resource.severity) : valueText(resource)
-  const since = effectiveDateOf(resource)
+  const qualifier = symptomQualifier(resource)
+  const since = resource.resourceType === 'Condition' ? onsetText(resource) : effectiveDateOf(resource)
   const details = [...(since ? [{ label: 'Since', value: since }] : []), ...fieldsWithNote(resource)]
   const lead = qualifier ? `${name} (${qualifier})` : name
   return {
     item: joinFilled([lead, details.map(fieldText).join(' | ')], ' — '),
-    codes: conceptCodes(resource.code),
+    codes: conceptCodes(concept),
     lead: details.length > 0 ? lead : null,
     entry: {
       name,

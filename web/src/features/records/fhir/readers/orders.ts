@@ -8,12 +8,22 @@ import type {
   ServiceRequest,
 } from 'fhir/r4'
 import { counted } from '@common/counted.ts'
+import { medicineOf, type BundledMedicines } from '../medicines'
 import type { FollowUpPayload, SectionRow } from '../types'
-import { annotationText, conceptCodes, conceptDisplay, mdbCodeOf, quantityText } from '../values/concepts'
+import {
+  annotationText,
+  atSite,
+  conceptCodes,
+  conceptDisplay,
+  conceptText,
+  mdbCodeOf,
+  qualified,
+  quantityText,
+} from '../values/concepts'
 import { calendarDaysBetween, formatFhirDate } from '../values/dates'
 import { dosageFields, dosageLine } from '../values/dosage'
 import { filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
-import { effectiveDateOf } from './observations'
+import { effectiveDateOf } from '../values/since'
 
 const INACTIVE_STATUS_LABELS = new Map([
   ['stopped', 'stopped'],
@@ -21,56 +31,62 @@ const INACTIVE_STATUS_LABELS = new Map([
   ['revoked', 'cancelled'],
   ['on-hold', 'on hold'],
   ['not-taken', 'not taken'],
+  ['draft', 'draft'],
+  ['intended', 'planned'],
 ])
 
 const withStatus = (name: string, status: string) =>
-  name && INACTIVE_STATUS_LABELS.has(status) ? `${name} (${INACTIVE_STATUS_LABELS.get(status)})` : name
+  INACTIVE_STATUS_LABELS.has(status) ? `${name} (${INACTIVE_STATUS_LABELS.get(status)})` : name
 
-/**
- * What was ordered. An order that is not in force says so in its name and loses its codes: with them a note
- * would merge it into an active row, and publish it as a new order.
- */
+/** What was ordered. An order that is not in force says so in its name. */
 const orderedItem = (concept: CodeableConcept | undefined, status: string): CodeableConcept | undefined =>
-  INACTIVE_STATUS_LABELS.has(status) ? { text: withStatus(conceptDisplay(concept), status) } : concept
+  qualified(concept, INACTIVE_STATUS_LABELS.get(status) ?? '')
 
-function drugFields({ medicationCodeableConcept, status }: MedicationRequest | MedicationStatement) {
-  const drug = orderedItem(medicationCodeableConcept, status)
-  const drug_name = conceptDisplay(drug)
-  return drug_name ? { drug_name, medication_id: mdbCodeOf(drug), ...conceptCodes(drug) } : null
-}
+const orderedAtSite = ({ code, bodySite, status }: ServiceRequest) =>
+  orderedItem(atSite(code, bodySite), status)
 
-const withFurtherDosages = (notes: string, further: Dosage[]) =>
-  joinFilled([notes, ...further.map(dosageLine)], '\n')
+const drugFields = (drug: CodeableConcept | undefined) => ({
+  drug_name: conceptText(drug),
+  medication_id: mdbCodeOf(drug),
+  ...conceptCodes(drug),
+})
 
-export function toMedicationRow(request: MedicationRequest): SectionRow | null {
-  const drug = drugFields(request)
-  if (!drug) return null
+/** Each text once: the notes often repeat the instruction. */
+const notesOf = (texts: (string | undefined)[], further: Dosage[]) =>
+  joinFilled([...new Set(texts.map(trimmed)), ...further.map(dosageLine)], '\n')
+
+export function toMedicationRow(request: MedicationRequest, medicines: BundledMedicines): SectionRow {
   const [first, ...further] = objectsOf(request.dosageInstruction)
-  const notes = trimmed(first?.text ?? first?.patientInstruction ?? annotationText(request.note))
   return {
-    ...drug,
+    ...drugFields(orderedItem(medicineOf(request, medicines), request.status)),
     ...dosageFields(first),
     quantity: quantityText(request.dispenseRequest?.quantity),
-    notes: withFurtherDosages(notes, further),
+    notes: notesOf([first?.text, first?.patientInstruction, annotationText(request.note)], further),
   }
 }
 
-export function toCurrentMedicationRow(statement: MedicationStatement): SectionRow | null {
-  const drug = drugFields(statement)
-  if (!drug) return null
+export function toCurrentMedicationRow(
+  statement: MedicationStatement,
+  medicines: BundledMedicines,
+): SectionRow {
+  const { status } = statement
+  const drug = medicineOf(statement, medicines)
   const [first, ...further] = objectsOf(statement.dosage)
+  const text = trimmed(first?.text)
+  const dosage = dosageFields(first, text)
+  const notes = [annotationText(statement.note), first?.patientInstruction]
   return {
-    ...drug,
-    ...dosageFields(first, trimmed(first?.text)),
+    ...drugFields(status === 'completed' ? qualified(drug, 'completed') : orderedItem(drug, status)),
+    ...dosage,
     quantity: '',
-    notes: withFurtherDosages(annotationText(statement.note) || trimmed(first?.patientInstruction), further),
+    notes: notesOf(dosage.frequency.startsWith(text) ? notes : [text, ...notes], further),
     ...filledFields({ since: effectiveDateOf(statement) }),
   }
 }
 
 export function toLabInvestigationRow(request: ServiceRequest): SectionRow | null {
-  const test = orderedItem(request.code, request.status)
-  const investigation = conceptDisplay(test)
+  const test = orderedAtSite(request)
+  const investigation = conceptText(test)
   if (!investigation) return null
   const [testOn, repeatOn] = listOf(request.occurrenceTiming?.event)
   return {
@@ -85,8 +101,8 @@ export function toLabInvestigationRow(request: ServiceRequest): SectionRow | nul
 }
 
 export function toProcedureRow(request: ServiceRequest): SectionRow | null {
-  const procedure = orderedItem(request.code, request.status)
-  const procedure_name = conceptDisplay(procedure)
+  const procedure = orderedAtSite(request)
+  const procedure_name = conceptText(procedure)
   if (!procedure_name) return null
   const { occurrenceDateTime, occurrenceTiming, occurrencePeriod } = request
   const date = occurrenceDateTime ?? listOf(occurrenceTiming?.event)[0] ?? occurrencePeriod?.start

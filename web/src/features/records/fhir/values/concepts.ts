@@ -48,13 +48,63 @@ export function conceptDisplay(concept: Concept): string {
   return trimmed(coding?.display) || trimmed(concept?.text)
 }
 
-/** With its comparator: "<0.01" is not 0.01. */
-export function quantityValue(quantity: Quantity | undefined): string {
-  const value = quantity?.value
-  return typeof value === 'number' && !Number.isNaN(value) ? `${trimmed(quantity?.comparator)}${value}` : ''
+const SNOMED_ANSWERS = new Map([
+  ['2667000', 'Absent'],
+  ['52101004', 'Present'],
+  ['260385009', 'Negative'],
+  ['10828004', 'Positive'],
+  ['373067005', 'No'],
+  ['373066001', 'Yes'],
+])
+
+/** Like `conceptDisplay`, but a concept that has only a code is shown as that code instead of being left out. */
+export function conceptText(concept: Concept): string {
+  const code = trimmed(codingsOf(concept).find((coding) => trimmed(coding.code))?.code)
+  return conceptDisplay(concept) || (SNOMED_ANSWERS.get(code) ?? code)
 }
 
-export const quantityUnit = (quantity: Quantity | undefined): string => trimmed(quantity?.unit)
+/**
+ * A concept with something that changes its meaning, such as "Cataract (left eye)" or "Fever (absent)". It has no codes:
+ * with them a note would merge it into a row without that addition, or publish it as one.
+ */
+export function qualified(concept: Concept, qualifier: string): Concept {
+  const name = conceptText(concept)
+  return name && qualifier ? { text: `${name} (${qualifier})` } : concept
+}
+
+/** Names the side or place, unless the concept does. */
+export function atSite(concept: Concept, sites: CodeableConcept | CodeableConcept[] | undefined): Concept {
+  const name = conceptText(concept).toLowerCase()
+  const unnamed = objectsOf([sites ?? []].flat())
+    .map(conceptText)
+    .filter((site) => !name.includes(site.toLowerCase()))
+  return qualified(concept, joinFilled(unnamed, ', '))
+}
+
+/** With its comparator: "<0.01" is not 0.01. A value that is text, which FHIR doesn't allow, is kept as it is. */
+export function quantityValue(quantity: Quantity | undefined): string {
+  const value: unknown = quantity?.value
+  const amount = Number.isFinite(value) ? String(value) : trimmed(value)
+  return amount && `${trimmed(quantity?.comparator)}${amount}`
+}
+
+/** Of the UCUM codes that aren't written like the unit. */
+const UNITS_BY_CODE = new Map([
+  ['1', ''],
+  ['Cel', '°C'],
+  ['[degF]', '°F'],
+  ['[in_i]', 'in'],
+  ['[lb_av]', 'lb'],
+])
+
+/** Many systems give only the unit's code, such as "mm[Hg]" or "10*3/uL". */
+export function quantityUnit(quantity: Quantity | undefined): string {
+  const code = trimmed(quantity?.code)
+  return (
+    trimmed(quantity?.unit) ||
+    (UNITS_BY_CODE.get(code) ?? code.replace(/[[\]{}]/g, '').replaceAll('10*', '10^'))
+  )
+}
 
 export function quantityText(quantity: Quantity | undefined): string {
   const value = quantityValue(quantity)

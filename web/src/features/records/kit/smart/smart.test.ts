@@ -75,7 +75,9 @@ it('takes the newest readings of a trend, whatever its order', () => {
 it('copies each reading once and in its own unit', () => {
   const verified = [
     { name: 'Sugar', value: 7, unit: 'mmol/L', range: '< 5.5' },
-    { name: 'sugar ', value: 8 },
+    { name: 'sugar ', value: 7, unit: 'mmol/L' },
+    { name: 'Neutrophils', value: 60, unit: '%' },
+    { name: 'Neutrophils', value: 4.2, unit: '10^9/L' },
     { name: 'Not measured yet', unit: 'mg/dL' },
     { name: 'Nothing' },
   ]
@@ -84,10 +86,15 @@ it('copies each reading once and in its own unit', () => {
     date: '05 Sept 24',
     dateEpoch: 1,
   })
-  expect(singleReadingsText(rows)).toBe('Sugar: 7 mmol/L (05 Sept 24) (Ref: < 5.5)')
+  expect(singleReadingsText(rows).split('\n')).toEqual([
+    'Sugar: 7 mmol/L (05 Sept 24) (Ref: < 5.5)',
+    'Neutrophils: 60 % (05 Sept 24)',
+    'Neutrophils: 4.2 10^9/L (05 Sept 24)',
+  ])
 
-  for (const row of rows.slice(0, 2)) row.cells.push(...trendToCells(trend, row.unit, 2))
-  expect(gridRowsToCopiedVitalsWithReadings(rows)).toMatchObject([
+  const trended = rows.filter(({ name }) => name !== 'Neutrophils')
+  for (const row of trended.slice(0, 2)) row.cells.push(...trendToCells(trend, row.unit, 2))
+  expect(gridRowsToCopiedVitalsWithReadings(trended)).toMatchObject([
     { name: 'Sugar', value: '7', readings: [{ value: '0' }] },
     { name: 'Not measured yet', value: '7', unit: 'mmol/L' },
   ])

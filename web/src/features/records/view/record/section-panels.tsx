@@ -6,6 +6,7 @@ import {
   EmptyStateArt,
   PanelState,
   toggled,
+  Typography,
   type CopyAnchor,
   type ScribeCopyState,
   type ScribeDocumentRequest,
@@ -30,10 +31,12 @@ const NONE: ReadonlySet<string> = new Set()
 
 export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps) {
   const { conversion, typeCode, source, onAttach, onCopySections, ...panel } = props
-  const { header, sections } = conversion
+  const { header, sections, notShown } = conversion
   const [selected, setSelected] = useState(NONE)
   const toggle = useCallback((key: string) => setSelected((keys) => toggled(keys, key)), [])
   const date = formatFhirDate(header.date)
+  const notShownText =
+    notShown.length > 0 ? `Also in this record, but not shown here: ${notShown.join(', ')}` : ''
   const total = sections.length
   const allSelected = selected.size === total
 
@@ -55,7 +58,7 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
         <PanelState
           art={<EmptyStateArt />}
           heading="No structured data"
-          text="This prescription has no sections to show here."
+          text={notShownText || 'This prescription has no sections to show here.'}
         />
       ) : (
         <>
@@ -68,6 +71,11 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
                 onToggle={onCopySections && toggle}
               />
             ))}
+            {notShownText && (
+              <Typography variant="hint" as="p">
+                {notShownText}
+              </Typography>
+            )}
           </div>
           <CopySectionsFooter
             copyState={

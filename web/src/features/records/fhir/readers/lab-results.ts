@@ -1,0 +1,70 @@
+import type { Observation, ObservationReferenceRange } from 'fhir/r4'
+import type { SectionRow } from '../types'
+import {
+  annotationText,
+  atSite,
+  conceptCodes,
+  conceptText,
+  mdbCodeOf,
+  quantityValue,
+} from '../values/concepts'
+import { observedValue, rangeUnit, rangeValue } from '../values/observed-value'
+import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
+import { effectiveDateOf } from '../values/since'
+import { componentFields, fieldText, interpretationIn } from './observations'
+
+const INTERPRETATION_LABELS = new Map([
+  ['H', 'High'],
+  ['HH', 'High'],
+  ['L', 'Low'],
+  ['LL', 'Low'],
+  ['A', 'Abnormal'],
+  ['AA', 'Abnormal'],
+  ['N', 'Normal'],
+  ['NEG', 'Negative'],
+  ['POS', 'Positive'],
+  ['ND', 'Not detected'],
+  ['DET', 'Detected'],
+])
+
+function rangeText(range: ObservationReferenceRange): string {
+  const [low, high] = [quantityValue(range.low), quantityValue(range.high)]
+  if (low && high) return `${low} - ${high}`
+  return trimmed(range.text) || (low && `> ${low}`) || (high && `< ${high}`)
+}
+
+/** Several ranges are named by what or whom they are for. */
+function referenceRangeText({ referenceRange }: Observation): string {
+  const ranges = objectsOf(referenceRange)
+  if (ranges.length === 1) return rangeText(ranges[0]!)
+  return joinFilled(
+    ranges.map((range) => {
+      const labels = [range.type, ...objectsOf(range.appliesTo)].map(conceptText)
+      const age = joinFilled([rangeValue(range.age), rangeUnit(range.age)], ' ')
+      return joinFilled([joinFilled([...labels, age && `age ${age}`], ', '), rangeText(range)], ': ')
+    }),
+    '; ',
+  )
+}
+
+/** Null without a name or a value. */
+export function toLabResultRow(observation: Observation): SectionRow | null {
+  const concept = atSite(observation.code, observation.bodySite)
+  const test_name = conceptText(concept)
+  const own = observedValue(observation)
+  const components = componentFields(observation).map(fieldText).join(', ')
+  const value = own.value || components || conceptText(observation.dataAbsentReason)
+  if (!test_name || !value) return null
+  return {
+    test_name,
+    value,
+    unit: own.unit,
+    reference_range: referenceRangeText(observation),
+    out_of_range:
+      interpretationIn(INTERPRETATION_LABELS, observation) ?? conceptText(observation.interpretation?.[0]),
+    remark: joinFilled([own.value && components, annotationText(observation.note)], '\n'),
+    ...filledFields({ date: effectiveDateOf(observation) }),
+    nalvoId: mdbCodeOf(concept),
+    ...conceptCodes(concept),
+  }
+}
