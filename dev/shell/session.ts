@@ -191,19 +191,43 @@ export class Session {
 
   private async relayed(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = String(request.headers[relayedUrl])
-    const ownHeaders = new Set([relayedUrl, 'host', 'connection', 'transfer-encoding', 'content-length'])
+    const { origin = '*', referer: referrer, ...others } = request.headers
+    const requestedHeaders = others['access-control-request-headers']
+    const readable = {
+      'access-control-allow-origin': origin,
+      'access-control-allow-credentials': 'true',
+      'access-control-allow-methods': others['access-control-request-method'],
+      'access-control-allow-headers': requestedHeaders,
+    }
+    if (request.method === 'OPTIONS' && readable['access-control-allow-methods']) {
+      response.writeHead(204, definedOnly(readable)).end()
+      return
+    }
     const headers = new Headers()
-    for (const [name, value] of Object.entries(request.headers))
-      if (!ownHeaders.has(name)) headers.set(name, String(value))
+    for (const [name, value] of Object.entries(others))
+      if (!addedLater.test(name)) headers.set(name, String(value))
     const { method = 'GET' } = request
     const body = method === 'GET' || method === 'HEAD' ? null : Readable.toWeb(request)
-    const init = { method, headers, body, duplex: 'half' } as RequestInit
+    const init = { method, headers, body, duplex: 'half', ...(referrer && { referrer }) } as RequestInit
     const result = await this.schemes.get(schemeOf(url))!(new Request(url, init))
+    const exposed = Array.from(result.headers.keys()).join()
+    for (const [name, value] of Object.entries(definedOnly(readable))) result.headers.set(name, value)
+    result.headers.set('access-control-expose-headers', exposed)
     response.writeHead(result.status, result.statusText, [...result.headers].flat())
     if (result.body) await pipeline(Readable.fromWeb(result.body as NodeReadableStream), response)
     else response.end()
   }
 }
+
+/**
+ * Electron intercepts a request before Chromium's network service adds these headers, and applies its CORS rules: a
+ * handler sees no preflights, and the page can read every response.
+ */
+const addedLater =
+  /^(x-shell-url|host|connection|transfer-encoding|content-length|cookie|sec-fetch-.*|access-control-.*)$/
+
+const definedOnly = (headers: Record<string, string | undefined>) =>
+  Object.fromEntries(Object.entries(headers).filter((entry): entry is [string, string] => !!entry[1]))
 
 function withFilter<F, T>(
   args: [{ urls: string[] }, F] | [F | null],
