@@ -4,6 +4,8 @@ import { disconnection, type DisconnectionDetails } from '../transport/disconnec
 const MAX_CONNECTION_ATTEMPTS = 5
 const BASE_DELAY_MS = 1000
 const MAX_DELAY_MS = 16_000
+/** A connection that lasts this long was a good one. A server that drops each at once must not be asked forever. */
+const STABLE_AFTER_MS = 10_000
 
 interface Reconnectable {
   hasSession: () => boolean
@@ -17,8 +19,9 @@ export const isOffline = () => !(globalThis.navigator?.onLine ?? true)
 
 /** Decides when to reconnect a dropped session: after a backoff, when the network returns, or on wake. */
 export class Reconnector {
-  /** Counts every transport. Reset only on wake, when the network returns, and when the session ends. */
+  /** Counts the transports since the last good one, which is the first of them. */
   private connectionAttempts = 0
+  private stableTimer?: ReturnType<typeof setTimeout>
   private reconnectTimer?: ReturnType<typeof setTimeout>
   private stopWatchingReturns = () => {}
   private readonly target: Reconnectable
@@ -32,10 +35,17 @@ export class Reconnector {
   }
 
   countAttempt(): void {
+    clearTimeout(this.stableTimer)
     this.connectionAttempts++
   }
 
+  /** The user asked for a connection. */
+  startAfresh(): void {
+    this.connectionAttempts = 0
+  }
+
   scheduleReconnect(details: DisconnectionDetails): void {
+    clearTimeout(this.stableTimer)
     if (this.isExhausted || !this.target.hasSession()) return this.target.giveUp(details)
     this.cancelTimer()
     const delay = Math.min(BASE_DELAY_MS * 2 ** this.connectionAttempts, MAX_DELAY_MS)
@@ -46,10 +56,15 @@ export class Reconnector {
     clearTimeout(this.reconnectTimer)
   }
 
-  /** The transport is confirmed, so cancel every pending reconnect. */
-  cancelPending(): void {
+  private cancelPending(): void {
     this.cancelTimer()
     window.removeEventListener('online', this.boundOnlineHandler)
+  }
+
+  onConfirmed(): void {
+    this.cancelPending()
+    clearTimeout(this.stableTimer)
+    this.stableTimer = setTimeout(() => (this.connectionAttempts = 1), STABLE_AFTER_MS)
   }
 
   registerNetworkReconnect(): void {
@@ -63,6 +78,7 @@ export class Reconnector {
 
   reset(): void {
     this.connectionAttempts = 0
+    clearTimeout(this.stableTimer)
     this.cancelPending()
     this.stopWatchingReturns()
   }

@@ -64,6 +64,16 @@ describe('a dropped connection', () => {
     expect(await roundTrip('awake')).toBe('re: awake')
   })
 
+  it('is reconnected however many good connections the chat has had', async () => {
+    const { agent, backoffs, next, passBackoff } = await connectedClient()
+    for (let drops = 0; drops < 6; drops++) {
+      agent.sockets.cut()
+      await Promise.all([next('connected'), passBackoff()])
+      vi.advanceTimersByTime(10_000)
+    }
+    expect(new Set(backoffs)).toEqual(new Set([2000]))
+  })
+
   it('waits for the network while the computer is offline', async () => {
     const { agent, navigator, passBackoff, roundTrip } = await connectedClient()
     navigator.onLine = false
@@ -109,6 +119,15 @@ describe('an expired token', () => {
     await Promise.all([passBackoff(), next('connected')])
     agent.sockets.close(4401)
     await next('connected')
+  })
+
+  it('is refreshed again when the network failed the first time', async () => {
+    const { agent, server, errors, next, passBackoff } = await connectedClient()
+    server.fail({ path: 'type=refresh', status: 503, times: 1 })
+    agent.credentials.expireSessionTokens()
+    agent.sockets.close(4401)
+    await Promise.all([next('connected'), passBackoff()])
+    expect(errors).toEqual([])
   })
 
   it('that cannot be refreshed signs the user out of the platform', async () => {

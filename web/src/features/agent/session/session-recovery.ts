@@ -72,16 +72,20 @@ export class SessionRecovery {
     connection.onDisconnect(ifCurrent((details) => this.onDisconnect(details)))
     connection.on(TIRSA_REALTIME_EVENTS.CONNECTED, () => {
       this.unconfirmed.clear()
-      this.reconnector.cancelPending()
+      this.reconnector.onConfirmed()
     })
     connection.on(RESERVED.SESSION_TOKEN_EXPIRED, () => this.handleAuthExpiry())
     connection.on(RESERVED.SESSION_INACTIVE, () => this.handleSessionInactiveMessage())
-    connection.on(RESERVED.SESSION_NOT_OWNED, () => this.handleRecovery(OUTCOME.SESSION_NOT_OWNED))
+    connection.on(RESERVED.SESSION_NOT_OWNED, () => {
+      const details = disconnection('authentication_error', 'Session of another user', 4403)
+      this.handleRecovery(OUTCOME.SESSION_NOT_OWNED, details)
+    })
   }
 
   /** The application is starting a session itself, which resets the recovery state. */
   onStartRequested(): void {
     this.unconfirmed.clear()
+    this.reconnector.startAfresh()
   }
 
   onMessageBuffered(): void {
@@ -156,15 +160,15 @@ export class SessionRecovery {
     this.recover(OUTCOME.SESSION_GONE, details, (hasEnded) => this.recoverMissingSession(hasEnded))
   }
 
-  private handleRecovery(outcome: RecoveryOutcome, details?: DisconnectionDetails): void {
+  private handleRecovery(outcome: RecoveryOutcome, details: DisconnectionDetails): void {
     if (outcome === OUTCOME.RETRY_LATER) {
-      if (details) this.reconnector.scheduleReconnect(details)
+      this.reconnector.scheduleReconnect(details)
       return this.emitRecoveryError(REASON.RETRY_LATER, 'Server is busy, retrying shortly')
     }
     if (this.isRecovering) return
     switch (outcome) {
       case OUTCOME.REFRESH_AND_RETRY:
-        return this.recover(outcome, details, (hasEnded) => this.recoverExpiredCredentials(hasEnded))
+        return this.recover(outcome, details, (hasEnded) => this.recoverExpiredCredentials(hasEnded, details))
       case OUTCOME.FORBIDDEN:
         return this.rejectUser(CREDENTIALS_REJECTED)
       case OUTCOME.SESSION_NOT_OWNED:
@@ -181,12 +185,12 @@ export class SessionRecovery {
   /** Closes the transport and runs the recovery, unless another is running. */
   private recover(
     outcome: RecoveryOutcome,
-    details: DisconnectionDetails | undefined,
+    details: DisconnectionDetails,
     run: (hasEnded: () => boolean) => Promise<void>,
   ): void {
     if (this.isRecovering) return
     this.session.closeConnection()
-    if (details && this.unconfirmed.has(outcome)) return this.reconnector.scheduleReconnect(details)
+    if (this.unconfirmed.has(outcome)) return this.reconnector.scheduleReconnect(details)
     const hasEnded = this.session.watchForEnd()
     this.isRecovering = true
     void run(hasEnded).finally(() => {
@@ -194,7 +198,10 @@ export class SessionRecovery {
     })
   }
 
-  private async recoverExpiredCredentials(hasEnded: () => boolean): Promise<void> {
+  private async recoverExpiredCredentials(
+    hasEnded: () => boolean,
+    details: DisconnectionDetails,
+  ): Promise<void> {
     try {
       await this.parts.resources.refreshTokens()
       const { sessionConfig } = this.session
@@ -202,7 +209,11 @@ export class SessionRecovery {
     } catch (error) {
       if (hasEnded()) return
       if (isRefusal(statusOf(error))) this.rejectUser('Guest credentials were rejected', error)
-      else this.reportFailure(error, 'Failed to refresh authentication', 'tokenRefresh')
+      else {
+        // The network may have failed for a moment only. The reconnect refreshes the tokens again
+        this.unconfirmed.add(OUTCOME.REFRESH_AND_RETRY)
+        this.reconnector.scheduleReconnect(details)
+      }
     }
   }
 

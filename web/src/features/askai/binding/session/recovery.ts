@@ -90,19 +90,12 @@ export async function retry(ctx: AssistantContext): Promise<void> {
     setConnectionStatus(ctx, 'connected')
     return repeatOpenQuestion(ctx)
   }
-  // Retries while offline must not use up the chat's attempts
   if (!isOnline()) return handleNetworkChange(ctx, { online: false })
 
-  setConnectionStatus(ctx, 'not_connected')
-  const attempts = runtime.retryAttempts++
-  if (attempts < MAX_RETRY_ATTEMPTS) {
-    repeatOpenQuestion(ctx)
-    return start(ctx)
-  }
-  if (attempts === MAX_RETRY_ATTEMPTS)
-    return reportAssistantError(ctx, { message: 'Trying to connect...' }, CAN_RETRY)
-  const closed = { message: 'Something went wrong!', description: 'Please start a new chat.' }
-  reportAssistantError(ctx, closed, { needsNewSession: true })
+  // However often the doctor tries during an outage, it must not close the chat
+  runtime.retryAttempts = 0
+  repeatOpenQuestion(ctx)
+  return start(ctx)
 }
 
 export function handleNetworkChange(ctx: AssistantContext, { online }: { online: boolean }): void {

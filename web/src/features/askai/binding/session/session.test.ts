@@ -167,6 +167,24 @@ describe('Retry', () => {
     expect([chat.lines(), sent().length]).toEqual([['user: There?', 'assistant: Yes.'], 1])
   })
 
+  it('never closes the chat, however often it fails during an outage', async () => {
+    const { agent, openChat } = await setUpChats()
+    const chat = await openChat()
+    agent.sockets.refusals = Array<number>(5).fill(1011)
+    agent.sockets.cut()
+    agent.replyWith(saying('Yes.'))
+    await chat.sendMessage('There?')
+    for (let tries = 1; tries <= 5; tries++) {
+      await eventually(() => expect(chat.controller.sdk.isConnected()).toBe(false))
+      await chat.retry()
+      await eventually(() => expect(agent.sockets.refusals).toHaveLength(5 - tries))
+    }
+    await eventually(() => expect(chat.controller.sdk.isConnected()).toBe(false))
+    await chat.retry()
+    await chat.idle()
+    expect(chat.lines()).toEqual(['user: There?', 'assistant: Yes.'])
+  })
+
   it('happens automatically when the network is back', async () => {
     const { agent, openChat, setOnline } = await setUpChats()
     const chat = await openChat()

@@ -1,4 +1,5 @@
 import { toast } from '@/core/ui'
+import type { Vantri } from '../../binding'
 import { CHAT_CLOSED_TEXT } from '../reply/reply-status'
 import type { Dictation } from '../../panel/chrome/composer'
 
@@ -19,7 +20,12 @@ export function blockReasonOf(chat: ChatFlags, dictation: Dictation['status']): 
 }
 
 /** The other reasons are already visible in the composer. */
-export function explainBlock(reason: BlockReason): void {
-  if (reason === 'not_connected') toast.info('Ask AI is still connecting. Try again in a moment.')
+export function explainBlock(reason: BlockReason, { error }: Pick<Vantri, 'error'>): void {
+  if (reason === 'not_connected')
+    toast.info(
+      error
+        ? 'Ask AI is not connected. Press Retry in the chat.'
+        : 'Ask AI is still connecting. Try again in a moment.',
+    )
   if (reason === 'closed') toast.info(CHAT_CLOSED_TEXT)
 }

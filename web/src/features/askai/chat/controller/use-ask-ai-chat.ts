@@ -80,7 +80,7 @@ export function useAskAiChat(
         const reason = message || file_count > 0 ? blockReason : 'empty'
         if (reason) {
           log('send_blocked', { reason })
-          return explainBlock(reason)
+          return explainBlock(reason, binding)
         }
         const files = takeFiles()
         if (!files) return log('send_blocked', { reason: 'file_limit', file_count })

@@ -17,14 +17,14 @@ function dictationStatus(recording: RecordingStatus, isBusy: boolean): Dictation
 export function useDictationControl(sessionId: string, binding: Vantri, flags: ChatFlags) {
   const { startRecording, stopRecording, cancelRecording } = binding
   const status = dictationStatus(binding.recordingStatus, flags.isBusy)
-  const latest = useLatest({ status, flags })
+  const latest = useLatest({ status, flags, binding })
 
   const onStart = useCallback(() => {
     logAskAiEvent('dictation_start_requested', sessionId)
     const reason = blockReasonOf(latest.current.flags, latest.current.status)
     if (reason) {
       logAskAiEvent('dictation_start_blocked', sessionId, { reason })
-      return explainBlock(reason)
+      return explainBlock(reason, latest.current.binding)
     }
     startRecording().then(
       // A closed panel gives no sign that it is listening to the consultation
