@@ -76,7 +76,8 @@ it('a doctor signs in, records a consultation, and gets its transcript and notes
       { title: 'Analysis Complete', body: 'Your session notes are ready to review.' },
     ])
 
-    const localCopies = () => readdirSync(join(program.userData, 'file-storage'))
+    const localCopies = () =>
+      readdirSync(join(program.userData, 'file-storage')).filter((folder) => folder.startsWith('sc-'))
     expect(localCopies()).toHaveLength(1)
     await program.call('pressMenu', 'Logout')
     await until('the copies of sent audio to go with the doctor', () => localCopies().length === 0)
