@@ -76,8 +76,11 @@ it.each([
   expect(sent).toMatchObject([{ jsonrpc: '2.0', id: 1, ...reply }])
 })
 
-it('measures a result in bytes', async () => {
+it('limits the bytes of a result, but not of a failure', async () => {
   const size = Buffer.byteLength(JSON.stringify({ content: [{ type: 'text', text: 'µµ' }] }))
+  const failing = setUp({ run: thrower(stale) }, 1)
+  await failing.call()
+  expect(failing.sent).toMatchObject([failed({ code: 'stale', version: '2' })])
   const [fits, tooLarge] = [size, size - 1].map((limit) => setUp({ run: () => 'µµ' }, limit))
   await Promise.all([fits!.call(), tooLarge!.call()])
   expect(fits!.sent).toMatchObject([{ result: { content: [{ text: 'µµ' }] } }])

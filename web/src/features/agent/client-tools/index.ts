@@ -1,6 +1,6 @@
 export { canonicalJson, fnv1a64Hex } from '@common/canonical-json.ts'
 export * from './json-rpc'
 export * from './registry'
-export { toCallToolResult, toErrorResult } from './results'
+export { fitsInResult, toCallToolResult, toErrorResult } from './results'
 export * from './runtime'
 export * from './types'

@@ -1,5 +1,5 @@
 import { isRecord } from '@common/is-record.ts'
-import { CLIENT_TOOL_ERROR_CODES, type CallToolResult } from './types'
+import { CLIENT_TOOL_ERROR_CODES, CLIENT_TOOLS_MAX_RESULT_BYTES, type CallToolResult } from './types'
 
 const textContent = (text: string): CallToolResult['content'] => [{ type: 'text', text }]
 
@@ -37,10 +37,19 @@ export function toErrorResult(error: unknown, fallbackCode: string): CallToolRes
   )
 }
 
-/** The result, or an error result instead when it is too large or not serialisable as JSON. */
+const bytesOf = (result: CallToolResult) => new TextEncoder().encode(JSON.stringify(result)).length
+
+/** Whether a tool can return this object, which is sent twice: as text and as data. */
+export const fitsInResult = (value: object) =>
+  bytesOf(toCallToolResult(value)) <= CLIENT_TOOLS_MAX_RESULT_BYTES
+
+/**
+ * The result, or an error result instead when it is too large or not serialisable as JSON. A failure may be large: it
+ * says what the agent must know to go on, such as a changed note's sections.
+ */
 export function enforceSize(result: CallToolResult, maxBytes: number): CallToolResult {
   try {
-    if (new TextEncoder().encode(JSON.stringify(result)).length <= maxBytes) return result
+    if (bytesOf(result) <= maxBytes || result.isError) return result
   } catch (error) {
     return errorResult(CLIENT_TOOL_ERROR_CODES.EXECUTION_FAILED, failureText(error))
   }

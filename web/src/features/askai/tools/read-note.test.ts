@@ -56,6 +56,14 @@ it('reads the open note as sections and free text, with its pending suggestions'
   expect(columns?.filter(({ options }) => options).map(({ key }) => key)).toEqual(['timing'])
 })
 
+it('names the sections of a note that is too long to read at once', async () => {
+  openNote(narrative('a', 'x'.repeat(100_000)), narrative('b', 'y'.repeat(50_000)))
+  const { sections, notice } = await read()
+  expect(sections).toEqual([])
+  expect(notice).toContain('"a" (a, 101 kB), "b" (b, 51 kB)')
+  expect((await read({ section_keys: ['b'] })).sections).toMatchObject([{ key: 'b' }])
+})
+
 it("changes a version with a section's content, but not with a column's width", async () => {
   const note = openNote(narrative('a', 'one'), sample('prescription'))
   const before = await read()

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { sessionOf, type SessionDocument } from '@/core/store'
-import type { ClientToolContext } from '@/features/agent'
+import { fitsInResult, type ClientToolContext } from '@/features/agent'
 import { editorMarkdown } from '@/features/editor'
 import {
   committedRawTranscript,
@@ -68,7 +68,19 @@ export async function readNote(
     ? { document_id: tab.id, name: tab.name, access: 'read' }
     : { document_id: target, name: noteNameOf(sessionId, target), access: 'write' }
   progress({ message: `Reading ${note.name}…` })
-  return { ...note, ...(await readContent(sessionId, note.document_id, input)), notes: listNotes(sessionId) }
+  const content = await readContent(sessionId, note.document_id, input)
+  const view = { ...note, ...content, notes: listNotes(sessionId) }
+  if (content.sections.length < 2 || fitsInResult(view)) return view
+  return { ...view, sections: [], notice: partsNotice(content.sections) }
+}
+
+/** Names the sections of a note that is too long for one answer. */
+function partsNotice(sections: AgentSection[]): string {
+  const parts = sections.map(
+    ({ key, display_name, payload }) =>
+      `"${key}" (${display_name || 'no title'}, ${Math.ceil(JSON.stringify(payload).length / 1000)} kB)`,
+  )
+  return `This is too long to read at once. Read at most 100 kB at a time with section_keys, from: ${parts.join(', ')}.`
 }
 
 function listNotes(sessionId: string): NoteListEntry[] {
