@@ -45,7 +45,8 @@ function channelsOn(platform: Platform, stored: Record<string, unknown> = {}) {
     delete: () => {},
   }
   registerRecordingChannels(channels as unknown as HostChannels, { platform, packaged: true, store })
-  return async (name: InvokeChannel, ...args: unknown[]) => handlers.get(name)!({}, ...args)
+  const page = { executeJavaScript: async () => {} }
+  return async (name: InvokeChannel, ...args: unknown[]) => handlers.get(name)!(page, ...args)
 }
 
 beforeEach(() => {

@@ -129,7 +129,9 @@ export function registerRecordingChannels(
     }
   }
 
-  channels.handle('recording:start', async (): Promise<SystemAudioStart> => {
+  channels.handle('recording:start', async (page): Promise<SystemAudioStart> => {
+    // Chromium gives system audio only to a page that was just clicked, and a shortcut or the tray is no click.
+    await page.executeJavaScript('0', true).catch(() => {})
     try {
       await ensureMicrophoneAccess(platform)
       return { granted: true }

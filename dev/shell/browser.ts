@@ -46,6 +46,8 @@ function chromiumArguments(profile: string, remoteDebuggingPort: number | null):
     '--password-store=basic',
     '--use-mock-keychain',
     '--disable-features=Translate,HttpsUpgrades',
+    // Chrome lets a page capture without a click, but Electron may not
+    '--enable-features=GetDisplayMediaRequiresUserActivation',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

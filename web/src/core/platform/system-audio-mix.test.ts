@@ -10,19 +10,16 @@ let mixedSources: unknown[]
 class FakeStream {
   readonly kind: string
   live = true
-  readonly tracks: { stop: () => void; addEventListener: (type: string, listener: () => void) => void }[]
-  /** Simulates unplugging the device. */
-  end = () => {}
+  readonly tracks: (EventTarget & { stop: () => void; readyState: string; muted: boolean })[]
 
-  constructor(kind: string, hasAudio = true) {
+  constructor(kind: string, audio: 'live' | 'ended' | 'none' = 'live') {
     this.kind = kind
-    const track = {
-      stop: () => (this.live = false),
-      addEventListener: (_type: string, listener: () => void) => (this.end = listener),
-    }
-    this.tracks = hasAudio ? [track] : []
+    const track = { stop: () => (this.live = false), readyState: audio, muted: false }
+    this.tracks = audio === 'none' ? [] : [Object.assign(new EventTarget(), track)]
     streams.push(this)
   }
+  /** Simulates a device that is unplugged, or that the system takes away. */
+  end = (event = 'ended') => this.tracks[0]!.dispatchEvent(new Event(event))
   getTracks = () => this.tracks
   getAudioTracks = () => this.tracks
   clone = () => new FakeStream('clone')
@@ -68,10 +65,13 @@ afterEach(() => vi.unstubAllGlobals())
 const request = (constraints?: MediaStreamConstraints) => navigator.mediaDevices.getUserMedia(constraints)
 
 it('serves microphone requests from one shared mix, and closes everything on teardown', async () => {
+  const startSystemAudio = vi.fn(async () => ({ granted: true as const }))
+  vi.stubGlobal('recordingApi', { startSystemAudio })
   const tearDown = capture.installSessionMixing({ deviceId: 'A' })
   await Promise.all([request({ audio: { deviceId: 'B' } }), request()])
   expect(getUserMedia.mock.calls).toEqual([[{ audio: { deviceId: { exact: 'A' } }, video: false }]])
   expect(getDisplayMedia).toHaveBeenCalledExactlyOnceWith({ video: false, audio: true })
+  expect(startSystemAudio).toHaveBeenCalledBefore(getDisplayMedia)
   expect(openKinds()).toEqual(['microphone', 'system', 'mixed', 'clone', 'clone'])
   capture.teardownSessionMixing()
   tearDown?.()
@@ -94,20 +94,42 @@ it.each([
   ['is refused', async () => Promise.reject(new Error('Refused')), 'Refused'],
   [
     'has no sound',
-    async () => new FakeStream('system', false) as never,
+    async () => new FakeStream('system', 'none') as never,
     'System audio capture was not granted',
   ],
+  [
+    'ends at once',
+    async () => new FakeStream('system', 'ended') as never,
+    'System audio capture was not granted',
+  ],
+  ['never comes', () => new Promise<never>(() => {}), 'No answer within 3000 ms'],
 ])('records only the microphone when the system audio %s', async (_, answer, message) => {
+  vi.useFakeTimers()
   getDisplayMedia.mockImplementationOnce(answer)
   const onError = vi.fn()
   capture.installSessionMixing({ onError })
   const wanted = { audio: { noiseSuppression: false } }
+  const opened = request(wanted)
+  await vi.advanceTimersByTimeAsync(3000)
+  await opened
   await request(wanted)
-  await request(wanted)
+  vi.useRealTimers()
   expect(onError.mock.calls.map(([error]) => (error as Error).message)).toEqual([message])
   expect(getDisplayMedia).toHaveBeenCalledOnce()
   expect(getUserMedia.mock.calls.slice(1)).toEqual([[wanted], [wanted]])
   expect(openKinds().filter((kind) => kind !== 'system')).toEqual(['microphone', 'microphone'])
+})
+
+it('keeps the microphone, and reports it once, when the system audio stops during the recording', async () => {
+  const onError = vi.fn()
+  capture.installSessionMixing({ onError })
+  await request()
+  const system = streams.find(({ kind }) => kind === 'system')!
+  system.end('mute')
+  system.end()
+  expect(onError.mock.calls).toEqual([[new Error('System audio stopped')]])
+  expect(openKinds()).toContain('clone')
+  capture.teardownSessionMixing()
 })
 
 it.each(['microphone', 'system audio'])('closes the %s that opens after the teardown', async (late) => {

@@ -1,5 +1,10 @@
+import { withTimeLimit } from '@common/time-limit.ts'
 import { keepAudioRunning } from '../keep-audio-running'
 import { replaceMicrophone } from '../replace-microphone'
+import { hostMember } from './bridge'
+
+/** macOS may never answer, and the recording waits for the mix. */
+const systemAudioTimeLimitMs = 3000
 
 /**
  * While installed, every audio-only `getUserMedia` call returns the microphone mixed with system audio. Each caller
@@ -31,7 +36,7 @@ type AudioConstraints = MediaStreamConstraints['audio']
 
 export interface MixOptions {
   deviceId?: string | undefined
-  /** Called once if only the microphone can be recorded. */
+  /** Called once if only the microphone can be recorded, at the start or from some moment on. */
   onError?: ((error: unknown) => void) | undefined
   /** Called when the microphone is gone and no other can be opened, and when one is back. */
   onMicrophoneChange?: ((isConnected: boolean) => void) | undefined
@@ -46,6 +51,13 @@ export function installSystemAudioMix(devices: MediaDevices, options: MixOptions
   const resources = new MixResources()
   let mix: Promise<MediaStream | null> | null = null
   let tornDown = false
+  let failureReported = false
+
+  const reportFailure = (error: unknown) => {
+    if (tornDown || failureReported) return
+    failureReported = true
+    onError?.(error)
+  }
 
   const build = async (requested: AudioConstraints) => {
     try {
@@ -56,7 +68,12 @@ export function installSystemAudioMix(devices: MediaDevices, options: MixOptions
         }),
         stopTracks,
       )
-      return await mixWithSystemAudio(devices, microphone, resources, () =>
+      const systemAudio = await openSystemAudio(devices, resources)
+      const reportEnd = () => reportFailure(new Error('System audio stopped'))
+      systemAudio.addEventListener('ended', reportEnd)
+      systemAudio.addEventListener('mute', reportEnd)
+      if (systemAudio.muted) reportEnd()
+      return mixWithMicrophone(systemAudio, microphone, resources, () =>
         replaceMicrophone({
           open: () => requestPlainly({ audio: true }),
           isNeeded: () => !resources.ended,
@@ -65,7 +82,7 @@ export function installSystemAudioMix(devices: MediaDevices, options: MixOptions
       )
     } catch (error) {
       resources.closeAll()
-      if (!tornDown) onError?.(error)
+      reportFailure(error)
       return null
     }
   }
@@ -88,15 +105,23 @@ export function installSystemAudioMix(devices: MediaDevices, options: MixOptions
   }
 }
 
-async function mixWithSystemAudio(
-  devices: MediaDevices,
+async function openSystemAudio(devices: MediaDevices, resources: MixResources): Promise<MediaStreamTrack> {
+  const stream = await withTimeLimit(systemAudioTimeLimitMs, async () => {
+    // The host also stands in for the click that Chromium requires: a shortcut may have started the recording.
+    await hostMember('recordingApi', 'startSystemAudio')?.()
+    return resources.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
+  })
+  const [track] = stream.getAudioTracks()
+  if (!track || track.readyState === 'ended') throw new Error('System audio capture was not granted')
+  return track
+}
+
+function mixWithMicrophone(
+  systemTrack: MediaStreamTrack,
   microphone: MediaStream,
   resources: MixResources,
   openAnotherMicrophone: () => Promise<MediaStream | null>,
-): Promise<MediaStream> {
-  const display = resources.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
-  const [systemTrack] = display.getAudioTracks()
-  if (!systemTrack) throw new Error('System audio capture was not granted')
+): MediaStream {
   const context = resources.keep(new AudioContext(), (open) => void open.close())
   keepAudioRunning(context)
   const mixed = context.createMediaStreamDestination()

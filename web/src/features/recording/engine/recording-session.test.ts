@@ -99,6 +99,15 @@ it('takes a consultation from its creation to its results', async () => {
   expect(sdk.isFollowed()).toBe(false)
 })
 
+it('says that only the microphone is recorded, also when the system audio fails later', async () => {
+  const mixing = vi.spyOn(audioCapture, 'installSessionMixing')
+  await record()
+  const warning = { title: 'System audio unavailable, recording microphone only' }
+  expect(toast.getToasts()).not.toContainEqual(expect.objectContaining(warning))
+  mixing.mock.lastCall![0]!.onError!(new Error('System audio stopped'))
+  expect(toast.getToasts()).toContainEqual(expect.objectContaining(warning))
+})
+
 describe('createSession', () => {
   it('creates one session for concurrent callers', async () => {
     const [first, second] = await Promise.all([createSession(), createSession({ force: true })])

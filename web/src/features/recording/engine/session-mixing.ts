@@ -1,9 +1,11 @@
 import { errorText } from '@common/error-text.ts'
 import { getPlatform } from '@/core/platform'
 import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
-import { useAppStore } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import { reportMicrophone } from './microphone-loss'
+import { isRecordingEndable } from './recording-phase'
 
 /** The session that system audio is being mixed into. */
 let mixedSession: string | null = null
@@ -14,6 +16,9 @@ interface SessionMixing {
   failed: boolean
 }
 
+export const warnMicrophoneOnly = (sessionId: string) =>
+  toast.warning(namePatientIfElsewhere(sessionId, 'System audio unavailable, recording microphone only'))
+
 /** Mixes system audio into the session's microphone. If that fails, only the microphone is recorded. */
 export async function startSessionMixing(sessionId: string): Promise<SessionMixing> {
   endSessionMixing()
@@ -22,6 +27,8 @@ export async function startSessionMixing(sessionId: string): Promise<SessionMixi
   const onFailure = (error: unknown) => {
     mixing.failed = true
     reportFailure(sessionId, error)
+    // During the start, the warning waits until something is being recorded.
+    if (isRecordingEndable(sessionOf(sessionId))) warnMicrophoneOnly(sessionId)
   }
   mixedSession = sessionId
   try {

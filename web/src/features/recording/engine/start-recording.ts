@@ -9,7 +9,6 @@ import {
   useAppStore,
 } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import { playAudioCue } from './audio-cues'
 import { whenCreated } from './create-session'
 import { endOtherRecordings, endRecording } from './end-recording'
@@ -21,7 +20,7 @@ import { noteWhileRecording } from './recording-note'
 import { releaseUnrecordedAppointment } from './release-appointment'
 import { renewOutdated } from './renew-session'
 import { scribeService } from './scribe-service'
-import { endSessionMixing, startSessionMixing } from './session-mixing'
+import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
 const START_FAILED = 'Failed to start recording. Please try again.'
 
@@ -107,7 +106,7 @@ async function record(sessionId: string, isSuperseded: () => boolean): Promise<v
     return
   }
   showAsRecording(sessionId, mixing.failed)
-  if (mixing.failed) toast.warning('System audio unavailable, recording microphone only')
+  if (mixing.failed) warnMicrophoneOnly(sessionId)
   telemetry.log({
     name: 'scribeweb_new_session',
     type: AnalyticsEventType.START_RECORDING,
