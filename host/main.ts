@@ -57,7 +57,7 @@ function startHost(): void {
   const runUpdateCheck = (reason: string) => updates.runUpdateCheck(reason)
 
   const beforeTheWindow: Steps = {
-    'start at login': () => autoLaunch.setAutoLaunchPref(autoLaunch.getAutoLaunchPref()),
+    'start at login': () => autoLaunch.applyAtStart(),
     'application menu': () => setApplicationMenu({ environment, ...modules, runUpdateCheck }),
     tray: () => tray.createTray(),
     'launch event': () => {

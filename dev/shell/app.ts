@@ -101,9 +101,24 @@ export class App extends EventEmitter {
   setAppUserModelId(_id: string): void {}
   setLoginItemSettings(settings: Electron.Settings): void {
     desk.loginItem = settings
+    desk.loginItemSwitchedOff = false
   }
-  getLoginItemSettings(): { openAtLogin: boolean; wasOpenedAtLogin: boolean } {
-    return { openAtLogin: desk.loginItem.openAtLogin ?? false, wasOpenedAtLogin: false }
+  /** What macOS answers together with what Windows answers. */
+  getLoginItemSettings(): Pick<
+    Electron.LoginItemSettings,
+    'openAtLogin' | 'wasOpenedAtLogin' | 'status' | 'executableWillLaunchAtLogin' | 'launchItems'
+  > {
+    const { openAtLogin: isRegistered = false, args = [] } = desk.loginItem
+    const enabled = isRegistered && !desk.loginItemSwitchedOff
+    return {
+      openAtLogin: enabled,
+      wasOpenedAtLogin: false,
+      status: enabled ? 'enabled' : isRegistered ? 'requires-approval' : 'not-registered',
+      executableWillLaunchAtLogin: enabled,
+      launchItems: isRegistered
+        ? [{ name: this.getName(), path: process.execPath, args, scope: 'user', enabled }]
+        : [],
+    }
   }
   focus(_options?: { steal: boolean }): void {
     BrowserWindow.getAllWindows()[0]?.focus()

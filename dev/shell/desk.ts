@@ -26,6 +26,8 @@ export const desk = {
   clipboard: { text: '', html: '' },
   blockers: new Map<number, string>(),
   loginItem: {} as Electron.Settings,
+  /** The user has switched the login item off in the system's settings. */
+  loginItemSwitchedOff: false,
   /** What the user will choose in the next file dialogs; an empty list cancels. */
   chosenFiles: [] as string[][],
   /** Which button the user will press in the next message boxes; the cancel button if none is queued. */

@@ -87,6 +87,7 @@ export const safeStorage = afterReady(
 export const powerMonitor = new EventEmitter()
 export const nativeTheme = Object.assign(new EventEmitter(), {
   shouldUseDarkColors: false,
+  shouldUseDarkColorsForSystemIntegratedUI: false,
   themeSource: 'system',
 })
 export const crashReporter = { start: (_options: Electron.CrashReporterStartOptions) => {} }

@@ -1,4 +1,4 @@
-import { globalShortcut } from 'electron'
+import { globalShortcut, nativeTheme } from 'electron'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { desk } from '../../dev/shell/desk.ts'
 import type { TrayAppointment } from '../bridge/contract.ts'
@@ -10,6 +10,7 @@ import { refreshToggleItem, setApplicationMenu } from './application-menu.ts'
 import { trayTitle } from './appointments.ts'
 import { createShortcuts, normalizeAccelerator } from './shortcuts.ts'
 import { buildTrayMenu } from './tray-menu.ts'
+import { createTrayKeeper } from './tray.ts'
 
 const now = new Date('2026-01-05T10:00:00Z')
 beforeEach(() => void vi.useFakeTimers({ now }))
@@ -107,6 +108,26 @@ it.each([
   [[appointment({ fullDate: '2026-01-05T09:00:00Z' })], ''],
 ])('shows the next patient in the tray title', (appointments, title) => {
   expect(trayTitle(appointments, now)).toBe(title)
+})
+
+it('the tray icon suits the Windows task bar, whatever the theme of the windows', () => {
+  const setup = setUp()
+  const { folders } = setup.environment
+  const tray = createTrayKeeper({
+    ...setup,
+    environment: { ...setup.environment, folders: { ...folders, app: process.cwd() } },
+    mainWindow: setup.mainWindow as never,
+    tokens: { isSignedIn: () => false },
+    reporting: silentReporting,
+  })
+  const icon = () => (desk.trays[0]!.image as { path: string }).path
+  tray.createTray()
+  expect(icon()).toMatch(/tray-light\.png$/)
+  Object.assign(nativeTheme, { shouldUseDarkColorsForSystemIntegratedUI: true })
+  nativeTheme.emit('updated')
+  expect(icon()).toMatch(/tray-dark\.png$/)
+  tray.stopTitleTimer()
+  tray.destroy()
 })
 
 it('the File menu reflects the recording state', () => {

@@ -28,7 +28,14 @@ export function createTrayKeeper(
   function trayIcon(): NativeImage {
     const image = (name: string) =>
       nativeImage.createFromPath(join(folders.app, 'build', 'icons', 'tray', `${name}.png`))
-    if (platform !== 'darwin') return image(nativeTheme.shouldUseDarkColors ? 'tray-dark' : 'tray-light')
+    if (platform !== 'darwin') {
+      // On Windows the task bar can be dark while the windows are light, as Windows 10 has it by default.
+      const isDark =
+        platform === 'win32'
+          ? nativeTheme.shouldUseDarkColorsForSystemIntegratedUI
+          : nativeTheme.shouldUseDarkColors
+      return image(isDark ? 'tray-dark' : 'tray-light')
+    }
     const icon = image('iconTemplate')
     icon.setTemplateImage(true)
     return icon

@@ -7,6 +7,8 @@ import type { HostEnvironment } from '../environment.ts'
 export const launchedAtLoginArgument = '--launched-at-login'
 
 interface AutoLaunch {
+  /** Registers the login item at the first start; later the user may have switched it off in the system's settings. */
+  applyAtStart(): void
   getAutoLaunchPref(): boolean
   setAutoLaunchPref(enabled: boolean): void
   register(channels: HostChannels): void
@@ -32,7 +34,21 @@ export function createAutoLaunch(options: {
     else if (environment.platform === 'darwin') app.setLoginItemSettings({ openAtLogin: enabled })
   }
 
+  /** What the system's settings show, or null if the program isn't listed there. */
+  function readSystemSetting(): boolean | null {
+    const { openAtLogin, status, launchItems, executableWillLaunchAtLogin } = app.getLoginItemSettings()
+    if (environment.platform === 'win32') return launchItems.length ? executableWillLaunchAtLogin : null
+    if (openAtLogin || status === 'requires-approval') return openAtLogin
+    // An item that the user has removed looks like one that was never added.
+    return store.get('enabled') === true && status !== 'not-found' ? false : null
+  }
+
   return {
+    applyAtStart() {
+      const chosen = environment.packaged && environment.platform !== 'linux' ? readSystemSetting() : null
+      if (chosen === null) setAutoLaunchPref(getAutoLaunchPref())
+      else store.set('enabled', chosen)
+    },
     getAutoLaunchPref,
     setAutoLaunchPref,
     register(channels) {

@@ -1,6 +1,7 @@
 import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { app } from 'electron'
 import { afterEach, expect, it, vi } from 'vitest'
 import { Listeners } from '../../common/listeners.ts'
 import { desk } from '../../dev/shell/desk.ts'
@@ -161,6 +162,30 @@ it('launches at login until that is disabled', () => {
   say('desktop:auto-launch:update', false)
   expect([say('desktop:auto-launch:get'), desk.loginItem.openAtLogin]).toEqual([false, false])
 })
+
+it.each(['win32', 'darwin'] as const)(
+  "keeps the user's choice in the system's settings to not launch at login on %s",
+  (platform) => {
+    desk.loginItem = {}
+    const store = memoryStore()
+    const start = () => {
+      const autoLaunch = createAutoLaunch({ environment: testEnvironment({}, { platform }), store })
+      autoLaunch.applyAtStart()
+      return [autoLaunch.getAutoLaunchPref(), app.getLoginItemSettings().openAtLogin]
+    }
+    expect(start()).toEqual([true, true])
+    desk.loginItemSwitchedOff = true
+    expect([start(), start()]).toEqual([
+      [false, false],
+      [false, false],
+    ])
+    desk.loginItemSwitchedOff = false
+    expect(start()).toEqual([true, true])
+    // macOS also lets the user remove the item.
+    desk.loginItem = {}
+    expect(start()).toEqual(platform === 'darwin' ? [false, false] : [true, true])
+  },
+)
 
 it.skipIf(process.platform === 'win32')(
   'detects the runtime that the Windows helper needs, and caches the result',
