@@ -31,6 +31,7 @@ import {
   UserRoundPlus,
   type LucideIcon,
 } from 'lucide-react'
+import type { AddableKind } from '@/features/note/sections'
 
 export interface MenuItem {
   key: string
@@ -50,8 +51,8 @@ export interface MenuRow extends MenuItem {
 
 type ItemSpec = [title: string, description: string, icon: LucideIcon, command: string, requires?: string]
 
-const itemsOf = (specs: Record<string, ItemSpec>): MenuItem[] =>
-  Object.entries(specs).map(([key, [title, description, icon, command, requires]]) => ({
+const itemsOf = <Key extends string>(specs: Record<Key, ItemSpec>): MenuItem[] =>
+  Object.entries<ItemSpec>(specs).map(([key, [title, description, icon, command, requires]]) => ({
     key,
     title,
     description,
@@ -61,26 +62,28 @@ const itemsOf = (specs: Record<string, ItemSpec>): MenuItem[] =>
     ...(command === 'heading' && { payload: { level: Number(key.at(-1)) as 1 | 2 | 3 } }),
   }))
 
+type PlainKind = 'TABLE' | 'LIST' | 'NARRATIVE'
+
 // prettier-ignore
-const sections = itemsOf({
-  vitals: ['Vitals', 'BP, pulse, temperature, SpO₂ and more', HeartPulse, 'vitalTable', 'vitalTable'],
-  medicalHistory: ['Medical History', 'Past illness, family history, habits, allergies and past procedures', History, 'medicalHistorySection', 'lineItemGroups'],
-  pastProcedures: ['Past Procedures', 'Surgeries and procedures done earlier', Scissors, 'procedureTable', 'procedureTable'],
-  diagnosis: ['Diagnosis', "The doctor's assessment", Stethoscope, 'diagnosisSection', 'lineItemList'],
-  medicationTable: ['Medication Table', 'Medicines prescribed in this visit', Pill, 'medicationTable', 'medicationTable'],
-  labResultTable: ['Lab Result Table', 'Results of tests already done', ClipboardList, 'labResultTable', 'labResultTable'],
-  labInvestigationTable: ['Lab Investigation Table', 'Tests to order or advise', FlaskConical, 'labInvestigationTable', 'labInvestigationTable'],
-  examinationFindings: ['Examination Findings', 'Clinical signs observed on examination', ScanSearch, 'examinationFindingsTable', 'examinationFindingsTable'],
-  followUp: ['Follow-up', 'Next visit date and advice', CalendarClock, 'followUpSection', 'followUp'],
-  ipAdmission: ['IP Admission', 'Hospital admission advice and details', BedDouble, 'ipAdmissionSection', 'ipAdmission'],
-  referral: ['Referral', 'Refer the patient to a doctor or specialty', UserRoundPlus, 'referralTable', 'referralTable'],
+const sections = itemsOf<Exclude<AddableKind, PlainKind>>({
+  VITAL_TABLE: ['Vitals', 'BP, pulse, temperature, SpO₂ and more', HeartPulse, 'vitalTable', 'vitalTable'],
+  PATIENT_MEDICAL_HISTORY: ['Medical History', 'Past illness, family history, habits, allergies and past procedures', History, 'medicalHistorySection', 'lineItemGroups'],
+  PROCEDURES: ['Past Procedures', 'Surgeries and procedures done earlier', Scissors, 'procedureTable', 'procedureTable'],
+  DIAGNOSIS: ['Diagnosis', "The doctor's assessment", Stethoscope, 'diagnosisSection', 'lineItemList'],
+  MEDICATION_TABLE: ['Medication Table', 'Medicines prescribed in this visit', Pill, 'medicationTable', 'medicationTable'],
+  LAB_RESULTS: ['Lab Result Table', 'Results of tests already done', ClipboardList, 'labResultTable', 'labResultTable'],
+  LAB_INVESTIGATIONS: ['Lab Investigation Table', 'Tests to order or advise', FlaskConical, 'labInvestigationTable', 'labInvestigationTable'],
+  EXAMINATION_FINDINGS: ['Examination Findings', 'Clinical signs observed on examination', ScanSearch, 'examinationFindingsTable', 'examinationFindingsTable'],
+  FOLLOW_UP: ['Follow-up', 'Next visit date and advice', CalendarClock, 'followUpSection', 'followUp'],
+  IP_ADMISSION: ['IP Admission', 'Hospital admission advice and details', BedDouble, 'ipAdmissionSection', 'ipAdmission'],
+  REFERRAL: ['Referral', 'Refer the patient to a doctor or specialty', UserRoundPlus, 'referralTable', 'referralTable'],
 })
 
 // prettier-ignore
-const insertSections = itemsOf({
-  tableSection: ['Table section', 'Insert a new titled table section', Table, 'table'],
-  bulletListSection: ['Bullet list section', 'Insert a new titled bullet list section', List, 'listSection', 'sectionBlock'],
-  notesSection: ['Notes section', 'Insert a new titled freeform section', NotebookPen, 'narrativeSection', 'sectionBlock'],
+const insertSections = itemsOf<PlainKind>({
+  TABLE: ['Table section', 'Insert a new titled table section', Table, 'table'],
+  LIST: ['Bullet list section', 'Insert a new titled bullet list section', List, 'listSection', 'sectionBlock'],
+  NARRATIVE: ['Notes section', 'Insert a new titled freeform section', NotebookPen, 'narrativeSection', 'sectionBlock'],
 })
 
 const insertBlocks = itemsOf({

@@ -2,25 +2,7 @@ import type { Editor, JSONContent } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
-import {
-  examinationFindingsTableConfig,
-  labInvestigationTableConfig,
-  procedureTableConfig,
-  vitalTableConfig,
-} from '@/features/note/blocks'
-import {
-  configuredSectionFactory,
-  newDiagnosisSection,
-  newFollowUpSection,
-  newIpAdmissionSection,
-  newLabResultsSection,
-  newListSection,
-  newMedicalHistorySection,
-  newMedicationSection,
-  newNotesSection,
-  newReferralSection,
-  newTableSection,
-} from '@/features/note/sections'
+import { newIpAdmissionSection, newSectionOf } from '@/features/note/sections'
 import { collectTableProcedures } from '../blocks/ip-admission'
 import { addEntry } from '../blocks/line-items'
 import { FIELDS, focusFieldOf } from '../blocks/shared/form-block'
@@ -72,22 +54,8 @@ const insertSection = (nodeType: string, build: SectionBuilder) => (editor: Edit
     requestAnimationFrame(() => element.scrollIntoView({ block: 'center', behavior: 'smooth' }))
 }
 
-const insertConfiguredSection = (...spec: Parameters<typeof configuredSectionFactory>) =>
-  insertSection(spec[0].tableName, configuredSectionFactory(...spec).buildEmptySection)
-
-/** A new table shows all its columns, including those that a generated one hides while they are empty. */
-const newLabInvestigationsSection: SectionBuilder = (sectionKey, order) => {
-  const factory = configuredSectionFactory(
-    labInvestigationTableConfig,
-    'LAB_INVESTIGATIONS',
-    'Lab Investigations',
-  )
-  const table = { ...factory.buildEmptyTable(sectionKey), attrs: { sectionKey } }
-  return { ...factory.buildEmptySection(sectionKey, order), content: [table] }
-}
-
 function insertTable(editor: Editor): void {
-  if (editor.schema.nodes.plainTable) insertSection('plainTable', newTableSection)(editor)
+  if (editor.schema.nodes.plainTable) insertSection('plainTable', newSectionOf('TABLE'))(editor)
   else editor.chain().focus().insertTable({ rows: 3, cols: 3, withHeaderRow: true }).run()
 }
 
@@ -95,24 +63,20 @@ function insertTable(editor: Editor): void {
 export const sectionInsertCommands: ReadonlyMap<string, (editor: Editor) => void> = new Map(
   Object.entries({
     table: insertTable,
-    listSection: insertSection('bulletList', newListSection),
-    narrativeSection: insertSection('paragraph', newNotesSection),
-    vitalTable: insertConfiguredSection(vitalTableConfig, 'VITAL_TABLE', 'Vitals'),
-    medicalHistorySection: insertSection('lineItemGroups', newMedicalHistorySection),
-    procedureTable: insertConfiguredSection(procedureTableConfig, 'PROCEDURES', 'Past Procedures'),
-    diagnosisSection: insertSection('lineItemList', newDiagnosisSection),
-    medicationTable: insertSection('medicationTable', newMedicationSection),
-    labResultTable: insertSection('labResultTable', newLabResultsSection),
-    labInvestigationTable: insertSection('labInvestigationTable', newLabInvestigationsSection),
-    examinationFindingsTable: insertConfiguredSection(
-      examinationFindingsTableConfig,
-      'EXAMINATION_FINDINGS',
-      'Examination Findings',
-    ),
-    followUpSection: insertSection('followUp', newFollowUpSection),
+    listSection: insertSection('bulletList', newSectionOf('LIST')),
+    narrativeSection: insertSection('paragraph', newSectionOf('NARRATIVE')),
+    vitalTable: insertSection('vitalTable', newSectionOf('VITAL_TABLE')),
+    medicalHistorySection: insertSection('lineItemGroups', newSectionOf('PATIENT_MEDICAL_HISTORY')),
+    procedureTable: insertSection('procedureTable', newSectionOf('PROCEDURES')),
+    diagnosisSection: insertSection('lineItemList', newSectionOf('DIAGNOSIS')),
+    medicationTable: insertSection('medicationTable', newSectionOf('MEDICATION_TABLE')),
+    labResultTable: insertSection('labResultTable', newSectionOf('LAB_RESULTS')),
+    labInvestigationTable: insertSection('labInvestigationTable', newSectionOf('LAB_INVESTIGATIONS')),
+    examinationFindingsTable: insertSection('examinationFindingsTable', newSectionOf('EXAMINATION_FINDINGS')),
+    followUpSection: insertSection('followUp', newSectionOf('FOLLOW_UP')),
     ipAdmissionSection: insertSection('ipAdmission', (sectionKey, order, doc) =>
       newIpAdmissionSection(sectionKey, order, collectTableProcedures(doc)),
     ),
-    referralTable: insertSection('referralTable', newReferralSection),
+    referralTable: insertSection('referralTable', newSectionOf('REFERRAL')),
   }),
 )

@@ -18,12 +18,10 @@ export { emptyParagraph } from './nodes'
 export { readTablePayload } from './payload'
 export { orderedSections, sectionsToDocument, sectionsToMarkdown, sectionToBlock } from './note-converters'
 export {
-  emptyLabResultTable,
   insertBeforeLabResultTable,
   isUnchangedLabMerge,
   labResultsMarkdown,
   mergeLabResults,
-  newLabResultsSection,
   type LabMergeResult,
   type LabReading,
   type LabResultInput,

@@ -4,9 +4,9 @@ import {
   insertBeforeLabResultTable,
   labResultsMarkdown,
   mergeLabResults,
-  newLabResultsSection,
   type LabResultInput,
 } from './lab-result-sections'
+import { newSectionOf } from './new-sections'
 
 const paragraph = { type: 'paragraph' }
 const hb: LabResultInput = { name: 'Hb', value: '12', unit: 'g/dL', vitalId: 'hb', date: '2 May' }
@@ -26,7 +26,7 @@ it('appends a lab section to a note that has none', () => {
 
 it('replaces a blank last row, and never matches by name', () => {
   const uncoded = { ...hb, vitalId: '' }
-  const merged = mergeLabResults([newLabResultsSection('labs', 0)], [uncoded, uncoded])
+  const merged = mergeLabResults([newSectionOf('LAB_RESULTS')('labs', 0)], [uncoded, uncoded])
   expect(rowsOf(merged.content)).toMatchObject([{ test_name: 'Hb' }, { test_name: 'Hb' }])
 })
 

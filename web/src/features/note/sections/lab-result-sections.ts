@@ -4,7 +4,7 @@ import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { comparableDay } from '@common/local-day.ts'
 import { labResultTableConfig } from '../blocks'
-import { newSection } from './nodes'
+import { newSectionOf } from './new-sections'
 import { isBlank, listOrEmpty, textOf, trimmedText } from './payload'
 
 export interface LabReading {
@@ -41,21 +41,6 @@ export interface LabMergeResult {
 
 const { tableName, rowName, columns } = labResultTableConfig
 const statusLabels = { high: 'High', low: 'Low', normal: 'Normal' }
-
-function labTable(sectionKey: string, hiddenColumns: string[], content: JSONContent[]): JSONContent {
-  return { type: tableName, attrs: { sectionKey, columns: [], hiddenColumns }, content }
-}
-
-const wrapLabResultsSection = (table: JSONContent, order: number) =>
-  newSection(
-    { sectionKey: textOf(table.attrs?.sectionKey), order, kind: 'LAB_RESULTS', title: 'Lab Results' },
-    table,
-  )
-
-export const emptyLabResultTable = (sectionKey: string) => labTable(sectionKey, [], [{ type: rowName }])
-
-export const newLabResultsSection = (sectionKey: string, order: number) =>
-  wrapLabResultsSection(emptyLabResultTable(sectionKey), order)
 
 /** The first lab table, bare or directly in a section, with the index of its top-level block. */
 function findLabResultTable(blocks: JSONContent[]): { index: number; table: JSONContent } | undefined {
@@ -150,12 +135,11 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
   const counts = { added: 0, trendUpdated: 0, conflicts: 0 }
   const found = findLabResultTable(blocks)
   if (!found) {
-    const table = labTable('', ['reference_range', 'out_of_range'], inputs.map(labResultRowFromInput))
-    return {
-      ...counts,
-      content: [...blocks, wrapLabResultsSection(table, blocks.length)],
-      added: inputs.length,
-    }
+    const hiddenColumns = ['reference_range', 'out_of_range']
+    const attrs = { sectionKey: '', columns: [], hiddenColumns }
+    const table = { type: tableName, attrs, content: inputs.map(labResultRowFromInput) }
+    const section = newSectionOf('LAB_RESULTS', () => table)('', blocks.length)
+    return { ...counts, content: [...blocks, section], added: inputs.length }
   }
 
   const rows = [...(found.table.content ?? [])]

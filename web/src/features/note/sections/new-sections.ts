@@ -1,11 +1,16 @@
-// The empty blocks and sections that the doctor can add to a note.
+// The empty sections that the doctor can add to a note.
 
 import type { JSONContent } from '@tiptap/core'
 import {
+  examinationFindingsTableConfig,
+  labInvestigationTableConfig,
+  labResultTableConfig,
   medicalHistoryScope,
   medicationTableConfig,
   newCustomColumnKey,
+  procedureTableConfig,
   referralTableConfig,
+  vitalTableConfig,
   type TableConfig,
 } from '../blocks'
 import { buildConfiguredTable } from './kinds/configured-table'
@@ -19,58 +24,18 @@ import { emptyParagraph, newSection } from './nodes'
 import type { SectionKind, TableRow } from './section'
 import { tableNode } from './tables'
 
-const sectionFactory =
-  (kind: SectionKind, title: string, buildBlock: (sectionKey: string) => JSONContent) =>
-  (sectionKey: string, order: number) =>
-    newSection({ sectionKey, order, kind, title }, buildBlock(sectionKey))
+type BlockBuilder = (sectionKey: string) => JSONContent
 
-export function configuredSectionFactory(config: TableConfig, kind: SectionKind, title: string) {
-  const buildEmptyTable = (sectionKey: string) => buildConfiguredTable(config, sectionKey, {})
-  return { buildEmptyTable, buildEmptySection: sectionFactory(kind, title, buildEmptyTable) }
-}
+/** Hides the columns that a generated table hides while they are empty. */
+const emptyTable =
+  (config: TableConfig): BlockBuilder =>
+  (sectionKey) =>
+    buildConfiguredTable(config, sectionKey, {})
 
-export const newNotesSection = sectionFactory('NARRATIVE', 'Notes', emptyParagraph)
-
-export const emptyBulletList = () => buildBulletList({})
-export const newListSection = sectionFactory('LIST', 'List', emptyBulletList)
-
-export function emptyPlainTable(sectionKey: string): JSONContent {
-  const headers = Array.from({ length: 3 }, () => ({ key: newCustomColumnKey(), label: '' }))
-  return buildPlainTable(sectionKey, { headers })
-}
-export const newTableSection = sectionFactory('TABLE', 'Table', emptyPlainTable)
-
-export const emptyReferralTable = (sectionKey: string) =>
-  tableNode(referralTableConfig, { sectionKey, columns: [], hiddenColumns: [] }, [])
-export const newReferralSection = sectionFactory('REFERRAL', 'Referral', emptyReferralTable)
-
-export const emptyDiagnosisList = () => buildDiagnosisList({})
-export const newDiagnosisSection = sectionFactory('DIAGNOSIS', 'Diagnosis', emptyDiagnosisList)
-
-const emptyMedicalHistoryGroups = () => buildMedicalHistoryGroups({}, medicalHistoryScope.scope)
-export const newMedicalHistorySection = sectionFactory(
-  'PATIENT_MEDICAL_HISTORY',
-  medicalHistoryScope.displayName,
-  emptyMedicalHistoryGroups,
-)
-
-export const emptyFollowUpBlock = () => buildFollowUpBlock({})
-export const newFollowUpSection = sectionFactory('FOLLOW_UP', 'Follow-up', emptyFollowUpBlock)
-
-export function emptyIpAdmissionBlock(suggestedProcedures: readonly object[] = []): JSONContent {
-  const block = buildIpAdmissionBlock({ recommended: true })
-  return suggestedProcedures.length ? { ...block, attrs: { suggestedProcedures } } : block
-}
-
-export const newIpAdmissionSection = (
-  sectionKey: string,
-  order: number,
-  suggestedProcedures?: readonly object[],
-) =>
-  newSection(
-    { sectionKey, order, kind: 'IP_ADMISSION', title: 'IP Admission' },
-    emptyIpAdmissionBlock(suggestedProcedures),
-  )
+const tableWithAllColumns =
+  (config: TableConfig): BlockBuilder =>
+  (sectionKey) =>
+    tableNode(config, { sectionKey }, [])
 
 /** Shows the required columns, and those that the suggestions fill. */
 function medicationTableFor(
@@ -87,8 +52,50 @@ function medicationTableFor(
   return tableNode(medicationTableConfig, { sectionKey, columns: [], hiddenColumns, ...attrs }, [])
 }
 
-export const emptyMedicationTable = (sectionKey: string) => medicationTableFor(sectionKey, [])
-export const newMedicationSection = sectionFactory('MEDICATION_TABLE', 'Medications', emptyMedicationTable)
+function emptyPlainTable(sectionKey: string): JSONContent {
+  const headers = Array.from({ length: 3 }, () => ({ key: newCustomColumnKey(), label: '' }))
+  return buildPlainTable(sectionKey, { headers })
+}
+
+const emptyIpAdmissionBlock = () => buildIpAdmissionBlock({ recommended: true })
+
+/** Key-value lists come only with a generated note. */
+export type AddableKind = Exclude<SectionKind, 'KEY_VALUE'>
+
+const NEW_SECTIONS: Record<AddableKind, [title: string, buildBlock: BlockBuilder]> = {
+  NARRATIVE: ['Notes', emptyParagraph],
+  LIST: ['List', () => buildBulletList({})],
+  TABLE: ['Table', emptyPlainTable],
+  MEDICATION_TABLE: ['Medications', (sectionKey) => medicationTableFor(sectionKey, [])],
+  VITAL_TABLE: ['Vitals', emptyTable(vitalTableConfig)],
+  LAB_RESULTS: ['Lab Results', tableWithAllColumns(labResultTableConfig)],
+  LAB_INVESTIGATIONS: ['Lab Investigations', tableWithAllColumns(labInvestigationTableConfig)],
+  PROCEDURES: ['Past Procedures', emptyTable(procedureTableConfig)],
+  PATIENT_MEDICAL_HISTORY: [
+    medicalHistoryScope.displayName,
+    () => buildMedicalHistoryGroups({}, medicalHistoryScope.scope),
+  ],
+  EXAMINATION_FINDINGS: ['Examination Findings', emptyTable(examinationFindingsTableConfig)],
+  DIAGNOSIS: ['Diagnosis', () => buildDiagnosisList({})],
+  FOLLOW_UP: ['Follow-up', () => buildFollowUpBlock({})],
+  IP_ADMISSION: ['IP Admission', emptyIpAdmissionBlock],
+  REFERRAL: ['Referral', tableWithAllColumns(referralTableConfig)],
+}
+
+export const newSectionOf =
+  (kind: AddableKind, buildBlock = NEW_SECTIONS[kind][1]) =>
+  (sectionKey: string, order: number) =>
+    newSection({ sectionKey, order, kind, title: NEW_SECTIONS[kind][0] }, buildBlock(sectionKey))
+
+export const newIpAdmissionSection = (
+  sectionKey: string,
+  order: number,
+  suggestedProcedures: readonly object[],
+) =>
+  newSectionOf('IP_ADMISSION', () => ({
+    ...emptyIpAdmissionBlock(),
+    ...(suggestedProcedures.length > 0 && { attrs: { suggestedProcedures } }),
+  }))(sectionKey, order)
 
 /** A section that is there only to show suggested medicines. */
 export const newPrescribedMedicationsSection = (

@@ -1,3 +1,31 @@
+import type { SectionKind } from '@/features/note/sections'
+
+const PAYLOADS = {
+  NARRATIVE: '{markdown}',
+  LIST: '{items: [text]}',
+  KEY_VALUE: '{items: [{key, value}]}',
+  TABLE: '{headers: [{key, label}], rows}',
+  DIAGNOSIS: '{rows: [{diagnosis, since, status, note}]}',
+  FOLLOW_UP: '{date (YYYY-MM-DD), interval, notes}',
+  IP_ADMISSION: '{recommended (true/false), procedures: [{procedure}], notes}',
+}
+
+const ROW_COLUMNS: Record<Exclude<SectionKind, keyof typeof PAYLOADS>, string> = {
+  MEDICATION_TABLE: 'drug_name, strength, dosage, frequency, timing, duration, route, quantity, notes',
+  VITAL_TABLE: 'vital_name, value, unit, normal_range, notes',
+  LAB_RESULTS: 'test_name, value, unit, reference_range, out_of_range',
+  LAB_INVESTIGATIONS: 'investigation, test_on, remarks',
+  PROCEDURES: 'procedure_name, timing, note',
+  PATIENT_MEDICAL_HISTORY: 'condition, category, status, since, note',
+  EXAMINATION_FINDINGS: 'finding, status, detail',
+  REFERRAL: 'referred_to, specialty, phone, hospital, notes',
+}
+
+const describe = (kinds: Record<string, string>) =>
+  Object.entries(kinds)
+    .map((entry) => entry.join(' '))
+    .join('; ')
+
 /**
  * The tool descriptions sent to the agent. It relies on this wording, so change it together with the agent.
  */
@@ -34,15 +62,8 @@ export const TOOL_DESCRIPTIONS = {
     '{display_name, kind, payload}) or move/copy one (from: /sections/<j>); ' +
     '/sections/<i>/payload/<field> for one field of a FOLLOW_UP or IP_ADMISSION section; append on ' +
     "/sections/- adds new sections from markdown ('## Title' starts one). Kinds and their payloads: " +
-    'NARRATIVE {markdown}; LIST {items: [text]}; KEY_VALUE {items: [{key, value}]}; TABLE {headers: ' +
-    '[{key, label}], rows}; DIAGNOSIS {rows: [{diagnosis, since, status, note}]}; FOLLOW_UP {date ' +
-    '(YYYY-MM-DD), interval, notes}; IP_ADMISSION {recommended (true/false), procedures: [{procedure}], ' +
-    'notes}; the other table kinds take {rows} keyed by column: MEDICATION_TABLE drug_name, strength, ' +
-    'dosage, frequency, timing, duration, route, quantity, notes; VITAL_TABLE vital_name, value, unit, ' +
-    'normal_range, notes; LAB_RESULTS test_name, value, unit, reference_range, out_of_range; ' +
-    'LAB_INVESTIGATIONS investigation, test_on, remarks; PROCEDURES procedure_name, timing, note; ' +
-    'PATIENT_MEDICAL_HISTORY condition, category, status, since, note; EXAMINATION_FINDINGS finding, ' +
-    'status, detail; REFERRAL referred_to, specialty, phone, hospital, notes. Put content in the ' +
+    `${describe(PAYLOADS)}; the other table kinds take {rows} keyed by column: ${describe(ROW_COLUMNS)}. ` +
+    'Put content in the ' +
     'section of the kind it belongs to: add rows or items to an existing one, and create a section only ' +
     'when the note has none (a medicine is a MEDICATION_TABLE row, a referral a REFERRAL row, a ' +
     'follow-up a FOLLOW_UP section, vitals VITAL_TABLE rows). A free-text-<n> narrative takes ' +

@@ -30,7 +30,7 @@ function readLineItem(item: Element): Entry {
   return { label: textAt(item, '.line-item-name'), detail: joined(details, ', ') }
 }
 
-const lineItems: BlockPrinter = {
+export const lineItems: BlockPrinter = {
   selector: '.line-item-category',
   print(view) {
     const label = textAt(view, '.line-item-category-label')
@@ -51,7 +51,6 @@ const lineItems: BlockPrinter = {
 
 const followUpDate: BlockPrinter = {
   selector: '.follow-up-date-row',
-  kind: 'FOLLOW_UP',
   print(view) {
     const [date, interval] = [textAt(view, '.follow-up-date'), textAt(view, '.follow-up-interval')]
     const detail = date ? joined([date, inParentheses(interval)], ' ') : interval
@@ -59,9 +58,8 @@ const followUpDate: BlockPrinter = {
   },
 }
 
-const labelledField = (className: string, kind: string): BlockPrinter => ({
+const labelledField = (className: string): BlockPrinter => ({
   selector: `.${className}`,
-  kind,
   print(view) {
     const value = view.querySelector(`.${className}-value`)
     const [label, detail] = [view.getAttribute('data-label') ?? '', flattenText(value)]
@@ -75,7 +73,6 @@ const labelledField = (className: string, kind: string): BlockPrinter => ({
 
 const plannedProcedures: BlockPrinter = {
   selector: '.ip-procedure-row',
-  kind: 'IP_ADMISSION',
   print(view) {
     const detail = joined(all(view, '.ip-procedure-text').map(flattenText), ', ')
     return asFields([{ label: textAt(view, '.ip-admission-label'), detail }].filter(hasDetail))
@@ -84,7 +81,6 @@ const plannedProcedures: BlockPrinter = {
 
 const keyValue: BlockPrinter = {
   selector: '.kv-item',
-  kind: 'KEY_VALUE',
   print(view) {
     const [label, detail] = [flattenText(view.children[0]), flattenText(view.children[1])]
     if (!label && !detail) return asFields([])
@@ -94,11 +90,8 @@ const keyValue: BlockPrinter = {
   },
 }
 
-export const FIELD_PRINTERS: BlockPrinter[] = [
-  lineItems,
-  followUpDate,
-  labelledField('follow-up-field', 'FOLLOW_UP'),
-  plannedProcedures,
-  labelledField('ip-admission-field', 'IP_ADMISSION'),
-  keyValue,
-]
+export const FIELD_PRINTERS = {
+  FOLLOW_UP: [followUpDate, labelledField('follow-up-field')],
+  IP_ADMISSION: [plannedProcedures, labelledField('ip-admission-field')],
+  KEY_VALUE: [keyValue],
+}

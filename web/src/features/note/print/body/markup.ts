@@ -99,7 +99,5 @@ export interface PrintedBlock {
 
 export interface BlockPrinter {
   selector: string
-  /** The block is folded into a line only in sections of this kind; in any section if unset. */
-  kind?: string
   print(view: Element): PrintedBlock
 }

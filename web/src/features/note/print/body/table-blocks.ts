@@ -63,10 +63,9 @@ function orNull(entries: Entry[]): Entry[] | null {
 const spaced = (...parts: (string | undefined)[]) => joined(parts, ' ')
 const listed = (...parts: (string | undefined)[]) => joined(parts, ', ')
 
-function configuredTable(name: string, rowClass: string, kind?: string, fold?: Fold): BlockPrinter {
+function configuredTable(name: string, rowClass: string, fold?: Fold): BlockPrinter {
   return {
     selector: `.${name}`,
-    ...(kind && { kind }),
     print(view) {
       const grid = readTableGrid(view, rowClass, `${name}-body`)
       return { element: plainTable(grid), entries: fold?.(grid) ?? null }
@@ -90,7 +89,6 @@ function readVital(row: Element) {
 
 const vitals: BlockPrinter = {
   selector: '.vital-table',
-  kind: 'VITAL_TABLE',
   print(view) {
     const rows = all(view, '.vital-row').map(readVital)
     return {
@@ -108,22 +106,20 @@ const vitals: BlockPrinter = {
   },
 }
 
-export const TABLE_PRINTERS: BlockPrinter[] = [
+export const TABLE_PRINTERS = {
   // A prescription stays a table in both layouts.
-  configuredTable('medication-table', 'medication-row'),
-  vitals,
-  configuredTable(
+  MEDICATION_TABLE: configuredTable('medication-table', 'medication-row'),
+  VITAL_TABLE: vitals,
+  LAB_RESULTS: configuredTable(
     'lab-result-table',
     'lab-result-row',
-    'LAB_RESULTS',
     byColumns(['Test Name', 'Value', 'Unit', 'Status'], ([value, unit, status], extras) =>
       spaced(value, unit, inBrackets(status), inParentheses(listed(...extras))),
     ),
   ),
-  configuredTable(
+  LAB_INVESTIGATIONS: configuredTable(
     'lab-investigation-table',
     'lab-investigation-row',
-    'LAB_INVESTIGATIONS',
     byColumns(['Investigation', 'Test On', 'Repeat On', 'Remarks'], ([testOn, repeatOn, remarks], extras) =>
       spaced(
         listed(testOn, repeatOn && `Repeat: ${repeatOn}`),
@@ -132,28 +128,25 @@ export const TABLE_PRINTERS: BlockPrinter[] = [
       ),
     ),
   ),
-  configuredTable(
+  PROCEDURES: configuredTable(
     'procedure-table',
     'procedure-row',
-    'PROCEDURES',
     byColumns(['Procedure', 'Timing', 'Note'], ([timing, note], extras) =>
       spaced(timing, inBrackets(note), inParentheses(listed(...extras))),
     ),
   ),
-  configuredTable(
+  REFERRAL: configuredTable(
     'referral-table',
     'referral-row',
-    'REFERRAL',
     byColumns(
       ['Doctor name', 'Notes', 'Speciality', 'Phone number', 'Hospital'],
       ([notes, ...details], extras) => spaced(listed(...details, ...extras), inBrackets(notes)),
     ),
   ),
-  configuredTable(
+  EXAMINATION_FINDINGS: configuredTable(
     'examination-findings-table',
     'examination-findings-row',
-    'EXAMINATION_FINDINGS',
     byFirstCell((cells) => listed(...cells)),
   ),
-  configuredTable('plain-table', 'plain-table-row', 'TABLE', byFirstCell(runTogether)),
-]
+  TABLE: configuredTable('plain-table', 'plain-table-row', byFirstCell(runTogether)),
+}

@@ -1,6 +1,7 @@
+import type { SectionKind } from '../../sections'
 import { foldSections } from './compact-sections'
-import { FIELD_PRINTERS } from './field-blocks'
-import { all, build, flattenText, normalise, STRUCK, textAt, type Entry } from './markup'
+import { FIELD_PRINTERS, lineItems } from './field-blocks'
+import { all, build, flattenText, normalise, STRUCK, textAt, type BlockPrinter, type Entry } from './markup'
 import { TABLE_PRINTERS } from './table-blocks'
 
 const EDITING_AIDS = [
@@ -67,17 +68,32 @@ function printCheckboxes(body: Element): void {
   }
 }
 
+/** The compact layout folds a block into a line only in a section of its own kind. */
+const PRINTERS: Record<SectionKind, BlockPrinter | BlockPrinter[]> = {
+  ...TABLE_PRINTERS,
+  ...FIELD_PRINTERS,
+  // Ordinary text, or line items, which are folded in any section
+  NARRATIVE: [],
+  LIST: [],
+  DIAGNOSIS: [],
+  PATIENT_MEDICAL_HISTORY: [],
+}
+
 /** Replaces each clinical block's view. Returns the compact entries of the replacements that have some. */
 function printBlocks(body: Element): Map<Element, Entry[]> {
   const folded = new Map<Element, Entry[]>()
-  for (const printer of [...TABLE_PRINTERS, ...FIELD_PRINTERS])
+  function print(printer: BlockPrinter, kind?: string) {
     for (const view of all(body, printer.selector)) {
-      const kind = view.closest('.scribe-section')?.getAttribute('data-kind')
+      const sectionKind = view.closest('.scribe-section')?.getAttribute('data-kind')
       const isStruck = view.querySelector(STRUCK) !== null
       const { element, entries } = printer.print(view)
       view.replaceWith(element)
-      if (entries && !isStruck && (!printer.kind || printer.kind === kind)) folded.set(element, entries)
+      if (entries && !isStruck && (!kind || kind === sectionKind)) folded.set(element, entries)
     }
+  }
+  for (const [kind, printers] of Object.entries(PRINTERS))
+    for (const printer of [printers].flat()) print(printer, kind)
+  print(lineItems)
   return folded
 }
 
