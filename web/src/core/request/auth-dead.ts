@@ -1,7 +1,7 @@
 import { useAppStore } from '@/core/store'
 import { isRecordingLive } from './live-recording'
 import { isSigningOut, logout } from './sign-out'
-import { refreshHitNetworkError } from './token-refresh'
+import { refreshHitNetworkError, refreshUserToken } from './token-refresh'
 
 const SIGN_OUT_AFTER_MS = 2500
 const EXPIRED = 'Your session has expired. Please log in again.'
@@ -25,6 +25,16 @@ export function handleAuthDead(): void {
   scheduled = true
   useAppStore.getState().setWarningInfo({ message: EXPIRED, type: 'error', screen: 'recording' })
   setTimeout(() => void signOutUnlessRecording(), SIGN_OUT_AFTER_MS)
+}
+
+const CONFIRMED_MS = 60_000
+let confirmedAt = -Infinity
+
+/** A 403 may refuse only one patient or session. It ends the login if the account refuses to renew that too. */
+export async function handleForbidden(): Promise<void> {
+  if (Date.now() - confirmedAt < CONFIRMED_MS) return
+  if (await refreshUserToken()) confirmedAt = Date.now()
+  else handleAuthDead()
 }
 
 async function signOutUnlessRecording(): Promise<void> {

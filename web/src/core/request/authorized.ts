@@ -48,6 +48,7 @@ export async function authorizedCall<T>(
   call: () => Promise<T>,
   label: string,
   onAuthDead: () => void,
+  onForbidden = onAuthDead,
 ): Promise<T> {
   let wasRepeated = false
   const result = await repeatAfterRefresh({
@@ -60,7 +61,8 @@ export async function authorizedCall<T>(
   })
   const status = statusOf(result)
   if (status === 401 && wasRepeated) console.error(`Still unauthorized after refresh: ${label}`)
-  if (status === 401 || (status === 403 && !wasRepeated)) onAuthDead()
+  if (status === 401) onAuthDead()
+  else if (status === 403 && !wasRepeated) onForbidden()
   return result
 }
 

@@ -162,7 +162,13 @@ describe('apiFetch', () => {
 
 describe('withAuthRetry', () => {
   it.each([
-    { name: 'a 403 is not repeated', results: [{ status_code: 403 }], signsOut: true },
+    { name: 'a 403 is not repeated', results: [{ status_code: 403 }], signsOut: false },
+    {
+      name: 'a 403 of a dead login ends the session',
+      results: [{ status_code: 403 }],
+      refresh: refused,
+      signsOut: true,
+    },
     { name: 'a 401 is repeated once', results: [{ code: 401 }, { code: 200 }], signsOut: false },
     {
       name: 'a second 401 ends the session',
@@ -170,8 +176,9 @@ describe('withAuthRetry', () => {
       signsOut: true,
     },
     { name: 'a missing answer is handed on', results: [{ status_code: 0 }], signsOut: false },
-  ])('$name', async ({ results, signsOut }) => {
+  ])('$name', async ({ results, refresh = refreshed, signsOut }) => {
     const page = await openPage()
+    page.host.refreshConnectToken.mockResolvedValue(refresh)
     const call = vi.fn(async () => results[call.mock.calls.length - 1])
     expect(await page.withAuthRetry(call, 'test')).toBe(results.at(-1))
     expect(call).toHaveBeenCalledTimes(results.length)

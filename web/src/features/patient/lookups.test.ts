@@ -8,6 +8,7 @@ import { fetchPatientsBulk, usePatientByOid, withPatientDirectory } from '.'
 vi.mock('@/core/request', async (original) => ({
   ...(await original<object>()),
   handleAuthDead: vi.fn(),
+  handleForbidden: vi.fn(),
   refreshUserToken: vi.fn(),
 }))
 
@@ -33,7 +34,7 @@ it('retries a call once with the refreshed token', async () => {
 
 it.each([
   [401, 1],
-  [403, 1],
+  [403, 0],
   [500, 0],
 ])('fails with the original %i, and leaves any sign-out to handleAuthDead', async (status, calls) => {
   vi.mocked(refreshUserToken).mockResolvedValue(false)

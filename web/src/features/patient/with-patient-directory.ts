@@ -1,12 +1,12 @@
 import { PATIENT_DIRECTORY_CONFIG } from '@/core/app-constants'
 import { currentAccessToken } from '@/core/hosts'
-import { handleAuthDead, refreshUserToken } from '@/core/request'
+import { handleAuthDead, handleForbidden, refreshUserToken } from '@/core/request'
 import type { PatientDirectorySDK } from './directory/sdk'
 
 /**
  * Runs a call against the patient directory as the signed-in doctor. A 401 refreshes the token and retries
- * once. A 403 or a failed refresh signs the doctor out, though never during a recording. The label identifies
- * the call in the console.
+ * once. A failed refresh signs the doctor out, though never during a recording. The label identifies the call in the
+ * console.
  */
 export async function withPatientDirectory<T>(
   workspaceId: string,
@@ -29,8 +29,9 @@ export async function withPatientDirectory<T>(
     if (status === 401) {
       if (await refreshUserToken()) return attempt()
       console.error('Token refresh failed.', label)
+      handleAuthDead()
     }
-    if (status === 401 || status === 403) handleAuthDead()
+    if (status === 403) void handleForbidden()
     throw error
   }
 }

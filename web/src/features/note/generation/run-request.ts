@@ -5,7 +5,7 @@
 import { parseJson } from '@common/parse-json.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
 import { currentAccessToken, getApiHost, getClientId } from '@/core/hosts'
-import { handleAuthDead, refreshUserToken } from '@/core/request'
+import { handleAuthDead, handleForbidden, refreshUserToken } from '@/core/request'
 import type { AgentEvent } from './run-snapshot'
 
 export const RUN_FAILED = 'AG-UI run failed:'
@@ -55,7 +55,8 @@ async function sendRunRequest(send: () => Promise<Response>): Promise<Response> 
     statusOf: ({ status }) => status,
     refresh: refreshUserToken,
   })
-  if (response.status === 401 || response.status === 403) handleAuthDead()
+  if (response.status === 401) handleAuthDead()
+  if (response.status === 403) void handleForbidden()
   return response
 }
 

@@ -29,6 +29,7 @@ vi.mock('@/core/request', async (load) => ({
   ...(await load<object>()),
   refreshUserToken: vi.fn(),
   handleAuthDead: vi.fn(),
+  handleForbidden: vi.fn(),
 }))
 
 const section = {
@@ -202,7 +203,7 @@ it.each([
   [[401], true, 'finished', 0],
   [[401, 401], true, 'error', 1],
   [[401], false, 'error', 1],
-  [[403], true, 'error', 1],
+  [[403], true, 'error', 0],
 ])('after %j, with a refresh that returns %s, is %s', async (statuses, refreshed, phase, signOuts) => {
   vi.mocked(refreshUserToken).mockResolvedValue(refreshed)
   for (const status of statuses) agent.mockResolvedValueOnce(new Response('', { status }))

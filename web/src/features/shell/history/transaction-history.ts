@@ -1,6 +1,6 @@
 import { fieldText, recordOf, recordsOf, type OutsideRecord } from '@common/outside-data.ts'
 import { getVoiceApiHost } from '@/core/hosts'
-import { apiResult, handleAuthDead } from '@/core/request'
+import { apiResult, handleForbidden } from '@/core/request'
 import type { SessionPatient } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { formatDateTime } from '@/core/ui'
@@ -42,7 +42,7 @@ export async function fetchTransactionHistory(
     return { entries, receivedCount: data.length }
   }
   if (result.status_code === 403) {
-    handleAuthDead()
+    void handleForbidden()
     return { error: 'Authentication required. Please login again.' }
   }
   const extra = { action: 'transaction_history', offset, has_date_range: isRangeSet(range) }
