@@ -43,6 +43,9 @@ export const toApiError = (error: unknown): NalvoCareApiError =>
 export const hasStatus = (error: unknown, status: number): error is NalvoCareApiError =>
   error instanceof NalvoCareApiError && error.statusCode === status
 
+export const hadNoResponse = (error: unknown): boolean =>
+  error instanceof NalvoCareApiError && !error.statusCode
+
 export const errorLogFields = (error: unknown) =>
   error instanceof NalvoCareApiError
     ? { statusCode: error.statusCode, errorMsg: error.message }

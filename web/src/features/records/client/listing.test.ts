@@ -68,6 +68,22 @@ it('stores nothing from an interrupted listing, so that the older pages are not 
   expect(await client.listDocuments(ravi)).toHaveLength(10)
 })
 
+it('fails a waiting list together with one that got no response, so that a retry waits for neither', async () => {
+  const { client, services, requests } = await setUpRecords()
+  services.fail({ path: DOCS, drop: true })
+  await Promise.allSettled([client.listDocuments(ravi), client.listDocuments(ravi)])
+  expect(requests('GET', DOCS)).toHaveLength(1)
+  services.clearFaults()
+  expect(await client.listDocuments(ravi)).toHaveLength(10)
+})
+
+it('reports a failed refresh even if there is a cached list', async () => {
+  const { client, goOffline } = await setUpRecords()
+  await client.listDocuments(ravi)
+  goOffline()
+  await expect(client.refreshDocumentSource(ravi)).rejects.toThrow()
+})
+
 it('does not mistake a non-JSON page for an empty list', async () => {
   const { client, services } = await setUpRecords()
   services.fail({ path: DOCS, status: 200, body: '<html>Sign in to the guest network</html>' })

@@ -33,6 +33,7 @@ export { parseSmartReport } from './smart/smart-report'
 export { isOutOfRange } from './smart/status'
 export type * from './smart/types'
 export * from './smart/use-copy-to-note'
+export { retryFailedLoads, useRetry } from './smart/use-load'
 export * from './smart/use-record-detail'
 export * from './smart/use-vitals'
 

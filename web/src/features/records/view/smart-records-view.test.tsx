@@ -34,6 +34,23 @@ describe('loading', () => {
     await panel('Review')
   })
 
+  it('tries a failed record again from its row and by a refresh, and reports a failed refresh', async () => {
+    const client = fakeClient([scan])
+    client.describeDocument.mockRejectedValueOnce(new Error('Down')).mockRejectedValueOnce(new Error('Down'))
+    client.refreshDocumentSource.mockRejectedValueOnce(new Error('Down'))
+    const onToast = vi.fn()
+    renderView({ onToast })
+    await screen.findByText('Failed to load document preview.')
+    await press(/Scan/)
+    await screen.findByText('Failed to load document preview.')
+    expect(client.describeDocument).toHaveBeenCalledTimes(2)
+    await press('Refresh records')
+    await screen.findByText('No preview available for this record.')
+    await waitFor(() =>
+      expect(onToast).toHaveBeenCalledWith("Couldn't refresh the records. Please try again.", 'error'),
+    )
+  })
+
   it('keeps nothing of the previous patient open', async () => {
     fakeClient([scan])
     const { showPatient } = renderView()

@@ -3,6 +3,7 @@ import { cn } from '@/core/ui'
 import {
   NoRecordsState,
   RecordsLoadingState,
+  retryFailedLoads,
   SmartRecordsActionsContext,
   SmartUploadModal,
   TabLoadError,
@@ -56,6 +57,12 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
   const reportView = useEffectEvent((shown: typeof view) => onViewChange?.(shown))
   useEffect(() => reportView(view), [view])
 
+  async function refresh(): Promise<void> {
+    retryFailedLoads()
+    const [isFresh] = await Promise.all([records.refresh(), collection.load()])
+    if (!isFresh) actions.onToast("Couldn't refresh the records. Please try again.", 'error')
+  }
+
   function upload(requests: RecordUploadRequest[]): Promise<unknown> {
     if (onUploadFiles) return onUploadFiles(requests)
     const entries = requests.map((one) => ({ ...one, caseIds: one.careContextId ? [one.careContextId] : [] }))
@@ -96,7 +103,7 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
             openRecordId={recordIdOf(view)}
             onSelectCase={selectCase}
             isRefreshing={status === 'loading'}
-            onRefresh={() => void Promise.all([records.refresh(), collection.load()])}
+            onRefresh={() => void refresh()}
           />
         </div>
         <div className="flex min-w-0 flex-1 flex-col">

@@ -8,7 +8,7 @@ import { toast } from '@/core/ui'
 import { usePatientProfile } from '@/features/patient'
 import { useWorkspaceId } from '@/features/queue'
 import { renewRecordsToken, type RecordsLogEvent } from '@/features/records/client'
-import type { RecordsKitConfig, ScribeDocumentRequest } from '@/features/records/kit'
+import { retryFailedLoads, type RecordsKitConfig, type ScribeDocumentRequest } from '@/features/records/kit'
 import { SdkProvider, SmartRecordsView, type MainView } from '@/features/records/view'
 import { attachRecordToContext } from '../context/context-links'
 import { createCopyFlow } from './copy/copy-flow'
@@ -69,6 +69,10 @@ function onViewChange(view: MainView): void {
 /** The provider remounts it for each patient, which closes a copy that is still waiting. */
 function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUpload: boolean }) {
   const [flow] = useState(() => createCopyFlow(sessionId))
+  const isTabActive = useAppStore((state) => state.isRecordsTabActive)
+  useEffect(() => {
+    if (isTabActive) retryFailedLoads()
+  }, [isTabActive])
   useEffect(
     () => () => {
       flow.close()

@@ -1,6 +1,14 @@
+import { hadNoResponse } from '../errors'
+
 /** Serialises work that uses the same key. Page-wide, because all clients share one database. */
 class KeyedLock {
   private readonly last = new Map<string, Promise<unknown>>()
+  private readonly failsTogether: (error: unknown) => boolean
+
+  /** Work that waits for other work doesn't start after such an error of that, but fails with it. */
+  constructor(failsTogether: (error: unknown) => boolean = () => false) {
+    this.failsTogether = failsTogether
+  }
 
   isHeld(key: string): boolean {
     return this.last.has(key)
@@ -8,7 +16,11 @@ class KeyedLock {
 
   run<T>(keys: readonly string[], work: () => Promise<T>): Promise<T> {
     const result = Promise.allSettled(keys.flatMap((key) => this.last.get(key) ?? []))
-      .then(work)
+      .then((earlier) => {
+        const failed = earlier.find((one) => one.status === 'rejected' && this.failsTogether(one.reason))
+        if (failed?.status === 'rejected') throw failed.reason
+        return work()
+      })
       .finally(() => {
         for (const key of keys) if (this.last.get(key) === result) this.last.delete(key)
       })
@@ -21,5 +33,8 @@ class KeyedLock {
 export const recordsInFlight = new KeyedLock()
 export const casesInFlight = new KeyedLock()
 
-/** Held while a patient's list is fetched, so that a second listing starts from the first one's watermark. */
-export const listings = new KeyedLock()
+/**
+ * Held while a patient's list is fetched, so that a second listing starts from the first one's watermark. If the first
+ * one got no response, the second would hang as long, and the doctor's retry behind it.
+ */
+export const listings = new KeyedLock(hadNoResponse)

@@ -30,7 +30,7 @@ interface ListDocumentsOptions extends PatientScope {
     updatedAfter?: number
   }
   preferenceType?: RecordFileType
-  /** Fetches everything, not only what has changed. */
+  /** Fetches everything, not only what has changed. Then a failure is thrown even if there is a cached list. */
   forceRefresh?: boolean
 }
 
@@ -70,7 +70,7 @@ export async function listDocuments(
   const [first] = syncs
   if (first?.status === 'rejected' && syncs.every(({ status }) => status === 'rejected')) {
     const cached = await db.getRecordsForOids(options.bid, oids)
-    if (cached.length === 0) throw first.reason
+    if (options.forceRefresh || cached.length === 0) throw first.reason
   }
   return buildDocumentList(db, options)
 }
@@ -86,18 +86,14 @@ export async function getAllTags({ db }: RecordsRepository, scope: PatientScope)
 }
 
 /**
- * Asks the service to gather the patient's records from their sources again. Empty when the request fails.
+ * Asks the service to gather the patient's records from their sources again, and lists them all.
  */
 export async function refreshDocumentSource(
   repo: RecordsRepository,
   { bid, patientId, preferenceType }: Pick<ListDocumentsOptions, 'bid' | 'patientId' | 'preferenceType'>,
 ): Promise<MedicalRecord[]> {
   const changed = watchChanges()
-  try {
-    await repo.call('GET', `${DOCUMENTS}/refresh`, patientId)
-  } catch {
-    return []
-  }
+  await repo.call('GET', `${DOCUMENTS}/refresh`, patientId)
   await sleep(SOURCE_REFRESH_MS)
   if (changed('workspace', bid)) return []
   return listDocuments(repo, { bid, patientId, preferenceType, forceRefresh: true })

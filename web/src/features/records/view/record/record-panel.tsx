@@ -6,6 +6,7 @@ import {
   PanelState,
   useRecord,
   useRecordDetail,
+  useRetry,
   useSdk,
   useSmartRecordsActions,
 } from '../../kit'
@@ -25,11 +26,13 @@ export function RecordPanel({ recordId, caseId, onBack }: RecordPanelProps) {
   const actions = useSmartRecordsActions<PrescriptionSection>()
   const record = useRecord(recordId)
   const detail = useRecordDetail(recordId)
-  const [isNoteUnavailable, setNoteUnavailable] = useState(false)
-  const onUnavailable = useCallback(() => setNoteUnavailable(true), [])
+  const [unavailable, setUnavailable] = useState<{ reason?: string } | null>(null)
+  const onUnavailable = useCallback((reason?: string) => setUnavailable({ reason }), [])
+  // One that doesn't exist stays away.
+  useRetry(() => unavailable?.reason === 'error' && setUnavailable(null))
 
   const source = record?.source ?? detail.source
-  const renderNote = source === 'scribe' && !isNoteUnavailable ? actions.renderScribeDocument : undefined
+  const renderNote = source === 'scribe' && !unavailable ? actions.renderScribeDocument : undefined
   const bundle = renderNote ? null : detail.fhirBundle
   const conversion = useMemo(() => bundle && fhirBundleToSections(bundle), [bundle])
 

@@ -2,7 +2,7 @@ import { Folder } from 'lucide-react'
 import { memo, type KeyboardEvent, type ReactNode } from 'react'
 import { counted } from '@common/counted.ts'
 import { Badge, cn } from '@/core/ui'
-import { DateTile, formatRecordDate, TruncatedText, Typography } from '../../kit'
+import { DateTile, formatRecordDate, retryFailedLoads, TruncatedText, Typography } from '../../kit'
 import { joinWithDots, smartRecordLabel, SmartStar, SourceChip } from '../labels'
 import type { SidebarRow } from './rows'
 
@@ -58,7 +58,7 @@ export const RecordRow = memo(function RecordRow(props: RecordRowProps) {
       {...props}
       leading={<DateTile epoch={date ?? 0} sub="month" />}
       mark={smartLabel && <SmartStar label={smartLabel} />}
-      onClick={() => !isActive && onSelect(id, isSmart)}
+      onClick={() => (isActive ? retryFailedLoads() : onSelect(id, isSmart))}
     >
       <SourceChip typeCode={typeCode} source={source} />
     </RowButton>

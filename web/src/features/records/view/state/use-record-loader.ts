@@ -61,19 +61,23 @@ class RecordLoader {
     }
   }
 
-  /** Asks the service to gather the patient's records from their sources again. */
-  async refresh(): Promise<void> {
+  /** Asks the service to gather the patient's records from their sources again. False if that failed. */
+  async refresh(): Promise<boolean> {
     const load = ++this.latest
     let isFresh = false
     this.slice.setStatus('loading')
     try {
-      isFresh = (await getRecordsClient().refreshDocumentSource(this.scope)).length > 0
+      await getRecordsClient().refreshDocumentSource(this.scope)
       // That response lacks the linked patients' records; the cache has them all.
       await this.reread(getRecordsClient())
+      isFresh = true
     } catch {
       // The list stays as it is.
     }
-    if (load === this.latest) this.slice.setStatus(isFresh ? 'fresh' : 'stale')
+    // Another patient's view, or a later load, has its own outcome.
+    if (load !== this.latest) return true
+    this.slice.setStatus(isFresh ? 'fresh' : 'stale')
+    return isFresh
   }
 
   private async reread(client: MedicalRecordsClient): Promise<void> {

@@ -28,12 +28,18 @@ async function load(documentId: string): Promise<PublishedRecordResult> {
 }
 
 /**
- * Loads a note that an earlier session published. The result, even a failure, is cached for a minute. Never
+ * Loads a note that an earlier session published. The result is cached for a minute, unless the service failed. Never
  * rejects.
  */
 export function loadPublishedRecord(documentId: string, force = false): Promise<PublishedRecordResult> {
   for (const [id, { loadedAt }] of cache) if (Date.now() - loadedAt >= FRESH_MS) cache.delete(id)
-  if (force || !cache.has(documentId))
-    cache.set(documentId, { loadedAt: Date.now(), result: load(documentId) })
-  return cache.get(documentId)!.result
+  const cached = force ? undefined : cache.get(documentId)
+  if (cached) return cached.result
+  const entry = { loadedAt: Date.now(), result: load(documentId) }
+  cache.set(documentId, entry)
+  void entry.result.then((result) => {
+    const hasFailed = result.kind === 'unavailable' && result.reason === 'error'
+    if (hasFailed && cache.get(documentId) === entry) cache.delete(documentId)
+  })
+  return entry.result
 }
