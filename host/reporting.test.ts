@@ -66,6 +66,13 @@ it("sends traces to the maker's hosts only, and drops breadcrumbs that could nam
   expect(kept).toEqual(['scribe'])
 })
 
+it('sends no attachments, such as the memory of a crashed window', () => {
+  const hint = { attachments: [{ filename: 'window.dmp', data: 'what a patient said' }] }
+  const { beforeSend } = start().client.init.mock.calls[0]![0]
+  expect(beforeSend!({ type: undefined }, hint)).toEqual({ type: undefined })
+  expect(hint.attachments).toEqual([])
+})
+
 it('stays silent when the client is missing or broken', () => {
   const warned = vi.spyOn(console, 'error').mockImplementation(() => {})
   const load = vi.fn<() => ReportingClient>(() => {

@@ -79,6 +79,12 @@ export function createReporting(
           release: `NalvoScribe@${version}`,
           tracePropagationTargets: [httpsUrlsOf(settings.makerDomain)],
           integrations: (all) => all.filter(({ name }) => !unwantedIntegrations.has(name)),
+          // The client attaches the memory of a crashed window, which may hold what a patient said. It still deletes the
+          // dump from the disk.
+          beforeSend(event, hint) {
+            hint.attachments = []
+            return event
+          },
           beforeBreadcrumb: (breadcrumb) =>
             droppedBreadcrumbs.has(breadcrumb.category ?? '') ? null : breadcrumb,
         }),

@@ -3,8 +3,8 @@ import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
-import type { WebServer } from './contracts.ts'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Reporting, WebServer } from './contracts.ts'
 import { silentReporting, testEnvironment } from './testing.ts'
 import { createWebServer } from './web-server.ts'
 import { readEnvFile } from './web-server/env-file.ts'
@@ -12,10 +12,13 @@ import { readEnvFile } from './web-server/env-file.ts'
 let folder: string
 let server: WebServer
 let url: string
+const reportEvent = vi.fn<Reporting['reportEvent']>()
+const reportError = vi.fn<Reporting['reportError']>()
 
 const make = (port = 0) => {
   const folders = { app: folder, resources: folder, userData: folder }
-  return createWebServer({ environment: testEnvironment({}, { folders }), reporting: silentReporting, port })
+  const reporting = { ...silentReporting, reportEvent, reportError }
+  return createWebServer({ environment: testEnvironment({}, { folders }), reporting, port })
 }
 
 /** Sends the path verbatim; fetch would resolve "..". */
@@ -81,6 +84,19 @@ it('rejects paths outside the root, and never serves a page for a missing asset'
   expect(await ask('/_next/static/gone.js')).toMatchObject({ status: 404, body: 'Not Found' })
   expect(await ask('/no/such/page')).toMatchObject({ status: 404, body: '404.html' })
   expect(await ask('/template/edit?_rsc=1')).toMatchObject({ status: 404, body: 'Not Found' })
+})
+
+it('reports a missing path once, since any page in a browser can ask for it', async () => {
+  reportEvent.mockClear()
+  for (const path of ['/gone.js?1', '/gone.js?2', '/no/page', '/no/page']) await ask(path)
+  expect(reportEvent.mock.calls.map(([name]) => name)).toEqual([
+    'static_asset_missing',
+    'static_route_unresolved',
+  ])
+  for (let i = 0; i < 30; i++) await ask(`/guess-${i}`)
+  expect(reportEvent).toHaveBeenCalledTimes(20)
+  expect(await ask('/%')).toMatchObject({ status: 400 })
+  expect(reportError).not.toHaveBeenCalled()
 })
 
 it('starts once for concurrent callers, and falls back to another port if its own is taken', async () => {

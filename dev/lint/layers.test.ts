@@ -43,10 +43,11 @@ beforeAll(() => {
     writeFileSync(join(project, file), code)
   }
   const linter = resolve('node_modules/oxlint/bin/oxlint')
-  findings = spawnSync(process.execPath, [linter, '--format=unix'], {
+  const { stdout } = spawnSync(process.execPath, [linter, '--format=unix'], {
     cwd: project,
     encoding: 'utf8',
-  }).stdout.split('\n')
+  })
+  findings = stdout.replaceAll('\\', '/').split('\n')
 }, 60_000)
 afterAll(() => rmSync(project, { recursive: true, force: true }))
 

@@ -1,5 +1,5 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, Server } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -298,6 +298,12 @@ describe('signing in', () => {
     const other = createServer().listen(callbackPort, '127.0.0.1')
     await expect(call('auth:startOidcLogin')).rejects.toThrow(`localhost:${callbackPort} is already in use`)
     other.close()
+    const reserved = Object.assign(new Error('listen EACCES'), { code: 'EACCES' })
+    vi.spyOn(Server.prototype, 'listen').mockImplementationOnce(function (this: Server) {
+      setImmediate(() => this.emit('error', reserved))
+      return this
+    })
+    await expect(call('auth:startOidcLogin')).rejects.toThrow(`localhost:${callbackPort} is reserved`)
   })
 
   it('does not open the browser for a provider without refresh tokens', async () => {

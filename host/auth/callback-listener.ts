@@ -139,9 +139,12 @@ ${content}
 <p>Close this tab, and sign in again from NalvoScribe.</p>`
 
 function listenError(error: Error, port: number): Error {
-  const reason = String(error).includes('EADDRINUSE')
-    ? `localhost:${port} is already in use. Close the conflicting process or complete/cancel the previous login attempt.`
-    : error.message
+  const { code = '' } = error as NodeJS.ErrnoException
+  const reasons: Record<string, string> = {
+    EADDRINUSE: `localhost:${port} is already in use. Close the conflicting process or complete/cancel the previous login attempt.`,
+    EACCES: `localhost:${port} is reserved by the system. A restart of the computer usually frees it.`,
+  }
+  const reason = reasons[code] ?? error.message
   return new Error(`[oidc] callback listener failed: ${reason}`, { cause: error })
 }
 

@@ -27,6 +27,8 @@ const contentTypes: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
+const reportLimit = 20
+
 const assetExtensions = new Set(
   '.js .mjs .css .json .txt .map .svg .png .jpg .jpeg .gif .webp .mp4 .ico .woff .woff2 .ttf'.split(' '),
 )
@@ -34,6 +36,14 @@ const assetExtensions = new Set(
 /** Serves the files of the web application's build, and the page for each route. */
 export function createStaticFiles(folder: string, reporting: Reporting) {
   const root = resolve(folder)
+  const reported = new Set<string>()
+  /** Any page in a browser can send requests here, so each path is reported only once, and only so many of them. */
+  const reportMissing = (event: string, url: string, data?: object) => {
+    const path = url.split('?')[0]!
+    if (reported.has(path) || reported.size >= reportLimit) return
+    reported.add(path)
+    reporting.reportEvent(event, { url, ...data })
+  }
   const notFound = async (response: ServerResponse, asPage: boolean) => {
     const page = join(root, '404.html')
     const body = asPage && isFile(page) ? await readFile(page) : 'Not Found'
@@ -47,26 +57,31 @@ export function createStaticFiles(folder: string, reporting: Reporting) {
   ): Promise<void> {
     const url = request.url ?? '/'
     const path = url.split('?')[0] || '/'
-    const wanted = resolveInside(root, decodeURIComponent(path).replace(/^\/+/, '') || 'index.html')
+    const decoded = decodePath(path)
+    if (decoded === null) {
+      response.writeHead(400).end('Bad Request')
+      return
+    }
+    const wanted = resolveInside(root, decoded.replace(/^\/+/, '') || 'index.html')
     if (!wanted) {
       response.writeHead(403).end('Forbidden')
       return
     }
     let file = findFile(root, wanted)
     if (!file && isAssetPath(path)) {
-      reporting.reportEvent('static_asset_missing', { url, ext: extname(path).toLowerCase() })
+      reportMissing('static_asset_missing', url, { ext: extname(path).toLowerCase() })
       return notFound(response, false)
     }
     file ??= nearestIndex(root, wanted)
     if (!file) {
-      reporting.reportEvent('static_route_unresolved', { url })
+      reportMissing('static_route_unresolved', url)
       return notFound(response, true)
     }
     if (url.includes('_rsc=') && file.endsWith('.html')) {
       // The request is for the page's data payload, the .txt file next to it
       file = `${file.slice(0, -'.html'.length)}.txt`
       if (!isFile(file)) {
-        reporting.reportEvent('static_rsc_missing', { url })
+        reportMissing('static_rsc_missing', url)
         return notFound(response, false)
       }
     }
@@ -76,6 +91,14 @@ export function createStaticFiles(folder: string, reporting: Reporting) {
       'Cache-Control': cachePolicy(path, file),
     })
     response.end(body)
+  }
+}
+
+function decodePath(path: string): string | null {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return null
   }
 }
 

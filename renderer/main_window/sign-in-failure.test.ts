@@ -7,6 +7,10 @@ it.each([
   ['[oidc] discovery failed with status 502: ECONNRESET upstream', /^The sign-in service is having trouble/],
   ['[oidc] timeout waiting for authorization callback', /in time\. Try again\.$/],
   ['[oidc] authorize error: access_denied (Account locked (ask IT))', /^Account locked \(ask IT\)$/],
+  [
+    '[oidc] callback listener failed: localhost:50515 is reserved by the system. A restart …',
+    /^Another program is in the way of the sign-in\. Restart the computer and try again\.$/,
+  ],
   ['[oidc] callback state mismatch', /^\[oidc\] callback state mismatch$/],
 ])('explains "%s"', (message, shown) => {
   expect(explainSignInFailure(message)).toMatch(shown)

@@ -2,6 +2,10 @@
 const explanations: [RegExp, string][] = [
   [/authorize error: \S+ \((.+)\)$/s, '$1'],
   [/timeout waiting for authorization/, 'The sign-in was not completed in the browser in time. Try again.'],
+  [
+    /callback listener failed: localhost:\d+ is .*$/s,
+    'Another program is in the way of the sign-in. Restart the computer and try again.',
+  ],
   [/failed with status 5\d\d/, 'The sign-in service is having trouble. Try again in a few minutes.'],
   [
     /net::ERR_|socket hang up|ECONN|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|was not answered within/,
