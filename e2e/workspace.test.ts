@@ -95,7 +95,10 @@ it('keeps typed context through a failed load, and links a past session', async 
   await tab('Session Context').click()
   await page.getByText('Failed to save').waitFor()
   services.clearFaults()
-  await press('Try again')
+  // The failed save is also retried by itself, which may happen first
+  const retry = page.getByRole('button', { name: 'Try again', exact: true })
+  await retry.or(footer.getByText('Saved')).waitFor()
+  if (await retry.isVisible()) await retry.click({ timeout: 1000 }).catch(() => {})
   await footer.getByText('Saved').waitFor()
 
   await page.reload()
