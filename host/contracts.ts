@@ -65,6 +65,8 @@ export interface MainWindow {
   createMainWindow(): Promise<void>
   /** Brings the window to the front, if there is one. */
   focusMainWindow(): void
+  /** The same, but opens a new window if the doctor has closed it, while another one keeps the program running. */
+  openMainWindow(): void
   /** Closes the window without running its page's unload handlers. */
   destroy(): void
 }

@@ -10,7 +10,7 @@ const maxResends = 2
 export type CommandChannel = `scribe:${CommandWord}`
 
 interface CommandQueueOptions {
-  mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
+  mainWindow: Pick<MainWindow, 'get' | 'openMainWindow'>
   readiness: PageReadiness
   scribe: ScribeState
   tokens: Pick<TokenStore, 'isSignedIn'>
@@ -58,7 +58,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
     if (mustNotStart(channel)) {
       const reason = scribe.recordingRunning ? 'already recording' : 'signed out'
       writeOverlayLog(`ignored start command — ${reason}`, { sourceEvent })
-      mainWindow.focusMainWindow()
+      mainWindow.openMainWindow()
       startSettled?.()
       return
     }
@@ -76,6 +76,8 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
         isLoading: target?.webContents.isLoadingMainFrame() ?? false,
         requiresRendererReady,
       })
+      // Kept for a window that is opened hours later, the command would record by itself.
+      if (!target) mainWindow.openMainWindow()
       return
     }
     push(window.webContents, channel)

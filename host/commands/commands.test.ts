@@ -25,7 +25,7 @@ function setUp({ loading = false } = {}) {
   const tokens = { signedIn: true, isSignedIn: () => tokens.signedIn }
   const focus = vi.fn<() => void>()
   const state = { window: window as BrowserWindow | null }
-  const mainWindow = { get: () => state.window, focusMainWindow: focus }
+  const mainWindow = { get: () => state.window, focusMainWindow: focus, openMainWindow: focus }
   const commands = createCommandQueue({
     mainWindow,
     readiness,
@@ -50,6 +50,17 @@ it('queues a start until the page is ready, and other commands until it has load
   commands.flushCommandQueue(window)
   expect(sent).toEqual(['scribe:pause 0', 'scribe:start 0'])
   expect([commands.commandQueue.length, commands.ackTimers.has('scribe:start')]).toEqual([0, true])
+})
+
+it('opens a window for a start when the doctor has closed it', () => {
+  const { commands, focus, readiness, sent, state, window } = setUp()
+  state.window = null
+  commands.sendScribeCommand('start', 'tray')
+  expect(focus).toHaveBeenCalledOnce()
+  state.window = window
+  readiness.signalled()
+  commands.flushCommandQueue(window)
+  expect(sent).toEqual(['scribe:start 0'])
 })
 
 it('collapses consecutive duplicate commands, and keeps the order', () => {

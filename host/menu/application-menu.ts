@@ -9,7 +9,7 @@ const separator = { type: 'separator' as const }
 
 interface ApplicationMenuOptions {
   environment: HostEnvironment
-  mainWindow: Pick<MainWindow, 'get'>
+  mainWindow: Pick<MainWindow, 'openMainWindow' | 'page'>
   scribe: ScribeState
   commands: { sendScribeCommand: SendScribeCommand }
   autoLaunch: { getAutoLaunchPref(): boolean; setAutoLaunchPref(enabled: boolean): void }
@@ -34,8 +34,11 @@ export function setApplicationMenu(options: ApplicationMenuOptions): void {
 function buildApplicationMenu(options: ApplicationMenuOptions): Menu {
   const { environment, mainWindow, scribe, commands, autoLaunch } = options
   const isMac = environment.platform === 'darwin'
-  const toPage = (channel: 'app:open-user-defaults' | 'app:logout') => () =>
-    push(mainWindow.get()?.webContents, channel)
+  const toPage = (channel: 'app:open-user-defaults' | 'app:logout') => () => {
+    // On macOS it may be hidden
+    mainWindow.openMainWindow()
+    push(mainWindow.page(), channel)
+  }
 
   const launchAtLogin: MenuItemConstructorOptions = {
     label: 'Launch at Login',

@@ -42,7 +42,7 @@ function setUp(platform: Platform = 'win32') {
   const sent: string[] = []
   const sendScribeCommand = (word: string, source: string) => void sent.push(`${word} ${source}`)
   const page = { isDestroyed: () => false, send: (channel: string) => void sent.push(channel) }
-  const mainWindow = { focusMainWindow: () => {}, page: () => page, get: () => null }
+  const mainWindow = { openMainWindow: () => void sent.push('open'), page: () => page as never }
   return {
     environment: testEnvironment({}, { platform }),
     scribe,
@@ -98,7 +98,7 @@ it('the tray enables only the available queue and recording actions', () => {
     'Resume',
   ])
   paused.press('Resume')
-  expect(setup.sent).toEqual(['scribe:start-with-appointment', 'resume tray'])
+  expect(setup.sent).toEqual(['open', 'scribe:start-with-appointment', 'resume tray'])
 })
 
 it.each([
@@ -130,8 +130,8 @@ it('the tray icon suits the Windows task bar, whatever the theme of the windows'
   tray.destroy()
 })
 
-it('the File menu reflects the recording state', () => {
-  const setup = setUp()
+it('the menu reflects the recording state, and brings the window forward for the settings', () => {
+  const setup = setUp('darwin')
   const menuOptions = { ...setup, commands: setup, runUpdateCheck: () => {} }
   const autoLaunch = { getAutoLaunchPref: () => true, setAutoLaunchPref: () => {} }
   setApplicationMenu({ ...menuOptions, autoLaunch })
@@ -139,7 +139,9 @@ it('the File menu reflects the recording state', () => {
   refreshToggleItem(setup.scribe)
   const item = desk.menu?.getMenuItemById('recording-toggle')
   item?.click()
-  expect([item?.label, setup.sent]).toEqual(['Stop Recording', ['stop menu']])
+  expect([item?.label, setup.sent.splice(0)]).toEqual(['Stop Recording', ['stop menu']])
+  desk.menu?.find(({ label }) => label === 'Settings…')?.click()
+  expect(setup.sent).toEqual(['open', 'app:open-user-defaults'])
 })
 
 it('the toggle shortcut is ignored just after it started or ended a recording', () => {

@@ -9,7 +9,7 @@ type Items = MenuItemConstructorOptions[]
 
 export interface TrayMenuOptions {
   environment: HostEnvironment
-  mainWindow: Pick<MainWindow, 'focusMainWindow' | 'page'>
+  mainWindow: Pick<MainWindow, 'openMainWindow' | 'page'>
   tokens: Pick<TokenStore, 'isSignedIn'>
   scribe: ScribeState
   reporting: Reporting
@@ -21,7 +21,7 @@ const separator = { type: 'separator' as const }
 
 export function buildTrayMenu(options: TrayMenuOptions): Items {
   const { environment, mainWindow, tokens } = options
-  const open = () => mainWindow.focusMainWindow()
+  const open = () => mainWindow.openMainWindow()
   const exit = { label: 'Exit', click: () => app.quit() }
   if (!tokens.isSignedIn()) return [{ label: 'Login', click: open }, separator, exit]
   return [
@@ -76,7 +76,7 @@ function appointmentItems(options: TrayMenuOptions): Items {
 function startWith(appointment: TrayAppointment, { mainWindow, scribe, reporting }: TrayMenuOptions): void {
   const { appointmentId, patientOid: oid, patientName: name, age, gender, mobile } = appointment
   reporting.recordBreadcrumb('scribe', 'appointment_selected', { source: 'tray', patient_oid: oid })
-  mainWindow.focusMainWindow()
+  mainWindow.openMainWindow()
   // A recording may have started since this menu was built.
   if (scribe.recordingRunning) return
   push(mainWindow.page(), 'scribe:start-with-appointment', { appointmentId, oid, name, age, gender, mobile })

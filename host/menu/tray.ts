@@ -60,7 +60,7 @@ export function createTrayKeeper(
       refresh()
       titleTimer = setInterval(refreshTrayTitle, titleRefreshMs)
       if (platform !== 'win32') return
-      tray.on('click', () => mainWindow.focusMainWindow())
+      tray.on('click', () => mainWindow.openMainWindow())
       nativeTheme.on('updated', () => tray?.setImage(trayIcon()))
     },
     refresh,

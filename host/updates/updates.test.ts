@@ -135,7 +135,7 @@ it.each([false, true])(
     press()
     events.downloaded('2.0.0')
     press()
-    expect(engine.quitAndInstall).not.toHaveBeenCalled()
+    expect([updates.isInstallingUpdate(), engine.quitAndInstall.mock.calls.length]).toEqual([false, 0])
     recording.running = running
     takeEvents()
     events.staged()

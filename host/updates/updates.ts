@@ -183,7 +183,8 @@ export function createUpdates(options: UpdatesOptions): Updates {
   }
 
   return {
-    isInstallingUpdate: () => state.installing,
+    // Until the update is staged, the doctor goes on working.
+    isInstallingUpdate: () => state.installing && isReady(),
     runUpdateCheck,
     stopUpdateChecks,
     setupAutoUpdates() {

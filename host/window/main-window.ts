@@ -56,6 +56,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     pageLost: new Listeners<[string]>(),
   }
   let current: BrowserWindow | null = null
+  let wasCreated = false
   /** The windows that pages have opened, such as the print settings. */
   const opened = new Set<BrowserWindow>()
 
@@ -71,6 +72,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
       webPreferences: bridge,
     })
     current = window
+    wasCreated = true
     readiness.reset()
     showWhenReady(window, atLogin)
     if (!atLogin) {
@@ -199,17 +201,23 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     })
   }
 
+  function focusMainWindow(): void {
+    const window = get()
+    if (!window) return
+    bringForward(window)
+    if (platform === 'darwin') app.focus({ steal: true })
+  }
+
   return {
     ...events,
     get,
     page: () => get()?.webContents ?? null,
     createMainWindow,
     showLoginPage,
-    focusMainWindow() {
-      const window = get()
-      if (!window) return
-      bringForward(window)
-      if (platform === 'darwin') app.focus({ steal: true })
+    focusMainWindow,
+    openMainWindow() {
+      if (get()) focusMainWindow()
+      else if (wasCreated && !isEnding()) app.emit('activate')
     },
     destroy: () => get()?.destroy(),
   }

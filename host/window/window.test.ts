@@ -107,7 +107,7 @@ it('skips the retry when the application has loaded, but not when the login page
   quiet.mockRestore()
 })
 
-it('reloads a crashed page at most three times in five minutes', () => {
+it('reloads a crashed page three times in five minutes, and then when the doctor starts it again', async () => {
   const { page, window, reporting, reports } = setUp()
   reloadAfterCrashes(window, { reporting, writeOverlayLog: () => {} })
   const crash = (reason = 'crashed') => {
@@ -119,13 +119,15 @@ it('reloads a crashed page at most three times in five minutes', () => {
     crash()
     vi.advanceTimersByTime(minute)
   }
-  expect([page.reload.mock.calls.length, reports.at(-1)]).toEqual([
+  expect([page.reload.mock.calls.length, reports.at(-1), desk.messages.splice(0)]).toEqual([
     3,
     'renderer: Renderer crash loop — not reloading',
+    ['NalvoScribe has stopped several times'],
   ])
-  vi.advanceTimersByTime(5 * minute)
-  crash()
+  await vi.advanceTimersByTimeAsync(0)
   expect(page.reload).toHaveBeenCalledTimes(4)
+  crash()
+  expect(page.reload).toHaveBeenCalledTimes(5)
 })
 
 it('reports a page that never becomes ready, but not one that was ready early or is gone', () => {
