@@ -105,6 +105,15 @@ it('takes commands from the menu, the shortcuts and the tray', async () => {
   // Each was acknowledged, or it would have been resent
   expect(await heardBy(page)).toEqual(['start', 'pause', 'resume', 'stop'])
   await page.evaluate(() => scribeApi.notifySessionDiscarded())
+
+  // Without a main window, the tray opens one
+  await page.evaluate(() => void open('/settings/print', '_blank', 'noopener,noreferrer'))
+  await program.page((url) => url.endsWith('/settings/print'))
+  await program.call('closeWindow')
+  await until('the main window to close', async () => (await program.call('windows')).length === 1)
+  await program.call('pressTray', 'Start New Session')
+  const { id } = (await program.call('windows')).at(-1)!
+  await until('the start', () => program.call('evaluate', `heard.includes('start')`, id))
 })
 
 it('still accepts commands after an external link was opened', async () => {
