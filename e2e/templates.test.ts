@@ -58,7 +58,12 @@ it('saves a cropped letterhead in a window of its own, and keeps it through a la
   const stored = async () =>
     (await fetch(`${services.url}/content/letterhead/900000000000001/header`)).arrayBuffer()
 
-  const buffer = await page.screenshot({ type: 'jpeg' })
+  const photo = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 5000, height: 1500 })
+    canvas.getContext('2d')!.fillRect(0, 0, 2500, 900)
+    return canvas.toDataURL('image/jpeg').split(',')[1]!
+  })
+  const buffer = Buffer.from(photo, 'base64')
   await editor
     .getByLabel('Header Image file')
     .setInputFiles({ name: 'head.jpg', mimeType: 'image/jpeg', buffer })
@@ -81,8 +86,12 @@ it('saves a cropped letterhead in a window of its own, and keeps it through a la
   await inEditor.press('Save Changes')
   await editor.getByText('Print settings saved').waitFor()
   const cropped = await stored()
+  // A photo stays a JPEG, and is no wider than the page needs
+  expect(Buffer.from(cropped).toString('hex', 0, 3)).toBe('ffd8ff')
 
   await editor.reload()
+  const header = editor.getByAltText('Letterhead header').first()
+  await expect.poll(() => header.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBe(2480)
   await editor.getByLabel('Header Height').fill('4')
   await inEditor.press('Save Changes')
   await editor.getByText('Print settings saved').waitFor()

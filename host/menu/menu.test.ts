@@ -56,7 +56,6 @@ function setUp(platform: Platform = 'win32') {
 function buildTray(setup: ReturnType<typeof setUp>, appointments: TrayAppointment[], signedIn = true) {
   const items = buildTrayMenu({
     ...setup,
-    mainWindow: setup.mainWindow as never,
     tokens: { isSignedIn: () => signedIn },
     reporting: silentReporting,
     appointments,

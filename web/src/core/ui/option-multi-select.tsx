@@ -72,16 +72,16 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
             {selected.map((option) => (
               <span
                 key={option.id}
-                className="inline-flex h-6 items-center gap-0.5 rounded-sm border bg-sunken pl-2 text-xs font-medium last:mr-0"
+                className="inline-flex h-6 max-w-full items-center gap-0.5 rounded-sm border bg-sunken pl-2 text-xs font-medium last:mr-0"
               >
-                {option.name}
+                <span className="truncate">{option.name}</span>
                 {disabled ? (
-                  <span className="w-1.5" />
+                  <span className="w-1.5 shrink-0" />
                 ) : (
                   <button
                     type="button"
                     aria-label={`Remove ${option.name}`}
-                    className="pointer-events-auto grid size-5 place-items-center rounded-xs text-ink-faint hover:text-ink"
+                    className="pointer-events-auto grid size-5 shrink-0 place-items-center rounded-xs text-ink-faint hover:text-ink"
                     onClick={() => remove(option)}
                   >
                     <X className="size-3" />

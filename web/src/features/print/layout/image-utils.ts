@@ -9,19 +9,27 @@ interface PixelArea {
   height: number
 }
 
-/** Cuts a selection, given in displayed pixels, out of an image at its natural resolution. */
-export async function cropImageToPng(image: HTMLImageElement, area: PixelArea): Promise<string> {
+/** Cuts a selection, given in displayed pixels, out of an image, with no more pixels than the page shows. */
+export async function cropImage(image: HTMLImageElement, area: PixelArea): Promise<string> {
+  const isPhoto = await isJpeg(image.src)
   const scaleX = image.naturalWidth / image.width
   const scaleY = image.naturalHeight / image.height
   const [width, height] = [area.width * scaleX, area.height * scaleY]
+  const reduction = Math.min(1, PRINT_LAYOUT_LIMITS.pageWidthPixels / width)
   const canvas = document.createElement('canvas')
-  canvas.width = Math.round(width)
-  canvas.height = Math.round(height)
+  canvas.width = Math.round(width * reduction)
+  canvas.height = Math.round(height * reduction)
   const context = canvas.getContext('2d')
   if (!context) throw new Error('Could not get canvas 2d context')
   context.imageSmoothingQuality = 'high'
   context.drawImage(image, area.x * scaleX, area.y * scaleY, width, height, 0, 0, canvas.width, canvas.height)
-  return canvas.toDataURL('image/png')
+  // A photo is ten times as large as a PNG. Other images may be transparent.
+  return isPhoto ? canvas.toDataURL('image/jpeg', 0.95) : canvas.toDataURL('image/png')
+}
+
+async function isJpeg(source: string): Promise<boolean> {
+  const dataUrl = source.startsWith('data:') ? source : await fetchImageAsDataUrl(source)
+  return /^image\/jpe?g$/.test(storableImage(dataUrl)?.content_type ?? '')
 }
 
 export function readFileAsDataUrl(file: Blob): Promise<string> {

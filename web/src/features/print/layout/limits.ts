@@ -18,6 +18,8 @@ export const PRINT_LAYOUT_LIMITS = {
   space: { min: 1, max: 10, step: 0.5, defaultHeader: 4, defaultFooter: 3 },
   acceptedImageTypes: 'image/png,image/jpeg,image/jpg',
   maxImageMegabytes: 5,
+  /** The width of the page at 300 DPI. */
+  pageWidthPixels: 2480,
   presets: [
     { id: 'compact', label: 'Compact', header: 2, footer: 1.5 },
     { id: 'standard', label: 'Standard', header: 4, footer: 3 },

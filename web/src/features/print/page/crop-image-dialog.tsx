@@ -1,8 +1,8 @@
 import { useId, useRef, useState } from 'react'
 import { centerCrop, convertToPixelCrop, makeAspectCrop, ReactCrop } from 'react-image-crop'
 import 'react-image-crop/dist/ReactCrop.css'
-import { Button, Checkbox, Dialog, DialogContent, Notice, toast } from '@/core/ui'
-import { cropImageToPng } from '../layout/image-utils'
+import { Button, ButtonWrapper, Checkbox, Dialog, DialogContent, Notice, toast } from '@/core/ui'
+import { cropImage } from '../layout/image-utils'
 import type { SavedCrop } from '../layout/state'
 
 const CANNOT_CROP = 'Cannot crop this image. Use Change to re-upload.'
@@ -28,6 +28,7 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
   const [crop, setCrop] = useState<SavedCrop>()
   const [aspect, setAspect] = useState<number>()
   const [hasFailed, setHasFailed] = useState(false)
+  const [isCropping, setIsCropping] = useState(false)
 
   function changeLock(locked: boolean) {
     const next = locked ? ratio : undefined
@@ -38,13 +39,15 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
   async function apply() {
     const image = loadedImage.current
     if (!image || !crop?.width || !crop.height) return toast.error('Select a crop area first')
+    setIsCropping(true)
     try {
-      onApply(await cropImageToPng(image, convertToPixelCrop(crop, image.width, image.height)), crop)
+      onApply(await cropImage(image, convertToPixelCrop(crop, image.width, image.height)), crop)
     } catch (error) {
       console.error('Crop error', error)
       const isTainted = error instanceof DOMException && error.name === 'SecurityError'
       toast.error(isTainted ? CANNOT_CROP : 'Could not crop image')
     }
+    setIsCropping(false)
   }
 
   return (
@@ -68,9 +71,9 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
             <Button variant="outline" onClick={onClose}>
               Cancel
             </Button>
-            <Button disabled={hasFailed} onClick={() => void apply()}>
+            <ButtonWrapper isLoading={isCropping} disabled={hasFailed} onClick={() => void apply()}>
               Apply crop
-            </Button>
+            </ButtonWrapper>
           </>
         }
       >

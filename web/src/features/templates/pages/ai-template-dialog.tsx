@@ -41,9 +41,13 @@ export function AiTemplateDialog({
   const [file, setFile] = useState<File>()
   const [text, setText] = useState('')
   const [isRunning, setIsRunning] = useState(false)
+  /** Aborted when the dialog closes, which may then be opened for another template. */
+  const running = useRef(new AbortController())
   useEffect(() => clearWarning, [])
 
   function close() {
+    running.current.abort()
+    setIsRunning(false)
     setFile(undefined)
     setText('')
     clearWarning()
@@ -62,12 +66,14 @@ export function AiTemplateDialog({
     const instruction = text.trim()
     if (!file && !instruction) return warn('Please select a file or enter text content')
     setIsRunning(true)
+    running.current = new AbortController()
+    const { signal } = running.current
     const response = await withAuthRetry(
       () => getSDK().documents.aiGenerateTemplate({ file, instruction }),
       'ai generate template',
     ).catch(() => null)
     // On any other page the result would replace a template being typed, or pull the doctor out of a session.
-    if (!isMounted()) return
+    if (!isMounted() || signal.aborted) return
     setIsRunning(false)
     if (!response) return warn('Upload failed. Please try again.')
     if (response.status_code >= 400) return warn(GENERIC_ERROR)
@@ -97,26 +103,29 @@ export function AiTemplateDialog({
           </>
         }
       >
-        <DropArea file={file} onChange={changeFile} />
-        {!file && (
-          <>
-            <p className="flex items-center gap-3 text-xs text-ink-faint before:flex-1 before:border-t after:flex-1 after:border-t">
-              or continue with
-            </p>
-            <Field label="Paste Text Content">
-              {(control) => (
-                <Textarea
-                  {...control}
-                  rows={5}
-                  maxLength={5000}
-                  placeholder="Paste your template content here..."
-                  value={text}
-                  onChange={(event) => setText(event.target.value)}
-                />
-              )}
-            </Field>
-          </>
-        )}
+        {/* What was typed during the generation would be lost when its result opens. */}
+        <div inert={isRunning} className="space-y-3">
+          <DropArea file={file} onChange={changeFile} />
+          {!file && (
+            <>
+              <p className="flex items-center gap-3 text-xs text-ink-faint before:flex-1 before:border-t after:flex-1 after:border-t">
+                or continue with
+              </p>
+              <Field label="Paste Text Content">
+                {(control) => (
+                  <Textarea
+                    {...control}
+                    rows={5}
+                    maxLength={5000}
+                    placeholder="Paste your template content here..."
+                    value={text}
+                    onChange={(event) => setText(event.target.value)}
+                  />
+                )}
+              </Field>
+            </>
+          )}
+        </div>
         {hasWarning && <GlobalWarningBanner />}
       </DialogContent>
     </Dialog>

@@ -131,6 +131,26 @@ it('keeps an unsaved template across a reload, and while the doctor is elsewhere
   expect(screen.queryByText(/not saved yet/)).toBeNull()
 })
 
+it('keeps what is typed for the next template when the result of a cancelled one arrives', async () => {
+  const app = await openApp()
+  const page = app.show()
+  const { heldUntil, release } = gate()
+  app.server.fail({ path: 'ai-create-template', heldUntil, times: 1 })
+  const { getSDK } = await import('@/features/recording/engine')
+  const generate = vi.spyOn(getSDK().documents, 'aiGenerateTemplate')
+  const text = () => screen.getByLabelText<HTMLTextAreaElement>('Paste Text Content')
+  await press('AI Generate Template')
+  await userEvent.type(text(), 'Knee exam')
+  await press('Process Template')
+  await press('Cancel')
+  await press('AI Generate Template')
+  await userEvent.type(text(), 'Hip')
+  release()
+  await waitFor(() => expect(generate).toHaveResolved())
+  await userEvent.type(text(), ' exam')
+  expect([text().value, page.currentUrl()]).toEqual(['Hip exam', '/template'])
+})
+
 it('drops a cancelled AI result once the doctor has moved on', async () => {
   const app = await openApp()
   const page = app.show()
