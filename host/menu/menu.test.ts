@@ -115,7 +115,6 @@ it('the tray icon suits the Windows task bar, whatever the theme of the windows'
   const tray = createTrayKeeper({
     ...setup,
     environment: { ...setup.environment, folders: { ...folders, app: process.cwd() } },
-    mainWindow: setup.mainWindow as never,
     tokens: { isSignedIn: () => false },
     reporting: silentReporting,
   })
