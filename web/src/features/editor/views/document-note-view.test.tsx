@@ -1,11 +1,20 @@
 import { act, fireEvent, screen, waitFor } from '@testing-library/react'
+import { Node } from '@tiptap/pm/model'
 import { createRef } from 'react'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { handleAuthDead, logout } from '@/core/request'
 import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
+import {
+  acceptSuggestions,
+  addSuggestions,
+  getPendingSuggestions,
+  type AskAiSuggestion,
+} from '@/features/askai/suggestions'
 import { documentSaveQueue, unsavedRequests } from '@/features/note/documents'
 import { serveNote, textDocument } from '@/features/note/documents/documents.testing'
+import { sectionToBlock } from '@/features/note/sections'
+import { everyKindSections } from '@services/sample/every-kind-note.ts'
 import { DocumentNoteView, type DocumentNoteViewProps, type NoteViewHandle } from '..'
 import { clickInto, leave, typeAtEnd } from '../editor.testing'
 import { editableEditor, renderView, streamSections } from './views.testing'
@@ -266,6 +275,51 @@ describe('saving', () => {
       '',
       [],
     ])
+  })
+
+  it('keeps what the assistant has suggested while the note is closed, unless the note has changed', async () => {
+    const note = await openNote({ json: { type: 'doc', content: everyKindSections.map(sectionToBlock) } })
+    const reopen = async () => {
+      const { unmount } = renderView(view(note))
+      return { editor: await editableEditor(note), unmount }
+    }
+    const place = { from: 0, to: 0 }
+    const suggestion: AskAiSuggestion = {
+      id: 'suggestion',
+      sessionId: 's1',
+      documentId: note.documentId,
+      sectionKey: '',
+      requestId: 1,
+      kind: 'section',
+      summary: 'Add a line',
+      view: { before: '', after: 'Suggested', sectionName: '' },
+      guard: { ...place, mode: 'position', fingerprint: 'position' },
+      edits: [
+        {
+          ...place,
+          index: 0,
+          kind: 'blocks',
+          nodes: [Node.fromJSON(note.editor.schema, textDocument('Suggested').content![0])],
+        },
+      ],
+    }
+    await typeAtEnd(note.editor, ' well')
+    await act(async () => void addSuggestions(note.editor, [suggestion]))
+    note.page.unmount()
+    await waitFor(() => expect(note.saveStatus()).toBe('synced'))
+
+    const second = await reopen()
+    second.unmount()
+    const third = await reopen()
+    await act(async () => void acceptSuggestions(third.editor, ['suggestion']))
+    expect(third.editor.state.doc.firstChild!.textContent).toBe('Suggested')
+
+    await act(async () => void addSuggestions(third.editor, [suggestion]))
+    third.unmount()
+    await waitFor(() => expect(note.saveStatus()).toBe('synced'))
+    note.server.json = textDocument('Written elsewhere')
+    useAppStore.getState().setSessionV2Document('s1', note.documentId, { content: null })
+    expect(getPendingSuggestions((await reopen()).editor.state)).toEqual([])
   })
 
   it('saves a programmatic change on request', async () => {

@@ -9,6 +9,7 @@ import {
   type Ref,
 } from 'react'
 import { ButtonWrapper, Notice, useLatest } from '@/core/ui'
+import { keepSuggestions } from '@/features/askai/suggestions'
 import { hasFailedSave, saveOutcomeChanged } from '@/features/note/documents'
 import type { NoteEditorHandle } from '../component/editor-handle'
 import { TiptapWysiwygEditor } from '../component/tiptap-wysiwyg-editor'
@@ -59,6 +60,10 @@ export function EditableNote(props: EditableNoteProps) {
     if (editor) onEditorReady?.(editor)
   }, [editor, onEditorReady])
   useEffect(() => (editor && editable ? saver.open(editor) : undefined), [editor, editable, saver])
+  useEffect(
+    () => (editor && editable && documentId ? keepSuggestions(editor, documentId) : undefined),
+    [editor, editable, documentId],
+  )
   useNoteEditorRegistration(sessionId, documentId, editorRef, saver.save)
   useImperativeHandle(
     ref,
