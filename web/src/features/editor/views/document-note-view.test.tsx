@@ -299,7 +299,7 @@ describe('saving', () => {
           ...place,
           index: 0,
           kind: 'blocks',
-          nodes: [Node.fromJSON(note.editor.schema, textDocument('Suggested').content![0])],
+          nodes: [Node.fromJSON(note.editor.schema, textDocument('Suggested').content?.[0])],
         },
       ],
     }

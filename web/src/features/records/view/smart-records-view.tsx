@@ -23,6 +23,22 @@ import { useViewActions } from './state/use-view-actions'
 import { recordIdOf, useViewStack } from './state/use-view-stack'
 import type { SmartRecordsViewProps } from './view-props'
 
+/** In less, such as beside the assistant's panel in a small window, a record next to the list can't be read. */
+const ROOM_FOR_LIST_PX = 448
+
+function useIsNarrow(element: HTMLElement | null): boolean {
+  const [isNarrow, setNarrow] = useState(false)
+  useEffect(() => {
+    if (!element) return undefined
+    // Without a width, the tab is hidden
+    const measure = () => element.clientWidth && setNarrow(element.clientWidth < ROOM_FOR_LIST_PX)
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [element])
+  return isNarrow
+}
+
 /** Goes inside `SdkProvider`, which remounts it for each patient. */
 export function SmartRecordsView(props: SmartRecordsViewProps) {
   const { className, patientName, allowUpload = true, onDeleteRecord, onUploadFiles, onViewChange } = props
@@ -32,6 +48,7 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
   const [deleteTarget, setDeleteTarget] = useState<string | null>(null)
   const [isUploadOpen, setUploadOpen] = useState(false)
   const [root, setRoot] = useState<HTMLElement | null>(null)
+  const isNarrow = useIsNarrow(root)
   const actions = useViewActions(props, navigation, setDeleteTarget)
 
   const records = useRecordLoader()
@@ -102,11 +119,12 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
             selectedCaseId={selectedCaseId}
             openRecordId={recordIdOf(view)}
             onSelectCase={selectCase}
+            isNarrow={isNarrow}
             isRefreshing={status === 'loading'}
             onRefresh={() => void refresh()}
           />
         </div>
-        <div className="flex min-w-0 flex-1 flex-col">
+        <div className="flex min-w-0 flex-1 flex-col overflow-x-clip">
           <MainViewSwitch view={view} canGoBack={canGoBack} selectedCaseId={selectedCaseId} />
         </div>
         {deleteTarget && (

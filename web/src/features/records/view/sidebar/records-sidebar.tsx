@@ -1,5 +1,5 @@
 import { PanelLeftClose, PanelLeftOpen, RotateCw } from 'lucide-react'
-import { useState } from 'react'
+import { useCallback, useState } from 'react'
 import { counted } from '@common/counted.ts'
 import { cn } from '@/core/ui'
 import { IconButton, Typography, useRecordsStore } from '../../kit'
@@ -12,21 +12,39 @@ import { SidebarSearchInput } from './sidebar-search-input'
 import { useSidebarRows } from './use-sidebar-rows'
 
 interface RecordsSidebarProps extends SidebarSelection {
+  /** There is no room for a record beside the list. The list opens over the record, until one is chosen. */
+  isNarrow: boolean
   isRefreshing: boolean
   onRefresh: () => void
 }
 
-export function RecordsSidebar({ isRefreshing, onRefresh, ...selection }: RecordsSidebarProps) {
+export function RecordsSidebar({ isNarrow, isRefreshing, onRefresh, ...selection }: RecordsSidebarProps) {
   const { rows, matchingRecordCount, search } = useSidebarRows()
   const appliedFilter = useRecordsStore(({ filters }) => filterKey(filters))
-  const [isCollapsed, setCollapsed] = useState(false)
+  const [isCollapsedBeside, setCollapsedBeside] = useState(false)
+  const [isCollapsedOver, setCollapsedOver] = useState(true)
+  const [isCollapsed, setCollapsed] = isNarrow
+    ? [isCollapsedOver, setCollapsedOver]
+    : [isCollapsedBeside, setCollapsedBeside]
   const [isSearchFocused, setSearchFocused] = useState(false)
+  const { onSelectCase } = selection
+  // Called for a record too
+  const selectCase = useCallback(
+    (caseId: string | null) => {
+      setCollapsedOver(true)
+      onSelectCase(caseId)
+    },
+    [onSelectCase],
+  )
   const note = search ? counted(rows.length, 'result') : isSearchFocused && 'Search by care context name'
 
   return (
     <nav
       aria-label="Records"
-      className={cn('flex min-h-0 shrink-0 flex-col border-r', !isCollapsed && 'w-72 @max-2xl/records:w-56')}
+      className={cn(
+        'flex min-h-0 shrink-0 flex-col border-r',
+        !isCollapsed && (isNarrow ? 'w-[100cqw]' : 'w-72 @max-2xl/records:w-56'),
+      )}
     >
       <div className="flex items-center gap-0.5 p-2">
         {!isCollapsed && (
@@ -61,7 +79,13 @@ export function RecordsSidebar({ isRefreshing, onRefresh, ...selection }: Record
         {rows.length === 0 ? (
           <NoRows search={search} />
         ) : (
-          <SidebarList rows={rows} search={search} query={search + appliedFilter} {...selection} />
+          <SidebarList
+            rows={rows}
+            search={search}
+            query={search + appliedFilter}
+            {...selection}
+            onSelectCase={selectCase}
+          />
         )}
       </div>
     </nav>
