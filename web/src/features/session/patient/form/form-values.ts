@@ -38,7 +38,11 @@ export interface PatientDraft {
 
 const MAX_AGE = 150
 
-export const isAgeText = (text: string) => /^\d*$/.test(text) && Number(text) <= MAX_AGE
+/** The completed years: 2 for "2.5". Undefined for any other text, such as "6/12". */
+export function ageOf(text: string): number | undefined {
+  const [, years] = /^\s*(\d+)(?:[.,]\d*)?\s*$/.exec(text) ?? []
+  return years && Number(years) <= MAX_AGE ? Number(years) : undefined
+}
 
 export const toDraft = (patient: SessionPatient | null, searchValue = ''): PatientDraft => ({
   name: patient?.username || searchValue,
@@ -48,12 +52,14 @@ export const toDraft = (patient: SessionPatient | null, searchValue = ''): Patie
   uhid: patient?.uhid ?? '',
 })
 
-/** Null while a required field is missing. */
-export function toFormValues({ name, age, gender, phone, uhid }: PatientDraft): PatientFormValues | null {
-  if (!name.trim() || !age || !isAgeText(age) || !gender) return null
+/** Null while a required field is missing or can't be read. */
+export function toFormValues(draft: PatientDraft): PatientFormValues | null {
+  const { name, gender, phone, uhid } = draft
+  const age = ageOf(draft.age)
+  if (!name.trim() || age === undefined || !gender) return null
   return {
     username: name.trim(),
-    age: Number(age),
+    age,
     biologicalSex: gender,
     uhid: uhid.trim(),
     ...(phone.digits && { mobile: nationalDigits(phone), ccd: `+${countryByIso2(phone.country).dialCode}` }),

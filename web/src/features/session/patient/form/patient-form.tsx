@@ -5,9 +5,9 @@ import { Avatar, Button, cn, Field, Input } from '@/core/ui'
 import { nameInitials } from '@/features/patient'
 import { isValidPhone, PhoneField } from '@/features/patient/phone'
 import {
+  ageOf,
   GENDER_OPTIONS,
   hasChanges,
-  isAgeText,
   rebaseDraft,
   toDraft,
   toFormValues,
@@ -85,7 +85,11 @@ export function PatientForm(props: PatientFormProps) {
             />
           )}
         </Field>
-        <Field label="Age" required>
+        <Field
+          label="Age"
+          required
+          error={draft.age && ageOf(draft.age) === undefined ? 'Whole years' : undefined}
+        >
           {(control) => (
             <div className="relative">
               <Input
@@ -95,7 +99,7 @@ export function PatientForm(props: PatientFormProps) {
                 placeholder="0"
                 className="pr-9"
                 value={draft.age}
-                onChange={({ target }) => isAgeText(target.value) && change({ age: target.value })}
+                onChange={({ target }) => change({ age: target.value })}
               />
               <span className="pointer-events-none absolute top-2 right-3 text-ink-faint">yrs</span>
             </div>
