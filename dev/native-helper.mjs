@@ -6,13 +6,16 @@ import { randomUUID } from 'node:crypto'
 import { connect } from 'node:net'
 import { createInterface } from 'node:readline'
 
+/** Given on macOS only. */
+const storeFolder = process.argv.find((argument) => argument.startsWith('--localstore='))?.split('=')[1]
+
 const preferences = {
   'overlay.notificationPrefs': {
     joinVideoConferencingAndStartTranscribing: true,
     meetingIsBeingRecorded: true,
     meetingIsSummarized: true,
   },
-  'overlay.shortcut': { enabled: true, shortcut: 'Alt + S' },
+  'overlay.shortcut': { enabled: true, shortcut: storeFolder ? 'Ctrl + S' : 'Alt + S' },
 }
 
 function send(content) {
@@ -22,7 +25,6 @@ function send(content) {
   process.stdout.write(Buffer.concat([length, body]))
 }
 
-const storeFolder = process.argv.find((argument) => argument.startsWith('--localstore='))?.split('=')[1]
 let recorder = null
 if (storeFolder) {
   const { tsImport } = await import('tsx/esm/api')
