@@ -66,6 +66,10 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
     expect(sent).toContain('10 ml of povidone')
     expect(sent).not.toContain('salt water')
   }
+  // No printer is installed where this runs.
+  await press('Print')
+  await page.getByText('Print standard').click()
+  await page.getByText('Could not print the note. Check that a printer is set up').waitFor()
   await footer.getByRole('button', { name: 'End visit' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'End visit' }).click()
   await footer.getByText('Visit ended').waitFor()

@@ -48,6 +48,8 @@ function chromiumArguments(profile: string, remoteDebuggingPort: number | null):
     '--disable-features=Translate,HttpsUpgrades',
     // Chrome lets a page capture without a click, but Electron may not
     '--enable-features=GetDisplayMediaRequiresUserActivation',
+    // Electron opens the system's print dialog at once
+    '--disable-print-preview',
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',

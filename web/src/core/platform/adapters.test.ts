@@ -173,6 +173,34 @@ it('printing: the host renders the PDF; without a host, scripts in the printed p
   expect(frame.getAttribute('sandbox')).toBe('allow-same-origin allow-modals')
 })
 
+it.each([
+  ['no print event comes', [], 'No print dialog opened'],
+  ['the dialog has no printer to offer', ['beforeprint', 'afterprint'], 'No print dialog opened'],
+  ['the dialog was open', ['beforeprint', 'pause', 'afterprint'], null],
+])('printing: %s', async (_, events, failure) => {
+  vi.useFakeTimers()
+  const page = Object.assign(new EventTarget(), { focus() {}, print() {} })
+  const frames: HTMLIFrameElement[] = []
+  vi.spyOn(document.body, 'append').mockImplementation((frame) => {
+    frames.push(frame as HTMLIFrameElement)
+    Object.defineProperty(frame, 'contentWindow', { value: page })
+  })
+  const removed = vi.spyOn(HTMLIFrameElement.prototype, 'remove')
+  const outcome = printer.printHtml('<p>Note</p>').then(
+    () => null,
+    (error: Error) => error.message,
+  )
+  removed.mockClear()
+  frames[0]!.dispatchEvent(new Event('load'))
+  for (const event of events)
+    if (event === 'pause') vi.advanceTimersByTime(2000)
+    else page.dispatchEvent(new Event(event))
+  vi.advanceTimersByTime(5000)
+  expect(await outcome).toBe(failure)
+  expect(removed).toHaveBeenCalled()
+  vi.useRealTimers()
+})
+
 it('the clipboard, notifications and external links go through the host', async () => {
   const [write, show, openExternal] = [vi.fn(), vi.fn(), vi.fn()]
   lend({

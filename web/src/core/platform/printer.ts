@@ -1,6 +1,7 @@
-import { hostMember } from './bridge'
+import { hostMember, nothing } from './bridge'
 
 export interface PrinterAdapter {
+  /** Resolves once the print dialog is closed, and rejects if none could open. */
   printHtml(html: string): Promise<void>
   /** Without a host it opens the print dialog instead, and returns an empty blob. */
   htmlToPdf(html: string): Promise<Blob>
@@ -10,13 +11,13 @@ export const printer: PrinterAdapter = {
   async printHtml(html) {
     const print = hostMember('printApi', 'printHtml')
     if (print) await print(html)
-    else printInHiddenFrame(html)
+    else await printInHiddenFrame(html)
   },
 
   async htmlToPdf(html) {
     const convert = hostMember('printApi', 'htmlToPdf')
     if (!convert) {
-      printInHiddenFrame(html)
+      void printInHiddenFrame(html).catch(nothing)
       return new Blob([], { type: 'application/pdf' })
     }
     const bytes = await convert(html)
@@ -24,7 +25,16 @@ export const printer: PrinterAdapter = {
   },
 }
 
-function printInHiddenFrame(html: string): void {
+/** Removes the frame of the last print, which stays if its print events never came. */
+let removeLastFrame = () => {}
+
+/** No print dialog closes as quickly: the system had no printer to offer. */
+const SHORTEST_DIALOG_MS = 100
+const DIALOG_OPENS_WITHIN_MS = 5000
+
+/** Resolves once the print dialog is closed. Rejects if none opened, which the browser does without a word. */
+function printInHiddenFrame(html: string): Promise<void> {
+  removeLastFrame()
   const url = URL.createObjectURL(new Blob([html], { type: 'text/html' }))
   const frame = document.createElement('iframe')
   frame.style.cssText = 'position:fixed;width:0;height:0;border:0;visibility:hidden'
@@ -34,17 +44,31 @@ function printInHiddenFrame(html: string): void {
     URL.revokeObjectURL(url)
     frame.remove()
   }
-  frame.addEventListener(
-    'load',
-    () => {
+  removeLastFrame = cleanUp
+  return new Promise((resolve, reject) => {
+    let openedAt: number | null = null
+    const fail = () => {
+      cleanUp()
+      reject(new Error('No print dialog opened'))
+    }
+    const closed = () => {
+      if (openedAt === null || Date.now() - openedAt < SHORTEST_DIALOG_MS) return fail()
+      cleanUp()
+      resolve()
+    }
+    const load = () => {
       const page = frame.contentWindow
-      page?.addEventListener('afterprint', cleanUp, { once: true })
-      page?.focus()
-      page?.print()
-      if (!page) cleanUp()
-    },
-    { once: true },
-  )
-  frame.src = url
-  document.body.append(frame)
+      if (!page) return fail()
+      page.addEventListener('beforeprint', () => (openedAt = Date.now()), { once: true })
+      page.addEventListener('afterprint', closed, { once: true })
+      page.focus()
+      page.print()
+      setTimeout(() => {
+        if (openedAt === null) fail()
+      }, DIALOG_OPENS_WITHIN_MS)
+    }
+    frame.addEventListener('load', load, { once: true })
+    frame.src = url
+    document.body.append(frame)
+  })
 }

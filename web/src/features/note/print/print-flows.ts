@@ -39,15 +39,20 @@ export async function previewDocument(
   }
 }
 
-/** Resolves to what was printed; null if the note is not mounted. */
+/** Resolves to what was printed, once the print dialog is closed; null if the note is not mounted. */
 export async function printDocument(request: {
   sessionId: string
   documentId?: string
   compact?: boolean
+  /** Called before the print dialog opens. */
+  onLaidOut?: (note: PrintedNote) => void
 }): Promise<PrintedNote | null> {
-  const { sessionId, documentId, compact } = request
+  const { sessionId, documentId, compact, onLaidOut } = request
   const note = await previewDocument(sessionId, documentId, { compact })
-  if (note) await getPlatform().printer.printHtml(await note.buildPdfHtml())
+  if (!note) return null
+  const html = await note.buildPdfHtml()
+  onLaidOut?.(note)
+  await getPlatform().printer.printHtml(html)
   return note
 }
 

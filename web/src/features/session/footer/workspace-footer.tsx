@@ -149,11 +149,20 @@ async function print(sessionId: string, documentId: string, compact: boolean): P
     properties: { session_id: sessionId, document_id: documentId, compact },
   })
   try {
-    const printed = await printDocument({ sessionId, documentId, compact })
-    if (printed?.lacksImage) toast.warning('A letterhead image could not be loaded, and is missing in print.')
+    await printDocument({
+      sessionId,
+      documentId,
+      compact,
+      onLaidOut({ lacksImage }) {
+        if (lacksImage) toast.warning('A letterhead image could not be loaded, and is missing in print.')
+      },
+    })
   } catch (error) {
     console.error('printDocument error:', error)
-    const problem = error instanceof LetterheadError ? 'load your letterhead' : 'print the note'
-    toast.error(namePatientIfElsewhere(sessionId, `Could not ${problem}. Please try again.`))
+    const message =
+      error instanceof LetterheadError
+        ? 'Could not load your letterhead. Please try again.'
+        : 'Could not print the note. Check that a printer is set up on this computer, and try again.'
+    toast.error(namePatientIfElsewhere(sessionId, message))
   }
 }
