@@ -1,7 +1,8 @@
 import {
   compareAppointments,
-  signatureOf,
+  sortValuesOf,
   toAppointment,
+  type ListedAppointment,
   type QueueAppointment,
   type SortOrder,
 } from './appointment'
@@ -29,8 +30,7 @@ interface AppointmentDocument {
 export class AppointmentList {
   private readonly filter: AppointmentFilter
   private readonly idsByQuery: string[][] = []
-  /** `shown` is replaced only when the signature changes; `latest` has the current sort values. */
-  private readonly known = new Map<string, { shown: QueueAppointment; latest: QueueAppointment }>()
+  private readonly known = new Map<string, ListedAppointment>()
   private list: QueueAppointment[] = []
 
   constructor(filter: AppointmentFilter) {
@@ -41,10 +41,11 @@ export class AppointmentList {
   update(query: number, ids: string[], changed: AppointmentDocument[]): void {
     this.idsByQuery[query] = ids
     for (const document of changed) {
-      const latest = toAppointment(document.id, document.data(), this.filter.ownOid)
-      const before = this.known.get(document.id)?.shown
-      const shown = before && signatureOf(before) === signatureOf(latest) ? before : latest
-      this.known.set(document.id, { shown, latest })
+      const data = document.data()
+      const latest = toAppointment(document.id, data, this.filter.ownOid)
+      const before = this.known.get(document.id)?.appointment
+      const appointment = before && JSON.stringify(before) === JSON.stringify(latest) ? before : latest
+      this.known.set(document.id, { appointment, sortValues: sortValuesOf(data) })
     }
   }
 
@@ -54,9 +55,12 @@ export class AppointmentList {
     // An appointment that moves to another doctor can be in two queries for a moment.
     const next = [...new Set(this.idsByQuery.flat())]
       .flatMap((id) => this.known.get(id) ?? [])
-      .filter(({ latest }) => statuses.includes(latest.status) && doctors.includes(latest.doctor_oid))
-      .sort((a, b) => compareAppointments(a.latest, b.latest, sortOrders))
-      .map(({ shown }) => shown)
+      .filter(
+        ({ appointment: { status, doctor_oid } }) =>
+          statuses.includes(status) && doctors.includes(doctor_oid),
+      )
+      .sort((a, b) => compareAppointments(a, b, sortOrders))
+      .map(({ appointment }) => appointment)
     if (next.length !== this.list.length || next.some((one, index) => one !== this.list[index]))
       this.list = next
     return this.list
