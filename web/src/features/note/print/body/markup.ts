@@ -76,6 +76,8 @@ export function entryNodes({ label, detail }: Entry): (Node | string)[] {
 
 export interface Grid {
   headers: string[]
+  /** The columns' keys, which stay the same when a label changes. */
+  keys?: string[]
   rows: string[][]
 }
 

@@ -14,10 +14,10 @@ import {
 
 export function readTableGrid(table: Element, rowClass: string, bodyClass: string): Grid {
   const headerRow = table.querySelector(`.${bodyClass}`)?.previousElementSibling
+  const headerCells = dataCells(headerRow, 'data-col-header-cell')
   return {
-    headers: dataCells(headerRow, 'data-col-header-cell').map(
-      (cell) => fieldValue(cell) || flattenText(cell),
-    ),
+    headers: headerCells.map((cell) => fieldValue(cell) || flattenText(cell)),
+    keys: headerCells.map((cell) => cell.getAttribute('data-col-key') ?? ''),
     rows: all(table, `.${rowClass}`).map((row) => dataCells(row, 'data-col-cell').map(fieldValue)),
   }
 }
@@ -32,16 +32,16 @@ function dataCells(row: Element | null | undefined, attribute: string): Element[
 type Fold = (grid: Grid) => Entry[] | null
 
 /**
- * Folds each row by its named columns, the first of which must exist. `extras` are the other columns as
+ * Folds each row by the columns with these keys, the first of which must exist. `extras` are the other columns as
  * "header: value", so that a column that the doctor added is never dropped.
  */
-function byColumns(names: string[], detailOf: (values: string[], extras: string[]) => string): Fold {
-  return ({ headers, rows }) => {
-    if (!headers.includes(names[0]!)) return null
+function byColumns(wanted: string[], detailOf: (values: string[], extras: string[]) => string): Fold {
+  return ({ headers, keys = [], rows }) => {
+    if (!keys.includes(wanted[0]!)) return null
     const entries = rows.map((cells) => {
-      const [label = '', ...values] = names.map((name) => cells[headers.indexOf(name)] ?? '')
+      const [label = '', ...values] = wanted.map((key) => cells[keys.indexOf(key)] ?? '')
       const extras = cells.flatMap((cell, index) =>
-        cell && !names.includes(headers[index] ?? '') ? [joined([headers[index], cell], ': ')] : [],
+        cell && !wanted.includes(keys[index]!) ? [joined([headers[index], cell], ': ')] : [],
       )
       return { label, detail: detailOf(values, extras) }
     })
@@ -113,14 +113,14 @@ export const TABLE_PRINTERS = {
   LAB_RESULTS: configuredTable(
     'lab-result-table',
     'lab-result-row',
-    byColumns(['Test Name', 'Value', 'Unit', 'Status'], ([value, unit, status], extras) =>
+    byColumns(['test_name', 'value', 'unit', 'out_of_range'], ([value, unit, status], extras) =>
       spaced(value, unit, inBrackets(status), inParentheses(listed(...extras))),
     ),
   ),
   LAB_INVESTIGATIONS: configuredTable(
     'lab-investigation-table',
     'lab-investigation-row',
-    byColumns(['Investigation', 'Test On', 'Repeat On', 'Remarks'], ([testOn, repeatOn, remarks], extras) =>
+    byColumns(['investigation', 'test_on', 'repeat_on', 'remarks'], ([testOn, repeatOn, remarks], extras) =>
       spaced(
         listed(testOn, repeatOn && `Repeat: ${repeatOn}`),
         inBrackets(remarks),
@@ -131,16 +131,15 @@ export const TABLE_PRINTERS = {
   PROCEDURES: configuredTable(
     'procedure-table',
     'procedure-row',
-    byColumns(['Procedure', 'Timing', 'Note'], ([timing, note], extras) =>
+    byColumns(['procedure_name', 'timing', 'note'], ([timing, note], extras) =>
       spaced(timing, inBrackets(note), inParentheses(listed(...extras))),
     ),
   ),
   REFERRAL: configuredTable(
     'referral-table',
     'referral-row',
-    byColumns(
-      ['Doctor name', 'Notes', 'Speciality', 'Phone number', 'Hospital'],
-      ([notes, ...details], extras) => spaced(listed(...details, ...extras), inBrackets(notes)),
+    byColumns(['referred_to', 'notes', 'specialty', 'phone', 'hospital'], ([notes, ...details], extras) =>
+      spaced(listed(...details, ...extras), inBrackets(notes)),
     ),
   ),
   EXAMINATION_FINDINGS: configuredTable(

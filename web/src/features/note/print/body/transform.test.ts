@@ -8,8 +8,11 @@ const section = (kind: string, title: string, content: string) =>
 
 const field = (text: string) => `<textarea data-print-value="${text}">stale</textarea>`
 
+/** The headers are the columns' keys, and their labels are in capitals. */
 function table(name: string, rowClass: string, headers: string[], ...rows: string[][]): string {
-  const head = headers.map((text) => `<div data-col-header-cell>${text}</div>`).join('')
+  const head = headers
+    .map((key) => `<div data-col-header-cell data-col-key="${key}">${key.toUpperCase()}</div>`)
+    .join('')
   const cells = (row: string[]) => row.map((text) => `<div data-col-cell>${field(text)}</div>`).join('')
   const body = rows
     .map((row) => `<div class="${rowClass}">${cells(row)}<button>Delete row</button></div>`)
@@ -43,7 +46,7 @@ function print(html: string, compact: boolean) {
 }
 
 describe('the compact layout', () => {
-  const labs = ['Test Name', 'Value', 'Unit', 'Status', 'Method']
+  const labs = ['test_name', 'value', 'unit', 'out_of_range', 'method']
   it.each([
     [
       'VITAL_TABLE',
@@ -59,29 +62,34 @@ describe('the compact layout', () => {
         ['Hb', '9', 'g/dL', 'Low', 'CBC'],
         ['', '', '', '', ''],
       ),
-      'Hb: 9 g/dL [Low] (Method: CBC)',
+      'Hb: 9 g/dL [Low] (METHOD: CBC)',
     ],
     [
       'LAB_INVESTIGATIONS',
       table(
         'lab-investigation-table',
         'lab-investigation-row',
-        ['Investigation', 'Test On', 'Repeat On', 'Remarks'],
+        ['investigation', 'test_on', 'repeat_on', 'remarks'],
         ['TSH', 'Monday', '6 weeks', 'fasting'],
       ),
       'TSH: Monday, Repeat: 6 weeks [fasting]',
     ],
     [
       'PROCEDURES',
-      table('procedure-table', 'procedure-row', ['Procedure', 'Timing', 'Side'], ['Biopsy', 'today', 'left']),
-      'Biopsy: today (Side: left)',
+      table(
+        'procedure-table',
+        'procedure-row',
+        ['procedure_name', 'timing', 'side'],
+        ['Biopsy', 'today', 'left'],
+      ),
+      'Biopsy: today (SIDE: left)',
     ],
     [
       'REFERRAL',
       table(
         'referral-table',
         'referral-row',
-        ['Doctor name', 'Speciality', 'Notes'],
+        ['referred_to', 'specialty', 'notes'],
         ['Dr Rao', 'ENT', 'urgent'],
       ),
       'Dr Rao: ENT [urgent]',
@@ -136,7 +144,7 @@ describe('the compact layout', () => {
 
   it.each([
     ['MEDICATION_TABLE', table('medication-table', 'medication-row', ['Name'], ['Paracetamol']), 'table'],
-    ['LAB_RESULTS', table('lab-result-table', 'lab-result-row', ['Renamed'], ['Hb']), 'table'],
+    ['LAB_RESULTS', table('lab-result-table', 'lab-result-row', ['method'], ['CBC']), 'table'],
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
@@ -158,12 +166,12 @@ describe.each([false, true])('with compact %s', (compact) => {
     const medicines = table(
       'medication-table',
       'medication-row',
-      ['Name', 'Route', 'Dose'],
+      ['drug_name', 'route', 'dosage'],
       ['Paracetamol', '', '650 mg'],
       ['', '', ''],
     )
     expect(print(section('MEDICATION_TABLE', 'Rx', medicines), compact).grid).toEqual([
-      ['Name', 'Dose'],
+      ['DRUG_NAME', 'DOSAGE'],
       ['Paracetamol', '650 mg'],
     ])
   })
