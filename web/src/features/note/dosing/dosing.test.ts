@@ -1,5 +1,13 @@
 import { describe, expect, it, vi } from 'vitest'
-import { dosageEngineFor, durationEngine, frequencyEngine, rowDosageForm, UNIT_SEPARATOR } from '.'
+import {
+  dosageEngineFor,
+  durationEngine,
+  frequencyEngine,
+  rowDosageForm,
+  UNIT_SEPARATOR,
+  type OptionEngine,
+} from '.'
+import { DOSAGE_FORMS, type DosageForm } from './dosage-forms'
 
 vi.mock('../catalogue/drug-details', async (original) => ({
   ...(await original<object>()),
@@ -25,6 +33,19 @@ const offered = (engine: EngineName, text: string) =>
     .suggest(text)
     .map(({ label, options }) => (label ? `${label}: ` : '') + options.join(', '))
     .join(' | ')
+
+const dosageEngines = Object.keys(DOSAGE_FORMS).map((form) => [form, dosageEngineFor(form as DosageForm)])
+
+it.each<[string, OptionEngine]>(
+  Object.entries({ ...engines, ...(Object.fromEntries(dosageEngines) as Record<string, OptionEngine>) }),
+)('%s has no shorthand that two labels share', (_name, { entries, normalize }) => {
+  const misread = entries.flatMap(({ label, aliases }) =>
+    [label, ...aliases]
+      .filter((text) => normalize(text) !== label)
+      .map((text) => `${text}: ${label} or ${normalize(text)}`),
+  )
+  expect(misread).toEqual([])
+})
 
 describe('suggestions', () => {
   it.each<[EngineName, string, string]>([
@@ -81,6 +102,7 @@ describe('committed text', () => {
     ['tablet', '2.5', '2½ tablets'],
     ['tablet', '2 tsp', '2 tea spoons'],
     ['liquid', '1/2', '0.5 ml'],
+    ['liquid', '0.25 ml', '0.25 ml'],
     ['general', 'tab', '1 tablet'],
     ['general', '2 pessaries', '2 pessaries'],
     ['injection', '10u', '10 units'],

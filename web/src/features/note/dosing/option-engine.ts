@@ -38,6 +38,7 @@ export interface OptionEngine {
   /** The canonical label when the text identifies one, else the trimmed text. */
   normalize: (text: string) => string
   defaultOptions: string[]
+  entries: readonly CatalogueEntry[]
 }
 
 const CACHE_LIMIT = 64
@@ -156,6 +157,7 @@ export function createOptionEngine(spec: OptionEngineSpec): OptionEngine {
 
   return {
     defaultOptions: [...spec.defaults],
+    entries,
     suggest(text) {
       const query = normalise(text)
       if (!query || query.length > maxQuery) return defaultGroups

@@ -7,6 +7,7 @@ import {
   plainTableConfig,
   suggestedValuesOf,
   visibleColumnsOf,
+  vitalCatalogue,
 } from '..'
 
 it.each([
@@ -46,6 +47,11 @@ it.each([
 ])('tells an empty row from a filled one (%#)', (config, row, empty) =>
   expect(isRowEmpty(config, row)).toBe(empty),
 )
+
+it('has no two vitals with one name or code', () => {
+  const ids = vitalCatalogue.flatMap(({ name, code }) => [name, code])
+  expect(ids.filter((id, index) => ids.indexOf(id) !== index)).toEqual([])
+})
 
 it('accepts only usable suggestions', () => {
   const source = {
