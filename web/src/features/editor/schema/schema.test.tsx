@@ -13,18 +13,15 @@ import { parseInertHtml } from '../interchange/sanitize-html'
 const fromHtml = (html: string) => DOMParser.fromSchema(noteSchema()).parse(parseInertHtml(html))
 const stored = (json: JSONContent) => JSON.parse(JSON.stringify(json)) as JSONContent
 
-it('has 64 extensions, or 63 without the marker of uncoded terms', () => {
-  const names = (highlightNotCodified: boolean) =>
-    new Set(buildNoteEditorExtensions({ highlightNotCodified }).map(({ name }) => name))
-  expect([names(true).size, names(false).size, names(false).has('notCodifiedMarker')]).toEqual([
-    64,
-    63,
-    false,
-  ])
+it('has each extension once, and can leave out the marker of uncoded terms', () => {
+  const [marked, unmarked] = [true, false].map((highlightNotCodified) =>
+    buildNoteEditorExtensions({ highlightNotCodified }).map(({ name }) => name),
+  )
+  expect(marked!.filter((name, index) => marked!.indexOf(name) !== index)).toEqual([])
+  expect(marked!.filter((name) => !unmarked!.includes(name))).toEqual(['notCodifiedMarker'])
 })
 
 it('round-trips every kind through the editor, and reopens a saved note unchanged', async () => {
-  expect(new Set(everyKindSections.map(({ kind }) => kind)).size).toBe(15)
   const first = await openEditor(sectionsToDocument({ sections: everyKindSections }).content!)
   const saved = stored(first.instance.getJSON())
   // The readers add a table's built-in headers

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { everyKindSections } from '@services/sample/every-kind-note.ts'
 import { previewDocument } from '@/features/note/print'
 import {
   documentToSections,
@@ -53,6 +54,11 @@ const PAYLOADS: Record<SectionKind, (values: string[]) => SectionPayload> = {
   }),
   REFERRAL: rows('referred_to', 'specialty', 'phone', 'hospital', 'notes'),
 }
+
+it('has a section of every kind in the sample that the other tests open', () => {
+  const kinds: string[] = everyKindSections.map(({ kind }) => kind)
+  expect(Object.keys(PAYLOADS).filter((kind) => !kinds.includes(kind))).toEqual([])
+})
 
 const plain = (text: string) => text.replaceAll('\\|', '|').replace(/\s+/g, ' ')
 
