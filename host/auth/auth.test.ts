@@ -3,7 +3,7 @@ import { createServer, Server } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { WebContents } from 'electron'
+import { safeStorage, type WebContents } from 'electron'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { account } from '@services/account/index.ts'
 import { sampleDoctors } from '@services/sample/people.ts'
@@ -166,7 +166,8 @@ describe('signing in', () => {
     for (const secret of [result.accessToken, result.refreshToken, result.clientId, clientSecret])
       expect(written.includes(secret)).toBe(false)
     const renewed = (await call('auth:refreshOidcToken')) as OidcTokens
-    expect(tokens.getRefreshToken()).toBe(renewed.refreshToken)
+    expect(renewed.accessToken).not.toBe(result.accessToken)
+    expect(tokens.getAuthToken()).toBe(renewed.accessToken)
   })
 
   it('keeps the doctor’s audio across repeated sign-outs, and ignores late tokens', async () => {
@@ -184,6 +185,15 @@ describe('signing in', () => {
     await call('auth:onAuthSuccess', 'r1', 'a1')
     await soon(() => expect(window.pushed).toContainEqual(['login-pip:exit', '/main/']))
     expect(window.state.onTop).toBe(false)
+  })
+
+  it('stores no tokens when the system can’t encrypt them', () => {
+    vi.spyOn(safeStorage, 'isEncryptionAvailable').mockReturnValueOnce(false).mockReturnValueOnce(false)
+    const store = memoryStore()
+    const signIn = createTokenStore({ store, reporting: silentReporting })
+    signIn.persistTokens('a1', 'r1')
+    expect(signIn.getTokens()).toEqual({ authToken: 'a1', refreshToken: 'r1' })
+    expect([store.get('authToken'), store.get('refreshToken')]).toEqual([undefined, undefined])
   })
 
   it('keeps tokens in memory when the disk is full', () => {

@@ -44,7 +44,7 @@ describe('a recording is uploaded completely', () => {
       (rig) =>
         rig.services.fail({ path: '/storage/', status: 200, body: '<!doctype html><p>Log in', times: 1 }),
     ],
-    ['after errors of the storage', (rig) => rig.services.fail({ path: '/storage/', status: 503, times: 2 })],
+    ['after errors of the storage', (rig) => rig.services.fail({ path: '/storage/', status: 500, times: 2 })],
     [
       'when an ended session refuses the second end',
       (rig) => {

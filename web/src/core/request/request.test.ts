@@ -267,8 +267,9 @@ describe('a sign-out', () => {
     await openDatabase('ScribeAudioChunksDB')
     const page = await openPage()
     page.setUnsentAudioCheck(check)
+    const deleted = vi.spyOn(indexedDB, 'deleteDatabase')
     await page.logout()
-    expect(await databases()).toEqual(['ScribeAudioChunksDB'])
+    expect(deleted.mock.calls).toEqual([['MorvaneProfilesDB']])
   })
 
   it.each([

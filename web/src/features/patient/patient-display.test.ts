@@ -22,6 +22,11 @@ it.each([
   expect(ageFromDob(dob)).toBe(age)
 })
 
+it('counts the year only from the birthday on', () => {
+  vi.setSystemTime(new Date(2028, 1, 28, 10))
+  expect(['1996-02-28', '1996-02-29'].map(ageFromDob)).toEqual([32, 31])
+})
+
 it.each([
   [0, '2028-02-29'],
   [30, '1998-02-28'],

@@ -39,8 +39,10 @@ describe('reading a note', () => {
     const { server, documentId } = serveNote({ json })
     const save = (text: string) =>
       documentSaveQueue({ sessionId: 's1', documentId, json: textDocument(text), markdown: text })
+    const [first, queued] = [save('Saved first'), save('Edited')]
+    expect(await first).toBe(true)
     server.refuses.write = 0
-    expect(await save('Edited')).toBe(false)
+    expect(await queued).toBe(false)
     expect(await readNoteContent('s1', documentId)).toMatchObject({ initialJSON: textDocument('Edited') })
     server.refuses = {}
     await save('Saved')

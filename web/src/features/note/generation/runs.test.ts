@@ -199,6 +199,13 @@ it.each([true, false])('prefers the service’s note to a partial stream (broken
   expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
 })
 
+it('does not take the old note for the new one when a regeneration breaks', async () => {
+  agent.mockResolvedValue(stream(written('d1'), { breaks: true }))
+  const tiptap_json = { type: 'doc', content: [{ type: 'paragraph' }] }
+  vi.mocked(scribeService.getDocument).mockResolvedValue({ status_code: 200, data: { tiptap_json } })
+  expect((await run('regen:d1:1')).phase).toBe('error')
+})
+
 it.each([
   [[401], true, 'finished', 0],
   [[401, 401], true, 'error', 1],
@@ -239,7 +246,8 @@ it('releases the lease when the page unloads', () => {
 })
 
 it('generates each pending note of a session once, and retries failed ones on request', async () => {
-  setNotes(['done', 'success'], ['failed', 'failure'], ['d1', 'in-progress'])
+  setNotes(['done', 'success'], ['failed', 'failure'], ['typed', 'in-progress'], ['d1', 'in-progress'])
+  useAppStore.getState().setSessionV2Document('s1', 'typed', { content: 'Rest' })
   agent.mockImplementation(async () => stream([{ type: 'RUN_ERROR' }]))
   startSessionRuns('s1')
   startSessionRuns('s1')

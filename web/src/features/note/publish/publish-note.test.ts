@@ -6,6 +6,7 @@ import type { NoteSection } from '../sections'
 import { publishNote } from './publish-note'
 
 const form = { url: 'https://vault.test/?signature=secret', fields: { key: 'k' } }
+const freshForm = { ...form, url: `${form.url}2` }
 const sections = [
   { key: 'rx', kind: 'MEDICATION_TABLE', payload: { rows: [], ai_suggestions: ['Warfarin'] } },
 ] as unknown as NoteSection[]
@@ -38,7 +39,7 @@ beforeEach(() => {
       requests.push({ url, body: init?.body })
       return url.endsWith('/publish')
         ? respond('publish', answers.publish)
-        : respond('form', answers.form, { data: { upload: form } })
+        : respond('form', answers.form, { data: { upload: freshForm } })
     },
   })
   upload.mockReset().mockImplementation(async () => respond('vault', answers.uploads.shift()!))
@@ -62,7 +63,7 @@ it('posts the sections without suggestions, uploads the PDF with a fresh form af
     '/sessions/s%2F1/documents/n1/publish',
   ])
   expect(requests[1]!.body).not.toContain('Warfarin')
-  expect(upload).toHaveBeenCalledTimes(2)
+  expect(upload.mock.calls.map(([url]) => url)).toEqual([form.url, freshForm.url])
   // Otherwise the host adds the doctor's token when the storage is on the maker's domain.
   expect(upload.mock.calls[0]![1]).toMatchObject({ credentials: 'omit' })
   expect(note()).toMatchObject({

@@ -218,6 +218,12 @@ it('keeps all paragraphs and marks of list items and key-value cells', () => {
   ).toBe('_**No**_ salt')
 })
 
+it('tells ticked boxes from empty ones', () => {
+  const task = (text: string, checked: boolean) => node('taskItem', [paragraph(text)], { checked })
+  const list = node('taskList', [task('Fast', true), task('Walk', false)])
+  expect(blocksToMarkdown([list])).toBe('- [x] Fast\n\n- [ ] Walk')
+})
+
 describe('notes from earlier versions', () => {
   it('are unchanged when they have no legacy nodes', () => {
     const document = node('doc', [sectionToBlock(section('NARRATIVE', { markdown: 'Rest' }))])
@@ -268,6 +274,8 @@ it('leaves out suggested medicines until one is in the table', () => {
   const titles = () =>
     documentToSections({ type: 'doc', content: [block] }).map(({ display_name }) => display_name)
   expect(titles()).toEqual([])
+  block.content!.push(paragraph('With food'))
+  expect(titles()).toEqual(['Additional notes'])
   block.content![0]!.content![0]!.attrs = { drug_name: 'Cetirizine' }
-  expect(titles()).toEqual(['Prescribed Medications'])
+  expect(titles()).toEqual(['Prescribed Medications', 'Additional notes'])
 })

@@ -48,6 +48,12 @@ it.each<[string, Partial<LabResultInput>, trend: string[], conflict: string | un
     ['12', '11'],
     undefined,
   ],
+  [
+    'the same value on another day is new',
+    { readings: [{ ...older, value: '12' }] },
+    ['12', '12'],
+    undefined,
+  ],
   ['history never contests the value', { ...older, source: 'history' }, ['12', '11'], undefined],
 ])('%s', (_, change, trend, conflict) => {
   const before = JSON.stringify(withHb)

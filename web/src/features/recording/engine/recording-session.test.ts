@@ -348,13 +348,12 @@ it("releases the queue's appointment when its recording does not start", async (
   expect(store().queueRecordingAppointmentId).toBeNull()
 })
 
-it('finishes a recording that the service refused to end', async () => {
+it.each([
+  ['the service refused to end', { status_code: 400, error_code: 'end_recording_failed' }],
+  ['had already stopped', { status_code: 1003, error_code: 'txn_status_mismatch' }],
+])('finishes a recording that %s', async (_name, response) => {
   const id = await record()
-  sdk.endRecording.mockResolvedValueOnce({
-    status_code: 400,
-    error_code: 'end_recording_failed',
-    message: '',
-  })
+  sdk.endRecording.mockResolvedValueOnce({ ...response, message: '' })
   await endRecording()
   expect(sdk.retryUploadRecording.mock.calls).toEqual([[id]])
   expect(sessionOf(id)?.phase).toBe('output')

@@ -61,7 +61,7 @@ describe('uploads', () => {
   ])('fails and keeps the record for the next sync when %s', async (_, fault) => {
     const { client, services, errors, store } = await setUpRecords()
     services.fail({ ...fault, times: 1 })
-    await expect(client.addDocument(upload())).rejects.toThrow('File upload failed for document(s): new')
+    await expect(client.addDocument(upload({}, 2))).rejects.toThrow('File upload failed for document(s): new')
     expect(errors).toHaveLength(1)
     await client.sync()
     expect(store.records.has('new')).toBe(true)
@@ -73,6 +73,17 @@ describe('uploads', () => {
     await expect(client.addDocument(upload())).rejects.toMatchObject({ name: 'StorageLimitExceededError' })
     expect(errors).toHaveLength(1)
     expect(await client.listLocalDocuments(john)).toEqual([])
+  })
+
+  it('keeps the files when the service refuses them for another reason, until every page is sent', async () => {
+    const { client, services, store } = await setUpRecords()
+    services.fail({ path: DOCS, status: 403, body: { code: 'CONSENT_REQUIRED' }, times: 1 })
+    expect(await client.addDocument(upload({}, 2))).toMatchObject({ message: 'queued_offline' })
+    services.fail({ path: STORAGE, status: 503, times: 1 })
+    await client.sync()
+    expect(store.records.has('new')).toBe(false)
+    await client.sync()
+    expect(store.records.has('new')).toBe(true)
   })
 
   it('does not report a failure as queued when there is no cache', async () => {
