@@ -243,4 +243,12 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
     'Follow-up',
   ])
     expect(text).toContain(part)
+
+  // The next one takes the place of a deleted one, under the second click
+  for (const name of ['Delete entry', 'Remove vital', 'Delete row']) {
+    const buttons = note.getByTitle(name, { exact: true })
+    const before = await buttons.count()
+    await buttons.first().dblclick({ delay: 50, force: true })
+    await expect.poll(() => buttons.count()).toBe(before - 1)
+  }
 })

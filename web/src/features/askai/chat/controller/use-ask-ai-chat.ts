@@ -51,7 +51,11 @@ export function useAskAiChat(
   const toItem = useMemo(() => createItemMapper(starters), [starters])
   const last = messages.at(-1)
   const cards = usePinnedMediaCards(sessionId, isBusy, last)
-  const isAnswering = Boolean(elicitation?.response_value)
+  const isAnswering = Boolean(
+    elicitation?.response_value &&
+    !elicitation.send_to_llm &&
+    last?.tool_keys?.includes(elicitation.tool_key),
+  )
   const thread = useMemo(
     () => buildThreadItems(messages, toItem, cards, progress, isAnswering),
     [messages, toItem, cards, progress, isAnswering],

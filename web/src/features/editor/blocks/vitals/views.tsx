@@ -2,6 +2,7 @@ import type { Node } from '@tiptap/pm/model'
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { ChevronDown, Plus, X } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
+import { singleClick } from '@/core/ui'
 import { cellText, isUnitOf, vitalCatalogue, type CatalogueVital } from '@/features/note/blocks'
 import { vitalTelemetry } from '../../editor-events'
 import { AttributeTextarea, onOneLine } from '../../node-views/attribute-field'
@@ -154,7 +155,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
           type="button"
           title="Remove vital"
           className="block-remove"
-          onClick={() => deleteViewNode(place)}
+          onClick={singleClick(() => deleteViewNode(place))}
         >
           <X />
         </button>
