@@ -83,6 +83,7 @@ function createWindow() {
     setMaximizable: ignored,
     blur: ignored,
     focus: ignored,
+    destroy: () => void loaded.push('closed'),
   }
   const states = () => pushed.filter(([channel]) => channel === 'login-pip:state').map(([, value]) => value)
   return { page, state, pushed, loaded, states }
@@ -95,6 +96,8 @@ let callbackPort: number
 let apiHost: string
 let window: ReturnType<typeof createWindow>
 let call: (channel: string, ...args: unknown[]) => Promise<unknown>
+/** The calls come from a window other than the main one, in which a recording runs. */
+let isSecondWindow = false
 const log: string[] = []
 const audio: string[] = []
 
@@ -106,6 +109,7 @@ beforeEach(async () => {
   window = createWindow()
   system.windows = [window.page.window as object]
   system.sending = () => {}
+  isSecondWindow = false
   log.length = audio.length = 0
   tokens = createTokenStore({ store: createSettingsStore(userData, 'settings'), reporting: silentReporting })
   const { channels, say } = testChannels(window.page)
@@ -122,10 +126,10 @@ beforeEach(async () => {
     webServer: { startWebServer: async () => 'http://127.0.0.1:3876/' },
     notifications: { maybeShowNotificationPrompt() {} },
     mainWindow: {
-      page: () => window.page as unknown as WebContents,
+      page: () => (isSecondWindow ? null : (window.page as unknown as WebContents)),
       showLoginPage: async () => void window.loaded.push('login page'),
     },
-    isRecording: () => false,
+    isRecording: () => true,
     pageStorage: { clear() {} },
     signInChanged() {},
     callbackPort,
@@ -177,6 +181,13 @@ describe('signing in', () => {
     expect(audio).toEqual([sampleDoctors[0].uuid])
     await call('auth:persistTokens', accessToken, refreshToken)
     expect(tokens.getTokens()).toEqual({ authToken: null, refreshToken: null })
+  })
+
+  it('leaves the sign-out to the main window while that records', async () => {
+    tokens.persistTokens('a1', 'r1')
+    isSecondWindow = true
+    await call('auth:logout')
+    expect([window.loaded, tokens.isSignedIn()]).toEqual([['closed'], true])
   })
 
   it('restores the window size when a sign-in starts while the application loads', async () => {
