@@ -240,14 +240,25 @@ describe('readings and findings', () => {
       }),
       'Gout — Status: Differential; Since: age 5 years',
     ],
+    [
+      condition('problem-list-item', 'Asthma', {
+        verificationStatus: coded('confirmed'),
+        clinicalStatus: coded('resolved'),
+      }),
+      'Asthma — Status: Resolved',
+    ],
+    [
+      drug({ site: leftEye, sequence: 2 }, { text: 'First', sequence: 1 }),
+      'Drug — Instructions: First\nLeft eye',
+    ],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
   ])('shows what was meant (%#): %s', (resource, line) => {
-    expect(textOf(resource)[1]).toBe(`- ${line}`)
+    expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)
   })
 
   it('shows a refuted symptom as absent', () => {
-    const section = [{ code: coded('422843007'), entry: [{ reference: 'Condition/c1' }] }]
+    const section = [{ code: coded('422843007'), entry: [{ reference: 'urn:uuid:c1' }] }]
     const fever = condition('', 'Fever', { id: 'c1', verificationStatus: coded('refuted') })
     expect(textOf({ resourceType: 'Composition', section }, fever)).toEqual(['Symptoms', '- Fever (absent)'])
   })

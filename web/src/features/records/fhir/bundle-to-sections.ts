@@ -43,7 +43,8 @@ export function fhirBundleToSections(
 
   function collect(resource: FhirResource): string | undefined {
     try {
-      const sectionCode = sectionCodes.get(`${resource.resourceType}/${resource.id ?? ''}`)
+      const { resourceType, id = '' } = resource
+      const sectionCode = sectionCodes.get(`${resourceType}/${id}`) ?? sectionCodes.get(`urn:uuid:${id}`)
       const bucket = classifyResource(resource, sectionCode)
       // The classification has matched the resource's type to the bucket.
       if (typeof bucket === 'string') return collectors[bucket](resource as never)

@@ -34,12 +34,15 @@ const CRITICALITY_LABELS = new Map([
 
 /** Not yet a diagnosis. */
 const TENTATIVE = ['differential', 'provisional', 'unconfirmed']
+const PAST = ['inactive', 'remission', 'resolved']
 
 function conditionPresence({ clinicalStatus, verificationStatus }: Condition | AllergyIntolerance): string {
   const verification = firstCodeOf(verificationStatus)
   if (verification === 'refuted') return 'no'
   if (TENTATIVE.includes(verification)) return capitalised(conceptText(verificationStatus))
-  const isActive = ['active', 'recurrence', 'relapse'].includes(firstCodeOf(clinicalStatus))
+  const clinical = firstCodeOf(clinicalStatus)
+  if (PAST.includes(clinical)) return capitalised(conceptText(clinicalStatus))
+  const isActive = ['active', 'recurrence', 'relapse'].includes(clinical)
   return isActive || verification === 'confirmed' ? 'yes' : ''
 }
 
@@ -96,7 +99,9 @@ export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
     condition,
     category: 'past_procedure',
     status: '',
-    since: formatFhirDate(procedure.performedDateTime ?? procedure.performedPeriod?.start),
+    since:
+      formatFhirDate(procedure.performedDateTime ?? procedure.performedPeriod?.start) ||
+      trimmed(procedure.performedString),
     note: annotationText(procedure.note),
     procedure_id: mdbCodeOf(code),
     ...conceptCodes(code),

@@ -25,6 +25,9 @@ const INTERPRETATION_LABELS = new Map([
   ['POS', 'Positive'],
   ['ND', 'Not detected'],
   ['DET', 'Detected'],
+  ['S', 'Susceptible'],
+  ['I', 'Intermediate'],
+  ['R', 'Resistant'],
 ])
 
 function rangeText(range: ObservationReferenceRange): string {

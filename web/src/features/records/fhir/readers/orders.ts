@@ -21,7 +21,7 @@ import {
   quantityText,
 } from '../values/concepts'
 import { calendarDaysBetween, formatFhirDate } from '../values/dates'
-import { dosageFields, dosageLine } from '../values/dosage'
+import { dosageFields, dosageLine, dosageSteps } from '../values/dosage'
 import { filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from '../values/since'
 
@@ -56,7 +56,7 @@ const notesOf = (texts: (string | undefined)[], further: Dosage[]) =>
   joinFilled([...new Set(texts.map(trimmed)), ...further.map(dosageLine)], '\n')
 
 export function toMedicationRow(request: MedicationRequest, medicines: BundledMedicines): SectionRow {
-  const [first, ...further] = objectsOf(request.dosageInstruction)
+  const [first, ...further] = dosageSteps(request.dosageInstruction)
   return {
     ...drugFields(orderedItem(medicineOf(request, medicines), request.status)),
     ...dosageFields(first),
@@ -71,7 +71,7 @@ export function toCurrentMedicationRow(
 ): SectionRow {
   const { status } = statement
   const drug = medicineOf(statement, medicines)
-  const [first, ...further] = objectsOf(statement.dosage)
+  const [first, ...further] = dosageSteps(statement.dosage)
   const text = trimmed(first?.text)
   const dosage = dosageFields(first, text)
   const notes = [annotationText(statement.note), first?.patientInstruction]

@@ -46,9 +46,13 @@ export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
     frequency: withAsNeeded(joinFilled([frequency, session, limitText(dosage)], ', '), dosage),
     timing: conceptText(dosage.timing?.code) || whenText(repeat),
     duration: course,
-    route: conceptText(dosage.route),
+    route: joinFilled([conceptText(dosage.route), conceptText(dosage.site)], ', '),
   }
 }
+
+/** In the order in which they are taken. */
+export const dosageSteps = (dosages: Dosage[] | undefined): Dosage[] =>
+  objectsOf(dosages).toSorted((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0))
 
 /** A whole instruction on one line, such as a later step of a taper, for which a row has no cells. */
 export const dosageLine = (dosage: Dosage): string =>

@@ -13,6 +13,7 @@ it.each([
   ['Not normal', '7', '', 'unknown'],
   ['Outside normal range', '1', '2-3', 'low'],
   ['Yellow', 'Yellow', '', 'unknown'],
+  ['Low risk', '0.5', '', 'unknown'],
   ['Follow up', '3', '1 to 5', 'normal'],
   ['', '118/95', '90-120', 'unknown'],
   ['', '1:160', '< 40', 'unknown'],

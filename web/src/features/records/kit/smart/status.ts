@@ -9,7 +9,7 @@ export function statusFromFlag(flag: string | null | undefined): VitalStatus {
     .toLowerCase()
     .replace(/[^a-z]+/g, ' ')
     .trim()
-  if (/\b(not|non)\b/.test(words)) return 'unknown'
+  if (/\b(not|non|risk)\b/.test(words)) return 'unknown'
   if (/\b(high|above)|^h$/.test(words)) return 'high'
   if (/\b(low(er|est)?|below)\b|^l$/.test(words)) return 'low'
   if (/\b(out|outside|(ab|sub) normal)\b/.test(words)) return 'unknown'
