@@ -23,6 +23,15 @@ it('fetches nothing for rows that are scrolled past, and tries a failed one agai
   expect(rows.slice(0, 2).map((row) => trends.stateOf(row))).toEqual([[null, null, null], undefined])
 })
 
+it('completes no rows when an earlier reading could not be loaded', async () => {
+  const { getParameterTrend } = fakeClient()
+  getParameterTrend.mockRejectedValueOnce(new Error('Down'))
+  const trends = new VitalTrends('b1', 'p1')
+  const two = rows.slice(0, 2).map((row) => ({ ...row, cells: [] }))
+  expect(await trends.complete(two)).toBeNull()
+  expect(await trends.complete(two)).toHaveLength(2)
+})
+
 it('shares six requests between panels, and stops at a sign-out', async () => {
   const { getParameterTrend } = fakeClient()
   getParameterTrend.mockImplementation(() => new Promise((resolve) => setTimeout(resolve, 1000, {})))
