@@ -32,6 +32,9 @@ const prebuilds = 'node_modules/@photostructure/sqlite/prebuilds'
 
 const plist = (name: string) =>
   `<?xml version="1.0" encoding="UTF-8"?><plist version="1.0"><dict><key>CFBundleExecutable</key><string>${name}</string></dict></plist>`
+/** The switches in Electron's executable, all on, behind the text by which they are found. */
+const fuses = (states: string) => `dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\x01\x08${states}`
+const macFramework = 'Contents/Frameworks/Electron Framework.framework/Electron Framework'
 const electronHelper = 'electron/Electron.app/Contents/Frameworks/Electron Helper.app/Contents'
 const inputs = {
   'electron/Electron.app/Contents/Info.plist': plist('Electron'),
@@ -39,7 +42,8 @@ const inputs = {
   'electron/Electron.app/Contents/Resources/electron.icns': '',
   [`${electronHelper}/Info.plist`]: plist('Electron Helper'),
   [`${electronHelper}/MacOS/Electron Helper`]: '',
-  'electron/electron.exe': '',
+  [`electron/Electron.app/${macFramework}`]: fuses('11111111'),
+  'electron/electron.exe': fuses('11111111'),
   'helper.app/Contents/MacOS/NalvoCareDesktopHelper': '',
   'helper/NalvoBriskoHelper.exe': '',
   'release.json': JSON.stringify({
@@ -93,6 +97,11 @@ it.each([
   expect(readdirSync(unpacked)).toEqual([`${platform}-arm64`, `${platform}-x64`])
   expect(readdirSync(join(unpacked, `${platform}-x64`))).toEqual([expect.stringMatching(/\.node$/)])
   expect(existsSync(join(resources[platform], helper))).toBe(true)
+})
+
+it('lets no other program run code as this one', () => {
+  for (const file of [join(macContents, '..', macFramework), join(resources.win32, '../NalvoScribe.exe')])
+    expect(readFileSync(file, 'latin1')).toBe(fuses('01001111'))
 })
 
 it('contains the release URLs, and no development ones', () => {

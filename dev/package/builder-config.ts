@@ -51,14 +51,17 @@ export function findHelper(system: System, { packaging }: ReleaseSettings) {
   return { resources: [{ from, to }], warning: null }
 }
 
+export const macEntitlements = 'build/entitlements.mac.plist'
+
 export function builderConfig(
   { system, feed }: Edition,
   release: ReleaseSettings,
   folders: { built: string; output: string },
+  /** The entitlements of the program itself, where they differ from those of its child processes. */
+  entitlements = macEntitlements,
 ): Configuration {
   const { host, packaging } = release
   const sqlite = 'node_modules/@photostructure/sqlite'
-  const entitlements = 'build/entitlements.mac.plist'
   return {
     appId: host.bundleIdentifier,
     artifactName: '${productName}-${version}-${arch}.${ext}',
@@ -76,6 +79,14 @@ export function builderConfig(
     npmRebuild: false,
     asarUnpack: [`${sqlite}/prebuilds/**`],
     extraResources: findHelper(system, release).resources,
+    // Otherwise any program could run its own code as this one, with its microphone permission and its stored tokens.
+    electronFuses: {
+      runAsNode: false,
+      enableNodeOptionsEnvironmentVariable: false,
+      enableNodeCliInspectArguments: false,
+      // The change breaks Electron's own signature, and Apple silicon starts nothing without a valid one.
+      resetAdHocDarwinSignature: system === 'mac' && process.platform === 'darwin',
+    },
     // For macOS; on Windows the program registers the scheme when it starts.
     protocols: [{ name: 'NalvoScribe', schemes: [urlScheme] }],
     publish: { provider: 'generic', url: `${host.updatesBaseUrl}/${feed}/` },
@@ -84,7 +95,8 @@ export function builderConfig(
       category: 'public.app-category.medical',
       // The app's child processes need the microphone too.
       entitlements,
-      entitlementsInherit: entitlements,
+      entitlementsInherit: macEntitlements,
+      ...(packaging.macPushProfile && { provisioningProfile: packaging.macPushProfile }),
       extendInfo: {
         NSMicrophoneUsageDescription: 'NalvoScribe records the consultation to write your clinical notes.',
         NSAudioCaptureUsageDescription:

@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { build, type Configuration } from 'electron-builder'
-import { builderConfig, findHelper, type Edition } from './builder-config.ts'
+import { builderConfig, findHelper, macEntitlements, type Edition } from './builder-config.ts'
+import { addPushEntitlements } from './push-entitlements.ts'
 import type { ReleaseSettings } from './release-settings.ts'
 
 const root = resolve(import.meta.dirname, '../..')
@@ -15,6 +16,8 @@ export function releaseWarnings(release: ReleaseSettings, editions: Edition[]): 
     warnings.push(
       'packaging.publisherName is empty. Unless a signing certificate supplies it, the installed program will not check who signed an update.',
     )
+  if (systems.has('mac') && !release.packaging.macPushProfile)
+    warnings.push('packaging.macPushProfile is empty, so there will be no push messages on macOS.')
   if (release.placeholders.length)
     warnings.push(
       [
@@ -35,6 +38,8 @@ export async function packageRelease(options: {
 }): Promise<void> {
   const { release, editions, output, adjust = (config) => config } = options
   const built = join(output, 'built')
+  const forMac = editions.some(({ system }) => system === 'mac')
+  const entitlements = forMac ? writeMacEntitlements(release, output) : macEntitlements
   rmSync(built, { recursive: true, force: true })
   execFileSync(process.execPath, ['dev/build.mjs', '--release', built], {
     cwd: root,
@@ -45,8 +50,21 @@ export async function packageRelease(options: {
     await build({
       projectDir: root,
       [edition.system]: edition.targets.map((target) => `${target}:${edition.arch}`),
-      config: adjust(builderConfig(edition, release, { built, output })),
+      config: adjust(builderConfig(edition, release, { built, output }, entitlements)),
       publish: 'never',
     })
   rmSync(built, { recursive: true })
+}
+
+function writeMacEntitlements({ host, packaging }: ReleaseSettings, output: string): string {
+  if (!packaging.macPushProfile) return macEntitlements
+  const content = addPushEntitlements({
+    entitlements: join(root, macEntitlements),
+    profile: packaging.macPushProfile,
+    bundleIdentifier: host.bundleIdentifier,
+  })
+  mkdirSync(output, { recursive: true })
+  const file = join(output, 'entitlements.mac.plist')
+  writeFileSync(file, content)
+  return file
 }

@@ -2,8 +2,9 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { builderConfig, editions, findHelper } from './builder-config.ts'
+import { builderConfig, editions, findHelper, macEntitlements } from './builder-config.ts'
 import { releaseWarnings } from './package-release.ts'
+import { addPushEntitlements } from './push-entitlements.ts'
 import { readReleaseSettings } from './release-settings.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'release-'))
@@ -38,6 +39,7 @@ it('warns about the example’s placeholders, its publisher and its missing help
       'macHelper',
       'windowsHelper',
       'publisherName',
+      'macPushProfile',
       'web.hosts.PROD.vault: https://vault.nalvoscribe.invalid',
     ].map((text) => expect.stringContaining(text) as string),
   )
@@ -77,4 +79,21 @@ it('configures the update feed, the publisher and the microphone entitlement', (
   expect(win?.signtoolOptions?.publisherName).toBe('Maker Ltd')
   for (const file of [mac?.entitlements, mac?.entitlementsInherit])
     expect(readFileSync(file!, 'utf8')).toMatch(/com\.apple\.security\.device\.audio-input<\/key>\s*<true\/>/)
+})
+
+it('adds what the push profile grants to the entitlements of the program', () => {
+  const profile = join(folder, 'push.provisionprofile')
+  const add = (id: string) => {
+    const identifiers = `<key>com.apple.application-identifier</key><string>TEAM.${id}</string>
+      <key>com.apple.developer.team-identifier</key><string>TEAM</string>`
+    const environment = '<key>com.apple.developer.aps-environment</key><string>production</string>'
+    writeFileSync(profile, `\x30\x82${identifiers}${environment}\x00`)
+    return addPushEntitlements({ entitlements: macEntitlements, profile, bundleIdentifier: 'test.app' })
+  }
+  const entitlements = add('test.app')
+  expect(entitlements).toMatch(/aps-environment<\/key>\s*<string>production</)
+  expect(entitlements).toMatch(/audio-input<\/key>\s*<true\/>/)
+  expect(() => add('other.app')).toThrow(
+    'is for TEAM.other.app. It must be a Developer ID profile for test.app',
+  )
 })

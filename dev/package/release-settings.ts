@@ -11,13 +11,13 @@ import { defaultSettings, type ServiceSettings } from '../../host/settings.ts'
 /** An error that the person packaging can fix. It is shown without a stack trace. */
 export class PackagingError extends Error {}
 
-const packagingDefaults = { publisherName: '', macHelper: '', windowsHelper: '' }
+const packagingDefaults = { publisherName: '', macHelper: '', windowsHelper: '', macPushProfile: '' }
 
 export interface ReleaseSettings {
   host: ServiceSettings
   /** Every setting of the web application, as the environment variables that its build reads. */
   webVariables: Record<string, string>
-  /** The helpers' paths are absolute, or empty. */
+  /** The paths are absolute, or empty. */
   packaging: typeof packagingDefaults
   /** The settings that still hold a placeholder, as "host.issuer: https://…". */
   placeholders: string[]
@@ -53,14 +53,19 @@ export function readReleaseSettings(file: string): ReleaseSettings {
   }
   if (problems.length) throw new PackagingError([`Please correct ${file}:`, ...problems].join('\n  '))
 
-  const { publisherName, macHelper, windowsHelper } = settings.packaging
+  const { publisherName, macHelper, windowsHelper, macPushProfile } = settings.packaging
   const besideFile = (path: string) => path && resolve(dirname(file), path)
   return {
     host: settings.host,
     webVariables: Object.fromEntries(
       flatten(settings.web).map(([path, value]) => [variableName(path), String(value)]),
     ),
-    packaging: { publisherName, macHelper: besideFile(macHelper), windowsHelper: besideFile(windowsHelper) },
+    packaging: {
+      publisherName,
+      macHelper: besideFile(macHelper),
+      windowsHelper: besideFile(windowsHelper),
+      macPushProfile: besideFile(macPushProfile),
+    },
     placeholders: [...used]
       .filter(([key, value]) => /\.invalid\b|^invalid\./.test(String(value)) && !unusedInRelease.test(key))
       .map(([key, value]) => `${key}: ${String(value)}`),

@@ -225,9 +225,11 @@ export const powerSaveBlocker = {
   isStarted: (id: number) => desk.blockers.has(id),
 }
 
-/** Tests emit "received-apns-notification" on it. */
 export const pushNotifications = Object.assign(new EventEmitter(), {
-  registerForAPNSNotifications: async () => 'token-of-this-machine',
+  /** As on a Mac without the entitlement for push messages. */
+  registerForAPNSNotifications: async (): Promise<string> => {
+    throw new Error('no valid “aps-environment” entitlement string found for application')
+  },
   unregisterForAPNSNotifications: () => {},
 })
 

@@ -1,4 +1,7 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { SettingsStore } from '../contracts.ts'
 import { silentReporting, testEnvironment } from '../testing.ts'
 import type { PushReceiverOptions } from './push-receiver.ts'
@@ -33,6 +36,11 @@ beforeEach(() => {
   vi.spyOn(console, 'log').mockImplementation(() => {})
 })
 
+const contents = mkdtempSync(join(tmpdir(), 'push-'))
+const profile = join(contents, 'embedded.provisionprofile')
+beforeEach(() => writeFileSync(profile, ''))
+afterAll(() => rmSync(contents, { recursive: true }))
+
 async function start(platform: 'win32' | 'darwin') {
   const showNotification = vi.fn()
   let receiver!: PushReceiverOptions
@@ -44,7 +52,10 @@ async function start(platform: 'win32' | 'darwin') {
     },
   }
   const push = createPush({
-    environment: testEnvironment({ firebase }, { platform }),
+    environment: testEnvironment(
+      { firebase },
+      { platform, folders: { app: '', userData: '', resources: join(contents, 'Resources') } },
+    ),
     reporting: silentReporting,
     tokens: { getAuthToken: () => (signedIn ? 'access' : null) },
     store,
@@ -104,6 +115,12 @@ it('registers the next doctor even if the previous registration hangs', async ()
   await vi.advanceTimersByTimeAsync(15_000)
   vi.useRealTimers()
   expect(registered()).toHaveLength(3)
+})
+
+it('does not register a Mac program that was signed without a push profile', async () => {
+  rmSync(profile)
+  await start('darwin')
+  expect(registered()).toEqual([])
 })
 
 it('encrypts the receiver’s credentials, and reads plain-text ones from earlier versions', async () => {

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { pushNotifications } from 'electron'
 import type { Notifications, Reporting, SettingsStore, TokenStore } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
@@ -28,7 +30,7 @@ interface PushOptions {
 /** Shows the messages that the back end pushes to this device. */
 export function createPush(options: PushOptions) {
   const { environment, reporting, store, showNotification, createReceiver = createPushReceiver } = options
-  const { platform, settings } = environment
+  const { platform, settings, folders } = environment
   const registration = createDeviceRegistration(options)
   let receiver: PushReceiver | null = null
 
@@ -42,6 +44,11 @@ export function createPush(options: PushOptions) {
   }
 
   async function startOnMac(): Promise<void> {
+    // macOS refuses a program that was signed without a profile for push messages.
+    if (!existsSync(join(folders.resources, '../embedded.provisionprofile'))) {
+      console.log('[pushManager] signed without a push profile, skipping macOS push setup')
+      return
+    }
     pushNotifications.on('received-apns-notification', (_event, payload) => {
       const alert: unknown = asRecord(payload['aps'])['alert'] ?? payload['alert']
       const { title, body } = asRecord(alert)
