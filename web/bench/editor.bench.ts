@@ -68,7 +68,7 @@ async function typeInTheMiddle(editor: Editor): Promise<number[]> {
 
 async function typeInNote(): Promise<number[]> {
   const data = { tiptap_json: sectionsToDocument(longNote(SECTIONS)) }
-  scribeService.getDocument = async () => ({ status_code: 200, data })
+  scribeService.getDocument = async () => ({ ok: true, status_code: 200, data })
   const close = show(createElement(DocumentNoteView, { sessionId: 'bench', documentId: 'note' }))
   const editor = () => getOpenEditor('bench', 'note')?.getEditor()
   while (!editor()) await nextFrame()
@@ -131,7 +131,11 @@ const bench: Bench = {
     useAppStore
       .getState()
       .setSessionV2Content('bench', splitSessionDocuments([{ document_id: 'note', document_type: 'notes' }]))
-    scribeService.updateDocument = async () => ({ status_code: 200, data: { presigned_url: 'data:,' } })
+    scribeService.updateDocument = async () => ({
+      ok: true,
+      status_code: 200,
+      data: { presigned_url: 'data:,' },
+    })
     const bare: number[] = []
     const note: number[] = []
     // In turns, so that a busy machine slows both alike

@@ -79,6 +79,7 @@ it("starts by itself also when the server's id replaces the local one", async ()
   }
   sdk.sessions.createSession.mockResolvedValueOnce({ success: true, data })
   sdk.sessions.getSessionDetails.mockResolvedValue({
+    ok: true,
     status_code: 200,
     data: { ...data, user_status: 'init' },
   })
@@ -201,7 +202,8 @@ it.each([
   }
   if (phase === 'idle')
     vi.mocked(audioCapture).requestPermission.mockImplementationOnce(() => slowly('granted'))
-  else sdk.startRecordingForExistingSession.mockImplementationOnce(() => slowly({ status_code: 200 }))
+  else
+    sdk.startRecordingForExistingSession.mockImplementationOnce(() => slowly({ ok: true, status_code: 200 }))
   const { startWithMeera } = openPage('/new-session?autostart=1')
   await act(() => reached.promise)
   const first = store().sessionV2Ongoing.recording_session_id

@@ -27,7 +27,10 @@ it(
     await connectStandIns()
     configureSDK()
     vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
-    vi.spyOn(scribeService, 'startRecordingForExistingSession').mockResolvedValue({ status_code: 200 })
+    vi.spyOn(scribeService, 'startRecordingForExistingSession').mockResolvedValue({
+      ok: true,
+      status_code: 200,
+    })
     const prepared = (await createSession())!
     await write(prepared, (await ensureContextDocument(prepared))!, 'Diabetic since 2019')
     await write(

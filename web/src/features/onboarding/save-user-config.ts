@@ -30,8 +30,8 @@ export async function saveUserConfig({
   }
   try {
     const update = () => getSDK().sessions.updateConfig({ ...request, request_type })
-    const { status_code } = await withAuthRetry(update, description)
-    if (status_code >= 400) return fail(GENERIC_ERROR, status_code)
+    const { ok, status_code } = await withAuthRetry(update, description)
+    if (!ok) return fail(GENERIC_ERROR, status_code)
     return { success: true, statusCode: status_code }
   } catch (error) {
     console.error(`Error in ${description}:`, error)

@@ -10,8 +10,8 @@ export interface PrintConfigUpdate {
 /** Writes part of the print configuration and tells every window. False when it was not saved. */
 export async function savePrintConfig(update: PrintConfigUpdate, label: string): Promise<boolean> {
   try {
-    const { status_code } = await withAuthRetry(() => getSDK().sessions.updateConfig(update), label)
-    if (status_code < 200 || status_code > 299) return false
+    const { ok } = await withAuthRetry(() => getSDK().sessions.updateConfig(update), label)
+    if (!ok) return false
   } catch (error) {
     console.error(`[print] ${label} failed`, error)
     return false

@@ -27,7 +27,7 @@ export async function fetchPatientSessions(
     () => scribeService.getSessionHistory({ txn_count: count, oid }),
     label,
   ).catch(() => null)
-  if (response?.status_code !== 200) return null
+  if (!response?.ok) return null
   const data: unknown = response.data
   if (!Array.isArray(data)) return null
   const sessions = recordsOf(data).map(({ txn_id, created_at, mode }) => ({

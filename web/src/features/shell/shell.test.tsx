@@ -73,9 +73,10 @@ const session = (phase: SessionPhase | null, error = { code: 'x', message: 'Why'
 
 beforeEach(() => {
   useAppStore.setState(useAppStore.getInitialState(), true)
-  const failure = { status_code: 1005, error_code: 'internal_server_error', message: '' } as const
+  const failure = { ok: false, status_code: 1005, error_code: 'internal_server_error', message: '' } as const
   vi.spyOn(scribeService, 'endRecording').mockResolvedValue(failure)
   vi.spyOn(scribeService, 'pauseRecording').mockReturnValue({
+    ok: true,
     status_code: 200,
     message: '',
     is_paused: true,
@@ -167,7 +168,7 @@ it.each([
 ])('a start by %s at %s records into %s, at %s', async (source, address, expected, pathAfter) => {
   vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
   const record = sdk.startRecordingForExistingSession
-  record.mockReset().mockResolvedValue({ status_code: 500 })
+  record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
   for (const oid of ['fatima', 'john', 'yesterday'])
     store().setSessionV2Content(oid, {
       created_at: String(Date.now() - (oid === 'yesterday' ? 86_400_000 : 0)),

@@ -49,7 +49,7 @@ async function readLibrary(): Promise<TemplateResult<MyTemplateEntry[]>> {
     'get nalvoscribe config',
   )
   // Without `data` the library is unknown. Saving a template would replace it with an empty one.
-  if (response.status_code >= 400 || !isRecord(response.data)) return FAILED
+  if (!response.ok || !isRecord(response.data)) return FAILED
   const data = identifiedEntriesOf(response.data.my_templates)
   return { ok: true, data: data.length ? data : [...DEFAULT_TEMPLATES] }
 }
@@ -57,7 +57,7 @@ async function readLibrary(): Promise<TemplateResult<MyTemplateEntry[]>> {
 /** Reads every template that the doctor can use, and their names into the store. */
 export async function loadAllTemplates(): Promise<TemplateResult<TemplateListEntry[]>> {
   const response = await withAuthRetry(() => getSDK().documents.getAllTemplates(), 'get all templates')
-  if (response.status_code >= 400) return FAILED
+  if (!response.ok) return FAILED
   if (!Array.isArray(response.items)) return FAILED
   const data = recordsOf(response.items)
     .map((template) => ({
@@ -128,5 +128,5 @@ async function saveChange(change: Change, label: string, lastId?: string): Promi
   const my_templates = library.map(({ id }) => id).sort((a, b) => Number(a === lastId) - Number(b === lastId))
   const request = { data: { my_templates }, request_type: 'user' }
   const response = await withAuthRetry(() => getSDK().sessions.updateConfig(request), label)
-  return response.status_code >= 400 ? null : library
+  return response.ok ? library : null
 }

@@ -68,5 +68,5 @@ async function sendWith(id: string, entry?: FavouriteNote): Promise<boolean> {
   const request = { request_type: 'user', data: { notes_ids: currentList() } }
   const label = entry ? 'update config - save note' : 'update config - remove note'
   const response = await withAuthRetry(() => scribeService.updateConfig(request), label).catch(() => null)
-  return response !== null && response.status_code >= 200 && response.status_code <= 299
+  return response?.ok === true
 }

@@ -108,7 +108,7 @@ it.each([
   ],
 ])("when the visit's session is for %s (%j), is %s", async (_who, data, state) => {
   useAppStore.getState().setLoggedInUserDetails({ oid: 'doctor' })
-  const details = vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ data } as never)
+  const details = vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: true, data } as never)
   const id = completed({ meta_data: { scribe_sessions: { doctor: [{ txn_id: 's1' }] } } })
   const onMissingMobile = vi.fn<() => null>(() => null)
   await sendPrescriptionViaWhatsApp(id, { onMissingMobile })

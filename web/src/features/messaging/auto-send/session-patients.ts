@@ -27,11 +27,11 @@ export async function mayBeForSomebodyElse(
 
 /** Null if the session has no patient, or nothing that a prescription could come from. */
 async function patientOf(sessionId: string): Promise<string | null> {
-  const { data } = await withAuthRetry(
+  const { ok, data } = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, false, 'v2'),
     'get session details for prescription',
   )
-  if (!data) throw new Error(`Session ${sessionId} could not be read`)
+  if (!ok || !data) throw new Error(`Session ${sessionId} could not be read`)
   const { documents } = splitSessionDocuments(data['documents'])
   const isUnused = data['user_status'] === 'init' && documents.length === 0
   return isUnused ? null : (toSessionPatient(data['patient_details'])?.oid ?? null)

@@ -4,7 +4,7 @@ import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { scribeService } from '@/features/recording/engine'
-import { isAccepted, readDocumentDetails } from './api'
+import { readDocumentDetails } from './api'
 
 interface FetchedDocument {
   tiptapJson: unknown
@@ -52,7 +52,7 @@ export async function saveDocumentJson(
   try {
     const update = { document_id, session_id, tiptap_json, params: 'tiptap_json=true' }
     const response = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')
-    return isAccepted(response)
+    return response.ok
   } catch (error) {
     const extra = { action: 'save_document_json', session_id, doc_id: document_id }
     telemetry.error(error, { domain: 'api', component: 's3', extra })

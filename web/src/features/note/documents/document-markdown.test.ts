@@ -15,7 +15,9 @@ function storage(accepted: string[]) {
   const request = vi.fn(async (url: string, _init?: RequestInit) => response(accepted.includes(url)))
   setTransport({ request })
   const data = { presigned_url: 'fresh' }
-  const askUrl = vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({ status_code: 200, data })
+  const askUrl = vi
+    .spyOn(scribeService, 'updateDocument')
+    .mockResolvedValue({ ok: true, status_code: 200, data })
   const save = (editUrl?: string) => saveDocumentMarkdown('s1', 'd1', '# Café – हिन्दी 🩺', editUrl)
   return { request, askUrl, save, written: () => request.mock.calls.map(([url]) => url) }
 }

@@ -4,7 +4,6 @@ import { getTransport, withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { scribeService } from '@/features/recording/engine'
-import { isAccepted } from './api'
 
 /** The storage holds markdown as the Base64 of its UTF-8 bytes. */
 export const encodeMarkdown = (markdown: string) => textToBase64(markdown)
@@ -45,7 +44,7 @@ async function fetchFreshEditUrl(sessionId: string, documentId: string): Promise
     () => scribeService.updateDocument({ document_id: documentId, session_id: sessionId }),
     'fetch document edit url',
   ).catch(() => null)
-  const url = response && isAccepted(response) && response.data?.presigned_url
+  const url = response?.ok && response.data?.presigned_url
   if (!url) return null
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { edit_url: url })
   return url

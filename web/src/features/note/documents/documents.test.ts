@@ -90,6 +90,7 @@ describe('managing notes', () => {
   it('adds a created note to the store unless told not to', async () => {
     serveNote()
     vi.spyOn(scribeService, 'createDocument').mockResolvedValue({
+      ok: true,
       status_code: 200,
       data: { document_id: 'new', presigned_url: 'put' },
     })

@@ -32,6 +32,7 @@ export function serveNote({ json = null, markdown, record }: StoredNote = {}) {
   }
 
   vi.spyOn(scribeService, 'getDocument').mockImplementation(async () => ({
+    ok: (server.refuses.read ?? 200) === 200,
     status_code: server.refuses.read ?? 200,
     data: { tiptap_json: server.json, presigned_url: 'https://storage.test/note', ...server.details },
   }))
@@ -40,9 +41,14 @@ export function serveNote({ json = null, markdown, record }: StoredNote = {}) {
     await server.gate
     if (server.refuses.write === undefined && update.tiptap_json)
       server.json = JSON.parse(JSON.stringify(update.tiptap_json))
-    return { status_code: server.refuses.write ?? 200, data: { presigned_url: 'https://storage.test/note' } }
+    return {
+      ok: (server.refuses.write ?? 200) === 200,
+      status_code: server.refuses.write ?? 200,
+      data: { presigned_url: 'https://storage.test/note' },
+    }
   })
   vi.spyOn(scribeService, 'deleteDocument').mockImplementation(async () => ({
+    ok: (server.refuses.write ?? 200) === 200,
     status_code: server.refuses.write ?? 200,
   }))
   setTransport({

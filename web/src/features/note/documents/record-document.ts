@@ -5,7 +5,6 @@ import { toEpochSeconds } from '@common/service-time.ts'
 import { getTransport, refreshUserToken } from '@/core/request'
 import type { PublishState } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
-import { isAccepted } from './api'
 import { editorJsonOf } from './document-json'
 import { decodeMarkdown } from './document-markdown'
 
@@ -35,7 +34,7 @@ export async function fetchRecordDocument(documentId: string): Promise<RecordDoc
     refresh: refreshUserToken,
   })
   const { data } = result
-  if (!isAccepted(result) || !data) throw new ScribeRecordDocumentError(result.status_code)
+  if (!result.ok || !data) throw new ScribeRecordDocumentError(result.status_code)
   const published = isPublished(data)
   const json = await editorJsonOf(data)
   if (isRecord(json)) return { tiptapJson: json, markdown: '', published }

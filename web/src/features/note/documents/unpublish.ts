@@ -1,7 +1,6 @@
 import { LOCAL_PUBLISH_STATUS, mayBeInRecord, sessionOf, useAppStore, type PublishState } from '@/core/store'
 import { withAuthRetry } from '@/core/request'
 import { scribeService, setWithdrawalPending } from '@/features/recording/engine'
-import { isAccepted } from './api'
 import { sessionDocumentOf } from './document-record'
 
 type Webhook = NonNullable<PublishState['emr_webhook']>
@@ -39,7 +38,7 @@ export async function unpublishNote(sessionId: string, documentId: string): Prom
     'unpublish document',
   ).catch((error: unknown) => console.error('unpublishDoc error:', error))
   // A deleted note is no longer published either
-  if (!response || !(isAccepted(response) || response.status_code === 404)) return false
+  if (!response || !(response.ok || response.status_code === 404)) return false
   setPublishStatus(sessionId, documentId, withdrawn)
   return true
 }

@@ -104,10 +104,11 @@ beforeEach(() => {
   agent.mockImplementation(async () => stream([...written('d1'), FINISHED]))
   setTransport({ request: storage })
   vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({
+    ok: true,
     status_code: 200,
     data: { presigned_url: 'put' },
   })
-  vi.spyOn(scribeService, 'getDocument').mockResolvedValue({ status_code: 200, data: {} })
+  vi.spyOn(scribeService, 'getDocument').mockResolvedValue({ ok: true, status_code: 200, data: {} })
 })
 afterEach(() => {
   for (const streamKey of aguiRunRegistry.keys()) cancelAgentRun(streamKey)
@@ -190,8 +191,9 @@ it.each([
 it.each([true, false])('prefers the service’s note to a partial stream (broken: %s)', async (breaks) => {
   agent.mockResolvedValue(stream(written('d1'), { breaks }))
   vi.mocked(scribeService.getDocument)
-    .mockResolvedValueOnce({ status_code: 200, data: {} })
+    .mockResolvedValueOnce({ ok: true, status_code: 200, data: {} })
     .mockResolvedValue({
+      ok: true,
       status_code: 200,
       data: { tiptap_json: { type: 'doc', content: [{ type: 'paragraph' }] } },
     })
@@ -202,7 +204,11 @@ it.each([true, false])('prefers the service’s note to a partial stream (broken
 it('does not take the old note for the new one when a regeneration breaks', async () => {
   agent.mockResolvedValue(stream(written('d1'), { breaks: true }))
   const tiptap_json = { type: 'doc', content: [{ type: 'paragraph' }] }
-  vi.mocked(scribeService.getDocument).mockResolvedValue({ status_code: 200, data: { tiptap_json } })
+  vi.mocked(scribeService.getDocument).mockResolvedValue({
+    ok: true,
+    status_code: 200,
+    data: { tiptap_json },
+  })
   expect((await run('regen:d1:1')).phase).toBe('error')
 })
 

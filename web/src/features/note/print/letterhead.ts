@@ -4,7 +4,6 @@ import { useAppStore, type PrintLayoutElement } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
 import { withCacheBuster } from '@/features/print'
 import { getSDK, scribeService } from '@/features/recording/engine'
-import { isAccepted } from '../documents/api'
 
 /** Images are URLs, and the others are CSS lengths. */
 export interface PrintLetterhead {
@@ -58,14 +57,14 @@ async function canLoad(url: string | undefined): Promise<boolean> {
 }
 
 /** The response, unless it is a failure. A doctor without settings or a profile, status 404, is none. */
-async function readOrThrow<Response extends { status_code: number }>(
+async function readOrThrow<Response extends { ok: boolean; status_code: number }>(
   read: () => Promise<Response>,
   label: string,
 ): Promise<Response> {
   const response = await withAuthRetry(read, label).catch((cause: unknown) => {
     throw new LetterheadError(label, { cause })
   })
-  if (isAccepted(response) || response.status_code === 404) return response
+  if (response.ok || response.status_code === 404) return response
   throw new LetterheadError(`${label}: ${response.status_code}`)
 }
 

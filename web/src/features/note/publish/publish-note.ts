@@ -1,12 +1,12 @@
 import { getPlatform } from '@/core/platform'
 import { LOCAL_PUBLISH_STATUS, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { isAccepted } from '../documents/api'
 import { inSaveOrder } from '../documents/save-queue'
 import { publishStateOf, setPublishStatus } from '../documents/unpublish'
 import type { NoteSection } from '../sections'
 import { vaultTypeOf } from './document-types'
 import {
+  isAccepted,
   postPublishSections,
   requestVaultUploadForm,
   uploadPdfToVault,

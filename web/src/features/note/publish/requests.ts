@@ -3,7 +3,6 @@ import { isWebPage } from '@common/is-web-page.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getApiHost } from '@/core/hosts'
 import { apiFetch } from '@/core/request'
-import { isAccepted } from '../documents/api'
 import type { NoteSection } from '../sections'
 
 /** A presigned multipart upload: its URL, and the fields that must precede the file. */
@@ -23,6 +22,8 @@ interface ResponseBody {
   error?: unknown
   data?: { upload?: VaultUploadForm }
 }
+
+export const isAccepted = ({ status_code }: RequestOutcome) => status_code >= 200 && status_code < 400
 
 const NOT_FROM_SERVICE: RequestOutcome = { status_code: 502, error: 'A web page came instead of the answer' }
 

@@ -23,7 +23,7 @@ export type PrintSettings = ReturnType<typeof usePrintSettings>
 
 async function loadLayout(): Promise<PrintLayoutState> {
   const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get config - print settings')
-  if (response.status_code >= 400 || !response.data) throw new Error(response.message)
+  if (!response.ok || !response.data) throw new Error(response.message)
   const { header, footer } = response.data as UserConfig
   // Another computer may have replaced an image, which keeps its URL.
   resetCacheBuster()

@@ -394,7 +394,7 @@ beforeEach(async () => {
 })
 
 it.each(calls)('$name succeeds', async ({ make, expected }) => {
-  expect(await make(setting)).toMatchObject({ status_code: 200, ...expected })
+  expect(await make(setting)).toMatchObject({ ok: true, status_code: 200, ...expected })
 })
 
 it.each(calls)(
@@ -402,6 +402,7 @@ it.each(calls)(
   async ({ make, path, method, failure, extra = {} }) => {
     server.fail({ path, ...(method && { method }), status: 409, body: { error: { message: 'Not now.' } } })
     expect(await make(setting)).toEqual({
+      ok: false,
       error_code: 'bad_request',
       status_code: 409,
       message: `${failure} Not now.`,
@@ -469,6 +470,7 @@ it.each([
 ])('recognises the failure %j', async (fault, error_code, status_code, detail) => {
   server.fail({ path: '/v2/config/', ...fault })
   expect(await setting.client.sessions.getConfig()).toEqual({
+    ok: false,
     error_code,
     status_code,
     message: `Failed to fetch configurations, ${detail}`,
@@ -493,7 +495,12 @@ it.each([
 
 it('says why a doctor has no clinics', async () => {
   const read = () => setting.client.sessions.getDoctorClinics({ doctor_id: 'unknown' })
-  expect(await read()).toEqual({ data: null, status_code: 200, message: 'No clinics found for this doctor' })
+  expect(await read()).toEqual({
+    ok: true,
+    data: null,
+    status_code: 200,
+    message: 'No clinics found for this doctor',
+  })
   server.fail({ path: '/business/entities', status: 200, body: { data: {} } })
-  expect(await read()).toEqual({ data: null, status_code: 200, message: 'No clinics found' })
+  expect(await read()).toEqual({ ok: true, data: null, status_code: 200, message: 'No clinics found' })
 })

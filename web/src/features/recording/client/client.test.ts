@@ -80,11 +80,17 @@ it('reports a second 401 without refreshing again', async () => {
   const askForToken = vi.fn(() => 'fresh')
   client.registerCallback('onTokenRequired', askForToken)
   expect(await client.sessions.getConfig()).toEqual({
+    ok: false,
     error_code: 'unauthorized',
     status_code: 401,
     message: 'Failed to fetch configurations, Authentication failed. Token may be expired.',
   })
   expect(askForToken).toHaveBeenCalledOnce()
+})
+
+it('reports an error code in a response with status 200 as a failure', async () => {
+  server.fail({ path: '/v2/config/', status: 200, body: { error_code: 'forbidden' } })
+  expect(await client.sessions.getConfig()).toMatchObject({ ok: false, status_code: 200 })
 })
 
 it('fails a request when no fresh token arrives', async () => {
@@ -97,6 +103,7 @@ it('fails a request when no fresh token arrives', async () => {
     await asked
     await vi.advanceTimersByTimeAsync(10_000)
     expect(await respond).toEqual({
+      ok: false,
       error_code: 'internal_server_error',
       status_code: 1005,
       message: 'Failed to fetch configurations, Error: [NalvoScribe] Token refresh timed out after 10s.',

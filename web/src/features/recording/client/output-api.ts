@@ -5,7 +5,7 @@ import { textOf, toErrorResponse, type ScribeClientFailure } from './results'
 import { TransportError, type ScribeTransport } from './transport/transport'
 
 type StatusResponse =
-  | { response: unknown; status_code: number; error_code?: undefined }
+  | { ok: true; response: unknown; status_code: number; error_code?: undefined }
   | (ScribeClientFailure & { response?: undefined })
 
 export type PollStatus = 'in-progress' | 'success' | 'failed' | 'timeout'
@@ -51,7 +51,7 @@ export class ScribeOutputApi {
   async fetchV3Status(txnId: string, query?: string, timeout = 20_000): Promise<StatusResponse> {
     try {
       const { status, data } = await this.readStatus(txnId, query, timeout)
-      return { response: decodeStatusResponse(data), status_code: status }
+      return { ok: true, response: decodeStatusResponse(data), status_code: status }
     } catch (error) {
       return toErrorResponse(error, 'Failed to fetch status,')
     }

@@ -91,7 +91,12 @@ it('records, pauses and ends, and returns the same result for a second end', asy
     additional_data: { version: '2' },
     api_version: 'v2',
   })
-  expect(begun).toEqual({ status_code: 201, message: 'Transaction initialized successfully.', txn_id })
+  expect(begun).toEqual({
+    ok: true,
+    status_code: 201,
+    message: 'Transaction initialized successfully.',
+    txn_id,
+  })
   expect(
     JSON.parse(server.log.find(({ path }) => path.endsWith('/sessions?version=v2'))!.body),
   ).toMatchObject({
@@ -106,11 +111,13 @@ it('records, pauses and ends, and returns the same result for a second end', asy
   const total_audio_files = ['1.mp3', '2.mp3']
   expect(await recording.endRecording()).toMatchObject({ status_code: 200, total_audio_files })
   expect(await recording.endRecording()).toEqual({
+    ok: true,
     status_code: 200,
     message: 'Recording already ended.',
     total_audio_files,
   })
   expect(await recording.commitTransactionCall()).toEqual({
+    ok: true,
     status_code: 200,
     message: 'Transaction committed',
   })
@@ -195,6 +202,7 @@ it('lists files that were not uploaded, and retries them for their own session',
   })
   server.clearFaults()
   expect(await recording.retryUploadRecording(id)).toEqual({
+    ok: true,
     status_code: 200,
     message: 'Retried 1 files. 1 succeeded.',
   })
@@ -214,7 +222,7 @@ it.each([
 ])('$name returns an error result on failure and on timeout', async ({ make, path, code }) => {
   await sdk.init()
   server.fail({ path, times: 1, status: 409, body: { error: { message: 'Not now.' } } })
-  expect(await make()).toEqual({ error_code: code, status_code: 409, message: 'Not now.' })
+  expect(await make()).toEqual({ ok: false, error_code: code, status_code: 409, message: 'Not now.' })
   server.fail({ path, times: 1, status: 403 })
   expect(await make()).toMatchObject({ error_code: 'forbidden', status_code: 403 })
   expect(await resultAfterTimeout(server, { path, limitMs: 30_000 }, make)).toMatchObject({
@@ -271,6 +279,7 @@ it('starts on an existing session, and uploads a whole file', async () => {
   const upload = single.data.upload_url
   const audioFile = new Blob(['audio'], { type: 'audio/mpeg' })
   expect(await recording.processPreRecordedAudio({ upload, audioFile })).toEqual({
+    ok: true,
     status_code: 204,
     message: 'Audio file uploaded successfully.',
   })

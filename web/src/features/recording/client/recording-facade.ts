@@ -90,7 +90,7 @@ export class ScribeRecordingFacade {
       const txn_id = this.begin(start, result.data)
       const status_code = statusOfSuccess(result)
       this.tracker.captureEvent('Session started', { txn_id, status_code })
-      return { status_code, message: 'Transaction initialized successfully.', txn_id }
+      return { ok: true, status_code, message: 'Transaction initialized successfully.', txn_id }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to initialize transaction.', 'txn_init_failed')
     }
@@ -105,7 +105,7 @@ export class ScribeRecordingFacade {
       const result = await this.client.startRecordingWithSession(own.storedSession, options)
       if (!result.success)
         return fromScribeError(result.error, 'start_recording_failed', 'Failed to start recording.')
-      return { status_code: 200, message: 'Recording started successfully.', txn_id: own.txnID }
+      return { ok: true, status_code: 200, message: 'Recording started successfully.', txn_id: own.txnID }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to start recording.')
     }
@@ -122,7 +122,7 @@ export class ScribeRecordingFacade {
       const txn_id = this.begin(start, result.data)
       const status_code = statusOfSuccess(result)
       this.tracker.captureEvent('Session started (v2)', { txn_id, status_code })
-      return { status_code, message: 'Recording started successfully.', txn_id }
+      return { ok: true, status_code, message: 'Recording started successfully.', txn_id }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to start recording.')
     }
@@ -141,7 +141,7 @@ export class ScribeRecordingFacade {
       const failed = 'Failed to start recording for existing session.'
       if (!result.success) return fromScribeError(result.error, 'start_recording_failed', failed)
       const txn_id = this.begin(start, session)
-      return { status_code: 200, message: 'Recording started for existing session.', txn_id }
+      return { ok: true, status_code: 200, message: 'Recording started for existing session.', txn_id }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to start recording for existing session.')
     }
@@ -150,7 +150,12 @@ export class ScribeRecordingFacade {
   pauseRecording(): ScribeClientResponse<{ is_paused: boolean }> {
     try {
       this.client.pauseRecording()
-      return { status_code: 200, message: 'Recording paused.', is_paused: this.client.isRecordingPaused() }
+      return {
+        ok: true,
+        status_code: 200,
+        message: 'Recording paused.',
+        is_paused: this.client.isRecordingPaused(),
+      }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to pause recording.')
     }
@@ -161,7 +166,7 @@ export class ScribeRecordingFacade {
     try {
       this.client.resumeRecording()
       if (this.client.isRecordingPaused()) throw new Error('The recording is still paused.')
-      return { status_code: 200, message: 'Recording resumed.', is_paused: false }
+      return { ok: true, status_code: 200, message: 'Recording resumed.', is_paused: false }
     } catch (error) {
       return {
         ...unexpectedFailure(error, 'Failed to resume recording.'),
@@ -184,7 +189,12 @@ export class ScribeRecordingFacade {
     if (this.client.isRecording()) own.ending ??= this.end(own).finally(() => (own.ending = null))
     if (own.ending) return own.ending
     if (!own.sessionEnded) return nothingToEnd
-    return { status_code: 200, message: 'Recording already ended.', total_audio_files: own.endedAudioFiles }
+    return {
+      ok: true,
+      status_code: 200,
+      message: 'Recording already ended.',
+      total_audio_files: own.endedAudioFiles,
+    }
   }
 
   /** Retries a session's missing uploads. Defaults to the recording that stopped last. */
@@ -198,7 +208,7 @@ export class ScribeRecordingFacade {
         return uploadFailure(`${failed.length} audio file(s) failed to upload.`, failed)
       if (!result.success) return fromScribeError(result.error, 'audio_upload_failed', 'Retry upload failed.')
       const { retried, succeeded } = result.data
-      return { status_code: 200, message: `Retried ${retried} files. ${succeeded} succeeded.` }
+      return { ok: true, status_code: 200, message: `Retried ${retried} files. ${succeeded} succeeded.` }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to retry upload.')
     }
@@ -227,7 +237,7 @@ export class ScribeRecordingFacade {
       const options = storage_provider ? { storageProvider: storage_provider } : {}
       const result = await this.client.uploadAudioFile(audioFile, audioFileName, upload, options)
       if (!result.success) return fromScribeError(result.error, 'audio_upload_failed', 'Audio upload failed.')
-      return { status_code: statusOfSuccess(result), message: 'Audio file uploaded successfully.' }
+      return { ok: true, status_code: statusOfSuccess(result), message: 'Audio file uploaded successfully.' }
     } catch (error) {
       return unexpectedFailure(error, 'Failed to upload audio file.')
     }
@@ -272,7 +282,7 @@ export class ScribeRecordingFacade {
         session_ended: sessionEnded,
       })
       const response = toEndResponse(result.data, result.httpStatus)
-      if (response.error_code) return response
+      if (!response.ok) return response
       own.storedSession = null
       own.sessionEnded = true
       own.endedAudioFiles = response.total_audio_files ?? []
@@ -306,7 +316,11 @@ export class ScribeRecordingFacade {
     try {
       const body = { audio_files: [] }
       const { status, data } = await this.transport.request({ method: 'POST', url, body })
-      return { status_code: status, message: (data as { message?: string } | null)?.message || success }
+      return {
+        ok: true,
+        status_code: status,
+        message: (data as { message?: string } | null)?.message || success,
+      }
     } catch (error) {
       return toErrorResponse(error, `Failed to ${action} transaction,`)
     }

@@ -7,6 +7,7 @@ export type RetryResponse = ScribeClientResponse<{ failed_files: string[] }>
 
 export const mismatch = (message: string) =>
   ({
+    ok: false,
     error_code: 'txn_status_mismatch',
     status_code: SCRIBE_STATUS_CODES.TXN_ERROR,
     message,
@@ -14,6 +15,7 @@ export const mismatch = (message: string) =>
 
 export const uploadFailure = (message: string, failed_files: string[]) =>
   ({
+    ok: false,
     error_code: 'audio_upload_failed',
     status_code: SCRIBE_STATUS_CODES.AUDIO_ERROR,
     message,
@@ -37,11 +39,13 @@ export function toEndResponse(stopped: StopResult, httpStatus: number | undefine
   }
   if (!sessionEnded)
     return {
+      ok: false,
       error_code: 'end_recording_failed',
       status_code: httpStatus ?? SCRIBE_STATUS_CODES.INTERNAL_SERVER_ERROR,
       message: 'Recording stopped but the session could not be finalized.',
     }
   return {
+    ok: true,
     status_code: httpStatus ?? SCRIBE_STATUS_CODES.SUCCESS,
     message: 'Recording ended successfully.',
     total_audio_files: endSessionResponse?.audio_files ?? [],

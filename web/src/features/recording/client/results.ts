@@ -33,16 +33,18 @@ export const SCRIBE_STATUS_CODES = {
 } as const
 
 export type ScribeClientFailure = {
+  ok: false
   error_code: ScribeClientErrorCode
   status_code: number
   message: string
 }
 
 /**
- * What every call returns instead of throwing: the response fields and the status. It is a failure when
- * `error_code` is set or the status is 400 or more.
+ * What every call returns instead of throwing: the response fields and the status. `ok` tells whether it
+ * succeeded: the status alone doesn't, since a failure can come with a status of 200.
  */
 export type ScribeClientResponse<Fields = Record<string, unknown>> = Partial<Fields> & {
+  ok: boolean
   status_code: number
   error_code?: ScribeClientErrorCode
   message?: string
@@ -58,6 +60,7 @@ const STATUS_ERROR_DETAILS: Record<number, { error_code: ScribeClientErrorCode; 
 /** The error result for a failed request. The prefix says what failed, and ends in a comma. */
 export function toErrorResponse(error: unknown, prefix: string): ScribeClientFailure {
   const failure = (error_code: ScribeClientErrorCode, status_code: number, detail: string) => ({
+    ok: false as const,
     error_code,
     status_code,
     message: `${prefix} ${detail}`,
@@ -90,6 +93,7 @@ export function unexpectedFailure(
   error_code: ScribeClientErrorCode = 'internal_server_error',
 ): ScribeClientFailure {
   return {
+    ok: false,
     error_code,
     status_code: SCRIBE_STATUS_CODES.INTERNAL_SERVER_ERROR,
     message: `${text} ${textOf(error)}`,
@@ -104,6 +108,7 @@ export function fromScribeError(
 ): ScribeClientFailure {
   const byStatus = { 401: 'unauthorized', 403: 'forbidden' } as const
   return {
+    ok: false,
     error_code: byStatus[error.httpStatus as 401 | 403] ?? code,
     status_code: error.httpStatus ?? SCRIBE_STATUS_CODES.INTERNAL_SERVER_ERROR,
     message: error.message || fallbackMessage,
@@ -128,8 +133,9 @@ export async function callApi<Fields = Record<string, unknown>>(
 ): Promise<ScribeClientResponse<Fields>> {
   try {
     const { status, data } = await transport.request(request)
-    const fields = isRecord(data) ? (data as Fields) : null
-    return { ...fields, status_code: status } as ScribeClientResponse<Fields>
+    const fields = isRecord(data) ? data : {}
+    const ok = !fields['error_code'] && status >= 200 && status < 400
+    return { ...fields, ok, status_code: status } as ScribeClientResponse<Fields>
   } catch (error) {
     const failure = toErrorResponse(error, failurePrefix)
     return { ...failure, ...failureFields(failure.message) }

@@ -47,10 +47,11 @@ export class ScribeSessionsApi {
       { method: 'GET', url: `${this.hosts.voiceV2}/transaction/history?${query}` },
       'Failed to fetch transactions,',
     )
-    if (response.error_code) return response
+    if (!response.ok) return response
     const { data, status_code } = response
     const message = `Past ${txn_count} transactions fetched successfully.`
     return {
+      ok: true,
       data: Array.isArray(data) ? recordsOf(data) : undefined,
       status_code,
       message,
@@ -140,9 +141,11 @@ export class ScribeSessionsApi {
       'Failed to fetch doctor header/footer,',
       () => ({ data: defaultHeaderFooter() }),
     )
-    if (response.error_code) return response as ScribeClientResponse<{ data: DoctorHeaderFooter }>
+    if (!response.ok) return response as ScribeClientResponse<{ data: DoctorHeaderFooter }>
     const data = chooseHeaderFooter(response, request.clinic_id)
-    return { data, status_code: response.status_code } as ScribeClientResponse<{ data: DoctorHeaderFooter }>
+    return { ok: true, data, status_code: response.status_code } as ScribeClientResponse<{
+      data: DoctorHeaderFooter
+    }>
   }
 
   async getDoctorClinics({ doctor_id }: { doctor_id: string }) {
@@ -152,13 +155,14 @@ export class ScribeSessionsApi {
       { method: 'GET', url: `${this.hosts.nalvoHost}/dr/v1/business/entities` },
       'Failed to fetch doctor clinics,',
     )
-    const { status_code } = response
-    if (response.error_code) return { ...response, data: null } as Result
+    const { ok, status_code } = response
+    if (!ok) return { ...response, data: null } as Result
     const clinics = response.data?.clinics ?? []
-    if (!clinics.length) return { data: null, status_code, message: 'No clinics found' } as Result
+    if (!clinics.length) return { ok, data: null, status_code, message: 'No clinics found' } as Result
     const own = clinics.filter((clinic) => clinic.doctors?.includes(doctor_id))
-    if (!own.length) return { data: null, status_code, message: 'No clinics found for this doctor' } as Result
-    return { data: own.map(({ clinic_id, name }) => ({ clinic_id, name })), status_code } as Result
+    if (!own.length)
+      return { ok, data: null, status_code, message: 'No clinics found for this doctor' } as Result
+    return { data: own.map(({ clinic_id, name }) => ({ clinic_id, name })), ok, status_code } as Result
   }
 
   createSession(body: CreateSessionRequest, version?: string) {

@@ -21,7 +21,7 @@ const createContextDocument = singleFlightByKey(async (sessionId: string): Promi
     'create context document',
   )
   const document_id = response.data?.document_id
-  if (response.status_code >= 400 || !document_id) return null
+  if (!response.ok || !document_id) return null
   // Loading the session's details may have added it meanwhile.
   if (findContextDocument(sessionId)?.document_id === document_id) return document_id
   useAppStore.getState().addSessionV2Document(

@@ -18,11 +18,11 @@ it('ends a recording that a crash cut off, even without a copy of its audio, and
   const notify = vi.spyOn(notifier, 'show').mockResolvedValue()
   const cutOff = { txn_id: 's1', user_status: 'recording_started' }
   const elsewhere = { txn_id: 's2', user_status: 'recording_started' }
-  sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: 200, data: [cutOff, elsewhere] })
+  sdk.sessions.getSessionHistory.mockResolvedValue({ ok: true, status_code: 200, data: [cutOff, elsewhere] })
   const data = { user_status: 'recording_started', created_at: 1 }
   sdk.sessions.getSessionDetails
-    .mockResolvedValueOnce({ status_code: 200, data })
-    .mockResolvedValueOnce({ status_code: 200, data })
+    .mockResolvedValueOnce({ ok: true, status_code: 200, data })
+    .mockResolvedValueOnce({ ok: true, status_code: 200, data })
 
   resumeInterruptedRecordings()
   await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalled())

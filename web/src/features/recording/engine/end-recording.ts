@@ -81,7 +81,7 @@ function takeAppointment(sessionId: string, session: SessionContent): string | n
 async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
   const result = await withAuthRetry(() => scribeService.endRecording(session_id), 'end recording')
   releaseRecording(session_id)
-  const { status_code, error_code, message, failed_files } = result
+  const { ok, status_code, error_code, message, failed_files } = result
   telemetry.log({
     name: 'scribeweb_new_session',
     type: AnalyticsEventType.END_RECORDING,
@@ -99,7 +99,7 @@ async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
     })
     return false
   }
-  if (error_code || status_code >= 400) {
+  if (!ok) {
     setSessionError(session_id, {
       code: error_code ?? 'end_recording_failed',
       message: message || 'Failed to end recording.',

@@ -28,13 +28,13 @@ async function retryFailedChunkUploads(sessionId: string): Promise<boolean> {
     'retry upload recording',
   )
   if (!sessionOf(sessionId)) return false
-  const { error_code, status_code, message, failed_files } = result
+  const { ok, error_code, message, failed_files } = result
   if (failed_files?.length) {
     const stillFailed = 'Some audio chunks still failed to upload.'
     setSessionError(sessionId, { code: 'upload_failed', message: stillFailed, failed_files })
     return false
   }
-  if (error_code || status_code >= 400) {
+  if (!ok) {
     setSessionError(sessionId, { code: error_code ?? 'retry_failed', message: message || 'Retry failed.' })
     return false
   }

@@ -44,11 +44,11 @@ export const areInterruptedRecordingsKnown = () => isSearchComplete
 async function resumeFromHistory(): Promise<void> {
   isSearchComplete = false
   await repeatPendingCancels()
-  const { data } = await withAuthRetry(
+  const { ok, data } = await withAuthRetry(
     () => scribeService.getSessionHistory({ txn_count: RECENT_SESSIONS }),
     'get unfinished sessions',
   )
-  if (!data) return
+  if (!ok || !data) return
   let isComplete = true
   for (const { txn_id, user_status } of data) {
     if (!isNotEnded(user_status) || hasPendingCancel(txn_id)) continue

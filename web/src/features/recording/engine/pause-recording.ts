@@ -27,7 +27,7 @@ function change(action: 'pause' | 'resume', phase: 'paused' | 'recording'): void
   // The time spent paused is not silence.
   if (action === 'resume') endSilence()
   const result = action === 'pause' ? scribeService.pauseRecording() : scribeService.resumeRecording()
-  if (result.status_code < 400) return
+  if (result.ok) return
   console.error(`${action}Recording failed:`, result.message)
   // Never show "recording" while the recorder is still paused.
   if (action === 'resume' && result.is_paused) changeSession(session_id, { phase: 'paused' })

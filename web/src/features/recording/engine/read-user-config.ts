@@ -6,7 +6,7 @@ import { getSDK } from './sdk-provider'
 /** Fetches the user's configuration and stores the doctor's identity. Null if it can't be read. */
 export async function readUserConfig(): Promise<UserConfig | null> {
   const response = await withAuthRetry(() => getSDK().sessions.getConfig(), 'get nalvoscribe config')
-  if (response.status_code >= 400) return null
+  if (!response.ok) return null
   const config = toUserConfig(response.data)
   if (config?.user_details) useAppStore.getState().setLoggedInUserDetails(config.user_details)
   return config

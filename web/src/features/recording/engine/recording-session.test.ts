@@ -84,7 +84,7 @@ it('takes a consultation from its creation to its results', async () => {
     uploaded_chunks: ['1.mp3', '2.mp3'],
     upload_progress: { success: 2, total: 2 },
   })
-  response.settle({ status_code: 200, message: '' })
+  response.settle({ ok: true, status_code: 200, message: '' })
   await ending
   expect(sessionOf(id)).toMatchObject({ phase: 'output', user_status: 'commit', session_duration: 61.4 })
   expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledWith(
@@ -211,7 +211,7 @@ it.each([
   ['AnotherError', 'Why'],
 ])('leaves a session unchanged when its recording cannot start (%s)', async (name, message) => {
   vi.spyOn(audioCapture, 'start').mockRejectedValue(new DOMException('', name))
-  sdk.startRecordingForExistingSession.mockResolvedValue({ status_code: 1005, message: 'Why' })
+  sdk.startRecordingForExistingSession.mockResolvedValue({ ok: false, status_code: 1005, message: 'Why' })
   const id = await createSession()
   await startRecording(id!)
   expect(sessionOf(id!)?.phase).toBe('idle')
@@ -272,7 +272,7 @@ describe('with the previous patient still uploading', () => {
     await endRecording()
     expect(sessionOf(second)).toMatchObject({ phase: 'output', uploaded_chunks: ['1.mp3'] })
     expect(sessionOf(first)).toMatchObject({ phase: 'processing', uploaded_chunks: ['2.mp3'] })
-    response.settle({ status_code: 200, message: '' })
+    response.settle({ ok: true, status_code: 200, message: '' })
     await ending
     expect(sessionOf(first)?.phase).toBe('output')
     expect(recordingSessionId()).toBe(second)
@@ -286,7 +286,12 @@ describe('with the previous patient still uploading', () => {
     const second = await record()
     stopMixing.mockClear()
     discardSessionById(first, () => {})
-    response.settle({ status_code: 1005, error_code: 'internal_server_error', message: 'Discarded' })
+    response.settle({
+      ok: false,
+      status_code: 1005,
+      error_code: 'internal_server_error',
+      message: 'Discarded',
+    })
     await ending
     expect(sdk.cancelSession.mock.calls).toEqual([[first]])
     expect(sessionOf(first)).toBeUndefined()
@@ -343,7 +348,7 @@ it('does not complete an appointment whose visit could not be ended', async () =
 it("releases the queue's appointment when its recording does not start", async () => {
   store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
   store().setQueueRecordingAppointmentId('a1')
-  sdk.startRecordingForExistingSession.mockResolvedValueOnce({ status_code: 500 })
+  sdk.startRecordingForExistingSession.mockResolvedValueOnce({ ok: false, status_code: 500 })
   await startRecording((await createSession())!)
   expect(store().queueRecordingAppointmentId).toBeNull()
 })
@@ -353,7 +358,7 @@ it.each([
   ['had already stopped', { status_code: 1003, error_code: 'txn_status_mismatch' }],
 ])('finishes a recording that %s', async (_name, response) => {
   const id = await record()
-  sdk.endRecording.mockResolvedValueOnce({ ...response, message: '' })
+  sdk.endRecording.mockResolvedValueOnce({ ...response, ok: false, message: '' })
   await endRecording()
   expect(sdk.retryUploadRecording.mock.calls).toEqual([[id]])
   expect(sessionOf(id)?.phase).toBe('output')
@@ -370,6 +375,7 @@ it('keeps a recording whose upload failed, and finishes it later', async () => {
   const id = await record()
   chunk(id, '1.mp3')
   sdk.endRecording.mockResolvedValue({
+    ok: false,
     status_code: 1001,
     error_code: 'audio_upload_failed',
     message: '',
@@ -379,7 +385,12 @@ it('keeps a recording whose upload failed, and finishes it later', async () => {
   const failed = { code: 'upload_failed', failed_files: ['1.mp3'] }
   expect(sessionOf(id)).toMatchObject({ phase: 'error', error: failed })
 
-  sdk.retryUploadRecording.mockResolvedValueOnce({ status_code: 1001, message: '', failed_files: ['1.mp3'] })
+  sdk.retryUploadRecording.mockResolvedValueOnce({
+    ok: false,
+    status_code: 1001,
+    message: '',
+    failed_files: ['1.mp3'],
+  })
   expect(await finishRecording(id)).toBe(false)
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   expect(await finishRecording(id)).toBe(true)
@@ -397,6 +408,7 @@ it('says when the end of a recording was lost', async () => {
 describe('after a reload', () => {
   const cutShort = { phase: 'idle', user_status: 'recording_started' } as const
   const details = (user_status: string) => ({
+    ok: true,
     status_code: 200,
     data: { user_status, status: 'processed', documents: [] },
   })
@@ -435,7 +447,7 @@ describe('after a reload', () => {
     'finishes a recording with the status %s that only the service knows of',
     async (status) => {
       const past = [status, 'commit'].map((user_status, i) => ({ txn_id: `s${i}`, user_status }))
-      sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: 200, data: past })
+      sdk.sessions.getSessionHistory.mockResolvedValue({ ok: true, status_code: 200, data: past })
       sdk.sessions.getSessionDetails.mockResolvedValue(details(status))
       resumeInterruptedRecordings()
       await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalledOnce())
@@ -449,13 +461,14 @@ describe('after a reload', () => {
     sdk.sessions.getSessionDetails.mockResolvedValueOnce(details('recording_started'))
     resumeInterruptedRecordings()
     store().setSessionV2Content('s1', { phase: 'output', user_status: 'recording_started', created_at: '1' })
-    past.settle({ status_code: 200, data: [{ txn_id: 's1', user_status: 'recording_started' }] })
+    past.settle({ ok: true, status_code: 200, data: [{ txn_id: 's1', user_status: 'recording_started' }] })
     await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalledOnce())
   })
 
   it('looks for interrupted recordings when the network returns after an offline start', async () => {
-    sdk.sessions.getSessionHistory.mockResolvedValueOnce({ status_code: 1005 })
+    sdk.sessions.getSessionHistory.mockResolvedValueOnce({ ok: false, status_code: 1005 })
     sdk.sessions.getSessionHistory.mockResolvedValue({
+      ok: true,
       status_code: 200,
       data: [{ txn_id: 'unsent', user_status: 'recording_started' }],
     })
@@ -475,6 +488,7 @@ describe('after a reload', () => {
     discardSessionById(id, () => {})
     sdk.sessions.getSessionDetails.mockResolvedValue(details('recording_started'))
     sdk.sessions.getSessionHistory.mockResolvedValueOnce({
+      ok: true,
       status_code: 200,
       data: [id, 'unsent'].map((txn_id) => ({ txn_id, user_status: 'recording_started' })),
     })

@@ -14,7 +14,7 @@ export function later<T>() {
 /** A fake voice client whose calls succeed immediately unless a test overrides them. */
 export function standInSdk() {
   const handlers = new Map<string, Set<Handler>>()
-  const ok = { status_code: 200, message: '' }
+  const ok = { ok: true, status_code: 200, message: '' }
   const send = (name: string, event: object) => handlers.get(name)?.forEach((handler) => handler(event))
   return {
     sessions: {

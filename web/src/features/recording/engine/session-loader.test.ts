@@ -36,7 +36,7 @@ const details = {
 const respondWith = (data: object | undefined, status_code = 200) =>
   vi
     .spyOn(scribeService, 'getSessionDetails')
-    .mockResolvedValue({ status_code, ...(data && { data }) } as never)
+    .mockResolvedValue({ ok: status_code < 400, status_code, ...(data && { data }) } as never)
 const session = () => useAppStore.getState().sessionV2ContentById.s1
 const known = (content: Partial<SessionContent>) => useAppStore.getState().setSessionV2Content('s1', content)
 
@@ -152,7 +152,7 @@ describe('loadSessionDetails', () => {
     store.setSessionV2Content('s1', { patient_details: { oid: 'p2', username: 'Ravi' } as SessionPatient })
     const olderPublish = { emr_webhook: { status: 'success' } }
     const documents = details.documents.slice(1).map((document) => ({ ...document, publish: olderPublish }))
-    settle({ status_code: 200, data: { ...details, documents } })
+    settle({ ok: true, status_code: 200, data: { ...details, documents } })
     await loading
     expect(session()).toMatchObject({
       context: [{ document_id: 'own' }],
@@ -172,9 +172,9 @@ describe('loadSessionDetails', () => {
 })
 
 it.each([
-  [{ status_code: 200, data: [{ txn_id: 'new' }, { txn_id: 'old' }] }, 'new'],
-  [{ status_code: 200, data: [] }, null],
-  [{ status_code: 500 }, null],
+  [{ ok: true, status_code: 200, data: [{ txn_id: 'new' }, { txn_id: 'old' }] }, 'new'],
+  [{ ok: true, status_code: 200, data: [] }, null],
+  [{ ok: false, status_code: 500 }, null],
 ])('finds the latest session in %j', async (response, id) => {
   vi.spyOn(scribeService, 'getSessionHistory').mockResolvedValue(response)
   expect(await getLatestSessionId()).toBe(id)

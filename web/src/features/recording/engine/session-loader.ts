@@ -55,7 +55,7 @@ export async function readSessionDetails(
     () => scribeService.getSessionDetails(sessionId, true, 'v2'),
     'get session details',
   )
-  const details = toSessionDetails(response.data)
+  const details = response.ok ? toSessionDetails(response.data) : null
   const wasDiscarded = asked !== undefined && !sessionOf(sessionId)
   if (!details || wasDiscarded) return null
   useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
@@ -140,11 +140,11 @@ const documentsById = (session: SessionContent | undefined) =>
 /** The doctor's newest session; null when there is none or the request fails. */
 export async function getLatestSessionId(): Promise<string | null> {
   try {
-    const { status_code, data } = await withAuthRetry(
+    const { ok, data } = await withAuthRetry(
       () => scribeService.getSessionHistory({ txn_count: 1 }),
       'get latest session',
     )
-    return (status_code === 200 && data?.[0]?.txn_id) || null
+    return (ok && data?.[0]?.txn_id) || null
   } catch {
     return null
   }

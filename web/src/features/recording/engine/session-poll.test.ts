@@ -12,10 +12,11 @@ const status = (status_code: number, text = 'completed') => ({
   data: { status: text },
 })
 const details = (text: string) => ({
+  ok: true,
   status_code: 200,
   data: { user_status: 'commit', status: text, documents: [] },
 })
-const noDetails = { status_code: 500, message: '' }
+const noDetails = { ok: false, status_code: 500, message: '' }
 const due = vi.fn()
 notesDue.add(due)
 

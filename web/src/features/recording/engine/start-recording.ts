@@ -94,7 +94,7 @@ async function record(sessionId: string, isSuperseded: () => boolean): Promise<v
       }),
     'start recording for existing session',
   )
-  if (result.status_code >= 400) {
+  if (!result.ok) {
     endSessionMixing(sessionId)
     failStart(sessionId, (await microphoneProblem()) ?? result.message)
     return

@@ -47,7 +47,7 @@ export function usePastSessionNotes({ sessionId, patientOid }: { sessionId: stri
       'get session details for copy note',
     ).catch(() => null)
     if (notesRequest.current !== request) return
-    const documents = response?.data?.['documents']
+    const documents = response?.ok ? response.data?.['documents'] : null
     setSessionNotes({
       status: Array.isArray(documents) ? 'ready' : 'failed',
       items: splitSessionDocuments(documents).documents,

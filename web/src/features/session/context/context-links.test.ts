@@ -23,7 +23,7 @@ beforeEach(() => {
     vi.spyOn(scribeService, `${action}SessionContext`).mockImplementation(async (request) => {
       sent.push([action, request.context])
       const message = `Failed to ${action} session context, Network error.`
-      return action === refused ? { status_code: 1005, message } : { status_code: 200 }
+      return action === refused ? { ok: false, status_code: 1005, message } : { ok: true, status_code: 200 }
     })
   const patient_details = { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' }
   setSession({ patient_details, session_context: { past_sessions: old, attachments: [{ id: 'scan' }] } })

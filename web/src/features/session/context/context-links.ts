@@ -90,7 +90,7 @@ async function send(
   const request = action === 'add' ? scribeService.addSessionContext : scribeService.removeSessionContext
   try {
     const response = await withAuthRetry(() => request({ txn_id, context }), label)
-    return response.status_code >= 400 ? response : null
+    return response.ok ? null : response
   } catch (error) {
     return { error_code: errorText(error) }
   }

@@ -51,7 +51,7 @@ export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: 
     () => scribeService.updateConfig({ request_type: 'user', data }),
     'update config - user defaults',
   ).catch(() => null)
-  if (!response || response.status_code >= 400) return toast.error(response?.message || GENERIC_ERROR)
+  if (!response?.ok) return toast.error(response?.message || GENERIC_ERROR)
   useAppStore.getState().setUserLevelPreferences(form)
   void queryClient.invalidateQueries({ queryKey: scribeConfigQueryKey() })
 }

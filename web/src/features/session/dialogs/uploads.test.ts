@@ -14,6 +14,7 @@ const NO_SESSION = 'Failed to start session. Please try again.'
 beforeEach(() => {
   sdk = standInSdk()
   sdk.sessions.getSessionDetails.mockResolvedValue({
+    ok: true,
     status_code: 200,
     data: { upload_url: { url: 'form' } },
   })
@@ -47,14 +48,14 @@ it.each(['recording', 'paused', 'processing'] as const)(
 it('does not end a session whose recording began during the upload', async () => {
   vi.spyOn(scribeService, 'processPreRecordedAudio').mockImplementation(async () => {
     setSession({ phase: 'recording' })
-    return { status_code: 200 }
+    return { ok: true, status_code: 200 }
   })
   expect(await processAudio('s1', file)).toBe(NO_SESSION)
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
 })
 
 it('leaves a session whose file was refused open for a recording', async () => {
-  vi.spyOn(scribeService, 'processPreRecordedAudio').mockResolvedValue({ status_code: 503 })
+  vi.spyOn(scribeService, 'processPreRecordedAudio').mockResolvedValue({ ok: false, status_code: 503 })
   expect(await processAudio('s1', file)).toBe('Failed to upload audio. Please try again.')
   expect(sessionOf('s1')?.phase).toBe('idle')
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()

@@ -96,7 +96,8 @@ async function uploadFile(target: string, audioFile: File): Promise<string | nul
     'get session details for audio upload',
   )
   const upload = details.data?.['upload_url'] as Record<string, unknown> | undefined
-  if (!upload || Object.keys(upload).length === 0) return 'Failed to get upload URL. Please try again.'
+  if (!details.ok || !upload || Object.keys(upload).length === 0)
+    return 'Failed to get upload URL. Please try again.'
   if (!isFree(target)) return NO_SESSION
 
   telemetry.log({ name: 'upload_audio_to_notes', properties: { session_id: target } })
@@ -104,8 +105,7 @@ async function uploadFile(target: string, audioFile: File): Promise<string | nul
     () => scribeService.processPreRecordedAudio({ upload, audioFile }),
     'process pre-recorded audio',
   )
-  if (sent.error_code || sent.status_code >= 400)
-    return sent.message || 'Failed to upload audio. Please try again.'
+  if (!sent.ok) return sent.message || 'Failed to upload audio. Please try again.'
   return isFree(target) ? null : NO_SESSION
 }
 
@@ -126,7 +126,7 @@ async function sendTranscript(sessionId: string, transcript: string): Promise<st
     () => scribeService.convertTranscriptionToTemplate({ txn_id, transcript }),
     'convert transcription to template',
   )
-  if (response.status_code < 400 && response['status'] !== 'failed') return awaitNotes(txn_id)
+  if (response.ok && response['status'] !== 'failed') return awaitNotes(txn_id)
   const error = response['error'] as { message?: string } | undefined
   return error?.message || 'Failed to convert transcription.'
 }

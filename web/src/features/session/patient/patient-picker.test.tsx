@@ -64,8 +64,8 @@ beforeEach(() => {
   directory.createPatient.mockResolvedValue({ oid: 'new' })
   directory.patients.get.mockResolvedValue(ravi)
   patch.mockResolvedValue({ success: true })
-  removeContext.mockResolvedValue({ status_code: 200 })
-  history.mockResolvedValue({ status_code: 200, data: [] })
+  removeContext.mockResolvedValue({ ok: true, status_code: 200 })
+  history.mockResolvedValue({ ok: true, status_code: 200, data: [] })
 })
 afterEach(cleanup)
 
@@ -283,7 +283,7 @@ describe('editing', () => {
   })
 
   it("unlinks only together with the patient's context", async () => {
-    removeContext.mockResolvedValueOnce({ status_code: 0 })
+    removeContext.mockResolvedValueOnce({ ok: false, status_code: 0 })
     const user = await openForm()
     await screen.findByDisplayValue('SC1')
     await user.click(await button('Unlink patient'))
@@ -310,7 +310,7 @@ describe('editing', () => {
     await user.click(await button('Unlink patient'))
     expect(removeContext).not.toHaveBeenCalled()
 
-    link.settle({ status_code: 200 })
+    link.settle({ ok: true, status_code: 200 })
     await button('Search or add patient')
     expect(removeContext.mock.calls).toMatchObject([[{ context: { past_sessions: ['s9'] } }]])
   })

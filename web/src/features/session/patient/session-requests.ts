@@ -45,11 +45,11 @@ export async function clearPatientContext(sessionId: string, patient_oid: string
     ...(attachments?.length && { attachments: attachments.map(({ id }) => ({ id, patient_oid })) }),
   }
   if (Object.keys(context).length === 0) return true
-  const { status_code } = await withAuthRetry(
+  const { ok } = await withAuthRetry(
     () => scribeService.removeSessionContext({ txn_id: sessionId, context }),
     'remove session context',
   )
-  if (status_code < 200 || status_code >= 300) return false
+  if (!ok) return false
   changeSession(sessionId, { session_context: {} })
   return true
 }

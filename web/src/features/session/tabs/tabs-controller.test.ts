@@ -103,7 +103,7 @@ it('changes the tab under a typing doctor only once they pause or leave', () => 
 })
 
 it('hands a finished stream over to its note, under the name that it was given meanwhile', async () => {
-  vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({ status_code: 200 })
+  vi.spyOn(scribeService, 'updateDocument').mockResolvedValue({ ok: true, status_code: 200 })
   setSession({ phase: 'output' })
   const tabs = openTabs()
   const streamId = tabs.streamAgUiRun({ id: 'soap', name: 'SOAP' })
@@ -122,13 +122,13 @@ it('hands a finished stream over to its note, under the name that it was given m
 })
 
 it('removes a note once, moves to the last finished one, and restores it if the delete fails', async () => {
-  const response = later<{ status_code: number }>()
+  const response = later<{ ok: boolean; status_code: number }>()
   const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(response.promise)
   setSession({ documents: [note('a'), generated('running', 'in-progress'), note('b')] })
   const tabs = openTabs()
   const removals = [tabs.handleDeleteTab('b'), tabs.handleDeleteTab('b')]
   expect([tabs.state().activeTab, tabs.labels()]).toEqual(['a', ['a', 'running']])
-  response.settle({ status_code: 500 })
+  response.settle({ ok: false, status_code: 500 })
   await Promise.all(removals)
   expect(request).toHaveBeenCalledOnce()
   expect(tabs.labels()).toEqual(['a', 'running', 'b'])
@@ -143,7 +143,7 @@ it('keeps a blank note that is created after its workspace has unmounted, withou
   expect(first.labels()).toEqual(['a', 'Note 2'])
   first.unmount()
   const second = openTabs()
-  response.settle({ status_code: 200, data: { document_id: 'n2' } })
+  response.settle({ ok: true, status_code: 200, data: { document_id: 'n2' } })
   expect(await added).toBe('n2')
   expect([second.labels(), second.active()]).toEqual([
     ['a', 'Note 2'],

@@ -15,7 +15,7 @@ it.each([
 ])('%s', async (_title, isDeleted, warning) => {
   resetStore()
   setSession({ phase: 'output' })
-  vi.spyOn(scribeService, 'convertTranscriptionToTemplate').mockResolvedValue({ status_code: 202 })
+  vi.spyOn(scribeService, 'convertTranscriptionToTemplate').mockResolvedValue({ ok: true, status_code: 202 })
   vi.mocked(pollUntilProcessed).mockImplementation(async () => {
     if (isDeleted) useAppStore.getState().clearSessionV2Content('s1')
     return 'failed'

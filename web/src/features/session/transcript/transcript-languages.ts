@@ -29,7 +29,7 @@ export function translateTranscript(sessionId: string, language: string): Promis
         () => scribeService.convertTranscriptionToTemplate({ txn_id: sessionId, target_language: language }),
         `convert transcription to ${language}`,
       )
-      if (response.status_code >= 400 || response['status'] === 'failed')
+      if (!response.ok || response['status'] === 'failed')
         return console.error('Failed to convert transcription:', response['error'] ?? response.message)
       if (isSessionGone()) return
       if ((await pollUntilProcessed(sessionId)) === 'failed')

@@ -35,7 +35,7 @@ it('recommits a reopened session with the number of files that the service has',
 
 it('completes the appointment of a recording that is sent on the second attempt', async () => {
   const data = { user_status: 'commit', status: 'processed', documents: [], additional_data: { a_id: 'a1' } }
-  sdk.sessions.getSessionDetails.mockResolvedValue({ status_code: 200, data })
+  sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
   setSession({ phase: 'error', error: { code: 'upload_failed', message: '' }, uploaded_chunks: ['1.mp3'] })
   await recovery().handleTryAgain()
   expect(useAppStore.getState().completedQueueAppointments).toEqual(['a1'])

@@ -33,7 +33,7 @@ async function saveEdits(edits: Partial<UserLevelPreferences>): Promise<boolean>
   if (!(await readServerLists())) return false
   const merged = { ...useAppStore.getState().userLevelPreferences, ...edits }
   const preferences = { ...merged, auto_detect_language: merged.input_languages.some(isAutoDetect) }
-  if ((await updateUserPreferences({ userSelectedPreferences: preferences })).status_code >= 400) return false
+  if (!(await updateUserPreferences({ userSelectedPreferences: preferences })).ok) return false
   useAppStore.getState().setUserLevelPreferences(preferences)
   return true
 }

@@ -25,11 +25,10 @@ export async function deleteSession(
   if (isBeingRecorded) discardSessionById(txn_id, () => {}, 'session_history')
   list.removeSession(txn_id)
 
-  const { status_code } = await withAuthRetry(
+  const { ok: isDeleted } = await withAuthRetry(
     async () => getSDK().sessions.deleteSession({ txn_id }),
     'delete session',
-  ).catch(() => ({ status_code: 0 }))
-  const isDeleted = status_code >= 200 && status_code < 300
+  ).catch(() => ({ ok: false }))
   // The discard reloaded the list while the service still had the session.
   if (!isDeleted || isBeingRecorded) list.reload()
   if (!isDeleted) {

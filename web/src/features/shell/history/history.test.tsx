@@ -8,7 +8,7 @@ import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { useSessionHistory } from './use-session-history'
 
-const deleteSession = vi.fn(async () => ({ status_code: 200 }))
+const deleteSession = vi.fn(async () => ({ ok: true, status_code: 200 }))
 let sdk: ReturnType<typeof standInSdk>
 vi.mock('@/features/recording/engine/sdk-provider', () => ({
   getSDK: () => ({ ...sdk, sessions: { ...sdk.sessions, deleteSession } }),
@@ -195,7 +195,7 @@ describe('deleting', () => {
   })
 
   it('restores the session when the request gets no response', async () => {
-    deleteSession.mockResolvedValueOnce({ status_code: 0 })
+    deleteSession.mockResolvedValueOnce({ ok: false, status_code: 0 })
     const { currentUrl } = await deleteFirst()
     await waitFor(() => expect(useAppStore.getState().warningMessage).toMatch(/^Failed to delete/))
     await screen.findByText('Patient 0')

@@ -52,7 +52,7 @@ describe('starting from a card', () => {
     ['keeps audio while earlier recordings are unknown', {}, undefined, 0],
     ['keeps audio that was not sent', { error: { code: 'upload_failed', message: '' } }, [], 0],
   ])("records the appointment's patient, and %s", async (_what, earlier, history, clears) => {
-    sdk.sessions.getSessionHistory.mockResolvedValue({ status_code: history ? 200 : 500, data: history })
+    sdk.sessions.getSessionHistory.mockResolvedValue({ ok: Boolean(history), data: history })
     resumeInterruptedRecordings()
     const clear = vi.spyOn(blobStore, 'delete').mockResolvedValue()
     const openLink = vi.spyOn(system, 'openExternal').mockResolvedValue()
@@ -75,7 +75,7 @@ describe('starting from a card', () => {
   })
 
   it('can be tried again after a start that failed, in the same session', async () => {
-    sdk.startRecordingForExistingSession.mockResolvedValueOnce({ status_code: 500 })
+    sdk.startRecordingForExistingSession.mockResolvedValueOnce({ ok: false, status_code: 500 })
     const { user } = showSidebar('my_queue')
     await deliver(appointment('a1', ravi.oid))
     const start = async () =>

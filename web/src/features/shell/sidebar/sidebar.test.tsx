@@ -44,7 +44,7 @@ describe('logging out during a recording', () => {
     await confirmLogout()
     expect(sdk.endRecording).toHaveBeenCalledOnce()
     expect(logout).not.toHaveBeenCalled()
-    upload.settle({ status_code: 200 })
+    upload.settle({ ok: true, status_code: 200 })
     await waitFor(() => expect(logout).toHaveBeenCalledOnce())
   })
 
@@ -58,7 +58,7 @@ describe('logging out during a recording', () => {
 
   it('is cancelled when the recording cannot be sent', async () => {
     const toasts = watchToasts()
-    sdk.endRecording.mockResolvedValue({ status_code: 500, error_code: 'audio_upload_failed' })
+    sdk.endRecording.mockResolvedValue({ ok: false, status_code: 500, error_code: 'audio_upload_failed' })
     await confirmLogout()
     await waitFor(() => expect(toasts.at(-1)).toMatch(/still logged in/))
     expect(logout).not.toHaveBeenCalled()

@@ -76,7 +76,7 @@ export function AiTemplateDialog({
     if (!isMounted() || signal.aborted) return
     setIsRunning(false)
     if (!response) return warn('Upload failed. Please try again.')
-    if (response.status_code >= 400) return warn(GENERIC_ERROR)
+    if (!response.ok) return warn(GENERIC_ERROR)
     close()
     openTemplate('ai', { title: response.title, desc: response.template_instructions })
     keepTemplateDraft()

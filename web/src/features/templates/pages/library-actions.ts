@@ -33,7 +33,7 @@ export async function toggleLibraryMembership({ id, title }: TemplateListEntry):
 export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: QueryClient): Promise<void> {
   if (!id) return
   const response = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
-  if (response.status_code >= 400) return toast.error(GENERIC_ERROR)
+  if (!response.ok) return toast.error(GENERIC_ERROR)
   toast.success(response.msg || 'Template deleted successfully')
   showLibraryChange((library) => library.filter((entry) => entry.id !== id))
   removeFromDefaultOutputs(id, currentLibrary())

@@ -20,7 +20,7 @@ const fieldsOf = ({ title, desc }: EditableTemplate) => ({ title: title ?? '', d
 async function create(template: EditableTemplate): Promise<TemplateTab | null> {
   const fields = fieldsOf(template)
   const response = await withAuthRetry(() => getSDK().documents.createTemplate(fields), 'create template')
-  if (response.status_code >= 400) return null
+  if (!response.ok) return null
   if (response.template_id && !(await addCreatedTemplateToLibrary(response.template_id, fields.title)).ok) {
     toast.warning('The template was saved, but could not be added to your library. Switch it on to use it.')
     return TemplateTab.TEMPLATE_DIRECTORY
@@ -43,7 +43,7 @@ async function update(template_id: string, template: EditableTemplate): Promise<
     }),
   }
   const response = await withAuthRetry(() => getSDK().documents.updateTemplate(request), 'update template')
-  if (response.status_code >= 400) return null
+  if (!response.ok) return null
   // Sessions offer the template under its name in the library.
   showLibraryChange((library) =>
     library.map((entry) => (entry.id === template_id ? { ...entry, name: request.title } : entry)),

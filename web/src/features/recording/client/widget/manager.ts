@@ -63,8 +63,8 @@ export class WidgetManager {
     try {
       const result = await this.client.startRecordingV2(this.optionsFor(request))
       if (this.destroyed) return
-      if (result.error_code) {
-        this.showError(result.error_code, result.message ?? '')
+      if (!result.ok) {
+        this.showError(result.error_code, result.message)
         return
       }
       this.currentTxnId = result.txn_id || request.txn_id
@@ -88,8 +88,8 @@ export class WidgetManager {
   private pause(): void {
     if (!this.states.canTransition('paused')) return
     const result = this.client.pauseRecording()
-    if (result.error_code) {
-      this.showError(result.error_code, result.message ?? '')
+    if (!result.ok) {
+      this.showError(result.error_code, result.message)
       return
     }
     this.timer.pause()
@@ -103,8 +103,8 @@ export class WidgetManager {
   private resume(): void {
     if (this.states.current !== 'paused') return
     const result = this.client.resumeRecording()
-    if (result.error_code) {
-      this.showError(result.error_code, result.message ?? '')
+    if (!result.ok) {
+      this.showError(result.error_code, result.message)
       return
     }
     this.timer.resume()
@@ -122,8 +122,8 @@ export class WidgetManager {
     try {
       const ended = await this.client.endRecording(txn_id)
       if (this.destroyed) return
-      if (ended.error_code) {
-        this.showError(ended.error_code, ended.message ?? '')
+      if (!ended.ok) {
+        this.showError(ended.error_code, ended.message)
         return
       }
       this.notify('onProcessingStart', { txn_id })
@@ -183,7 +183,7 @@ export class WidgetManager {
     this.renderer.renderState(state, { time: this.timer.getFormatted() })
   }
 
-  private showError(error_code: string, message: string): void {
+  private showError(error_code = 'unknown_error', message = ''): void {
     if (this.destroyed) return
     this.timer.stop()
     if (this.states.canTransition('error')) this.states.transition('error')

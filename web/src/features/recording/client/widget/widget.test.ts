@@ -11,7 +11,7 @@ const status = {
   audio_files_received: 1,
   audio_files: ['1.mp3'],
 }
-const response = { status_code: 200 }
+const response = { ok: true, status_code: 200 }
 
 let root: ShadowRoot
 let recordsFor: string | null
@@ -142,7 +142,11 @@ it.each([
 it('on close, ends a recording that it could not resume', async () => {
   await start()
   press('Pause recording')
-  client.resumeRecording.mockReturnValueOnce({ status_code: 1005, error_code: 'internal_server_error' })
+  client.resumeRecording.mockReturnValueOnce({
+    ok: false,
+    status_code: 1005,
+    error_code: 'internal_server_error',
+  })
   press('Resume recording')
   expect(text()).toContain('Something went wrong')
   expect(client.endRecording).not.toHaveBeenCalled()

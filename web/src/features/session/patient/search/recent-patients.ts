@@ -15,11 +15,11 @@ export const loadRecentPatients = (): Promise<SessionPatient[] | null> =>
   })
 
 async function readRecentPatients(): Promise<SessionPatient[] | null> {
-  const { status_code, data } = await withAuthRetry(
+  const { ok, data } = await withAuthRetry(
     () => scribeService.getSessionHistory({ txn_count: SESSIONS_READ }),
     'get recent patients',
   )
-  if (status_code !== 200 || !data) return null
+  if (!ok || !data) return null
   const patients = data
     .flatMap((session) => toSessionPatient(session['patient_details'] as object | null) ?? [])
     .filter(({ oid }, index, all) => oid && all.findIndex((other) => other.oid === oid) === index)
