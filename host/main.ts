@@ -1,24 +1,15 @@
 import { app, autoUpdater, crashReporter, session } from 'electron'
-import { doctorIdOf } from './auth/jwt.ts'
-import { registerBlobChannels } from './blob-store.ts'
-import { registerCommandChannels } from './commands/command-queue.ts'
+import { channelSteps } from './channel-steps.ts'
 import { findDeepLink } from './commands/deep-links.ts'
 import { readEnvironment } from './environment.ts'
-import { installMediaPermissions, registerRecordingChannels } from './media-permissions.ts'
+import { installMediaPermissions } from './media-permissions.ts'
 import { setApplicationMenu } from './menu/application-menu.ts'
 import { createModules } from './modules.ts'
 import { installHeaderHook } from './network/maker-headers.ts'
-import { registerNetworkChannel } from './network/request-channel.ts'
-import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
-import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
 import { startEventLoopMonitor } from './process/event-loop-monitor.ts'
 import { isInstallerLaunch } from './process/installer-event.ts'
 import { runSteps, type Steps } from './process/steps.ts'
-import { registerPrintChannel } from './printing.ts'
 import { createReporting } from './reporting.ts'
-import { registerStatusChannels } from './status/status-channels.ts'
-import { registerSystemChannels } from './status/system-channels.ts'
-import { registerWebServerChannels } from './web-server.ts'
 
 // The host's lifecycle: process start, the ready sequence, and teardown. modules.ts creates and wires the modules.
 
@@ -51,7 +42,7 @@ function startHost(): void {
   if (platform === 'win32') app.setAppUserModelId(settings.bundleIdentifier)
 
   const modules = createModules(environment, reporting)
-  const { auth, autoLaunch, channels, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
+  const { autoLaunch, commands, deepLinks, helperPreferences, mainWindow, quit } = modules
   const { nativeHelper, shortcuts, tokens, tray, webServer, writeOverlayLog } = modules
   const { updates, whatsApp } = modules
   const runUpdateCheck = (reason: string) => updates.runUpdateCheck(reason)
@@ -73,36 +64,9 @@ function startHost(): void {
     // It would underline the names of medicines, without offering a correction
     'spell checker': () => session.defaultSession.setSpellCheckerEnabled(false),
     'media permissions': () => installMediaPermissions(platform, modules.isOwnPage),
-    'sign-in channels': () => auth.registerChannels(channels),
-    'recording channels': () => {
-      const store = modules.storeOf('system-audio-prefs')
-      registerRecordingChannels(channels, { platform, packaged, store })
-    },
-    'web server channels': () => registerWebServerChannels(channels, webServer),
-    'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
     'headers for the maker': () => installHeaderHook({ environment, tokens, pageKey: modules.pageKey }),
-    'WhatsApp channels': () => whatsApp.registerChannels(channels),
-    'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
-    'page storage channels': () => modules.pageStorage.registerChannels(channels),
-    'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
-    'notification channels': () => modules.notifications.registerChannels(channels),
-    'native recordings': () => modules.nativeRecordings.start(channels),
+    ...channelSteps({ environment, reporting, modules }),
     'push registration': () => modules.push.start(),
-    'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
-    'preference channels': () => {
-      helperPreferences.register(channels)
-      const store = modules.storeOf('whatsapp-msg-send-prefs')
-      registerWhatsAppPreferences({
-        channels,
-        store,
-        whatsApp,
-        doctorId: () => doctorIdOf(tokens.getAuthToken()) ?? '',
-      })
-      autoLaunch.register(channels)
-      registerDotnetRuntime(channels, environment)
-    },
-    'command channels': () => registerCommandChannels(modules),
-    'status channels': () => registerStatusChannels({ ...modules, reporting }),
     'helper link': () => nativeHelper.connect(),
     'ends of sessions': () => modules.sessionEnds.watch(),
   }

@@ -1,0 +1,56 @@
+import { doctorIdOf } from './auth/jwt.ts'
+import { registerBlobChannels } from './blob-store.ts'
+import { registerCommandChannels } from './commands/command-queue.ts'
+import type { Reporting } from './contracts.ts'
+import type { HostEnvironment } from './environment.ts'
+import { registerRecordingChannels } from './media-permissions.ts'
+import type { createModules } from './modules.ts'
+import { registerNetworkChannel } from './network/request-channel.ts'
+import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
+import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
+import { registerPrintChannel } from './printing.ts'
+import type { Steps } from './process/steps.ts'
+import { registerStatusChannels } from './status/status-channels.ts'
+import { registerSystemChannels } from './status/system-channels.ts'
+import { registerWebServerChannels } from './web-server.ts'
+
+/** Registers a handler for every channel that the pages call, except those of the updates. */
+export function channelSteps(options: {
+  environment: HostEnvironment
+  reporting: Reporting
+  modules: ReturnType<typeof createModules>
+}): Steps {
+  const { environment, reporting, modules } = options
+  const { platform, packaged, version } = environment
+  const { auth, autoLaunch, channels, helperPreferences, mainWindow, tokens, webServer, whatsApp } = modules
+  return {
+    'sign-in channels': () => auth.registerChannels(channels),
+    'recording channels': () => {
+      const store = modules.storeOf('system-audio-prefs')
+      registerRecordingChannels(channels, { platform, packaged, store })
+    },
+    'web server channels': () => registerWebServerChannels(channels, webServer),
+    'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
+    'WhatsApp channels': () => whatsApp.registerChannels(channels),
+    'print channel': () => registerPrintChannel(channels, { webServer, reporting }),
+    'page storage channels': () => modules.pageStorage.registerChannels(channels),
+    'stored audio channels': () => registerBlobChannels(channels, modules.blobs),
+    'notification channels': () => modules.notifications.registerChannels(channels),
+    'native recordings': () => modules.nativeRecordings.start(channels),
+    'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
+    'preference channels': () => {
+      helperPreferences.register(channels)
+      const store = modules.storeOf('whatsapp-msg-send-prefs')
+      registerWhatsAppPreferences({
+        channels,
+        store,
+        whatsApp,
+        doctorId: () => doctorIdOf(tokens.getAuthToken()) ?? '',
+      })
+      autoLaunch.register(channels)
+      registerDotnetRuntime(channels, environment)
+    },
+    'command channels': () => registerCommandChannels(modules),
+    'status channels': () => registerStatusChannels({ ...modules, reporting }),
+  }
+}
