@@ -36,6 +36,8 @@ export async function saveConversationId(sessionId: string, conversation_id: str
  */
 export function dropAskAiChat(sessionId: string): void {
   askAiMediaCardStore.getState().clear(sessionId)
+  // The note editor's code, which the first screen does without
+  void import('./suggestions').then(({ dropSuggestions }) => dropSuggestions(sessionId))
   if (sessionOf(sessionId)?.conversation_id) void saveConversationId(sessionId, DROPPED_CONVERSATION)
   else changeSession(sessionId, { conversation_id: DROPPED_CONVERSATION })
 }

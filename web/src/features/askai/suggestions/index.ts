@@ -8,7 +8,7 @@ export {
 export { askAiSuggestions, preloadSuggestionCards } from './extension'
 export { scrollToFirstSuggestion } from './focus'
 export { guardsOverlap, withGuardFingerprint } from './guards'
-export { keepSuggestions } from './keep-suggestions'
+export { dropSuggestions, keepSuggestions } from './keep-suggestions'
 export { applyNoteEdits, validatePatchOps } from './note-edits'
 export { invalidPatch, NoteToolError } from './note-tool-error'
 export { getPendingSuggestions } from './plugin'

@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Node } from '@tiptap/pm/model'
 import { addLocalDataCleaner } from '@/core/request'
-import { addSuggestions } from './engine'
+import { addSuggestions, dismissSuggestions } from './engine'
 import { getPendingSuggestions } from './plugin'
 import type { AskAiSuggestion, NoteEdit } from './types'
 
@@ -9,6 +9,8 @@ interface LeftNote {
   content: string
   suggestions: readonly AskAiSuggestion[]
 }
+
+const openNotes = new Set<Editor>()
 
 /** By document id. The chat goes on saying that they can be accepted. */
 const leftNotes = new Map<string, LeftNote>()
@@ -34,8 +36,23 @@ export function keepSuggestions(editor: Editor, documentId: string): () => void 
       left.suggestions.map((suggestion) => ({ ...suggestion, edits: suggestion.edits.map(adopt) })),
     )
 
+  openNotes.add(editor)
   return () => {
+    openNotes.delete(editor)
     const suggestions = getPendingSuggestions(editor.state)
     if (suggestions.length) leftNotes.set(documentId, { content: contentOf(editor), suggestions })
+  }
+}
+
+/** For a session whose patient was removed or replaced: they were suggested for someone else. */
+export function dropSuggestions(sessionId: string): void {
+  const isOfSession = (suggestion: AskAiSuggestion) => suggestion.sessionId === sessionId
+  for (const [documentId, { suggestions }] of leftNotes)
+    if (suggestions.some(isOfSession)) leftNotes.delete(documentId)
+  for (const editor of openNotes) {
+    const ids = getPendingSuggestions(editor.state)
+      .filter(isOfSession)
+      .map(({ id }) => id)
+    if (ids.length) dismissSuggestions(editor, ids)
   }
 }

@@ -8,6 +8,7 @@ import { sessionOf, useAppStore } from '@/core/store'
 import {
   acceptSuggestions,
   addSuggestions,
+  dropSuggestions,
   getPendingSuggestions,
   type AskAiSuggestion,
 } from '@/features/askai/suggestions'
@@ -313,6 +314,10 @@ describe('saving', () => {
     const third = await reopen()
     await act(async () => void acceptSuggestions(third.editor, ['suggestion']))
     expect(third.editor.state.doc.firstChild!.textContent).toBe('Suggested')
+
+    await act(async () => void addSuggestions(third.editor, [suggestion]))
+    act(() => dropSuggestions('s1'))
+    expect(getPendingSuggestions(third.editor.state)).toEqual([])
 
     await act(async () => void addSuggestions(third.editor, [suggestion]))
     third.unmount()
