@@ -30,6 +30,13 @@ it('replaces a blank last row, and never matches by name', () => {
   expect(rowsOf(merged.content)).toMatchObject([{ test_name: 'Hb' }, { test_name: 'Hb' }])
 })
 
+it('keeps two results of one test that are copied together, and knows both at the next copy', () => {
+  const count = { ...hb, value: '4.2', unit: '10^9/L' }
+  const { content } = mergeLabResults(withHb, [hb, count])
+  expect(rowsOf(content)).toMatchObject([{ value: '12' }, { value: '4.2', pendingConflict: null }])
+  expect(mergeLabResults(content, [count, hb]).content).toBe(content)
+})
+
 it('returns the same blocks when nothing is new', () => {
   expect(
     mergeLabResults(withHb, [

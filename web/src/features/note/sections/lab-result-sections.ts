@@ -93,13 +93,27 @@ function labResultRowFromInput(input: LabResultInput): JSONContent {
   }
 }
 
-/** By catalogue id, then by vital id. Names are never compared. */
-function matchingRowIndex(rows: JSONContent[], input: LabResultInput): number {
-  const indices = (['nalvoId', 'vitalId'] as const).map((key) => {
+const areEqual = (a: LabReading, b: LabReading) =>
+  a.value.trim() === b.value.trim() && a.unit.trim() === b.unit.trim()
+
+/**
+ * By catalogue id, then by vital id. Names are never compared. A row that took another result of the same copy stays
+ * that one's: a count may be copied in % and as an absolute number.
+ */
+function matchingRowIndex(
+  rows: JSONContent[],
+  input: LabResultInput,
+  taken: Map<number, LabReading>,
+): number {
+  const own = readingOf(input)
+  const isFree = (index: number) => !taken.has(index) || areEqual(taken.get(index)!, own)
+  for (const key of ['nalvoId', 'vitalId'] as const) {
     const id = trimmedText(input[key])
-    return id ? rows.findIndex(({ attrs }) => attrs?.[key] === id) : -1
-  })
-  return indices.find((index) => index >= 0) ?? -1
+    const free = [...rows.keys()].filter((index) => id && rows[index]!.attrs?.[key] === id && isFree(index))
+    const match = free.find((index) => areEqual(readingOf(rows[index]!.attrs), own)) ?? free[0]
+    if (match !== undefined) return match
+  }
+  return -1
 }
 
 function isBlankRow({ attrs = {} }: JSONContent): boolean {
@@ -117,8 +131,7 @@ function mergeIntoRow(row: JSONContent, input: LabResultInput) {
   const fromHistory = input.source === 'history'
   const offered = [...(fromHistory ? [own] : []), ...(input.readings ?? []).map(readingOf)]
   const fresh = freshReadings(offered, [current, ...trend])
-  const agrees = own.value.trim() === current.value.trim() && own.unit.trim() === current.unit.trim()
-  const conflict = !fromHistory && !agrees
+  const conflict = !fromHistory && !areEqual(own, current)
   const attrs = {
     ...row.attrs,
     ...(fresh.length > 0 && { trend: newestFirst([...trend, ...fresh]) }),
@@ -143,14 +156,17 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
   }
 
   const rows = [...(found.table.content ?? [])]
+  const taken = new Map<number, LabReading>()
   for (const input of inputs) {
-    const index = matchingRowIndex(rows, input)
+    const index = matchingRowIndex(rows, input, taken)
     if (index < 0) {
       if (rows.length && isBlankRow(rows.at(-1)!)) rows.pop()
       rows.push(labResultRowFromInput(input))
+      taken.set(rows.length - 1, readingOf(input))
       counts.added++
       continue
     }
+    taken.set(index, readingOf(input))
     const merged = mergeIntoRow(rows[index]!, input)
     rows[index] = merged.row
     if (merged.trendGrew) counts.trendUpdated++
