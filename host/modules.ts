@@ -203,7 +203,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     refreshToggleItem(scribe)
     tray.refresh()
   })
-  nativeHelper.connected.add(() => void helperPreferences.readShortcut())
+  nativeHelper.connected.add(() => void helperPreferences.syncWithHelper())
   mainWindow.loadFinished.add((window) => {
     commands.flushCommandQueue(window)
     results.flushPendingNotification(window)

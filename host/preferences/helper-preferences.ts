@@ -91,8 +91,11 @@ function createHelperPreference<T extends object>(options: {
 interface HelperPreferences {
   /** Applies the cached shortcut. */
   applyShortcut(): void
-  /** Reads the shortcut from the helper and applies it. */
-  readShortcut(): Promise<ShortcutPrefs>
+  /**
+   * Reads the preferences from a newly connected helper, or sends those that changed without it, and applies the
+   * shortcut.
+   */
+  syncWithHelper(): Promise<void>
   register(channels: HostChannels): void
 }
 
@@ -133,7 +136,9 @@ export function createHelperPreferences(options: {
 
   return {
     applyShortcut,
-    readShortcut,
+    async syncWithHelper() {
+      await Promise.all([notifications.get(), readShortcut()])
+    },
     register(channels) {
       channels.handle('desktop:notification-prefs:get', () => notifications.get())
       channels.handle('desktop:notification-prefs:update', (_page, partial) => notifications.update(partial))

@@ -56,7 +56,7 @@ it('parses each field from a page separately, and applies the shortcut', async (
 it('applies the saved shortcut once the helper is there, and refuses one that is not available', async () => {
   const saved = { enabled: true, shortcut: 'Ctrl + K' }
   const request = vi.fn<HelperLink['request']>(async (name, payload) =>
-    Object.assign(saved, name.endsWith('update') && payload),
+    name.startsWith('overlay.shortcut') ? Object.assign(saved, payload) : {},
   )
   let isConnected = true
   const { say, applied, preferences } = setUpHelperPreferences({
@@ -65,7 +65,7 @@ it('applies the saved shortcut once the helper is there, and refuses one that is
     request,
   })
   preferences.applyShortcut()
-  await preferences.readShortcut()
+  await preferences.syncWithHelper()
   expect(applied).toEqual(['Alt+S', 'Control+K'])
   await expect(say('desktop:shortcut-prefs:update', { shortcut: 'Alt + P' })).rejects.toThrow(/not available/)
   expect(saved.shortcut).toBe('Ctrl + K')
@@ -74,7 +74,7 @@ it('applies the saved shortcut once the helper is there, and refuses one that is
   isConnected = false
   await say('desktop:shortcut-prefs:update', { enabled: false })
   isConnected = true
-  await preferences.readShortcut()
+  await preferences.syncWithHelper()
   expect([saved.enabled, applied.at(-1)]).toEqual([false, 'none'])
 })
 

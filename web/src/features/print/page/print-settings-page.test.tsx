@@ -33,6 +33,31 @@ it('keeps the edits after a failed save and is clean after a successful one', as
   await waitFor(() => expect(saveButton()).toMatchObject({ disabled: true, textContent: 'Save Changes' }))
 })
 
+it('keeps the footer that another window has saved, when the header is changed here', async () => {
+  await connectStandIns()
+  const { sessions } = getSDK()
+  const image = {
+    type: 'image',
+    data: btoa('\x89PNG'),
+    content_type: 'image/png',
+    width: 210,
+    height: 30,
+    unit: 'mm',
+  }
+  const saveElsewhere = (data: object) => sessions.updateConfig({ request_type: 'user', data: { ...data } })
+  await saveElsewhere({ header: image })
+  renderPage(<PrintSettingsPage />)
+  const [headerHeight] = await screen.findAllByRole('slider')
+  await saveElsewhere({ footer: image })
+  fireEvent.change(headerHeight!, { target: { value: '4' } })
+  await userEvent.click(saveButton())
+  await waitFor(() => expect(saveButton().textContent).toBe('Save Changes'))
+  expect((await sessions.getConfig()).data).toMatchObject({
+    header: { type: 'image', height: 40, url: expect.stringMatching(/header/) as string },
+    footer: { type: 'image', height: 30, url: expect.stringMatching(/footer/) as string },
+  })
+})
+
 it("combines the doctor's edit with what another window has saved, and shows that where nothing is edited", async () => {
   await connectStandIns()
   const { sessions } = getSDK()
