@@ -153,6 +153,7 @@ it('the toggle shortcut is ignored just after it started or ended a recording', 
   press('Alt+S')
   press('Alt+S')
   setup.report('recording')
+  vi.setSystemTime(Date.now() - 3_600_000) // by the user
   vi.advanceTimersByTime(3000)
   press('Alt+S')
   press('Alt+P')

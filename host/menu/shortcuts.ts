@@ -44,7 +44,7 @@ export function createShortcuts(options: {
 
   function toggle(): void {
     const running = scribe.recordingRunning
-    const elapsedMs = shortcutStartTime === null ? Infinity : Date.now() - shortcutStartTime
+    const elapsedMs = shortcutStartTime === null ? Infinity : performance.now() - shortcutStartTime
     if (elapsedMs < debounceMs) {
       writeOverlayLog(`ignoring shortcut ${running ? 'stop' : 'double-start'} within debounce window`, {
         elapsedMs,
@@ -56,7 +56,7 @@ export function createShortcuts(options: {
       writeOverlayLog('ignoring shortcut start right after a recording ended')
       return
     }
-    shortcutStartTime = running ? null : Date.now()
+    shortcutStartTime = running ? null : performance.now()
     sendScribeCommand(running ? 'stop' : 'start', 'keyboard-shortcut')
   }
 

@@ -57,6 +57,7 @@ it('treats a burst of identical events as one', () => {
   }
   expect(calls).toHaveLength(1)
   onHelperEvent('recording.start', { from: 'menu' })
+  vi.setSystemTime(Date.now() - 3_600_000) // by the user, which is no reason to ignore the next press
   vi.advanceTimersByTime(500)
   onHelperEvent('recording.start', { from: 'pill' })
   expect(calls).toHaveLength(3)

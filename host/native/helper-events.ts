@@ -39,7 +39,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
 
   function isDuplicateHelperEvent(name: string, payload: unknown): boolean {
     if (!isCommandEvent(name) && name !== 'scribe.result.view') return false
-    const now = Date.now()
+    const now = performance.now()
     for (const [key, at] of lastArrivals) if (now - at >= duplicateMs) lastArrivals.delete(key)
     const key = `${name}:${payload === undefined ? '' : JSON.stringify(payload)}`
     const isDuplicate = lastArrivals.has(key)

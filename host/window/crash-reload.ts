@@ -16,7 +16,7 @@ export function reloadAfterCrashes(
     report(`Renderer process gone: ${reason}`, { reason, exitCode })
     if (window.isDestroyed() || reason === 'clean-exit') return
 
-    const now = Date.now()
+    const now = performance.now()
     crashTimes = crashTimes.filter((time) => now - time <= crashWindowMs)
     if (crashTimes.length >= allowedReloads) {
       report('Renderer crash loop — not reloading', { crashesInWindow: crashTimes.length })

@@ -52,14 +52,14 @@ function printInHiddenFrame(html: string): Promise<void> {
       reject(new Error('No print dialog opened'))
     }
     const closed = () => {
-      if (openedAt === null || Date.now() - openedAt < SHORTEST_DIALOG_MS) return fail()
+      if (openedAt === null || performance.now() - openedAt < SHORTEST_DIALOG_MS) return fail()
       cleanUp()
       resolve()
     }
     const load = () => {
       const page = frame.contentWindow
       if (!page) return fail()
-      page.addEventListener('beforeprint', () => (openedAt = Date.now()), { once: true })
+      page.addEventListener('beforeprint', () => (openedAt = performance.now()), { once: true })
       page.addEventListener('afterprint', closed, { once: true })
       page.focus()
       page.print()

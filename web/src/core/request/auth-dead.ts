@@ -32,8 +32,8 @@ let confirmedAt = -Infinity
 
 /** A 403 may refuse only one patient or session. It ends the login if the account refuses to renew that too. */
 export async function handleForbidden(): Promise<void> {
-  if (Date.now() - confirmedAt < CONFIRMED_MS) return
-  if (await refreshUserToken()) confirmedAt = Date.now()
+  if (performance.now() - confirmedAt < CONFIRMED_MS) return
+  if (await refreshUserToken()) confirmedAt = performance.now()
   else handleAuthDead()
 }
 

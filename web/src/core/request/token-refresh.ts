@@ -29,7 +29,7 @@ const NETWORK_ERROR_WINDOW_MS = 1000
  * Whether a refresh has just failed with a network error. The login may still be valid, so a failed call must not sign
  * the doctor out.
  */
-export const refreshHitNetworkError = () => Date.now() - networkErrorAt < NETWORK_ERROR_WINDOW_MS
+export const refreshHitNetworkError = () => performance.now() - networkErrorAt < NETWORK_ERROR_WINDOW_MS
 
 /** True when a new access token is in place. Concurrent callers share one refresh. */
 export const refreshUserToken: () => Promise<boolean> = singleFlight(async () => {
@@ -39,7 +39,7 @@ export const refreshUserToken: () => Promise<boolean> = singleFlight(async () =>
       return 'unanswered'
     },
   )
-  networkErrorAt = outcome === 'unanswered' ? Date.now() : -Infinity
+  networkErrorAt = outcome === 'unanswered' ? performance.now() : -Infinity
   return outcome === 'refreshed'
 })
 

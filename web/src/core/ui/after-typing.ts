@@ -2,14 +2,14 @@ const QUIET_MS = 3000
 
 let lastTypedAt = -Infinity
 const noteTyping = () => {
-  lastTypedAt = Date.now()
+  lastTypedAt = performance.now()
 }
 for (const type of ['keydown', 'beforeinput']) document.addEventListener(type, noteTyping, true)
 
 /** For how long the doctor has to stay quiet until what they type in may be hidden. */
 function remainingQuiet(): number {
   const field = document.activeElement?.closest('input, textarea, [contenteditable]')
-  return field?.closest('[role=tabpanel]') ? Math.max(0, lastTypedAt + QUIET_MS - Date.now()) : 0
+  return field?.closest('[role=tabpanel]') ? Math.max(0, lastTypedAt + QUIET_MS - performance.now()) : 0
 }
 
 /** True while the doctor is typing in a tab. Changing the tab would lose the rest of the sentence. */

@@ -1,6 +1,6 @@
 /** Sends at most one message per interval. Of those held back, only the latest is sent. */
 export class ProgressThrottle {
-  private lastProgressSentAt = 0
+  private lastProgressSentAt = -Infinity
   private pendingProgress?: object
   private progressTimer?: ReturnType<typeof setTimeout>
   private readonly send: (message: object) => void
@@ -14,7 +14,7 @@ export class ProgressThrottle {
   push(message: object): void {
     this.pendingProgress = message
     if (this.progressTimer !== undefined) return
-    const wait = this.lastProgressSentAt + this.intervalMs - Date.now()
+    const wait = this.lastProgressSentAt + this.intervalMs - performance.now()
     if (wait <= 0) this.flush()
     else this.progressTimer = setTimeout(() => this.flush(), wait)
   }
@@ -24,7 +24,7 @@ export class ProgressThrottle {
     clearTimeout(this.progressTimer)
     this.progressTimer = this.pendingProgress = undefined
     if (!message) return
-    this.lastProgressSentAt = Date.now()
+    this.lastProgressSentAt = performance.now()
     this.send(message)
   }
 }

@@ -13,7 +13,7 @@ let startTimes: number[] = []
 /** Sends one appointment's prescription if the preferences allow it. Beyond the rate limit it is marked PENDING. */
 export async function sendAutomatically(id: string, prefs: WhatsAppAutoSendPrefs | null): Promise<void> {
   if (!prefs?.allow_partner_emr_auto_send || inFlight.has(id)) return
-  const now = Date.now()
+  const now = performance.now()
   startTimes = startTimes.filter((time) => now - time < RATE_WINDOW_MS)
   inFlight.add(id)
   try {

@@ -149,7 +149,10 @@ it('sends automatically only when allowed and within the rate limit, and never r
   await sendAutomatically(ids[0]!, { ...prefs, allow_partner_emr_auto_send: false })
   for (const id of ids.slice(1)) await sendAutomatically(id, prefs)
   expect(ids.map(stateOf)).toEqual([undefined, 'SENT', 'PENDING', 'SENT'])
-  vi.setSystemTime(Date.now() + 61_000)
+  // A minute later, with the clock set back by an hour
+  vi.setSystemTime(Date.now() - 3_600_000)
+  const counted = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 61_000)
   await sendAutomatically(ids[2]!, prefs).finally(vi.useRealTimers)
+  counted.mockRestore()
   expect(stateOf(ids[2]!)).toBe('SENT')
 })

@@ -6,6 +6,9 @@ import { getStorage } from '@/core/platform'
 const HOLDS_MS = 180_000
 const RENEW_AFTER_MS = 45_000
 
+/** A time in the future is as old: the clock was set back after it. */
+const ageOf = (time: number) => Math.abs(Date.now() - time)
+
 export interface RunLease {
   /** Called on every event, so the lease of a stalled stream expires. */
   renewRunLease(): void
@@ -28,13 +31,13 @@ export function acquireRunLease(documentId: string, runId: string, overrule: boo
     if (isOwn()) ignoringErrors(() => local.remove(key))
   }
 
-  if (!overrule && Date.now() - Number(read()[1]) < HOLDS_MS) return null
+  if (!overrule && ageOf(Number(read()[1])) < HOLDS_MS) return null
   write()
   // A run ends with its page, and the next page should not have to wait minutes for it.
   window.addEventListener('pagehide', release)
   return {
     renewRunLease() {
-      if (Date.now() - writtenAt >= RENEW_AFTER_MS && isOwn()) write()
+      if (ageOf(writtenAt) >= RENEW_AFTER_MS && isOwn()) write()
     },
     release,
   }

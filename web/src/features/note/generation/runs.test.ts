@@ -236,6 +236,7 @@ it('ignores a cancelled run, and can run again at once', async () => {
 it.each([
   ['auto:d1', 170_000, 'error'],
   ['auto:d1', 180_000, 'finished'],
+  ['auto:d1', -3_600_000, 'finished'], // the clock was set back meanwhile
   ['regen:d1:1', 0, 'finished'],
 ])('%s, %i ms after another window last renewed its lease, is %s', async (streamKey, ms, phase) => {
   localStorage.setItem('agui-run-lease:d1', `other:${Date.now() - ms}`)

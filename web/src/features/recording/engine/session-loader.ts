@@ -38,7 +38,7 @@ const loadedAt = new Map<string, number>()
 
 /** Whether the session's details were just loaded and need not be fetched again. */
 export const isRecentlyLoaded = (sessionId: string) =>
-  Date.now() - (loadedAt.get(sessionId) ?? -Infinity) < RECENT_MS
+  performance.now() - (loadedAt.get(sessionId) ?? -Infinity) < RECENT_MS
 
 /** Loads a session's details into the store. Returns their status, or null when they can't be loaded. */
 export async function loadSessionDetails(sessionId: string, phase?: SessionPhase): Promise<string | null> {
@@ -63,7 +63,7 @@ export async function readSessionDetails(
     ...withLaterChanges(contentOf(details, asked, known), asked, known),
     phase: phase ?? phaseAfterLoad(details, known),
   }))
-  loadedAt.set(sessionId, Date.now())
+  loadedAt.set(sessionId, performance.now())
   return details
 }
 

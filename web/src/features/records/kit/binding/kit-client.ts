@@ -68,7 +68,7 @@ export function onRecordsChanged(
   const unsubscribe = client.subscribe(event, (kind) => {
     // No list shows thumbnails, and each re-read would hold up the storing of the next thousand.
     if (kind === 'thumbnail') return
-    if (Date.now() - lastChangeAt > QUIET_MS) {
+    if (performance.now() - lastChangeAt > QUIET_MS) {
       clearTimeout(timer)
       delay = FIRST_DELAY_MS
       timer = setTimeout(run, delay)
@@ -76,7 +76,7 @@ export function onRecordsChanged(
       delay = Math.min(delay * 3, LONGEST_DELAY_MS)
       timer = setTimeout(run, delay)
     }
-    lastChangeAt = Date.now()
+    lastChangeAt = performance.now()
   })
   return () => {
     unsubscribe()
