@@ -7,6 +7,7 @@ import { registerRecordingChannels } from './media-permissions.ts'
 import type { createModules } from './modules.ts'
 import { registerNetworkChannel } from './network/request-channel.ts'
 import { registerDotnetRuntime } from './preferences/dotnet-runtime.ts'
+import { registerSystemAudioPreferences } from './preferences/system-audio-preferences.ts'
 import { registerWhatsAppPreferences } from './preferences/whatsapp-preferences.ts'
 import { registerPrintChannel } from './printing.ts'
 import type { Steps } from './process/steps.ts'
@@ -25,10 +26,7 @@ export function channelSteps(options: {
   const { auth, autoLaunch, channels, helperPreferences, mainWindow, tokens, webServer, whatsApp } = modules
   return {
     'sign-in channels': () => auth.registerChannels(channels),
-    'recording channels': () => {
-      const store = modules.storeOf('system-audio-prefs')
-      registerRecordingChannels(channels, { platform, packaged, store })
-    },
+    'recording channels': () => registerRecordingChannels(channels, { platform, packaged }),
     'web server channels': () => registerWebServerChannels(channels, webServer),
     'network channel': () => registerNetworkChannel(channels, { environment, tokens, ...auth }),
     'WhatsApp channels': () => whatsApp.registerChannels(channels),
@@ -40,6 +38,7 @@ export function channelSteps(options: {
     'system channels': () => registerSystemChannels({ channels, mainWindow, version }),
     'preference channels': () => {
       helperPreferences.register(channels)
+      registerSystemAudioPreferences(channels, modules.storeOf('system-audio-prefs'))
       const store = modules.storeOf('whatsapp-msg-send-prefs')
       registerWhatsAppPreferences({
         channels,

@@ -32,19 +32,12 @@ vi.mock('electron', () => ({
     },
   },
   shell: { openExternal: async (url: string) => void system.opened.push(url) },
-  BrowserWindow: { getAllWindows: () => [] },
-  ipcMain: {},
 }))
 
-function channelsOn(platform: Platform, stored: Record<string, unknown> = {}) {
+function channelsOn(platform: Platform) {
   const handlers = new Map<string, (page: object, ...args: unknown[]) => unknown>()
   const channels = { handle: (name: string, handler: never) => void handlers.set(name, handler) }
-  const store = {
-    get: (key: string) => stored[key],
-    set: (key: string, value: unknown) => void (stored[key] = value),
-    delete: () => {},
-  }
-  registerRecordingChannels(channels as unknown as HostChannels, { platform, packaged: true, store })
+  registerRecordingChannels(channels as unknown as HostChannels, { platform, packaged: true })
   const page = { executeJavaScript: async () => {} }
   return async (name: InvokeChannel, ...args: unknown[]) => handlers.get(name)!(page, ...args)
 }
@@ -98,11 +91,4 @@ it.each([
   system.status = status
   installMediaPermissions(platform, () => true)
   expect(system.check!(null, 'media')).toBe(answer)
-})
-
-it('reads the system audio preference leniently', async () => {
-  const call = channelsOn('darwin', { prefs: { enabled: 0 } })
-  expect(await call('desktop:system-audio-prefs:get')).toEqual({ enabled: true })
-  expect(await call('desktop:system-audio-prefs:update', { enabled: ' FALSE' })).toEqual({ enabled: false })
-  expect(await call('desktop:system-audio-prefs:update', {})).toEqual({ enabled: false })
 })

@@ -1,7 +1,6 @@
 import { session, shell, systemPreferences } from 'electron'
-import { pushToAllWindows, type HostChannels } from './bridge/channels.ts'
-import type { PermissionState, SystemAudioPrefs, SystemAudioStart } from './bridge/contract.ts'
-import type { SettingsStore } from './contracts.ts'
+import type { HostChannels } from './bridge/channels.ts'
+import type { PermissionState, SystemAudioStart } from './bridge/contract.ts'
 import type { Platform } from './environment.ts'
 import type { IsOwnPage } from './window/own-pages.ts'
 
@@ -118,7 +117,7 @@ const openPane = (pane: string | undefined) => {
 
 export function registerRecordingChannels(
   channels: HostChannels,
-  { platform, packaged, store }: { platform: Platform; packaged: boolean; store: SettingsStore },
+  { platform, packaged }: { platform: Platform; packaged: boolean },
 ): void {
   const readStatus = (kind: 'microphone' | 'screen', name: string): PermissionState => {
     try {
@@ -153,23 +152,4 @@ export function registerRecordingChannels(
     return packaged ? 'unknown' : readStatus('screen', 'system audio')
   })
   channels.handle('recording:open-system-audio-settings', () => openPane(systemAudioPanes[platform]))
-
-  channels.handle('desktop:system-audio-prefs:get', () => readSystemAudioPrefs(store.get('prefs')))
-  channels.handle('desktop:system-audio-prefs:update', (_page, partial) => {
-    const { enabled } = readSystemAudioPrefs(store.get('prefs'))
-    const prefs = readSystemAudioPrefs({
-      enabled: (partial as Partial<SystemAudioPrefs> | null)?.enabled ?? enabled,
-    })
-    store.set('prefs', prefs)
-    pushToAllWindows('desktop:system-audio-prefs-updated', prefs)
-    return prefs
-  })
-}
-
-function readSystemAudioPrefs(value: unknown): SystemAudioPrefs {
-  const enabled =
-    typeof value === 'object' && value !== null && 'enabled' in value ? value.enabled : undefined
-  if (typeof enabled === 'boolean') return { enabled }
-  const word = typeof enabled === 'string' ? enabled.trim().toLowerCase() : ''
-  return { enabled: word !== 'false' }
 }

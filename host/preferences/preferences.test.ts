@@ -11,6 +11,7 @@ import { memoryStore, testChannels, testEnvironment } from '../testing.ts'
 import { createAutoLaunch } from './auto-launch.ts'
 import { registerDotnetRuntime } from './dotnet-runtime.ts'
 import { createHelperPreferences } from './helper-preferences.ts'
+import { registerSystemAudioPreferences } from './system-audio-preferences.ts'
 import { registerWhatsAppPreferences } from './whatsapp-preferences.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
@@ -150,6 +151,16 @@ it('sends nothing automatically from a phone that another doctor linked, unless 
   expect([maySend('asha'), maySend('neel'), maySend('kiran')]).toEqual([true, true, false])
   link()
   expect([maySend('asha'), maySend('neel'), maySend('kiran')]).toEqual([false, false, true])
+})
+
+it('reads the system audio preference leniently', () => {
+  const { channels, say } = testChannels()
+  const store = memoryStore()
+  store.set('prefs', { enabled: 0 })
+  registerSystemAudioPreferences(channels, store)
+  expect(say('desktop:system-audio-prefs:get')).toEqual({ enabled: true })
+  expect(say('desktop:system-audio-prefs:update', { enabled: ' FALSE' })).toEqual({ enabled: false })
+  expect(say('desktop:system-audio-prefs:update', {})).toEqual({ enabled: false })
 })
 
 it('launches at login until that is disabled', () => {
