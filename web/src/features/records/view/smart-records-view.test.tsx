@@ -1,6 +1,6 @@
 import { act, fireEvent, screen, waitFor, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { describe, expect, it, vi } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { samplePrescription } from '@services/sample/records/prescription.ts'
 import type { MedicalRecord } from '../client'
 import { toRecordView } from '../kit'
@@ -70,6 +70,18 @@ describe('loading', () => {
     await press('Refresh records')
     await waitFor(() => expect(client.listLocalDocuments).toHaveBeenCalled())
     await panel('Invoice')
+  })
+
+  it('shows either the list or the record where there is no room for both', async () => {
+    const width = vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(350)
+    onTestFinished(() => width.mockRestore())
+    fakeClient([scan, record('lab', 5)])
+    renderView()
+    await panel('Lab Report')
+    await press('Expand sidebar')
+    await press(/Scan/)
+    await panel('Scan')
+    await screen.findByRole('button', { name: 'Expand sidebar' })
   })
 
   it('keeps a filter that was set during a load', async () => {

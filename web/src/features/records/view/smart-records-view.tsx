@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import { cn } from '@/core/ui'
 import {
   NoRecordsState,
@@ -28,10 +28,11 @@ const ROOM_FOR_LIST_PX = 448
 
 function useIsNarrow(element: HTMLElement | null): boolean {
   const [isNarrow, setNarrow] = useState(false)
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!element) return undefined
     // Without a width, the tab is hidden
     const measure = () => element.clientWidth && setNarrow(element.clientWidth < ROOM_FOR_LIST_PX)
+    measure()
     const observer = new ResizeObserver(measure)
     observer.observe(element)
     return () => observer.disconnect()
