@@ -106,7 +106,7 @@ export class App extends EventEmitter {
   /** What macOS answers together with what Windows answers. */
   getLoginItemSettings(): Pick<
     Electron.LoginItemSettings,
-    'openAtLogin' | 'wasOpenedAtLogin' | 'status' | 'executableWillLaunchAtLogin' | 'launchItems'
+    'openAtLogin' | 'wasOpenedAtLogin' | 'status' | 'launchItems'
   > {
     const { openAtLogin: isRegistered = false, args = [] } = desk.loginItem
     const enabled = isRegistered && !desk.loginItemSwitchedOff
@@ -114,7 +114,6 @@ export class App extends EventEmitter {
       openAtLogin: enabled,
       wasOpenedAtLogin: false,
       status: enabled ? 'enabled' : isRegistered ? 'requires-approval' : 'not-registered',
-      executableWillLaunchAtLogin: enabled,
       launchItems: isRegistered
         ? [{ name: this.getName(), path: process.execPath, args, scope: 'user', enabled }]
         : [],

@@ -36,8 +36,12 @@ export function createAutoLaunch(options: {
 
   /** What the system's settings show, or null if the program isn't listed there. */
   function readSystemSetting(): boolean | null {
-    const { openAtLogin, status, launchItems, executableWillLaunchAtLogin } = app.getLoginItemSettings()
-    if (environment.platform === 'win32') return launchItems.length ? executableWillLaunchAtLogin : null
+    const { openAtLogin, status, launchItems } = app.getLoginItemSettings()
+    if (environment.platform === 'win32') {
+      const program = process.execPath.toLowerCase()
+      const own = launchItems.filter(({ path }) => path.toLowerCase().includes(program))
+      return own.length ? own.some(({ enabled }) => enabled) : null
+    }
     if (openAtLogin || status === 'requires-approval') return openAtLogin
     // An item that the user has removed looks like one that was never added.
     return store.get('enabled') === true && status !== 'not-found' ? false : null
