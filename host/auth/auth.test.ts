@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, Server } from 'node:http'
 import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -22,6 +22,7 @@ import { createTokenStore, type SignInStore } from './token-store.ts'
 const system = vi.hoisted(() => ({
   openBrowser: async (_url: string): Promise<void> => {},
   windows: [] as object[],
+  userData: '',
   /** Lets a test do something while a request is in flight. */
   sending: (_url: string): void => {},
 }))
@@ -32,6 +33,7 @@ vi.mock('electron', () => ({
       return netRequest(options)
     },
   },
+  app: { getPath: () => join(system.userData, 'Crashpad') },
   session: { defaultSession: { clearCache: async () => {} } },
   shell: { openExternal: (url: string) => system.openBrowser(url) },
   screen: {
@@ -104,7 +106,7 @@ const audio: string[] = []
 beforeEach(async () => {
   services = await startServices({ services: [signIn(), account()], port: 0 })
   apiHost = services.url.replace('127.0.0.1', 'localhost')
-  userData = mkdtempSync(join(tmpdir(), 'auth-'))
+  userData = system.userData = mkdtempSync(join(tmpdir(), 'auth-'))
   callbackPort = await freePort()
   window = createWindow()
   system.windows = [window.page.window as object]
@@ -181,6 +183,14 @@ describe('signing in', () => {
     expect(audio).toEqual([sampleDoctors[0].uuid])
     await call('auth:persistTokens', accessToken, refreshToken)
     expect(tokens.getTokens()).toEqual({ authToken: null, refreshToken: null })
+  })
+
+  it('deletes the memory dumps of crashed windows at a sign-out', async () => {
+    const reports = join(userData, 'Crashpad/reports')
+    mkdirSync(reports, { recursive: true })
+    writeFileSync(join(reports, '1.dmp'), 'what a patient said')
+    await call('auth:logout')
+    expect(readdirSync(reports)).toEqual([])
   })
 
   it('leaves the sign-out to the main window while that records', async () => {

@@ -10,6 +10,7 @@ import type {
   WriteLog,
 } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
+import { deleteCrashDumps } from '../process/crash-dumps.ts'
 import { wasAborted } from '../window/load.ts'
 import { createConnectAuthRefresh } from './connect-auth.ts'
 import { doctorIdOf } from './jwt.ts'
@@ -165,6 +166,7 @@ export function createAuth(options: AuthOptions): Auth {
     // These hold names and notes. Cleared last, when no page can add to them any more.
     options.pageStorage.clear()
     await session.defaultSession.clearCache()
+    await deleteCrashDumps()
   }
 
   return {
