@@ -75,7 +75,9 @@ async function takeOverSettings(sessionId: string, before: UserLevelPreferences,
     model_type: text('model_type'),
   }
   if (hasSameSettings(config, own) || (await changeSessionSettings(sessionId, config))) return
-  toast.error('The open session could not take over your new defaults. Change them under Edit Details.')
+  toast.error(
+    'Your new defaults did not reach the session that is already open. Choose Edit there to change it.',
+  )
 }
 
 async function takeOverConsent(sessionId: string, model_training_consent: boolean): Promise<void> {
