@@ -36,6 +36,7 @@ export const defaultSessionUi = (): SessionUiState => ({
   load_status_by_doc: {},
   context_summary_loading: false,
   patient_being_linked: null,
+  is_patient_changing: false,
 })
 
 /** Initial values of the live recording state, which does not survive a reload. */

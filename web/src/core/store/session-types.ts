@@ -87,6 +87,8 @@ export interface SessionUiState {
   context_summary_loading: boolean
   /** The patient whom the doctor has chosen, until the server has stored it. */
   patient_being_linked: SessionPatient | null
+  /** The session's patient is being linked, edited or removed. */
+  is_patient_changing: boolean
   poll_status?: string
 }
 

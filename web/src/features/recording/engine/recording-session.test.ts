@@ -224,7 +224,7 @@ describe('a session that was prepared earlier', () => {
   const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
   const prepare = async (times: { created_at?: string; expires_at?: string }) => {
     store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
-    const id = (await createSession())!
+    const id = (await createSession({ encounter_id: 'e1' }))!
     store().setSessionV2Content(id, times)
     return id
   }
@@ -240,7 +240,7 @@ describe('a session that was prepared earlier', () => {
     expect(sessionOf(recordingSessionId())).toMatchObject({
       phase: 'recording',
       patient_details: { username: 'Meera' },
-      additional_data: { a_id: 'a1' },
+      additional_data: { a_id: 'a1', encounter_id: 'e1' },
     })
   })
 
@@ -249,6 +249,7 @@ describe('a session that was prepared earlier', () => {
     refuse()
     await startRecording(evening)
     expect([recordingSessionId(), sessionOf(evening)?.phase]).toEqual([evening, 'recording'])
+    expect(store().newSessionId).toBe(evening)
     await endRecording()
     store().clearRecordingSessionId()
 

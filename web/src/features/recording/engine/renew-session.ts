@@ -1,7 +1,8 @@
 import { Listeners } from '@common/listeners.ts'
 import { startOfDay } from '@common/local-day.ts'
+import { fieldText } from '@common/outside-data.ts'
 import { parseServiceTime } from '@common/service-time.ts'
-import { recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
+import { recordingSessionId, sessionOf, useAppStore, whenStore, type SessionContent } from '@/core/store'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { createSession } from './create-session'
 import { cancelAtService } from './pending-cancels'
@@ -14,8 +15,8 @@ const isExpired = ({ expires_at }: SessionContent) => {
   return end !== null && end.getTime() <= Date.now()
 }
 
-function isOutdated(session: SessionContent): boolean {
-  if (session.phase !== 'idle' || !['', 'init'].includes(session.user_status)) return false
+function isOutdated(session: SessionContent | undefined): boolean {
+  if (session?.phase !== 'idle' || !['', 'init'].includes(session.user_status)) return false
   const created = parseServiceTime(session.created_at)
   return isExpired(session) || (created !== null && created < startOfDay())
 }
@@ -26,12 +27,19 @@ function isOutdated(session: SessionContent): boolean {
  * `ownIds` gets the new session's local id, so that its start does not look superseded.
  */
 export async function renewOutdated(sessionId: string, ownIds: Set<string>): Promise<string | null> {
+  if (!isOutdated(sessionOf(sessionId))) return sessionId
+  // Yesterday's patient, whom the doctor is just replacing, must not go along, nor must their history.
+  await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
   const session = sessionOf(sessionId)
-  if (!session || !isOutdated(session)) return sessionId
+  if (!session || !ownIds.has(recordingSessionId())) return sessionId
   const store = useAppStore.getState()
-  const { sessionSystemAudioOverride } = store
+  const { sessionSystemAudioOverride, newSessionId } = store
   store.setPendingQueueHandoff(handoffOf(sessionId, session))
-  const creation = createSession({ force: true, session_config: session.session_config })
+  const creation = createSession({
+    force: true,
+    session_config: session.session_config,
+    encounter_id: fieldText(session.additional_data['encounter_id']),
+  })
   const localId = recordingSessionId()
   ownIds.add(localId)
   const created = await creation
@@ -44,17 +52,17 @@ export async function renewOutdated(sessionId: string, ownIds: Set<string>): Pro
   // A consultation with yesterday's date is better than none.
   store.clearSessionV2Content(localId)
   store.setRecordingSessionId(sessionId)
+  store.setNewSessionId(newSessionId)
   return sessionId
 }
 
 function handoffOf(sessionId: string, session: SessionContent) {
-  const { additional_data, patient_details, tele_link, ui } = session
-  const idOf = (key: string) => (typeof additional_data[key] === 'string' ? additional_data[key] : null)
+  const { additional_data, patient_details, tele_link } = session
   return {
     appointmentId: getAppointmentIdForSession(sessionId),
-    doctorId: idOf('doctor_id'),
-    clinicId: idOf('clinic_id'),
-    patient: ui.patient_being_linked ?? patient_details,
+    doctorId: fieldText(additional_data['doctor_id']) || null,
+    clinicId: fieldText(additional_data['clinic_id']) || null,
+    patient: patient_details,
     teleLink: tele_link,
     // The context goes along, with the partner's summary in it.
     partnerSource: null,

@@ -204,7 +204,8 @@ async function perform(
 function setLatestRun(sessionId: string, run: Run | null): void {
   if (run) latestRuns.set(sessionId, run)
   else latestRuns.delete(sessionId)
-  changeSession(sessionId, ({ ui }) => ({ ui: { ...ui, patient_being_linked: run?.patient ?? null } }))
+  const state = { patient_being_linked: run?.patient ?? null, is_patient_changing: run !== null }
+  changeSession(sessionId, ({ ui }) => ({ ui: { ...ui, ...state } }))
 }
 
 /** The directory's error message for data that it rejects, such as a UHID that is taken. */

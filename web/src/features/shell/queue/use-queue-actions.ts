@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import { create } from 'zustand'
 import { sessionRoute } from '@/core/app-constants'
 import { getBlobStore, getPlatform } from '@/core/platform'
-import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { recordingSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
 import { toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
@@ -144,17 +144,8 @@ function openMeeting(link: string): void {
 }
 
 /** A session is created with the doctor's languages and templates. */
-function whenPreferencesKnown(): Promise<void> {
-  return new Promise((resolve) => {
-    const check = () => {
-      if (store().userLevelPreferences.input_languages.length === 0) return
-      unsubscribe()
-      resolve()
-    }
-    const unsubscribe = useAppStore.subscribe(check)
-    check()
-  })
-}
+const whenPreferencesKnown = () =>
+  whenStore(({ userLevelPreferences }) => userLevelPreferences.input_languages.length > 0)
 
 async function open(
   item: QueueItem,
