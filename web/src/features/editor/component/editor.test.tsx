@@ -48,6 +48,7 @@ it('undoes a deleted row while the focus is on the page, but not while it is in 
     act(async () => void fireEvent.keyDown(target, { key: 'z', ctrlKey: true }))
   await userEvent.click(screen.getAllByRole('button', { name: 'Delete row' })[0]!)
   const field = document.body.appendChild(document.createElement('input'))
+  act(() => field.focus())
   await press(field)
   expect(editor.$nodes('medicationRow')).toHaveLength(1)
   await press(document.body)
