@@ -6,6 +6,7 @@ import {
   deleteNoteDocument,
   documentSaveQueue,
   fetchRecordDocument,
+  finishWithdrawal,
   readNoteContent,
   renameNoteDocument,
   unpublishNote,
@@ -131,6 +132,18 @@ describe('managing notes', () => {
     expect([await save(), status()]).toEqual([false, 'outdated'])
     server.refuses = {}
     expect([await save(), status()]).toEqual([true, 'unpublished'])
+  })
+
+  it('retries a failed save also after a withdrawal of the same note has failed', async () => {
+    const publish = { emr_webhook: { status: 'success', updated_at: 42 } }
+    const { server, documentId, record, storedMarkdown } = serveNote({ record: { publish } })
+    server.refuses.write = 503
+    await documentSaveQueue({ sessionId: 's1', documentId, markdown: '5 mg' })
+    await finishWithdrawal('s1', documentId)
+    server.refuses = {}
+    window.dispatchEvent(new Event('online'))
+    await expect.poll(() => record()!.publish.emr_webhook!.status).toBe('unpublished')
+    await expect.poll(storedMarkdown).toBe('5 mg')
   })
 
   it('keeps the publish time when a note is unpublished, even twice', async () => {

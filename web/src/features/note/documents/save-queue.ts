@@ -94,7 +94,8 @@ export async function finishWithdrawal(sessionId: string, documentId: string): P
   }
   const finish = () =>
     inSaveOrder(documentId, async () => !isOutdated() || unpublishNote(sessionId, documentId))
-  if (isOutdated() && !(await finish())) retrySaveLater(documentId, finish)
+  // A key of its own, since a failed save of the note may be waiting too
+  if (isOutdated() && !(await finish())) retrySaveLater(`withdrawal of ${documentId}`, finish)
 }
 
 /** For the start of the program. */
