@@ -2,6 +2,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { setTransport } from '@/core/request'
 import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
+import { finishWithdrawal } from '../documents/save-queue'
 import type { NoteSection } from '../sections'
 import { publishNote } from './publish-note'
 
@@ -93,3 +95,22 @@ it.each([
     expect([note().publish.emr_webhook?.status, note().publish_document_type]).toEqual([status, undefined])
   },
 )
+
+it('withdraws the outdated version that a failed publish leaves in the medical record', async () => {
+  const withdraw = vi
+    .spyOn(scribeService, 'updateDocument')
+    .mockResolvedValue({ ok: false, status_code: 503 })
+  const publishing = { emr_webhook: { status: 'outdated' } }
+  useAppStore.getState().setSessionV2Document('s/1', 'n1', { publish: publishing })
+  await finishWithdrawal('s/1', 'n1')
+
+  withdraw.mockResolvedValue({ ok: true, status_code: 200 })
+  answers.uploads = [0]
+  upload.mockImplementationOnce(async () => {
+    // The retry finds a publish under way, which would replace the version
+    window.dispatchEvent(new Event('online'))
+    return respond('vault', 503)
+  })
+  expect(await publish()).toEqual({ ok: false, reason: 'pdf_upload_rejected' })
+  await expect.poll(() => note().publish.emr_webhook?.status).toBe('unpublished')
+})

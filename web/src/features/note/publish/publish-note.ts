@@ -1,7 +1,7 @@
 import { getPlatform } from '@/core/platform'
 import { LOCAL_PUBLISH_STATUS, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { inSaveOrder } from '../documents/save-queue'
+import { finishWithdrawal, inSaveOrder } from '../documents/save-queue'
 import { publishStateOf, setPublishStatus } from '../documents/unpublish'
 import type { NoteSection } from '../sections'
 import { vaultTypeOf } from './document-types'
@@ -59,8 +59,10 @@ export async function publishNote(request: PublishRequest): Promise<PublishResul
   const status = () => publishStateOf(sessionId, documentId)?.emr_webhook?.status
   const before = publishStateOf(sessionId, documentId) ?? {}
   const restore = () => {
-    if (status() === unconfirmed)
-      useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish: before })
+    if (status() !== unconfirmed) return
+    useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish: before })
+    // The retries of a pending withdrawal end while a publish is under way
+    void finishWithdrawal(sessionId, documentId)
   }
   // From now on every save of the note withdraws it, which shows here as another status
   setPublishStatus(sessionId, documentId, { status: unconfirmed })
