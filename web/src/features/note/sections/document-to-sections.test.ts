@@ -177,6 +177,9 @@ describe('follow-up and admission', () => {
     ['Admission not needed', false],
     ['Don’t admit', false],
     ['—', false],
+    ['~~Yes~~ No, rest at home', false],
+    ['~~Admit today~~', false],
+    ['~~No~~ Admit today', true],
   ])('post the advice "%s" in words, and whether it recommends admission', (advised, recommended) =>
     expect(roundTrip('IP_ADMISSION', { recommended: advised })).toMatchObject({ recommended, advised }),
   )

@@ -21,8 +21,17 @@ export function fieldsMarkdown(fields: Field[]): string {
 }
 
 /** Struck-out text is not valid, so "~~500 mg~~ 250 mg" is the one piece of markdown in a field. */
+const struckText = /~~(\S|\S.*?\S)~~/
+
+export const withoutStruckText = (text: string) =>
+  text
+    .split(struckText)
+    .filter((_, index) => index % 2 === 0)
+    .join('')
+    .trim()
+
 export function fieldBlock(type: string, text: string, attrs: JSONContent['attrs']): JSONContent {
-  const content = text.split(/~~(\S|\S.*?\S)~~/).map((text, index) => ({
+  const content = text.split(struckText).map((text, index) => ({
     type: 'text',
     text,
     ...(index % 2 === 1 && { marks: [{ type: 'strike' }] }),

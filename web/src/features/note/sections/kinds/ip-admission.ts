@@ -8,6 +8,7 @@ import {
   fieldBlock,
   fieldsMarkdown,
   readFields,
+  withoutStruckText,
   type Field,
 } from '../labelled-fields'
 import { childrenOf, nodeText, textBlock, unlessEmpty } from '../nodes'
@@ -40,7 +41,8 @@ const negations = [
 
 /** `recommended` can only say yes or no, so advice in other words is added. */
 function readAdvice(text: string): SectionPayload {
-  const recommended = /[\p{L}\p{N}]/u.test(text) && !negations.some((negation) => negation.test(text))
+  const valid = withoutStruckText(text)
+  const recommended = /[\p{L}\p{N}]/u.test(valid) && !negations.some((negation) => negation.test(valid))
   return { recommended, ...(!/^(yes|no)?$/i.test(text) && { advised: text }) }
 }
 
