@@ -1,7 +1,5 @@
-import type { Editor } from '@tiptap/core'
-import { expect, it, onTestFinished, vi } from 'vitest'
-import { dismissSuggestions } from '@/features/askai/suggestions'
-import { registerOpenEditor } from '@/features/note'
+import { expect, it, vi } from 'vitest'
+import { dropSuggestions } from '@/features/askai/suggestions'
 import { unpublishNote } from '@/features/note/documents'
 import { scribeService } from '@/features/recording/engine'
 import { note, resetStore, setSession } from '../session.testing'
@@ -12,8 +10,7 @@ vi.mock('@/features/note/documents', () => ({
   finishWithdrawal: vi.fn(),
 }))
 vi.mock('@/features/askai/suggestions', () => ({
-  getPendingSuggestions: () => [{ id: 'suggestion' }],
-  dismissSuggestions: vi.fn(),
+  dropSuggestions: vi.fn(),
 }))
 
 it("dismisses suggestions and unpublishes notes when the session's patient is removed", async () => {
@@ -24,17 +21,8 @@ it("dismisses suggestions and unpublishes notes when the session's patient is re
     patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' },
     documents: [{ ...note('published'), publish: { emr_webhook: { status: 'success' } } }, note('draft')],
   })
-  const editor = {} as Editor
-  onTestFinished(
-    registerOpenEditor('s1', {
-      documentId: 'draft',
-      getEditor: () => editor,
-      isEditable: () => true,
-      save: async () => true,
-    }),
-  )
 
   expect(await unlinkPatient('s1', 'p1')).toBe(true)
   expect(vi.mocked(unpublishNote).mock.calls).toEqual([['s1', 'published']])
-  expect(vi.mocked(dismissSuggestions).mock.calls).toEqual([[editor, ['suggestion']]])
+  expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
 })
