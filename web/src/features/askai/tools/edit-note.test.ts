@@ -312,6 +312,16 @@ describe('coded entries', () => {
     note.accept()
     expect(note.payload()).toEqual({ date: '2027-03-22', interval: 'In 2 weeks', notes: '' })
   })
+
+  it.each([
+    inPayload('str_replace', 'interval', { old: 'reports', new: 'X-ray' }),
+    inPayload('replace', 'interval', { value: 'with X-ray' }),
+  ])('keeps the follow-up date when the remark beside it changes: $op', async (op) => {
+    const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'with reports' }))
+    await note.edit(op)
+    note.accept()
+    expect(note.payload()).toEqual({ date: '2027-03-15', interval: 'with X-ray', notes: '' })
+  })
 })
 
 describe('sections', () => {

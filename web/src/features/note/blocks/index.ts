@@ -1,5 +1,10 @@
 export { clinicalSyntax, escapeSign, remarkClinicalSyntax, WORD_CHAR_PATTERN } from './clinical-markdown'
-export { followUpOptionsFor, isoFromInterval, type FollowUpOption } from './follow-up/date-options'
+export {
+  followUpOptionsFor,
+  isoForChangedInterval,
+  isoFromInterval,
+  type FollowUpOption,
+} from './follow-up/date-options'
 export {
   formatShortDate,
   formatTime12h,

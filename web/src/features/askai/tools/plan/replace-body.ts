@@ -2,7 +2,7 @@
 // is carried over.
 
 import { Fragment, type Node } from '@tiptap/pm/model'
-import { cellText, isoFromInterval, type NodeAttrs } from '@/features/note/blocks'
+import { cellText, isoForChangedInterval, type NodeAttrs } from '@/features/note/blocks'
 import type { SectionPayload } from '@/features/note/sections'
 import type { OpOf } from '../compile/ops'
 import { toAgentSection } from '../model/agent-sections'
@@ -95,7 +95,14 @@ function completedPayload(payload: SectionPayload, asRead: SectionPayload, old: 
   if (old.type.name === 'followUp' && payload.date && payload.interval) {
     if (isChanged('date') && !isChanged('interval')) return { ...payload, interval: '' }
     if (isChanged('interval') && !isChanged('date'))
-      return { ...payload, date: isoFromInterval(cellText(payload.date), cellText(payload.interval)) }
+      return {
+        ...payload,
+        date: isoForChangedInterval(
+          cellText(payload.date),
+          cellText(asRead.interval),
+          cellText(payload.interval),
+        ),
+      }
   }
   // Blank advice reads as false, and advice in words also as true or false
   if (old.type.name === 'ipAdmission') {

@@ -2,7 +2,7 @@ import { Fragment, type Node, type ResolvedPos } from '@tiptap/pm/model'
 import {
   cellText,
   formatShortDate,
-  isoFromInterval,
+  isoForChangedInterval,
   isoFromTypedDate,
   parseIsoDate,
 } from '@/features/note/blocks'
@@ -61,11 +61,11 @@ function replaceFollowUpDate(planner: Planner, dateText: PlacedNode, text: strin
   replaceFollowUpRow(planner, row, isoFromTypedDate(cellText(row.node.attrs.isoDate), text), text, '')
 }
 
-function replaceFollowUpInterval(planner: Planner, { pos }: PlacedNode, interval: string): void {
+function replaceFollowUpInterval(planner: Planner, { pos, node }: PlacedNode, interval: string): void {
   const row = ancestorAt(planner.doc, pos, 'followUpDateRow')!
   const previous = cellText(row.node.attrs.isoDate)
-  const isoDate = interval.trim() ? isoFromInterval(previous, interval) : previous
-  replaceFollowUpRow(planner, row, isoDate, '', interval)
+  const isoDate = isoForChangedInterval(previous, node.textContent, interval)
+  replaceFollowUpRow(planner, row, isoDate, previous ? '' : row.node.firstChild!.textContent, interval)
 }
 
 /** A date is shown in its usual form, since the weekday has changed too. */

@@ -52,6 +52,13 @@ it.each([
   expect(note.row()).toEqual(['Fri, 8 Mar 24', 'After 3 Days', '2024-03-08T15:30:00'])
 })
 
+it('keeps a chosen date when words are written beside it', async () => {
+  const note = await openFollowUp({ date: '2024-03-15' })
+  await note.placeCaret('followUpInterval')
+  await note.keys('with reports')
+  expect(note.row()).toEqual(['Fri, 15 Mar 24', 'with reports', '2024-03-15'])
+})
+
 it('pastes several paragraphs as one line, without splitting the block', async () => {
   const note = await openFollowUp({ notes: 'Fasting' })
   await act(async () => note.editor.view.pasteHTML('<p>After</p><ul><li>the scan</li></ul>'))

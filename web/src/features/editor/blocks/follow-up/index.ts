@@ -1,4 +1,5 @@
 import { isHistoryTransaction } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { Decoration } from '@tiptap/pm/view'
 import { formatShortDate, isoFromInterval, isoFromTypedDate, parseIsoDate } from '@/features/note/blocks'
@@ -38,7 +39,7 @@ const followUpDateSync = fixUpExtension('followUpDateSync', editedDocument, (tr,
   if (!context || previous?.fieldNode === context.fieldNode) return
   if (context.field === 'date') syncWithDateText(tr, context)
   if (context.field === 'interval' && previous?.field === 'interval')
-    syncWithInterval(tr, context, previous.fieldNode.textContent)
+    syncWithInterval(tr, context, previous.fieldNode)
 })
 
 function syncWithDateText(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldContext): void {
@@ -49,12 +50,20 @@ function syncWithDateText(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldC
   setIsoDate(tr, rowPos, isoFromTypedDate(isoDate, fieldNode.textContent), '')
 }
 
-function syncWithInterval(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldContext, previous: string) {
+/** Half-typed texts in place of an interval that the date came from. */
+const rewrittenIntervals = new WeakSet<Node>()
+
+function syncWithInterval(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldContext, previous: Node) {
   const interval = fieldNode.textContent
   const isoDate = isoFromInterval(isoDateOf(tr.doc.nodeAt(rowPos)), interval)
-  // Half of a phrase is left while it is being rewritten
-  if (!isoDate && interval.length < previous.length) return
-  if (isoDate && isoDate === isoFromInterval(isoDate, previous)) return
+  const previousIsoDate = isoFromInterval(isoDate, previous.textContent)
+  if (!isoDate) {
+    // Other words beside a date are a remark, such as "with reports"
+    if (!interval || !(previousIsoDate || rewrittenIntervals.has(previous))) return
+    rewrittenIntervals.add(fieldNode)
+    // Half of a phrase is left while it is being rewritten
+    if (interval.length < previous.textContent.length) return
+  } else if (isoDate === previousIsoDate) return
   const date = parseIsoDate(isoDate)
   tr.setNodeAttribute(rowPos, 'isoDate', isoDate)
   replaceNodeText(tr, rowPos + 1, date ? formatShortDate(date) : '')

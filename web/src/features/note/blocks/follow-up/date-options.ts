@@ -36,6 +36,12 @@ export function isoFromInterval(previousIso: string, text: string, now = new Dat
   return dates.length === 1 ? withTimeOf(previousIso, dates[0]!) : ''
 }
 
+/** The date once the interval beside it has changed. Other words, such as "with reports", are a remark and keep it. */
+export function isoForChangedInterval(iso: string, previous: string, interval: string): string {
+  const isRemark = !interval.trim() || !isoFromInterval(iso, previous)
+  return isoFromInterval(iso, interval) || (isRemark ? iso : '')
+}
+
 function intervalPhrases(query: string, now: Date): FollowUpOption[] {
   const [, digits, word = ''] = /^(?:(?:after|in)\s+)?(\d+)\s*([a-z]*)$/.exec(query) ?? []
   if (!digits) return []
