@@ -120,6 +120,22 @@ it.each([
   expect(openKinds().filter((kind) => kind !== 'system')).toEqual(['microphone', 'microphone'])
 })
 
+it('waits less long for system audio after a request without an answer, until one is answered', async () => {
+  vi.useFakeTimers()
+  const limits: string[] = []
+  const onError = (error: unknown) => void limits.push((error as Error).message)
+  for (const isAnswered of [true, false, false, true]) {
+    if (!isAnswered) getDisplayMedia.mockImplementationOnce(() => new Promise<never>(() => {}))
+    capture.installSessionMixing({ onError })
+    const opened = request()
+    await vi.advanceTimersByTimeAsync(3000)
+    await opened
+  }
+  expect(limits).toEqual(['No answer within 3000 ms', 'No answer within 1000 ms'])
+  capture.teardownSessionMixing()
+  vi.useRealTimers()
+})
+
 it('keeps the microphone, and reports it once, when the system audio stops during the recording', async () => {
   const onError = vi.fn()
   capture.installSessionMixing({ onError })

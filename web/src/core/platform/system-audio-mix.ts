@@ -3,8 +3,9 @@ import { keepAudioRunning } from '../keep-audio-running'
 import { replaceMicrophone } from '../replace-microphone'
 import { hostMember } from './bridge'
 
-/** macOS may never answer, and the recording waits for the mix. */
-const systemAudioTimeLimitMs = 3000
+/** macOS may never answer, and the recording waits for the mix. The recordings after that wait less long. */
+const answerWithinMs = () => (isUnanswered ? 1000 : 3000)
+let isUnanswered = false
 
 /**
  * While installed, every audio-only `getUserMedia` call returns the microphone mixed with system audio. Each caller
@@ -106,10 +107,12 @@ export function installSystemAudioMix(devices: MediaDevices, options: MixOptions
 }
 
 async function openSystemAudio(devices: MediaDevices, resources: MixResources): Promise<MediaStreamTrack> {
-  const stream = await withTimeLimit(systemAudioTimeLimitMs, async () => {
+  const stream = await withTimeLimit(answerWithinMs(), async () => {
+    isUnanswered = true
     // The host also stands in for the click that Chromium requires: a shortcut may have started the recording.
     await hostMember('recordingApi', 'startSystemAudio')?.()
-    return resources.keep(await devices.getDisplayMedia({ video: false, audio: true }), stopTracks)
+    const request = devices.getDisplayMedia({ video: false, audio: true })
+    return resources.keep(await request.finally(() => (isUnanswered = false)), stopTracks)
   })
   const [track] = stream.getAudioTracks()
   if (!track || track.readyState === 'ended') throw new Error('System audio capture was not granted')
