@@ -1,3 +1,4 @@
+import { belongsToDomain } from '@common/maker-url.ts'
 import { currentHosts } from '@/core/hosts'
 import { settings } from '@/core/settings'
 
@@ -7,11 +8,10 @@ export const isObjectStorage = (url: string) => url.includes(settings.objectStor
 /** Whether the doctor's access token may be sent to this URL, which is only true for the maker's services. */
 export function takesAccessToken(url: string): boolean {
   if (isObjectStorage(url) || !URL.canParse(url)) return false
-  const { origin, hostname } = new URL(url)
+  const { origin } = new URL(url)
   const services = [...Object.values(currentHosts()), settings.agentHost]
   return (
     services.some((service: string) => URL.canParse(service) && new URL(service).origin === origin) ||
-    hostname === settings.makerDomain ||
-    hostname.endsWith(`.${settings.makerDomain}`)
+    belongsToDomain(url, settings.makerDomain)
   )
 }

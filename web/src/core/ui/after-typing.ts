@@ -1,3 +1,5 @@
+import { isInTextField } from './text-field'
+
 const QUIET_MS = 3000
 
 let lastTypedAt = -Infinity
@@ -8,8 +10,9 @@ for (const type of ['keydown', 'beforeinput']) document.addEventListener(type, n
 
 /** For how long the doctor has to stay quiet until what they type in may be hidden. */
 function remainingQuiet(): number {
-  const field = document.activeElement?.closest('input, textarea, [contenteditable]')
-  return field?.closest('[role=tabpanel]') ? Math.max(0, lastTypedAt + QUIET_MS - performance.now()) : 0
+  const { activeElement } = document
+  const isInTab = isInTextField(activeElement) && activeElement!.closest('[role=tabpanel]')
+  return isInTab ? Math.max(0, lastTypedAt + QUIET_MS - performance.now()) : 0
 }
 
 /** True while the doctor is typing in a tab. Changing the tab would lose the rest of the sentence. */

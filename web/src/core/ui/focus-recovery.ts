@@ -6,6 +6,8 @@
  * Never mark a control that acts: a repeated Enter would press it.
  */
 
+import { isInTextField } from './text-field'
+
 /** Lets dialogs, menus and components that place the focus themselves go first. */
 const GRACE_MS = 100
 
@@ -39,9 +41,10 @@ export function startFocusRecovery(): () => void {
 /** Takes a keyboard user's focus to the page, unless they have gone on to type or to open a dialog. */
 export function focusMainContent(): void {
   const main = document.querySelector('main')
-  const isBusy = document.activeElement?.closest(
-    'input, textarea, [contenteditable], :is([role=dialog], [role=alertdialog])[data-state=open]',
-  )
+  const { activeElement } = document
+  const isBusy =
+    isInTextField(activeElement) ||
+    activeElement?.closest(':is([role=dialog], [role=alertdialog])[data-state=open]')
   if (main && usesKeyboard && !isBusy) parkIn(main)
 }
 

@@ -195,7 +195,7 @@ it.each([
   ['leaves the focus in a note that is being edited', true],
 ])('a question with a field %s', async (_title, isEditing) => {
   const { agent } = await renderPanel()
-  const note = Object.assign(document.createElement('div'), { className: 'ProseMirror', tabIndex: 0 })
+  const note = Object.assign(document.createElement('div'), { contentEditable: 'true', tabIndex: 0 })
   document.body.append(note)
   onTestFinished(() => note.remove())
   agent.replyWith((turn) => {

@@ -16,6 +16,7 @@ let lastEdited: Editor | undefined
 let isLatestAction = false
 const endLatestAction = () => (isLatestAction = false)
 
+/** Unlike `isInTextField`, false for a button in a note, where the undo keys reach no text. */
 const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
 

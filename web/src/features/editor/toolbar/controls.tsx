@@ -9,6 +9,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
   Hint,
+  isInTextField,
 } from '@/core/ui'
 import type { ExecCommand } from '../component/commands'
 import type { MenuItem } from '../insert/catalogue'
@@ -73,7 +74,7 @@ export function ToolbarMenu(props: ToolbarMenuProps) {
     event.preventDefault()
     // Unless it has moved on: into a field that was clicked, another menu, or a section that was just inserted
     const { activeElement } = document
-    if (!activeElement?.closest('input, textarea, [contenteditable], [role="menu"]')) exec('focus')
+    if (!isInTextField(activeElement) && !activeElement?.closest('[role="menu"]')) exec('focus')
   }
 
   return (

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { isInTextField } from '@/core/ui'
 
-const TEXT_ENTRY = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
 const OVERLAY = '[role="dialog"], [role="alertdialog"], [role="menu"]'
 /** A "/" this soon after another character is part of a text such as "120/80", whose editor has just gone. */
 const TYPING_GAP_MS = 2000
@@ -13,7 +13,7 @@ export function useSlashHotkey(enabled: boolean, onPress: () => void): void {
     if (event.key === 'Escape' || event.key === 'Tab') lastTypedAt.current = -Infinity
     else if (/^[^\s/]$/.test(event.key)) lastTypedAt.current = event.timeStamp
     if (event.key !== '/' || event.timeStamp - lastTypedAt.current < TYPING_GAP_MS) return
-    if (event.target instanceof Element && event.target.closest(TEXT_ENTRY)) return
+    if (isInTextField(event.target)) return
     if (document.querySelector(OVERLAY)) return
     event.preventDefault()
     onPress()

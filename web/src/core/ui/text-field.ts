@@ -1,0 +1,5 @@
+const TEXT_FIELD = 'input, textarea, select, [contenteditable]:not([contenteditable="false"])'
+
+/** Whether the doctor may be typing there: the element is a field, or anywhere in a text that can be edited. */
+export const isInTextField = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest(TEXT_FIELD) !== null
