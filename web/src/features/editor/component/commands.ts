@@ -9,39 +9,48 @@ export interface CommandPayload {
   fontFamily?: string
 }
 
-export type ExecCommand = (command: string, payload?: CommandPayload) => void
+/** Every command of the editor component. The menus can offer no other. */
+export type CommandName =
+  | 'focus'
+  | '__suppressBlur'
+  | '__unsuppressBlur'
+  | keyof typeof commands
+  | keyof typeof sectionInsertCommands
+
+export type ExecCommand = (command: CommandName, payload?: CommandPayload) => void
 
 type Command = (chain: ChainedCommands, payload: CommandPayload) => ChainedCommands
 
-const commands = new Map(
-  Object.entries<Command>({
-    heading: (chain, { level }) => chain.toggleHeading({ level: (level || 1) as 1 | 2 | 3 }),
-    paragraph: (chain) => chain.setParagraph(),
-    bold: (chain) => chain.toggleBold(),
-    italic: (chain) => chain.toggleItalic(),
-    underline: (chain) => chain.toggleUnderline(),
-    strike: (chain) => chain.toggleStrike(),
-    bulletList: (chain) => chain.toggleBulletList(),
-    orderedList: (chain) => chain.toggleOrderedList(),
-    taskList: (chain) => chain.toggleTaskList(),
-    blockquote: (chain) => chain.toggleBlockquote(),
-    // Never in place of selected text, which is out of sight while a table cell has the focus
-    hr: (chain) =>
-      chain
-        .command(({ tr, commands }) => tr.selection.empty || commands.setTextSelection(tr.selection.to))
-        .setHorizontalRule(),
-    align: (chain, { alignment = 'left' }) => chain.setTextAlign(alignment),
-    link: (chain, { href }) => (href ? chain.setLink({ href }) : chain.unsetLink()),
-    undo: (chain) => chain.undo(),
-    redo: (chain) => chain.redo(),
-    color: (chain, { color = '' }) => chain.setColor(color),
-    fontFamily: (chain, { fontFamily = '' }) => chain.setFontFamily(fontFamily),
-  }),
-)
+const commands = {
+  heading: (chain, { level }) => chain.toggleHeading({ level: (level || 1) as 1 | 2 | 3 }),
+  paragraph: (chain) => chain.setParagraph(),
+  bold: (chain) => chain.toggleBold(),
+  italic: (chain) => chain.toggleItalic(),
+  underline: (chain) => chain.toggleUnderline(),
+  strike: (chain) => chain.toggleStrike(),
+  bulletList: (chain) => chain.toggleBulletList(),
+  orderedList: (chain) => chain.toggleOrderedList(),
+  taskList: (chain) => chain.toggleTaskList(),
+  blockquote: (chain) => chain.toggleBlockquote(),
+  // Never in place of selected text, which is out of sight while a table cell has the focus
+  hr: (chain) =>
+    chain
+      .command(({ tr, commands }) => tr.selection.empty || commands.setTextSelection(tr.selection.to))
+      .setHorizontalRule(),
+  align: (chain, { alignment = 'left' }) => chain.setTextAlign(alignment),
+  link: (chain, { href }) => (href ? chain.setLink({ href }) : chain.unsetLink()),
+  undo: (chain) => chain.undo(),
+  redo: (chain) => chain.redo(),
+  color: (chain, { color = '' }) => chain.setColor(color),
+  fontFamily: (chain, { fontFamily = '' }) => chain.setFontFamily(fontFamily),
+} satisfies Record<string, Command>
 
-export function runCommand(editor: Editor, name: string, payload: CommandPayload = {}): void {
-  const command = commands.get(name)
+const textCommands: Partial<Record<CommandName, Command>> = commands
+const insertCommands: Partial<Record<CommandName, (editor: Editor) => void>> = sectionInsertCommands
+
+export function runCommand(editor: Editor, name: CommandName, payload: CommandPayload = {}): void {
+  const command = textCommands[name]
   if (name === 'focus') editor.commands.focus(null, { scrollIntoView: false })
   else if (command) command(editor.chain().focus(), payload).run()
-  else sectionInsertCommands.get(name)?.(editor)
+  else insertCommands[name]?.(editor)
 }

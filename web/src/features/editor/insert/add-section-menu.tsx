@@ -2,12 +2,13 @@ import { ChevronDown, Search } from 'lucide-react'
 import { useMemo, useRef, useState, type RefObject } from 'react'
 import { Button, cn } from '@/core/ui'
 import { AnchoredDropdown, useOutsidePress } from '../popups'
+import type { ExecCommand } from '../component/commands'
 import { filterMenuItems, type MenuItem } from './catalogue'
 import { MenuRows, useListNavigation } from './menu-rows'
 
 interface AddSectionMenuProps {
   sections: readonly MenuItem[]
-  onExecCommand: (command: string, payload?: MenuItem['payload']) => void
+  onExecCommand: ExecCommand
 }
 
 export function AddSectionMenu(props: AddSectionMenuProps) {

@@ -32,14 +32,14 @@ import {
   type LucideIcon,
 } from 'lucide-react'
 import type { AddableKind } from '@/features/note/sections'
+import type { CommandName } from '../component/commands'
 
 export interface MenuItem {
   key: string
   title: string
   description: string
   icon: LucideIcon
-  /** A command of the editor component. */
-  command: string
+  command: CommandName
   payload?: { level: 1 | 2 | 3 }
   /** A node type that the editor's schema must have. */
   requires?: string
@@ -49,7 +49,13 @@ export interface MenuRow extends MenuItem {
   group?: string | undefined
 }
 
-type ItemSpec = [title: string, description: string, icon: LucideIcon, command: string, requires?: string]
+type ItemSpec = [
+  title: string,
+  description: string,
+  icon: LucideIcon,
+  command: CommandName,
+  requires?: string,
+]
 
 const itemsOf = <Key extends string>(specs: Record<Key, ItemSpec>): MenuItem[] =>
   Object.entries<ItemSpec>(specs).map(([key, [title, description, icon, command, requires]]) => ({

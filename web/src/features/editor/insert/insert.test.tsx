@@ -6,7 +6,9 @@ import { buildDefaultEditorExtensions } from '../schema/standard-extensions'
 import { slashMenuRows } from './catalogue'
 import { sectionInsertCommands } from './section-commands'
 
-const run = (editor: Editor, command: string) => act(async () => sectionInsertCommands.get(command)!(editor))
+type SectionCommand = keyof typeof sectionInsertCommands
+const run = (editor: Editor, command: SectionCommand) =>
+  act(async () => sectionInsertCommands[command](editor))
 
 describe('the slash menu', () => {
   it.each([
@@ -42,7 +44,7 @@ describe('the slash menu', () => {
 })
 
 describe('inserting a section', () => {
-  it.each([...sectionInsertCommands.keys()])(
+  it.each(Object.keys(sectionInsertCommands) as SectionCommand[])(
     '%s replaces the empty paragraph with a valid section',
     async (command) => {
       const { editor } = await openNote()

@@ -60,23 +60,21 @@ function insertTable(editor: Editor): void {
 }
 
 /** By command name. Each adds a new, empty section and puts the doctor in its first field. */
-export const sectionInsertCommands: ReadonlyMap<string, (editor: Editor) => void> = new Map(
-  Object.entries({
-    table: insertTable,
-    listSection: insertSection('bulletList', newSectionOf('LIST')),
-    narrativeSection: insertSection('paragraph', newSectionOf('NARRATIVE')),
-    vitalTable: insertSection('vitalTable', newSectionOf('VITAL_TABLE')),
-    medicalHistorySection: insertSection('lineItemGroups', newSectionOf('PATIENT_MEDICAL_HISTORY')),
-    procedureTable: insertSection('procedureTable', newSectionOf('PROCEDURES')),
-    diagnosisSection: insertSection('lineItemList', newSectionOf('DIAGNOSIS')),
-    medicationTable: insertSection('medicationTable', newSectionOf('MEDICATION_TABLE')),
-    labResultTable: insertSection('labResultTable', newSectionOf('LAB_RESULTS')),
-    labInvestigationTable: insertSection('labInvestigationTable', newSectionOf('LAB_INVESTIGATIONS')),
-    examinationFindingsTable: insertSection('examinationFindingsTable', newSectionOf('EXAMINATION_FINDINGS')),
-    followUpSection: insertSection('followUp', newSectionOf('FOLLOW_UP')),
-    ipAdmissionSection: insertSection('ipAdmission', (sectionKey, order, doc) =>
-      newIpAdmissionSection(sectionKey, order, collectTableProcedures(doc)),
-    ),
-    referralTable: insertSection('referralTable', newSectionOf('REFERRAL')),
-  }),
-)
+export const sectionInsertCommands = {
+  table: insertTable,
+  listSection: insertSection('bulletList', newSectionOf('LIST')),
+  narrativeSection: insertSection('paragraph', newSectionOf('NARRATIVE')),
+  vitalTable: insertSection('vitalTable', newSectionOf('VITAL_TABLE')),
+  medicalHistorySection: insertSection('lineItemGroups', newSectionOf('PATIENT_MEDICAL_HISTORY')),
+  procedureTable: insertSection('procedureTable', newSectionOf('PROCEDURES')),
+  diagnosisSection: insertSection('lineItemList', newSectionOf('DIAGNOSIS')),
+  medicationTable: insertSection('medicationTable', newSectionOf('MEDICATION_TABLE')),
+  labResultTable: insertSection('labResultTable', newSectionOf('LAB_RESULTS')),
+  labInvestigationTable: insertSection('labInvestigationTable', newSectionOf('LAB_INVESTIGATIONS')),
+  examinationFindingsTable: insertSection('examinationFindingsTable', newSectionOf('EXAMINATION_FINDINGS')),
+  followUpSection: insertSection('followUp', newSectionOf('FOLLOW_UP')),
+  ipAdmissionSection: insertSection('ipAdmission', (sectionKey, order, doc) =>
+    newIpAdmissionSection(sectionKey, order, collectTableProcedures(doc)),
+  ),
+  referralTable: insertSection('referralTable', newSectionOf('REFERRAL')),
+}

@@ -3,18 +3,19 @@ import { PluginKey, type EditorState } from '@tiptap/pm/state'
 import { ReactRenderer } from '@tiptap/react'
 import { exitSuggestion, Suggestion, type SuggestionProps } from '@tiptap/suggestion'
 import { useImperativeHandle, type Ref } from 'react'
+import type { ExecCommand } from '../component/commands'
 import { selectsClinicalField } from '../editing/clinical-fields'
 import { logEditorEvent } from '../editor-events'
 import { useEditorValue } from '../node-views/use-editor-value'
 import { AnchoredDropdown, INSERT_MENU_HINTS, KeyHintBar } from '../popups'
-import { slashMenuRows, type MenuItem, type MenuRow } from './catalogue'
+import { slashMenuRows, type MenuRow } from './catalogue'
 import { MenuRows, useListNavigation } from './menu-rows'
 
 const slashKey = new PluginKey('slashCommand')
 
 interface SlashCommandOptions {
   /** The editor component's command function. */
-  exec: (command: string, payload?: MenuItem['payload']) => void
+  exec: ExecCommand
 }
 
 interface ListHandle {
