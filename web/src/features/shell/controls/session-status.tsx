@@ -15,35 +15,36 @@ const recording = {
   ),
 }
 
-const DISPLAYS = new Map<string, { label: string; icon: ReactNode }>(
-  Object.entries({
-    initialized: { label: 'Session Created', icon: dashedCircle },
-    recording,
-    resume: recording,
-    paused: {
-      label: 'Paused',
-      icon: (
-        <span className={`${dot} bg-warning text-on-warning`}>
-          <Pause fill="currentColor" />
-        </span>
-      ),
-    },
-    analysing: { label: 'Analysing...', icon: <Spinner className="text-primary" /> },
-    success: {
-      label: 'Completed',
-      icon: <CircleCheck className="size-4 fill-success text-on-success [&>circle]:stroke-success" />,
-    },
-    system_failure: { label: 'System Failure', icon: failure },
-    request_failure: { label: 'Request Failure', icon: failure },
-    cancelled: { label: 'Cancelled', icon: failure },
-    'in-progress': { label: 'In Progress', icon: dashedCircle },
-  }),
-)
+const displays = {
+  initialized: { label: 'Session Created', icon: dashedCircle },
+  recording,
+  resume: recording,
+  paused: {
+    label: 'Paused',
+    icon: (
+      <span className={`${dot} bg-warning text-on-warning`}>
+        <Pause fill="currentColor" />
+      </span>
+    ),
+  },
+  analysing: { label: 'Analysing...', icon: <Spinner className="text-primary" /> },
+  success: {
+    label: 'Completed',
+    icon: <CircleCheck className="size-4 fill-success text-on-success [&>circle]:stroke-success" />,
+  },
+  system_failure: { label: 'System Failure', icon: failure },
+  request_failure: { label: 'Request Failure', icon: failure },
+  cancelled: { label: 'Cancelled', icon: failure },
+  'in-progress': { label: 'In Progress', icon: dashedCircle },
+} satisfies Record<string, { label: string; icon: ReactNode }>
+
+/** The service may send a status that has no display. */
+const displayOfStatus = new Map<string, { label: string; icon: ReactNode }>(Object.entries(displays))
 
 export const sessionStatusDisplay = ({ processingStatus }: { processingStatus: string }) =>
-  DISPLAYS.get(processingStatus) ?? { label: 'Start New Recording', icon: null }
+  displayOfStatus.get(processingStatus) ?? { label: 'Start New Recording', icon: null }
 
-export const STATUS_OF_PHASE: Record<SessionPhase, string> = {
+export const STATUS_OF_PHASE: Record<SessionPhase, keyof typeof displays> = {
   idle: 'initialized',
   recording: 'recording',
   paused: 'paused',
