@@ -32,6 +32,8 @@ const unsavedNotes = ({ sessionV2ContentById }: AppStore): string[] =>
       }),
   )
 
+export const hasUnsavedTyping = () => unsavedNotes(useAppStore.getState()).length > 0
+
 /** Warns about an earlier page's unsaved text, and lists this page's until the returned function is called. */
 export function watchUnsavedTyping(): (() => void) | undefined {
   if (getHost() !== 'desktop') return undefined

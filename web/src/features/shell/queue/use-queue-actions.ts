@@ -14,6 +14,7 @@ import {
   useEndVisit,
   useMicrophonePermission,
 } from '@/features/recording/engine'
+import { hasUnsavedTyping } from '../lost-typing'
 import { useOpenPage } from '../sidebar/open-page'
 import {
   findReusableSession,
@@ -125,8 +126,8 @@ async function record(
 async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
   const { patient } = handOff(item, clinics)
   // This deletes the local copies of all this doctor's sessions, including those from earlier runs of the
-  // app.
-  if (areInterruptedRecordingsKnown() && !hasUnsentAudio())
+  // app, and the list of notes with unsaved text.
+  if (areInterruptedRecordingsKnown() && !hasUnsentAudio() && !hasUnsavedTyping())
     getBlobStore()
       .delete('', '')
       .catch(() => {})
