@@ -1,3 +1,4 @@
+import { setAccessToken } from './access-token'
 import { settings, type ServiceHosts } from './settings'
 
 /** The base URL of each back-end role, without a trailing "/". */
@@ -27,7 +28,6 @@ const otherHosts = hostTable(settings.hosts.DEV, settings.hosts.DEV.voice)
 
 let selected = productionHosts
 let clientId = 'scribe-web'
-let accessToken: string | undefined
 
 interface HostConfig {
   /** "PROD" selects the production hosts; any other value selects the DEV table. */
@@ -42,7 +42,7 @@ interface HostConfig {
 export function setHostConfig(config: HostConfig): void {
   if (config.env) selected = config.env === 'PROD' ? productionHosts : otherHosts
   if (config.clientId) clientId = config.clientId
-  accessToken = config.auth_token
+  setAccessToken(config.auth_token)
 }
 
 export const getApiHost = () => selected.NALVO_HOST
@@ -52,6 +52,5 @@ export const getCogHost = () => selected.COG_HOST
 export const getHubHost = () => selected.HUB_HOST
 export const getMdbHost = () => selected.MDB_HOST
 export const getClientId = () => clientId
-export const currentAccessToken = () => accessToken
 /** Every base URL of the selected table, for recognising the maker's services. */
 export const currentHosts = (): Readonly<HostTable> => selected

@@ -15,7 +15,8 @@ it('overrides each setting from its environment variable', () => {
 it('the host table defaults to production, and a configuration without a token clears the token', async () => {
   settings.hosts.DEV = { ...settings.hosts.DEV, api: 'https://api.dev', voice: 'https://voice.dev' }
   vi.doMock('./settings', () => ({ settings }))
-  const { currentAccessToken, getApiHost, getVoiceApiHost, setHostConfig } = await import('./hosts')
+  const { getApiHost, getVoiceApiHost, setHostConfig } = await import('./hosts')
+  const { currentAccessToken } = await import('./access-token')
   const state = () => [getApiHost(), getVoiceApiHost(), currentAccessToken()]
   const { api } = settings.hosts.PROD
   expect(state()).toEqual([api, `${api}/voice/api/v2`, undefined])

@@ -1,6 +1,7 @@
 // Authenticated requests. The caller decides how to handle an expired login, since the sign-out uses these too.
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
-import { currentAccessToken, getClientId } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
+import { getClientId } from '@/core/hosts'
 import { lowerCaseHeaders, type TransportResponse } from '@/core/http-message'
 import { getHost } from '@/core/platform'
 import { isAbortError, untilAborted } from './abort'

@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { currentAccessToken, setHostConfig } from '../hosts'
+import { currentAccessToken } from '../access-token'
+import { setHostConfig } from '../hosts'
 import { getAuthTokens, getPlatform, type TokenPair } from '../platform'
 import { telemetry } from '../telemetry'
 import { DesktopAuthBootstrap } from './desktop-auth-bootstrap'

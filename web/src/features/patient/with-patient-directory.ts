@@ -1,5 +1,5 @@
 import { PATIENT_DIRECTORY_CONFIG } from '@/core/app-constants'
-import { currentAccessToken } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
 import { handleAuthDead, handleForbidden, refreshUserToken } from '@/core/request'
 import type { PatientDirectorySDK } from './directory/sdk'
 

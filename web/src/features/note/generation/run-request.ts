@@ -4,7 +4,8 @@
  */
 import { parseJson } from '@common/parse-json.ts'
 import { repeatAfterRefresh } from '@common/repeat-after-refresh.ts'
-import { currentAccessToken, getApiHost, getClientId } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
+import { getApiHost, getClientId } from '@/core/hosts'
 import { handleAuthDead, handleForbidden, refreshUserToken } from '@/core/request'
 import type { AgentEvent } from './run-snapshot'
 

@@ -1,4 +1,4 @@
-import { currentAccessToken } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
 import { getHost } from '@/core/platform'
 import { refreshUserToken } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'

@@ -1,5 +1,6 @@
 import { errorText } from '@common/error-text.ts'
-import { currentAccessToken, getApiHost } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
+import { getApiHost } from '@/core/hosts'
 import { getFlavour, getHost } from '@/core/platform'
 import { accessTokenRefreshed, configureTransport, type MessageBridge } from '@/core/request'
 import { telemetry } from '@/core/telemetry'

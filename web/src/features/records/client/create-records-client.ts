@@ -1,5 +1,5 @@
 import { RECORDS_CLIENT_CONFIG } from '@/core/app-constants'
-import { currentAccessToken } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
 import { getHost } from '@/core/platform'
 import { refreshUserToken } from '@/core/request'
 import { useAppStore } from '@/core/store'

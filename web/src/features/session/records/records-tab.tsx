@@ -1,6 +1,6 @@
 import { memo, useCallback, useEffect, useState } from 'react'
 import { RECORDS_CLIENT_CONFIG } from '@/core/app-constants'
-import { currentAccessToken } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
 import { getHost } from '@/core/platform'
 import { useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'

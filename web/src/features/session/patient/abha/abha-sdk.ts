@@ -1,5 +1,5 @@
 /** The ABHA enrolment SDK is a third-party script. It runs in the page /abha-frame.html. */
-import { currentAccessToken } from '@/core/hosts'
+import { currentAccessToken } from '@/core/access-token'
 import { settings } from '@/core/settings'
 import type { AbhaProfile } from './abha-profile'
 
