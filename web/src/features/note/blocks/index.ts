@@ -79,6 +79,7 @@ export {
 } from './tables/registry'
 export {
   dedupeMedications,
+  hasNoText,
   isRowEmpty,
   resolveConflict,
   rowNounOf,

@@ -3,7 +3,6 @@ import {
   cellText,
   cellTextOf,
   configByTableName,
-  recordOrEmpty,
   visibleColumnsOf,
   vitalTableConfig,
   type NodeAttrs,
@@ -71,11 +70,6 @@ export function tableRowAtPos(doc: Node, pos: number): PlacedNode | undefined {
 /** The visible columns that hold text. */
 export const textColumnsOf = ({ columns }: TypedTable) =>
   columns.filter(({ origin, column }) => origin === 'custom' || column.kind !== 'pills')
-
-/** Unlike the editor, the tools count a row that only holds catalogue candidates as empty. */
-export const isRowEmpty = ({ columns }: TableConfig, row: NodeAttrs) =>
-  columns.every(({ key, kind }) => kind === 'pills' || !cellText(row[key])) &&
-  Object.values(recordOrEmpty(row.customFields)).every((value) => !cellText(value))
 
 /** The only values that a column accepts. A column that normalises its text accepts any. */
 export const fixedOptionsOf = ({ options = [], normalizeValue }: TableColumn) =>

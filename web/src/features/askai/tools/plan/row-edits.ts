@@ -1,10 +1,10 @@
 import type { Node } from '@tiptap/pm/model'
+import { hasNoText } from '@/features/note/blocks'
 import { getPendingSuggestions } from '../../suggestions'
 import { notSuggestableError, type Cells, type OpOf } from '../compile/ops'
 import { childrenOf, rangeOf, type PlacedNode } from '../model/segments'
 import {
   defaultRowAttrs,
-  isRowEmpty,
   rowTypeOf,
   sectionTable,
   tableRowsOf,
@@ -62,7 +62,7 @@ export function addRow(planner: Planner, { section, cells, at }: OpOf<'add_row'>
 /** The empty row of a table that has no other. A second suggestion on it would replace the first. */
 function freePlaceholderRow(planner: Planner, table: TypedTable): PlacedNode | undefined {
   const [row, second] = tableRowsOf(table)
-  if (!row || second || planner.isStaged(row) || !isRowEmpty(table.config, row.node.attrs)) return undefined
+  if (!row || second || planner.isStaged(row) || !hasNoText(table.config, row.node.attrs)) return undefined
   const pending = getPendingSuggestions(planner.context.editor.state)
   return pending.some(({ guard }) => guard.from === row.pos) ? undefined : row
 }

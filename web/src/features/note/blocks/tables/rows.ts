@@ -7,14 +7,18 @@ export function rowNounOf(config: TableConfig): string {
   return config.aiSuggestions?.rowNoun ?? config.rowNoun ?? 'rows'
 }
 
-export function isRowEmpty(config: TableConfig, row: NodeAttrs): boolean {
+/** Such a row may still hold candidates from the catalogue. */
+export function hasNoText({ columns }: TableConfig, row: NodeAttrs): boolean {
   const isBlank = (value: unknown) => !cellText(value).trim()
   return (
-    config.columns.every(({ key, kind }) =>
-      kind === 'pills' ? !listOrEmpty(row[key]).length : isBlank(row[key]),
-    ) && Object.values(recordOrEmpty(row.customFields)).every(isBlank)
+    columns.every(({ key, kind }) => kind === 'pills' || isBlank(row[key])) &&
+    Object.values(recordOrEmpty(row.customFields)).every(isBlank)
   )
 }
+
+export const isRowEmpty = (config: TableConfig, row: NodeAttrs) =>
+  hasNoText(config, row) &&
+  config.columns.every(({ key, kind }) => kind !== 'pills' || !listOrEmpty(row[key]).length)
 
 /** The entries of a suggestion that may fill a row's cells, as trimmed strings. */
 export function suggestedValuesOf(config: TableConfig, source: unknown): Record<string, string> {
