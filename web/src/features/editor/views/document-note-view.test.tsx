@@ -12,7 +12,7 @@ import {
   getPendingSuggestions,
   type AskAiSuggestion,
 } from '@/features/askai/suggestions'
-import { documentSaveQueue, unsavedRequests } from '@/features/note/documents'
+import { discardUnsavedContent, documentSaveQueue } from '@/features/note/documents'
 import { serveNote, textDocument } from '@/features/note/documents/documents.testing'
 import { sectionToBlock } from '@/features/note/sections'
 import { everyKindSections } from '@services/sample/every-kind-note.ts'
@@ -247,7 +247,7 @@ describe('saving', () => {
   it('also stays when a save of the context has failed', async () => {
     const note = await openNote()
     const documentId = 'context-document'
-    onTestFinished(() => void unsavedRequests.delete(documentId))
+    onTestFinished(() => discardUnsavedContent(documentId))
     note.server.refuses.write = 503
     await documentSaveQueue({ sessionId: 's1', documentId, json: { type: 'doc' }, markdown: 'Allergic' })
     vi.mocked(logout).mockClear()

@@ -2,10 +2,10 @@ import { useEffect, useState, type Ref } from 'react'
 import { sessionOf, useSession, type SessionDocument } from '@/core/store'
 import { SessionBodySkeleton } from '@/core/ui'
 import {
-  autoGenerationStarted,
   documentBackendVerified,
   documentHasErroredRun,
   finishedContentForDocument,
+  markGenerated,
   markSeedConsumed,
   runErrorForDocument,
   seedContentForDocument,
@@ -61,7 +61,7 @@ function KnownNote(props: DocumentNoteViewProps & { record: SessionDocument }) {
   useEffect(() => {
     if (!finished) return
     markSeedConsumed(documentId)
-    autoGenerationStarted.add(documentId)
+    markGenerated(documentId)
     if (isEmpty) setDocumentContent(finished.json)
   }, [finished, isEmpty, documentId, setDocumentContent])
 

@@ -8,10 +8,11 @@ import {
   awaitDocumentSaves,
   documentSaveQueue,
   hasFailedSave,
+  hasUnsavedRequests,
   isDocumentSaving,
   saveOutcomeChanged,
   sessionDocumentOf,
-  unsavedRequests,
+  unsavedRequestOf,
 } from '@/features/note/documents'
 import { editorMarkdown } from '../interchange/editor-markdown'
 import type { NoteIds, NoteForms } from './use-document-save'
@@ -45,7 +46,7 @@ addLocalDataCleaner(() => window.removeEventListener('beforeunload', saveBeforeU
 // Unsaved edits exist only in this page, so the doctor gets the chance to copy them
 addExpiredSignOutHold(() => {
   // The context has no saver, but its failed saves are in the queue too
-  if (!unsavedRequests.size && ![...watched].some((saver) => saver.hasUnsavedEdits())) return false
+  if (!hasUnsavedRequests() && ![...watched].some((saver) => saver.hasUnsavedEdits())) return false
   toast.error('Your session has expired, and a note has unsaved changes.', {
     id: 'expired-with-unsaved-note',
     description: 'Copy the text you need, then log out and log in again.',
@@ -115,7 +116,7 @@ export class NoteSaver {
   }
 
   hasUnsavedEdits(): boolean {
-    return this.changes > this.queuedChanges || unsavedRequests.has(this.ids().documentId)
+    return this.changes > this.queuedChanges || unsavedRequestOf(this.ids().documentId) !== undefined
   }
 
   /** Only reads the editor, so the doctor can go on typing. */
@@ -137,7 +138,7 @@ export class NoteSaver {
       this.savedDoc = editor.state.doc
       return this.settle(this.write({ json: editor.getJSON(), markdown: editorMarkdown(editor) }))
     }
-    const failed = unsavedRequests.get(documentId)
+    const failed = unsavedRequestOf(documentId)
     if (failed && !isDocumentSaving(documentId)) {
       return this.settle(documentSaveQueue({ ...failed, statusKey: streamKey, preserveTyping: false }))
     }

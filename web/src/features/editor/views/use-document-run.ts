@@ -5,16 +5,17 @@ import { toast } from '@/core/ui'
 import {
   activeStreamKeyForDocument,
   autoDocumentStreamKey,
-  autoGenerationStarted,
   describeRunError,
   documentHasRun,
   getAgentRunSnapshot,
   getOpenEditor,
   hasAgentRun,
+  markGenerated,
   startAgentRun,
   subscribeAgentRun,
   subscribeAllAgentRuns,
   wasClosedFromServer,
+  wasGenerated,
 } from '@/features/note'
 import type { StreamFinishResult } from './streaming-note-view'
 import type { useDocumentLoader } from './use-document-loader'
@@ -54,7 +55,7 @@ export function useDocumentRun({
     record.status === 'success' &&
     loader.state.status === 'empty' &&
     !hasRun &&
-    !autoGenerationStarted.has(documentId)
+    !wasGenerated(documentId)
 
   const [shown, setShown] = useState<{ key: string; isOver: boolean } | null>(null)
   const dueKey = activeKey ?? (startsAutomatically ? autoDocumentStreamKey(documentId) : null)
@@ -87,7 +88,7 @@ export function useDocumentRun({
     if (!streamKey) return
     const isWritten = json !== undefined && hasSections(json)
     setShown(isWritten ? { key: streamKey, isOver: true } : null)
-    autoGenerationStarted.add(documentId)
+    markGenerated(documentId)
     clearRegenerating(sessionId, documentId)
     if (isWritten) loader.setDocumentContent(json)
     // The editor that was open before the run has gone, and what it loaded may be older than the doctor's edits

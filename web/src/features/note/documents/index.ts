@@ -17,12 +17,14 @@ export {
   awaitDocumentSaves,
   documentSaveQueue,
   finishWithdrawal,
+  discardUnsavedContent,
   hasFailedSave,
+  hasUnsavedRequests,
   inSaveOrder,
   isDocumentSaving,
   saveMarkdownThenJson,
   saveOutcomeChanged,
-  unsavedRequests,
+  unsavedRequestOf,
   type DocumentSaveRequest,
 } from './save-queue'
 export { retrySaveLater } from './save-retries'

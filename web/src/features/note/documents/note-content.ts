@@ -4,7 +4,7 @@ import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { fetchDocument } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
-import { finishWithdrawal, unsavedRequests } from './save-queue'
+import { finishWithdrawal, unsavedRequestOf } from './save-queue'
 
 export type NoteContent =
   | { status: 'ready'; source: 'json'; initialJSON: JSONContent }
@@ -29,7 +29,7 @@ const contentFromMarkdown = (initialValue: string): NoteContent => ({
 
 /** Local edits that have not reached the server yet. */
 export function unsavedContentOf(documentId: string): NoteContent | undefined {
-  const request = unsavedRequests.get(documentId)
+  const request = unsavedRequestOf(documentId)
   return request && (request.json ? contentFromJson(request.json) : contentFromMarkdown(request.markdown))
 }
 
@@ -39,7 +39,7 @@ export function isLatestContent(
   documentId: string,
   markdown = '',
 ): boolean {
-  const latest = unsavedRequests.get(documentId)?.markdown ?? sessionDocumentOf(session, documentId)?.content
+  const latest = unsavedRequestOf(documentId)?.markdown ?? sessionDocumentOf(session, documentId)?.content
   return typeof latest !== 'string' || latest === markdown
 }
 

@@ -23,7 +23,7 @@ export interface DocumentSaveRequest {
 const queues = new Map<string, SerialQueue>()
 
 /** Each document's latest save until it has succeeded, so that a note that is closed and reopened loses nothing. */
-export const unsavedRequests = new Map<string, DocumentSaveRequest>()
+const unsavedRequests = new Map<string, DocumentSaveRequest>()
 const failedDocuments = new Set<string>()
 export const saveOutcomeChanged = new Listeners()
 
@@ -102,6 +102,11 @@ export async function finishWithdrawal(sessionId: string, documentId: string): P
 export function finishPendingWithdrawals(): void {
   for (const { sessionId, documentId } of pendingWithdrawals()) void finishWithdrawal(sessionId, documentId)
 }
+
+/** The document's latest save, if it hasn't succeeded yet. */
+export const unsavedRequestOf = (documentId: string): Readonly<DocumentSaveRequest> | undefined =>
+  unsavedRequests.get(documentId)
+export const hasUnsavedRequests = () => unsavedRequests.size > 0
 
 /** True from a failed save until a later one succeeds. */
 export const hasFailedSave = (documentId: string) => failedDocuments.has(documentId)

@@ -28,8 +28,11 @@ export interface AgentRunEntry {
 export const aguiRunRegistry = new Map<string, AgentRunEntry>()
 export const runChanged = new Listeners<[streamKey: string]>()
 
-/** Documents that were generated in this page. They are never generated automatically again. */
-export const autoGenerationStarted = new Set<string>()
+/** Documents that were generated in this page. */
+const generatedDocuments = new Set<string>()
+/** The document is never generated automatically again. */
+export const markGenerated = (documentId: string) => void generatedDocuments.add(documentId)
+export const wasGenerated = (documentId: string) => generatedDocuments.has(documentId)
 
 export const templateStreamKey = (sessionId: string, templateId: string) =>
   `stream:${templateId}:auto-${sessionId}`

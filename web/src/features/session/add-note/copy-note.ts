@@ -5,7 +5,7 @@ import {
   fetchDocumentMarkdown,
   readNoteContent,
   sessionDocumentOf,
-  unsavedRequests,
+  unsavedRequestOf,
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { whenCreated } from '@/features/recording/engine'
@@ -57,7 +57,7 @@ export async function copyNoteIntoSession(
 async function readSource(sessionId: string, { document_id, get_url }: SourceNote) {
   const [content, markdown] = await Promise.all([
     readNoteContent(sessionId, document_id),
-    unsavedRequests.get(document_id)?.markdown ?? fetchDocumentMarkdown(sessionId, document_id, get_url),
+    unsavedRequestOf(document_id)?.markdown ?? fetchDocumentMarkdown(sessionId, document_id, get_url),
   ])
   if (content.status === 'ready' && content.source === 'json')
     return {

@@ -8,10 +8,10 @@ import { sessionOf, useAppStore, type PublishState } from '@/core/store'
 import type { NoteViewHandle } from '@/features/editor'
 import {
   createNoteDocument,
+  discardUnsavedContent,
   documentSaveQueue,
   readNoteContent,
   sessionDocumentOf,
-  unsavedRequests,
 } from '@/features/note/documents'
 import { configureSDK, loadSessionDetails, scribeService } from '@/features/recording/engine'
 import { noteStateOf } from '../footer/footer-config'
@@ -58,7 +58,7 @@ async function publish(): Promise<void> {
 }
 
 async function reload(): Promise<void> {
-  unsavedRequests.delete(documentId)
+  discardUnsavedContent(documentId)
   useAppStore.getState().setSessionV2Ui(sessionId, { save_status_by_doc: {} })
   await loadSessionDetails(sessionId)
   const content = await readNoteContent(sessionId, documentId)

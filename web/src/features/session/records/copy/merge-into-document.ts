@@ -15,7 +15,7 @@ import {
   inSaveOrder,
   saveMarkdownThenJson,
   sessionDocumentOf,
-  unsavedRequests,
+  unsavedRequestOf,
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { isPatientLeaving } from '../../patient-lock'
@@ -28,7 +28,7 @@ async function saveUnsavedText(sessionId: string, documentId: string): Promise<b
   const editor = getOpenEditor(sessionId, documentId)
   if (editor) return editor.save()
   await awaitDocumentSaves(documentId)
-  const failed = unsavedRequests.get(documentId)
+  const failed = unsavedRequestOf(documentId)
   return !failed || documentSaveQueue(failed)
 }
 
@@ -55,7 +55,7 @@ function watchForEdits(sessionId: string, documentId: string): () => boolean {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()
   const before = editor && editorMarkdown(editor)
   return () =>
-    unsavedRequests.has(documentId) ||
+    unsavedRequestOf(documentId) !== undefined ||
     Boolean(editor && !editor.isDestroyed && editorMarkdown(editor) !== before)
 }
 
