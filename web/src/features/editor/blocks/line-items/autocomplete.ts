@@ -106,7 +106,8 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
 }
 
 /**
- * The second Escape reverts what was typed in the field; the first only closes the list. A new entry or sub-label is removed too, unless it holds other text.
+ * The second Escape reverts what was typed in the field; the first only closes the list. A new entry or sub-label is
+ * removed too, unless it holds other text.
  */
 function cancelField(
   tr: Transaction,
