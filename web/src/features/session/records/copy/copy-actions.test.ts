@@ -155,6 +155,8 @@ it('copies the date of a follow-up without the interval, which counted from an e
     ['30 days', ''],
     ['After 1 week, fasting', ' (fasting)'],
     ['Fasting', ' (Fasting)'],
+    ['Next week', ''],
+    ['Day 5 of the cycle', ' (Day 5 of the cycle)'],
   ] as const)
     expect(await copied(interval)).toContain(`Fri, 15 Jan 27${shown}\n`)
 })

@@ -34,7 +34,7 @@ export const toCopiedSection = (section: PrescriptionSection, order: number): No
 })
 
 const INTERVAL =
-  /^(?:(?:day after )?tomorrow|today|(?:(?:after|in|next)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six)?\s*(?:day|week|month|year)s?)\b[\s,;]*/i
+  /^(?:(?:day after )?tomorrow|today|(?:next|(?:(?:after|in)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six))\s*(?:day|week|month|year)s?)\b[\s,;]*/i
 
 /** "30 days" counted from the day of the record. With a date, only a remark after it is copied. */
 export function withoutFollowUpInterval(node: JSONContent): JSONContent {
