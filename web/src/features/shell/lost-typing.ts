@@ -3,23 +3,17 @@
  * this computer, so that the next page can tell the doctor where to look.
  */
 import { isRecord } from '@common/is-record.ts'
-import { parseJson } from '@common/parse-json.ts'
-import { getBlobStore, getHost } from '@/core/platform'
+import { crashNote } from '@/core/crash-note'
+import { getHost } from '@/core/platform'
 import { useAppStore, type AppStore } from '@/core/store'
 import { toast } from '@/core/ui'
 
-// Unlike the browser's own storage, the host's is on disk at once
-const FOLDER = 'unsaved-typing'
-const FILE = 'notes.json'
+const crashList = crashNote('unsaved-typing')
 
 /** The name of a lock that shows other windows that this page is alive. It ends with the page. */
 const page = `nalvoscribe-page:${crypto.randomUUID()}`
 
-function write(notes: string[]): void {
-  getBlobStore()
-    .put(FOLDER, FILE, new TextEncoder().encode(JSON.stringify({ page, notes })))
-    .catch((error: unknown) => console.error('The notes with unsaved text could not be listed:', error))
-}
+const write = (notes: string[]) => crashList.write({ page, notes })
 
 const unsavedNotes = ({ sessionV2ContentById }: AppStore): string[] =>
   Object.values(sessionV2ContentById).flatMap(({ ui, documents, patient_details }) =>
@@ -59,9 +53,7 @@ export function watchUnsavedTyping(): (() => void) | undefined {
 }
 
 async function reportLostTyping(): Promise<void> {
-  const store = getBlobStore()
-  if (!(await store.has(FOLDER))) return
-  const stored = parseJson((await (await store.get(FOLDER, FILE))?.text()) ?? '')
+  const stored = await crashList.read()
   const { held = [] } = await navigator.locks.query()
   if (!isRecord(stored) || held.some(({ name }) => name === stored['page'])) return
   const notes = stored['notes'] as string[]

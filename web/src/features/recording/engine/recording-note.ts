@@ -1,14 +1,9 @@
-/**
- * A note about the running recording, kept beside the local copies of its audio. A crash leaves it behind. Unlike the
- * browser's storage it is on disk at once, and belongs to one doctor.
- */
+/** A note about the running recording, which a crash leaves behind. */
 import { isRecord } from '@common/is-record.ts'
-import { parseJson } from '@common/parse-json.ts'
-import { getBlobStore, getHost } from '@/core/platform'
+import { crashNote } from '@/core/crash-note'
 import { isRecordingEndable, sessionOf, useAppStore } from '@/core/store'
 
-const FOLDER = 'recording-in-progress'
-const FILE = 'note.json'
+const stored = crashNote('recording-in-progress')
 
 export interface RecordingNote {
   sessionId: string
@@ -16,22 +11,12 @@ export interface RecordingNote {
   safeSeconds: number
 }
 
-// Without a host, files can't be overwritten.
-const canKeepNote = () => getHost() === 'desktop'
-
-function write(note: RecordingNote | null): void {
-  if (!canKeepNote()) return
-  getBlobStore()
-    .put(FOLDER, FILE, new TextEncoder().encode(JSON.stringify(note)))
-    .catch((error: unknown) => console.error('The running recording could not be noted:', error))
-}
+const write = (note: RecordingNote | null) => stored.write(note)
 
 export const clearRecordingNote = () => write(null)
 
 export async function readRecordingNote(): Promise<RecordingNote | null> {
-  const store = getBlobStore()
-  if (!canKeepNote() || !(await store.has(FOLDER))) return null
-  const note = parseJson((await (await store.get(FOLDER, FILE))?.text()) ?? '')
+  const note = await stored.read()
   return isRecord(note) ? (note as unknown as RecordingNote) : null
 }
 
