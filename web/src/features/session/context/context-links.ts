@@ -134,16 +134,25 @@ async function replaceLinkedSession(sessionId: string, entry: SessionHistoryEntr
   return true
 }
 
-/** Gives a session the links of another one. False if one of them failed. */
+/**
+ * Gives a session the links of another one, unless the doctor has chosen another patient for it since. False if one of
+ * them failed.
+ */
 export async function copyContextLinks(from: string, to: string): Promise<boolean> {
+  const patientOf = (id: string) => sessionOf(id)?.patient_details?.oid
+  const patient = patientOf(from)
   const [linked] = contextOf(from).past_sessions ?? []
   const attached = attachmentOf(contextOf(from))
-  if (linked) {
+  if (linked && patientOf(to) === patient) {
     const created_at = linked.date_epoch ? new Date(linked.date_epoch * 1000).toISOString() : ''
     await handleReplaceLinkedSession(to, { txn_id: linked.session_id, created_at })
     if (!contextOf(to).past_sessions?.length) return false
   }
-  return !attached || (await handleReplaceAttachment(to, attached)).outcome !== 'failed'
+  return (
+    !attached ||
+    patientOf(to) !== patient ||
+    (await handleReplaceAttachment(to, attached)).outcome !== 'failed'
+  )
 }
 
 export async function handleRemoveLinkedSession(sessionId: string, txnId: string): Promise<void> {
