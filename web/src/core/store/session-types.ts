@@ -50,11 +50,22 @@ export interface PublishState {
   [target: string]: unknown
 }
 
+/** What failed in a session. At its chunk limit a recording only asks whether to go on. */
+export type SessionErrorCode =
+  | 'create_session_failed'
+  | 'chunk_limit_reached'
+  | 'upload_failed'
+  | 'retry_failed'
+  | 'end_recording_failed'
+  | 'end_session_failed'
+  | 'processing_failed'
+  | 'internal_server_error'
+
 export interface SessionError {
-  code: string
+  code: SessionErrorCode
   message: string
-  /** The server's error code, if creating the session failed. */
-  api_code?: string
+  /** The service's or the recorder's own error code, if it gave one. */
+  api_code?: string | undefined
   /** The chunk files that failed to upload. */
   failed_files?: string[]
 }

@@ -133,7 +133,7 @@ describe('a reload of the tab', () => {
 
   it('drops the length-limit prompt of a recording that is no longer running', async () => {
     const first = await openPage()
-    const error = { code: 'chunk_limit_reached', message: '' }
+    const error = { code: 'chunk_limit_reached' as const, message: '' }
     first.state().setSessionV2Content('s1', { phase: 'error', error, user_status: 'recording_started' })
     window.dispatchEvent(new Event('pagehide'))
     const { state } = await openPage()
@@ -145,7 +145,7 @@ describe('a reload of the tab', () => {
   })
 
   it('drops a session that the server never created', async () => {
-    const error = { code: 'create_session_failed', message: 'No' }
+    const error = { code: 'create_session_failed' as const, message: 'No' }
     const first = await openPage()
     first.state().setSessionV2Content('lost', { phase: 'error', error })
     first.state().setSessionV2Content('created', { phase: 'error', error, created_at: '1700000000' })

@@ -6,7 +6,7 @@ import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
-import { recordingSessionId, useAppStore } from '@/core/store'
+import { recordingSessionId, useAppStore, type SessionError } from '@/core/store'
 import { scribeService } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-session-unlinks'
@@ -61,7 +61,10 @@ function openShell(address = '/session?id=old') {
   return { told, command, press, status: () => commands['onGetStatusRequest']!() }
 }
 
-const session = (phase: SessionPhase | null, error = { code: 'x', message: 'Why' }) =>
+const session = (
+  phase: SessionPhase | null,
+  error: SessionError = { code: 'retry_failed', message: 'Why' },
+) =>
   act(() => {
     if (!phase) {
       store().clearRecordingSessionId()
@@ -105,7 +108,7 @@ it('reports the recording status to the host', () => {
     ['updateStatus', 'paused', 'now'],
     ['updateStatus', 'processing', 'now'],
     ['notifyProcessingCompleted', 'now', 'completed'],
-    ['notifyError', 'x', 'Why'],
+    ['notifyError', 'retry_failed', 'Why'],
     ['notifySessionDiscarded'],
   ])
 })

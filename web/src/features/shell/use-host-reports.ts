@@ -19,7 +19,7 @@ export function useHostReports(): void {
   const bridge = useHostBridge()
   const sessionId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
   const phase = useAppStore((state) => reportedPhase(recordingSession(state)))
-  const errorCode = useAppStore((state) => failureOf(state)?.code)
+  const errorCode = useAppStore((state) => failureOf(state)?.api_code ?? failureOf(state)?.code)
   const errorMessage = useAppStore((state) => failureOf(state)?.message)
   const previous = useRef<SessionPhase>(undefined)
   const isFirst = useRef(true)

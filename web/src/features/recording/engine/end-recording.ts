@@ -101,7 +101,8 @@ async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
   }
   if (!ok) {
     setSessionError(session_id, {
-      code: error_code ?? 'end_recording_failed',
+      code: 'end_recording_failed',
+      api_code: error_code,
       message: message || 'Failed to end recording.',
     })
     return false

@@ -35,7 +35,11 @@ async function retryFailedChunkUploads(sessionId: string): Promise<boolean> {
     return false
   }
   if (!ok) {
-    setSessionError(sessionId, { code: error_code ?? 'retry_failed', message: message || 'Retry failed.' })
+    setSessionError(sessionId, {
+      code: 'retry_failed',
+      api_code: error_code,
+      message: message || 'Retry failed.',
+    })
     return false
   }
   return true
@@ -57,7 +61,8 @@ async function endSession(sessionId: string, countFiles?: CountFiles): Promise<b
   }
   const { code, message } = result.error
   setSessionError(sessionId, {
-    code: code || 'end_session_failed',
+    code: 'end_session_failed',
+    api_code: code,
     message: message || 'Failed to end session.',
   })
   return false

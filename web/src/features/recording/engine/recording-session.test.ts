@@ -179,7 +179,7 @@ describe('createSession', () => {
   })
 
   it('stores the error when creation fails', async () => {
-    const error = { code: 'bad_request', message: 'No such template' }
+    const error = { code: 'bad_request' as const, message: 'No such template' }
     sdk.sessions.createSession.mockResolvedValue({ success: false, error } as never)
     expect(await createSession()).toBeNull()
     expect(sessionOf(recordingSessionId())).toMatchObject({
@@ -311,7 +311,7 @@ it('ends a recording that a new session would leave unreachable', async () => {
 
 it('ends a recording paused at its length limit when the next patient starts, keeping their appointments apart', async () => {
   const first = await record()
-  const error = { code: 'chunk_limit_reached', message: '' }
+  const error = { code: 'chunk_limit_reached' as const, message: '' }
   store().setSessionV2Content(first, { phase: 'error', error, additional_data: { a_id: 'a1' } })
   store().setPendingQueueHandoff({ ...handoff('Ravi'), appointmentId: 'a2' })
   store().setQueueRecordingAppointmentId('a2')

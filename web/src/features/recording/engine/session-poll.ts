@@ -1,4 +1,4 @@
-import { changeSession } from '@/core/store'
+import { changeSession, type SessionError } from '@/core/store'
 import { countWaiting } from '@common/count-waiting.ts'
 import { Listeners } from '@common/listeners.ts'
 import { retry } from '@common/retry.ts'
@@ -14,7 +14,7 @@ const WAIT_LIMIT_MS = 60_000
 const ASK_EVERY_MS = 2000
 const LONGEST_PAUSE_MS = 10_000
 
-export const PROCESSING_FAILED = {
+export const PROCESSING_FAILED: SessionError = {
   code: 'processing_failed',
   message: 'Failed to process data. Please try again.',
 }

@@ -54,7 +54,7 @@ async function tryAgain(session_id: string): Promise<void> {
   const { error, uploaded_chunks } = session
   const facts = {
     session_id,
-    error_code: error?.code,
+    error_code: error?.api_code ?? error?.code,
     total_chunks: uploaded_chunks.length,
     network_online: navigator.onLine,
   }

@@ -50,7 +50,7 @@ describe('starting from a card', () => {
   it.each([
     ['clears old audio', {}, [], 1],
     ['keeps audio while earlier recordings are unknown', {}, undefined, 0],
-    ['keeps audio that was not sent', { error: { code: 'upload_failed', message: '' } }, [], 0],
+    ['keeps audio that was not sent', { error: { code: 'upload_failed' as const, message: '' } }, [], 0],
     ['keeps the list of unsaved notes', { ui: { save_status_by_doc: { note: 'error' } } as never }, [], 0],
   ])("records the appointment's patient, and %s", async (_what, earlier, history, clears) => {
     sdk.sessions.getSessionHistory.mockResolvedValue({ ok: Boolean(history), data: history })
