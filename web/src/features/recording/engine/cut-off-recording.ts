@@ -10,39 +10,45 @@ import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
 
 interface CutOffRecording extends RecordingNote {
-  /** Some of it is on this computer or at the service. */
-  hasAudio: boolean
+  /** Some of it is on this computer or at the service. Null until the service has answered. */
+  hasAudio: boolean | null
 }
 
 let found: Promise<CutOffRecording | null> | undefined
 
 /** The recording that was running when the previous page or program ended. Another window may still be recording it. */
-export const findCutOffRecording = () => (found ??= find())
+const findCutOffRecording = () => (found ??= find())
 
 async function find(): Promise<CutOffRecording | null> {
   const note = await readRecordingNote()
   if (!note) return null
-  const { sessionId, safeSeconds } = note
-  const hasAudio =
-    safeSeconds > 0 || (await getBlobStore().has(sessionId)) || (await hasReachedService(sessionId))
-  return { ...note, hasAudio }
+  const hasCopies = note.safeSeconds > 0 || (await getBlobStore().has(note.sessionId))
+  return { ...note, hasAudio: hasCopies || null }
 }
 
-async function hasReachedService(sessionId: string): Promise<boolean> {
+/** Whether a crash cut this session's recording off after some of it was saved. Null if that can't be found out now. */
+export async function wasCutOffWithAudio(sessionId: string): Promise<boolean | null> {
+  const cutOff = await findCutOffRecording()
+  if (cutOff?.sessionId !== sessionId) return false
+  return (cutOff.hasAudio ??= await hasReachedService(sessionId))
+}
+
+async function hasReachedService(sessionId: string): Promise<boolean | null> {
   const status = await withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status')
-  return status.success && status.data.audio_files_received > 0
+  return status.success ? status.data.audio_files_received > 0 : null
 }
 
-/** Call when the page loads. */
+/** Call when the page loads, and again when the network is back: what was saved may only be known then. */
 export async function reportCutOffRecording(): Promise<void> {
   const cutOff = await findCutOffRecording()
   if (!cutOff) return
-  const { sessionId, hasAudio } = cutOff
+  const { sessionId } = cutOff
+  const hasAudio = await wasCutOffWithAudio(sessionId)
   await whenNotRecorded(sessionId, async () => {
     if ((await readRecordingNote())?.sessionId !== sessionId) return
-    clearRecordingNote()
-    alertDoctor({ id: 'cut-off-recording', ...describe(cutOff) })
-    if (!hasAudio) await makeStartable(sessionId)
+    if (hasAudio !== null) clearRecordingNote()
+    alertDoctor({ id: 'cut-off-recording', ...describe({ ...cutOff, hasAudio }) })
+    if (hasAudio === false) await makeStartable(sessionId)
   })
 }
 
@@ -50,7 +56,9 @@ function describe({ safeSeconds, hasAudio }: CutOffRecording): { title: string; 
   const title = 'The last recording was cut off'
   const reason = 'The program stopped unexpectedly'
   const next = 'start a new session to go on recording.'
-  if (!hasAudio) return { title, description: `${reason} before anything was saved. Start it again.` }
+  if (hasAudio === false)
+    return { title, description: `${reason} before anything was saved. Start it again.` }
+  if (hasAudio === null) return { title, description: `${reason}. At most the beginning was saved: ${next}` }
   if (!safeSeconds) return { title, description: `${reason}. Only the beginning was saved: ${next}` }
   return {
     title: `${title} at ${formatDuration(safeSeconds)}`,

@@ -3,7 +3,7 @@ import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { completeAppointmentOf } from './appointment-scribe-sessions'
-import { findCutOffRecording, reportCutOffRecording } from './cut-off-recording'
+import { reportCutOffRecording, wasCutOffWithAudio } from './cut-off-recording'
 import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
@@ -15,9 +15,6 @@ import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 
 /** Finishes recordings that were cut short by a reload or a quit. */
 export function resumeInterruptedRecordings(): void {
-  reportCutOffRecording().catch((error: unknown) =>
-    console.error('The note of a recording is unreadable:', error),
-  )
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
   searchHistory()
@@ -25,6 +22,9 @@ export function resumeInterruptedRecordings(): void {
 
 /** The app often starts before the network is up, so a failed search is retried when it comes online. */
 function searchHistory(): void {
+  reportCutOffRecording().catch((error: unknown) =>
+    console.error('The note of a recording is unreadable:', error),
+  )
   void resumeFromHistory()
     .catch((error: unknown) => console.error('Unfinished recordings could not be looked for:', error))
     .then(() => isSearchComplete || window.addEventListener('online', searchHistory, { once: true }))
@@ -52,7 +52,9 @@ async function resumeFromHistory(): Promise<void> {
   let isComplete = true
   for (const { txn_id, user_status } of data) {
     if (!isNotEnded(user_status) || hasPendingCancel(txn_id)) continue
-    if (!(await wasRecordedHere(txn_id))) continue
+    const isOurs = await wasRecordedHere(txn_id)
+    if (isOurs === null) isComplete = false
+    if (!isOurs) continue
     // The page may have opened it meanwhile.
     if (sessionOf(txn_id)?.created_at || (await readSessionDetails(txn_id)))
       void resumeInterruptedRecording(txn_id)
@@ -61,12 +63,9 @@ async function resumeFromHistory(): Promise<void> {
   isSearchComplete = isComplete
 }
 
-/** A crash may leave no copy of a chunk that had already arrived at the service. */
-async function wasRecordedHere(sessionId: string): Promise<boolean> {
-  if (await hasCopies(sessionId)) return true
-  const cutOff = await findCutOffRecording().catch(() => null)
-  return cutOff?.sessionId === sessionId && cutOff.hasAudio
-}
+/** A crash may leave no copy of a chunk that had already arrived at the service. Null if that can't be found out now. */
+const wasRecordedHere = async (sessionId: string): Promise<boolean | null> =>
+  (await hasCopies(sessionId)) || wasCutOffWithAudio(sessionId).catch(() => false)
 
 const hasCopies = (sessionId: string) =>
   getBlobStore()
