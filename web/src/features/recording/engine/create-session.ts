@@ -1,3 +1,4 @@
+import { Listeners } from '@common/listeners.ts'
 import { randomSessionId } from '@common/session-id.ts'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { getFlavour } from '@/core/platform'
@@ -29,7 +30,12 @@ interface NewSession {
   session_config?: SessionConfig | null | undefined
   /** Creates a session even if there is a recording session already. */
   force?: boolean | undefined
+  /** Also called if the service refuses at first and the doctor tries again. */
+  onCreated?: ((sessionId: string) => void) | undefined
 }
+
+/** Emits when a session gets the service's id, and when the doctor tries again to create one that was refused. */
+export const sessionReplaced = new Listeners<[from: string, to: string]>()
 
 type CreatedSession = Extract<
   Awaited<ReturnType<typeof scribeService.createSession>>,
@@ -38,8 +44,17 @@ type CreatedSession = Extract<
 
 let pending: Promise<string | null> | null = null
 const pendingCreation = () => pending
-/** The latest creation's local id, and the queue's patient that it was for. */
-let latest: { localId: string; handoff: PendingQueueHandoff | null } | null = null
+
+interface Creation {
+  localId: string
+  /** The queue's patient that it is for. */
+  handoff: PendingQueueHandoff | null
+  /** What a retry takes over. */
+  request: Pick<NewSession, 'encounter_id' | 'onCreated'>
+}
+let latest: Creation | null = null
+/** Was refused, and is about to be tried again. */
+let dropped: Creation | null = null
 
 /**
  * Creates the session for the next recording and returns its id; null on failure, with the error in the
@@ -85,7 +100,10 @@ export async function whenCreated(sessionId: string): Promise<string | null> {
 export function dropFailedCreation(): void {
   const store = useAppStore.getState()
   const failedId = recordingSessionId()
-  if (latest?.localId === failedId) store.setPendingQueueHandoff(latest.handoff)
+  if (latest?.localId === failedId) {
+    dropped = latest
+    store.setPendingQueueHandoff(latest.handoff)
+  }
   store.clearSessionV2Content(failedId)
   store.clearRecordingSessionId()
 }
@@ -100,7 +118,11 @@ async function create(request: NewSession): Promise<string | null> {
   if (upload_type !== 'single') store.setSessionSystemAudioOverride(null)
   const handoff = store.pendingQueueHandoff
   store.setPendingQueueHandoff(null)
-  latest = { localId, handoff }
+  const retried = !request.force && dropped?.handoff === handoff ? dropped : null
+  dropped = null
+  const { encounter_id, onCreated } = { ...retried?.request, ...request }
+  latest = { localId, handoff, request: { encounter_id, onCreated } }
+  if (retried) sessionReplaced.emit(retried.localId, localId)
   const patient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
   // An appointment whose recording never began must not be completed by this patient's.
@@ -123,7 +145,7 @@ async function create(request: NewSession): Promise<string | null> {
     const additional_data = {
       model_training_consent: store.userLevelPreferences.model_training_consent.value,
       system_info: collectSystemInfo(),
-      ...(request.encounter_id && { encounter_id: request.encounter_id }),
+      ...(encounter_id && { encounter_id }),
       ...appointment,
       _flavour: getFlavour(),
       ...session_config,
@@ -150,6 +172,7 @@ async function create(request: NewSession): Promise<string | null> {
     const tele_link = handoff?.teleLink ?? null
     takeOver(localId, created, { patient, session_config, tele_link, additional_data })
     if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)
+    onCreated?.(session_id)
     setTelemetrySession(session_id)
     telemetry.log({
       name: 'session_created',
@@ -207,6 +230,7 @@ function takeOver(
   const store = useAppStore.getState()
   const { session_id, upload_url, expires_at, created_at } = created
   const isWanted = isStillWanted(localId)
+  if (session_id !== localId) sessionReplaced.emit(localId, session_id)
   store.setSessionV2Content(session_id, {
     phase: 'idle',
     patient_details: own.patient,

@@ -21,7 +21,13 @@ export {
 export { audioLevel } from './audio-level'
 export { setSessionError } from './session-error'
 export { ensureContextDocument, findContextDocument } from './context-document'
-export { createSession, dropFailedCreation, isBeingCreated, whenCreated } from './create-session'
+export {
+  createSession,
+  dropFailedCreation,
+  isBeingCreated,
+  sessionReplaced,
+  whenCreated,
+} from './create-session'
 export { discardSessionById, sessionDiscarded } from './discard-session'
 export { endRecording } from './end-recording'
 export { finishRecording } from './finish-recording'

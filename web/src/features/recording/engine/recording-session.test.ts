@@ -11,10 +11,11 @@ import {
   pauseRecording,
   resumeRecording,
   resumeInterruptedRecordings,
+  sessionRenewed,
   startRecording,
   useEndVisit,
 } from '.'
-import { createSession } from './create-session'
+import { createSession, dropFailedCreation } from './create-session'
 import { loadSession } from './load-session'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { later, standInSdk } from './sdk.testing'
@@ -258,6 +259,14 @@ describe('a session that was prepared earlier', () => {
     await startRecording(expired)
     expect(sessionOf(expired)?.phase).toBe('idle')
     expect(sessionOf(recordingSessionId())?.error?.code).toBe('create_session_failed')
+
+    const renewed = vi.fn()
+    const stop = sessionRenewed.add(renewed)
+    dropFailedCreation()
+    const created = await createSession()
+    stop()
+    expect(renewed.mock.calls).toEqual([[expired, created]])
+    expect(sessionOf(created!)?.additional_data).toMatchObject({ a_id: 'a1', encounter_id: 'e1' })
   })
 })
 

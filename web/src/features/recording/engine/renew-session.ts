@@ -39,15 +39,13 @@ export async function renewOutdated(sessionId: string, ownIds: Set<string>): Pro
     force: true,
     session_config: session.session_config,
     encounter_id: fieldText(session.additional_data['encounter_id']),
+    onCreated: (created) => sessionRenewed.emit(sessionId, created),
   })
   const localId = recordingSessionId()
   ownIds.add(localId)
   const created = await creation
   store.setSessionSystemAudioOverride(sessionSystemAudioOverride)
-  if (created) {
-    sessionRenewed.emit(sessionId, created)
-    return created
-  }
+  if (created) return created
   if (isExpired(session) || recordingSessionId() !== localId) return null
   // A consultation with yesterday's date is better than none.
   store.clearSessionV2Content(localId)

@@ -1,11 +1,15 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
-import type { SessionPatient } from '@/core/store'
+import { recordingSessionId, type SessionPatient } from '@/core/store'
+import { createSession, dropFailedCreation } from '@/features/recording/engine'
+import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { resetStore, setSession } from '../session.testing'
 import { UploadDialog } from './upload-dialog'
 import { processTranscript } from './uploads'
 
+const sdk = standInSdk()
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
 vi.mock('./uploads', async (load) => ({ ...(await load<object>()), processTranscript: vi.fn() }))
 
 afterEach(() => {
@@ -13,15 +17,16 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+const open = (sessionId: string) =>
+  render(<UploadDialog open onOpenChange={() => {}} initialStep="transcript" sessionId={sessionId} />)
+const pastedText = () => screen.getByRole<HTMLTextAreaElement>('textbox').value
+
 it('reports a failure to a doctor who has moved on, and keeps the pasted text for their return', async () => {
   resetStore()
   setSession({ patient_details: { username: 'Asha' } as SessionPatient })
   const toasts = watchToasts()
   let fail = (_message: string) => {}
   vi.mocked(processTranscript).mockReturnValue(new Promise((resolve) => (fail = resolve)))
-  const open = (sessionId: string) =>
-    render(<UploadDialog open onOpenChange={() => {}} initialStep="transcript" sessionId={sessionId} />)
-  const pastedText = () => screen.getByRole<HTMLTextAreaElement>('textbox').value
 
   const { unmount } = open('s1')
   fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Cough for three days' } })
@@ -38,4 +43,24 @@ it('reports a failure to a doctor who has moved on, and keeps the pasted text fo
     'Cough for three days',
     'The service is busy.',
   ])
+})
+
+it('takes the pasted text along when the doctor tries a refused session again, but not to the next one', async () => {
+  resetStore()
+  const { createSession: request } = sdk.sessions
+  request.mockResolvedValueOnce({ success: false, error: {} } as never)
+  await createSession()
+  const failed = open(recordingSessionId())
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Cough for three days' } })
+  failed.unmount()
+
+  dropFailedCreation()
+  const data = { session_id: 'from-server', created_at: '1', expires_at: '', upload_url: { url: 'form' } }
+  request.mockResolvedValueOnce({ success: true, data })
+  const again = open((await createSession())!)
+  expect(pastedText()).toBe('Cough for three days')
+  again.unmount()
+
+  open((await createSession({ force: true }))!)
+  expect(pastedText()).toBe('')
 })
