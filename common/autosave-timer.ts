@@ -13,7 +13,7 @@ export class AutosaveTimer {
 
   /** Call this at each change. */
   restart(): void {
-    const now = Date.now()
+    const now = performance.now()
     if (this.timer === undefined) this.latestSaveAt = now + MAX_WAIT_MS
     clearTimeout(this.timer)
     this.timer = setTimeout(

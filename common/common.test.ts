@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { AutosaveTimer } from './autosave-timer.ts'
 import { Listeners } from './listeners.ts'
 import { retry } from './retry.ts'
 import { SerialQueue } from './serial-queue.ts'
@@ -117,4 +118,16 @@ it('Listeners keeps notifying when one listener throws, and skips removed ones',
   changed.emit('two')
   expect(received).toEqual(['one'])
   expect(failures).toHaveLength(2)
+})
+
+it('saves in time while the doctor types on, also when the clock is set back', async () => {
+  const save = vi.fn()
+  const timer = new AutosaveTimer(save)
+  timer.restart()
+  vi.setSystemTime(Date.now() - 3_600_000)
+  for (let second = 0; second < 10; second++) {
+    await vi.advanceTimersByTimeAsync(1000)
+    if (second < 9) timer.restart()
+  }
+  expect(save).toHaveBeenCalledOnce()
 })
