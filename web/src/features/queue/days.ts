@@ -1,15 +1,14 @@
 /** Days as their local midnight, in epoch milliseconds: unlike dates, these compare by value. */
 import { useSyncExternalStore } from 'react'
-
-export const startOfDay = (time: Date | number): number => new Date(time).setHours(0, 0, 0, 0)
+import { startOfDay } from '@common/local-day.ts'
 
 export function addDays(day: number, count: number): number {
   const date = new Date(day)
   date.setDate(date.getDate() + count)
-  return startOfDay(date)
+  return startOfDay(date).getTime()
 }
 
-const today = () => startOfDay(Date.now())
+const today = () => startOfDay().getTime()
 
 /** Timers pause while the computer sleeps, so one timer set for midnight would be late after a wake. */
 const CHECK_EVERY_MS = 10_000

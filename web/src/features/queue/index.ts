@@ -1,6 +1,6 @@
 export { hasVisitEnded, type QueueAppointment } from './appointment'
 export { useBusinessConfig, type Clinic, type Doctor } from './business-config'
-export { addDays, startOfDay, useToday } from './days'
+export { addDays, useToday } from './days'
 export { useFirebaseAuth } from './firebase-auth'
 export { defaultQueueIds, invalidateQueueConfig, useQueueConfig, type QueueDefinition } from './queue-config'
 export { useAppointments } from './use-appointments'

@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
+import { startOfDay } from '@common/local-day.ts'
 import { useAppStore } from '@/core/store'
 import type { QueueAppointment, SortOrder } from './appointment'
 import type { AppointmentFilter } from './appointment-list'
-import { startOfDay, useToday } from './days'
+import { useToday } from './days'
 import { retrySignIn, useFirebaseAuth } from './firebase-auth'
 import { useWhenOnline } from './use-when-online'
 import { watchAppointments } from './watch-appointments'
@@ -33,7 +34,7 @@ export function useAppointments(options: AppointmentOptions) {
     doctors: options.doctorOids ?? [options.doctorOidOverride || ownOid].filter(Boolean),
     statuses: options.statuses,
     sortOrders: options.sortOrders ?? [],
-    dayStart: startOfDay(options.date ?? today),
+    dayStart: startOfDay(new Date(options.date ?? today)).getTime(),
   }
   const isIdle = !workspaceId || filter.doctors.length === 0 || filter.statuses.length === 0
 

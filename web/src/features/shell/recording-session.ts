@@ -1,3 +1,4 @@
+import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
 import { SessionPhase } from '@/core/enums'
 import {
@@ -7,7 +8,6 @@ import {
   useAppStore,
   type SessionContent,
 } from '@/core/store'
-import { startOfDay } from '@/features/queue'
 import {
   endRecording,
   isRecordingEndable,
@@ -59,7 +59,7 @@ export function startPreparedSession(view: SessionView): boolean {
 /** Whoever was prepared yesterday evening is not the first patient of the morning. */
 function isPrepared({ patient_details, ui, created_at }: SessionContent): boolean {
   const createdAt = parseServiceTime(created_at) ?? new Date()
-  return Boolean(patient_details ?? ui.patient_being_linked) && createdAt.getTime() >= startOfDay(Date.now())
+  return Boolean(patient_details ?? ui.patient_being_linked) && createdAt >= startOfDay()
 }
 
 /** Opens a new session and starts recording it. A live recording is ended and processed in the background. */

@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import type { DateRange } from 'react-day-picker'
+import { startOfDay } from '@common/local-day.ts'
 import { Button, DatePickerCalendar } from '@/core/ui'
-import { startOfDay, useToday } from '@/features/queue'
+import { useToday } from '@/features/queue'
 import { ToolChoice } from '../controls/tool-popover'
 import { isRangeSet, isSameRange, rangePresets, type DayRange } from './date-range'
 
@@ -48,7 +49,11 @@ export function RangeChooser({
             size="sm"
             disabled={!from}
             onClick={() =>
-              from && onApply({ from: startOfDay(from), to: startOfDay(pending.to ?? from) }, 'custom')
+              from &&
+              onApply(
+                { from: startOfDay(from).getTime(), to: startOfDay(pending.to ?? from).getTime() },
+                'custom',
+              )
             }
           >
             Apply
