@@ -82,7 +82,7 @@ export function acceptSuggestionCells(
   if (refusal) return refusal
   const { cells } = suggestion
   const taken = cells.changes
-    .filter(({ key, becauseOf = key }) => keys.includes(key) || keys.includes(becauseOf))
+    .filter(({ key, becauseOf }) => [key, ...becauseOf].some((one) => keys.includes(one)))
     .map(({ key }) => key)
   if (!taken.length) return 'gone'
 

@@ -72,7 +72,7 @@ export interface SuggestedCells {
    * The value of a custom column lives in the row's `customFields`. One that is cleared because of another column's
    * new value is accepted along with it.
    */
-  changes: { key: string; value: string; custom: boolean; becauseOf?: string | undefined }[]
+  changes: { key: string; value: string; custom: boolean; becauseOf: string[] }[]
   /** Attributes that no column shows, such as the catalogue ids of a medicine. */
   extra: NodeAttrs
   /** The column that `extra` belongs to. With null it goes with whichever is accepted first. */

@@ -126,7 +126,7 @@ describe('accepting', () => {
     expect(note.attrs('medicationRow')).toMatchObject([{ ...row, duration: '3 days' }])
   })
 
-  it("clears a lab value's status with the value, unless the agent has set it", async () => {
+  it("clears a lab value's status with the value or the test, unless the agent has set it", async () => {
     const labs = { rows: [{ test_name: 'K', value: '6.5', out_of_range: 'High', reference_range: '3.5-5' }] }
     const note = openNote(section('Labs', 'LAB_RESULTS', labs))
     await note.edit(setCell('0/value', '4.5'), setCell('0/reference_range', '3.4-5'))
@@ -135,6 +135,11 @@ describe('accepting', () => {
     await note.edit(setCell('0/out_of_range', 'Low'), setCell('0/value', '2.5'))
     note.accept()
     expect(note.attrs('labResultRow')).toMatchObject([{ value: '2.5', out_of_range: 'Low' }])
+    await note.edit(setCell('0/test_name', 'Na'), setCell('0/value', '140'))
+    acceptSuggestionCells(note.editor, note.pending()[0]!.id, ['test_name'])
+    expect(note.attrs('labResultRow')).toMatchObject([
+      { test_name: 'Na', value: '2.5', out_of_range: '', reference_range: '' },
+    ])
   })
 })
 

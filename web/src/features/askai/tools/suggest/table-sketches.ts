@@ -61,15 +61,17 @@ function cellChanges(
 ): Omit<SuggestionSketch, 'index'> | undefined {
   const { config } = table
   const old = row.node.attrs
-  const reading = config.columns.find(({ kind }) => kind === 'value')
-  const stale = reading ? staleReadingAttrs(config, reading, old, cellText(attrs[reading.key])) : {}
+  const clearedBy = (key: string) =>
+    config.columns
+      .filter((column) => key in staleReadingAttrs(config, column, old, cellText(attrs[column.key])))
+      .map((column) => column.key)
   const changes = textColumnsOf(table)
     .filter((column) => cellTextOf(attrs, column) !== cellTextOf(old, column))
     .map((column) => ({
       key: column.key,
       value: cellTextOf(attrs, column),
       custom: column.origin === 'custom',
-      becauseOf: column.key in stale && !cellText(attrs[column.key]) ? reading?.key : undefined,
+      becauseOf: cellText(attrs[column.key]) ? [] : clearedBy(column.key),
     }))
   if (!changes.length) return undefined
 

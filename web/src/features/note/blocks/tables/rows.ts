@@ -51,16 +51,27 @@ export function withoutNameCodes({ onSelect }: TableColumn, row: NodeAttrs): Nod
   return onSelect && kept.length < fields.length ? { customFields: Object.fromEntries(kept) } : {}
 }
 
-/** Clears what described the reading that this text replaces: its date, and whether it was high or low. */
+/** They tell how a value compares with what is normal for its test. */
+const NORMALITY_KEYS = new Set(['reference_range', 'normal_range', 'out_of_range'])
+
+/**
+ * Clears what no longer holds once this text replaces the cell's: with a reading, its date and whether it was high or
+ * low; with the name of a test or vital, also the normal range.
+ */
 export function staleReadingAttrs(
-  { supportsConflict }: TableConfig,
+  { columns, supportsConflict }: TableConfig,
   { key, kind }: TableColumn,
   row: NodeAttrs,
   text: string,
 ): NodeAttrs {
-  if (!supportsConflict || kind !== 'value') return {}
   const old = cellText(row[key]).trim()
-  return { date: '', ...(old && old !== text.trim() && { out_of_range: '' }) }
+  const isReplaced = old !== '' && old.toLowerCase() !== text.trim().toLowerCase()
+  if (key === columns[0]?.key) {
+    const stale = isReplaced ? columns.filter((column) => NORMALITY_KEYS.has(column.key)) : []
+    return Object.fromEntries(stale.map((column) => [column.key, '']))
+  }
+  if (!supportsConflict || kind !== 'value') return {}
+  return { date: '', ...(isReplaced && { out_of_range: '' }) }
 }
 
 /** The attributes that settle a row's `pendingConflict`: keep its reading, or replace it with the incoming one. */

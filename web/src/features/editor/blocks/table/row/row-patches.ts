@@ -73,6 +73,7 @@ export function autocompleteTextPatch(
     ...(pill ? pillSelection(pills, cellText(pill[pills.optionIdKey]), true) : withoutPills(pills)),
     ...(onSelect && withoutSuggestedValues(config)),
     ...withoutNameCodes(column, row),
+    ...staleReadingAttrs(config, column, row, text),
   }
 }
 
@@ -100,6 +101,8 @@ export function searchResultPatch(
     ...set(onSelect?.nalvoIdAttr, result.id),
     ...set(onSelect?.unitsAttr, units),
     ...(unitKey && { [unitKey]: unitFor(config, row, unitKey, units) }),
+    ...(!catalogueIdsOf(column, row).includes(result.id) &&
+      staleReadingAttrs(config, column, row, result.name)),
     ...Object.fromEntries(filledEntries(result.fill)),
     ...withoutSuggestedValues(config),
     ...withoutNameCodes(column, row),
