@@ -178,16 +178,24 @@ describe('tables', () => {
     ])
   })
 
-  it('drops the id of a renamed vital, but not of one with a new value', async () => {
-    const rows = ['Pulse', 'Weight'].map((vital_name) => ({ vital_name, value: '70', vital_id: vital_name }))
+  it('drops the id and range of a renamed vital, but not of one with a new value', async () => {
+    const rows = ['Pulse', 'Weight'].map((vital_name) => ({
+      vital_name,
+      value: '70',
+      normal_range: '60-100',
+      vital_id: vital_name,
+    }))
     const note = openNote(section('Vitals', 'VITAL_TABLE', { rows }))
     const result = await note.edit(
       inPayload('replace', 'rows/0/value', { value: 72 }),
       inPayload('replace', 'rows/1/vital_name', { value: 'Height' }),
     )
-    expect(summariesOf(result)[0]).toBe('In Vitals: "Pulse · 70" → "Pulse · 72"')
+    expect(summariesOf(result)[0]).toBe('In Vitals: "Pulse · 70 · 60-100" → "Pulse · 72 · 60-100"')
     note.accept()
-    expect(note.attrs('vitalRow')).toMatchObject([{ value: '72', vital_id: 'Pulse' }, { vital_id: '' }])
+    expect(note.attrs('vitalRow')).toMatchObject([
+      { value: '72', vital_id: 'Pulse', normal_range: '60-100' },
+      { vital_id: '', normal_range: '' },
+    ])
   })
 
   it('tests and edits a column whose key has a slash', async () => {
@@ -293,12 +301,14 @@ describe('coded entries', () => {
   it.each([
     inPayload('str_replace', 'date', { old: '15', new: '23' }),
     inPayload('replace', 'date', { value: '2027-03-23' }),
-  ])('saves a new follow-up date without the old interval: $op', async (op) => {
-    const note = openNote(section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'In a week' }))
+  ])('saves a new follow-up date without the old interval, but with its remark: $op', async (op) => {
+    const note = openNote(
+      section('Next', 'FOLLOW_UP', { date: '2027-03-15', interval: 'In a week, fasting' }),
+    )
     await note.edit(op)
     note.accept()
-    expect(note.payload()).toEqual({ date: '2027-03-23', interval: '', notes: '' })
-    expect(note.editor.state.doc.textContent).toBe('Tue, 23 Mar 27')
+    expect(note.payload()).toEqual({ date: '2027-03-23', interval: 'fasting', notes: '' })
+    expect(note.editor.state.doc.textContent).toBe('Tue, 23 Mar 27fasting')
   })
 
   it.each([

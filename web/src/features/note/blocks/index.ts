@@ -1,6 +1,7 @@
 export { clinicalSyntax, escapeSign, remarkClinicalSyntax, WORD_CHAR_PATTERN } from './clinical-markdown'
 export {
   followUpOptionsFor,
+  followUpRemark,
   isoForChangedInterval,
   isoFromInterval,
   type FollowUpOption,

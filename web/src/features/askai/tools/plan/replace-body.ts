@@ -2,7 +2,7 @@
 // is carried over.
 
 import { Fragment, type Node } from '@tiptap/pm/model'
-import { cellText, isoForChangedInterval, type NodeAttrs } from '@/features/note/blocks'
+import { cellText, followUpRemark, isoForChangedInterval, type NodeAttrs } from '@/features/note/blocks'
 import type { SectionPayload } from '@/features/note/sections'
 import type { OpOf } from '../compile/ops'
 import { toAgentSection } from '../model/agent-sections'
@@ -93,7 +93,8 @@ function completedPayload(payload: SectionPayload, asRead: SectionPayload, old: 
   const isChanged = (key: string) => payload[key] !== asRead[key]
   // The date and the interval describe each other
   if (old.type.name === 'followUp' && payload.date && payload.interval) {
-    if (isChanged('date') && !isChanged('interval')) return { ...payload, interval: '' }
+    if (isChanged('date') && !isChanged('interval'))
+      return { ...payload, interval: followUpRemark(cellText(payload.interval)) }
     if (isChanged('interval') && !isChanged('date'))
       return {
         ...payload,

@@ -1,6 +1,7 @@
 import { Fragment, type Node, type ResolvedPos } from '@tiptap/pm/model'
 import {
   cellText,
+  followUpRemark,
   formatShortDate,
   isoForChangedInterval,
   isoFromTypedDate,
@@ -58,7 +59,8 @@ function replaceInline(planner: Planner, { from, to }: Range, markdown: string):
 /** The date that is saved is the row's attribute, and the interval described the old date. */
 function replaceFollowUpDate(planner: Planner, dateText: PlacedNode, text: string): void {
   const row = ancestorAt(planner.doc, dateText.pos, 'followUpDateRow')!
-  replaceFollowUpRow(planner, row, isoFromTypedDate(cellText(row.node.attrs.isoDate), text), text, '')
+  const isoDate = isoFromTypedDate(cellText(row.node.attrs.isoDate), text)
+  replaceFollowUpRow(planner, row, isoDate, text, followUpRemark(row.node.lastChild!.textContent))
 }
 
 function replaceFollowUpInterval(planner: Planner, { pos, node }: PlacedNode, interval: string): void {

@@ -1,6 +1,6 @@
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { cellText, formatShortDate, withTimeOf } from '@/features/note/blocks'
+import { cellText, followUpRemark, formatShortDate, withTimeOf } from '@/features/note/blocks'
 import { replaceNodeText } from '../../editing/transactions'
 import { childPositions, exitBlockBelow, fieldKeymap, moveToStop } from '../shared/field-keymap'
 
@@ -43,9 +43,13 @@ export const isoDateOf = (row: Node | null | undefined) => cellText(row?.attrs.i
 
 const intervalPosOf = (tr: Transaction, rowPos: number) => rowPos + 1 + tr.doc.nodeAt(rowPos + 1)!.nodeSize
 
+/** The interval led to the old date. A remark beside it, such as "with reports", stays. */
 export function setIsoDate(tr: Transaction, rowPos: number, isoDate: string, interval: string): void {
   if (isoDate !== isoDateOf(tr.doc.nodeAt(rowPos))) tr.setNodeAttribute(rowPos, 'isoDate', isoDate)
-  replaceNodeText(tr, intervalPosOf(tr, rowPos), interval)
+  const intervalPos = intervalPosOf(tr, rowPos)
+  const old = tr.doc.nodeAt(intervalPos)!.textContent
+  const text = [interval, followUpRemark(old)].filter(Boolean).join(', ')
+  if (text !== old) replaceNodeText(tr, intervalPos, text)
 }
 
 export function applyFollowUpDate(tr: Transaction, rowPos: number, date: Date, interval: string): void {

@@ -59,6 +59,33 @@ it('keeps a chosen date when words are written beside it', async () => {
   expect(note.row()).toEqual(['Fri, 15 Mar 24', 'with reports', '2024-03-15'])
 })
 
+it.each([
+  ['with reports', 'with reports'],
+  ['1 week, fasting', 'fasting'],
+  ['3 d', ''],
+  ['After 3', ''],
+])(
+  'clears the interval but no remark when another day is picked: "%s" becomes "%s"',
+  async (interval, remark) => {
+    const note = await openFollowUp({ date: '2024-03-12', interval })
+    await userEvent.click(screen.getByTitle('Pick a date'))
+    await userEvent.click(screen.getByRole('button', { name: /March 20/ }))
+    expect(note.row()).toEqual(['Wed, 20 Mar 24', remark, '2024-03-20'])
+  },
+)
+
+it('keeps a remark when another date is typed and chosen from the list', async () => {
+  const note = await openFollowUp({ date: '2024-03-12', interval: '1 week, fasting' })
+  const from = note.find('followUpDateText')[0]!.pos + 1
+  await act(
+    async () => void note.editor.commands.setTextSelection({ from, to: from + 'Tue, 12 Mar 24'.length }),
+  )
+  await note.keys('2', ' w')
+  expect(note.row()).toEqual(['2 w', 'fasting', ''])
+  await note.keys('{Enter}')
+  expect(note.row()).toEqual(['Tue, 19 Mar 24', 'After 2 Weeks, fasting', '2024-03-19'])
+})
+
 it('pastes several paragraphs as one line, without splitting the block', async () => {
   const note = await openFollowUp({ notes: 'Fasting' })
   await act(async () => note.editor.view.pasteHTML('<p>After</p><ul><li>the scan</li></ul>'))

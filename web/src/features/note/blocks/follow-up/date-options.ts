@@ -24,16 +24,31 @@ export function followUpOptionsFor(text: string, now: Date): FollowUpOption[] {
   ]
 }
 
-/** The date that an interval now leads to. Empty if the interval can't be read. */
-export function isoFromInterval(previousIso: string, text: string, now = new Date()): string {
-  // A remark may follow, as in "1 week, fasting"
-  const interval = text.split(/[,;(]/, 1)[0]!.trim()
-  const dates = followUpOptionsFor(interval, now).flatMap((option) =>
-    'date' in option && (/\d/.test(interval) || option.label.toLowerCase() === interval.toLowerCase())
+/** A remark may follow, as in "1 week, fasting" */
+const phraseOf = (interval: string) => interval.split(/[,;(]/, 1)[0]!.trim()
+
+const datesOf = (phrase: string, now: Date) =>
+  followUpOptionsFor(phrase, now).flatMap((option) =>
+    'date' in option && (/\d/.test(phrase) || option.label.toLowerCase() === phrase.toLowerCase())
       ? option.date
       : [],
   )
+
+/** The date that an interval now leads to. Empty if the interval can't be read. */
+export function isoFromInterval(previousIso: string, text: string, now = new Date()): string {
+  const dates = datesOf(phraseOf(text), now)
   return dates.length === 1 ? withTimeOf(previousIso, dates[0]!) : ''
+}
+
+const INTERVAL =
+  /^(?:(?:day after )?tomorrow|today|(?:next|(?:(?:after|in)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six))\s*(?:day|week|month|year)s?)\b/i
+
+/** What else was written beside a date: "fasting" in "1 week, fasting". The interval itself counted to that date. */
+export function followUpRemark(interval: string): string {
+  const text = interval.trim()
+  const phrase = phraseOf(text)
+  const rest = datesOf(phrase, new Date()).length ? text.slice(phrase.length) : text.replace(INTERVAL, '')
+  return rest.replace(/^[\s,;]+/, '')
 }
 
 /** The date once the interval beside it has changed. Other words, such as "with reports", are a remark and keep it. */

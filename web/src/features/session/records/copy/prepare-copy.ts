@@ -2,7 +2,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { concurrencyLimit } from '@common/concurrency-limit.ts'
 import { fieldText, recordsOf } from '@common/outside-data.ts'
-import { toIsoDate } from '@/features/note/blocks'
+import { followUpRemark, toIsoDate } from '@/features/note/blocks'
 import { searchLabTests } from '@/features/note/catalogue'
 import { symptomItemText, type LabResultInput, type NoteSection } from '@/features/note/sections'
 import type { CopiedVitalRow } from '@/features/records/kit'
@@ -33,9 +33,6 @@ export const toCopiedSection = (section: PrescriptionSection, order: number): No
   edited_by_user: true,
 })
 
-const INTERVAL =
-  /^(?:(?:day after )?tomorrow|today|(?:next|(?:(?:after|in)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six))\s*(?:day|week|month|year)s?)\b[\s,;]*/i
-
 /** "30 days" counted from the day of the record. With a date, only a remark after it is copied. */
 export function withoutFollowUpInterval(node: JSONContent): JSONContent {
   const { type, attrs, content } = node
@@ -43,7 +40,7 @@ export function withoutFollowUpInterval(node: JSONContent): JSONContent {
     return content ? { ...node, content: content.map(withoutFollowUpInterval) } : node
   const [date, interval] = childrenOf(node)
   if (!attrs?.isoDate || !date || !interval) return node
-  const text = textOf(interval).trim().replace(INTERVAL, '')
+  const text = followUpRemark(textOf(interval))
   return { ...node, content: [date, { ...interval, content: text ? [{ type: 'text', text }] : [] }] }
 }
 
