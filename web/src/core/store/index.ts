@@ -9,7 +9,7 @@ export {
 export { namePatientIfElsewhere } from './name-patient'
 export { newSessionDocument } from './session-document'
 export { latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publish-status'
-export { markSessionOnScreen } from './reloadable-texts'
+export { isOnlyAnotherSessionOnScreen, markSessionOnScreen } from './reloadable-texts'
 export { PERSISTED_STORE_KEYS } from './restore'
 export { whenStore } from './when-store'
 export { isRecordingEndable, wasNeverCreated } from './recording-phase'

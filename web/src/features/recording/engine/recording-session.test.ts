@@ -3,7 +3,13 @@ import { toast } from 'sonner'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getFlavour, getPlatform } from '@/core/platform'
 import { clearLocalUserData, rememberUser } from '@/core/request'
-import { recordingSessionId, sessionOf, useAppStore, type PendingQueueHandoff } from '@/core/store'
+import {
+  markSessionOnScreen,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  type PendingQueueHandoff,
+} from '@/core/store'
 import {
   discardSessionById,
   endRecording,
@@ -256,7 +262,10 @@ describe('a session that was prepared earlier', () => {
 
     const expired = await prepare({ expires_at: hoursAgo(1) })
     refuse()
+    const leave = markSessionOnScreen(expired)
     await startRecording(expired)
+    leave()
+    expect(store().warningMessage).toContain('Failed to start recording')
     expect(sessionOf(expired)?.phase).toBe('idle')
     expect(sessionOf(recordingSessionId())?.error?.code).toBe('create_session_failed')
 

@@ -3,6 +3,7 @@ import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
+  isOnlyAnotherSessionOnScreen,
   namePatientIfElsewhere,
   recordingSessionId,
   sessionOf,
@@ -65,7 +66,11 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
     else if (!isSuperseded()) {
       session_id = await renewOutdated(session_id, ownIds)
-      if (!session_id) return
+      if (!session_id) {
+        // The new session's page shows the failure itself; on this one the doctor would believe that it is recording
+        if (isOnlyAnotherSessionOnScreen(recordingSessionId())) failStart(sessionId, START_FAILED)
+        return
+      }
       ownIds.add(session_id)
       await record(session_id, isSuperseded)
     }
