@@ -33,9 +33,8 @@ it('resumes the chat after a reload, and retries a reply that a dropped connecti
   // Without the page's own copy, the chat can only be restored from the id stored with the session on the server
   await page.reload()
   await page.evaluate(() => {
-    const emptied = Object.fromEntries(Object.keys(pageStorageApi.initial).map((key) => [key, null]))
     addEventListener('pagehide', () =>
-      sessionStorage.setItem('page-storage-changes', JSON.stringify(emptied)),
+      Object.keys(pageStorageApi.initial).forEach((key) => pageStorageApi.write(key, null)),
     )
   })
   await page.reload()

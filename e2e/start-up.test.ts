@@ -88,12 +88,7 @@ it('shows a doctor none of the previous doctor’s data', async () => {
     pageStorageApi.write('nalvoscribe-user-uuid', uuid)
     localStorage.setItem('draft', 'of another doctor')
     const stored = { state: { loggedInUserDetails: { 'b-id': workspaceId } }, version: 0 }
-    addEventListener('pagehide', () =>
-      sessionStorage.setItem(
-        'page-storage-changes',
-        JSON.stringify({ 'nalvoscribe-ai-store': JSON.stringify(stored) }),
-      ),
-    )
+    addEventListener('pagehide', () => pageStorageApi.write('nalvoscribe-ai-store', JSON.stringify(stored)))
     window.location.reload()
   }, otherSampleDoctor)
   // The page reloads once more meanwhile

@@ -45,7 +45,8 @@ function chromiumArguments(profile: string, remoteDebuggingPort: number | null):
     '--disable-gpu',
     '--password-store=basic',
     '--use-mock-keychain',
-    '--disable-features=Translate,HttpsUpgrades',
+    // RenderDocument: a reload would detach DevTools before the page unloads, and lose the page's last messages
+    '--disable-features=Translate,HttpsUpgrades,RenderDocument',
     // Chrome lets a page capture without a click, but Electron may not
     '--enable-features=GetDisplayMediaRequiresUserActivation',
     // Electron opens the system's print dialog at once

@@ -44,30 +44,20 @@ const browserSession: WebStorageArea = {
   clear: () => window.sessionStorage.clear(),
 }
 
-const LAST_CHANGES = 'page-storage-changes'
-
 /**
- * Lasts as long as the window. The host keeps it through reloads, in memory only. Changes made while the page unloads
- * may reach it too late, so the next page takes those from the browser's session storage.
+ * Lasts as long as the window. The host keeps it through reloads, in memory only. It receives a page's messages in the
+ * order they were sent, so the next page reads even what this one changes while it unloads.
  */
 export function hostSession({ initial, write: send }: BridgeObjects['pageStorageApi']): WebStorageArea {
   const values = new Map(Object.entries(initial))
-  let lastChanges: Record<string, string | null> | null = null
-  window.addEventListener('pagehide', () => (lastChanges = {}), { capture: true })
 
   function change(key: string, value: string | null): boolean {
     if (value === null) values.delete(key)
     else values.set(key, value)
     send(key, value)
-    if (!lastChanges) return true
-    lastChanges[key] = value
-    return write(window.sessionStorage, LAST_CHANGES, JSON.stringify(lastChanges))
+    return true
   }
 
-  const left = window.sessionStorage.getItem(LAST_CHANGES)
-  window.sessionStorage.removeItem(LAST_CHANGES)
-  for (const [key, value] of Object.entries(JSON.parse(left ?? '{}') as Record<string, string | null>))
-    change(key, value)
   return {
     get: (key) => values.get(key) ?? null,
     set: change,
