@@ -80,6 +80,21 @@ export function withEdits(latest: PrintLayoutState, { before, after }: LayoutEdi
   }
 }
 
+/**
+ * The service keeps the active tab's values only, and none while printing with them is off. The others stay as they are
+ * on screen, where the doctor may return to them.
+ */
+export function withUnstored(stored: PrintLayoutState, shown: PrintLayoutState): PrintLayoutState {
+  const hasStoredImages = [stored, shown].every(({ enabled, activeTab }) => enabled && activeTab === 'upload')
+  const side = (key: Band) => (hasStoredImages || imageInEffect(stored[key]) ? stored : shown)[key]
+  return {
+    ...stored,
+    header: side('header'),
+    footer: side('footer'),
+    simpleLayout: (stored.activeTab === 'simple-layout' ? stored : shown).simpleLayout,
+  }
+}
+
 const isSameSide = (a: ImageSide, b: ImageSide) =>
   a.heightCm === b.heightCm &&
   a.originalImage === b.originalImage &&

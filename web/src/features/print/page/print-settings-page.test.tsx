@@ -2,6 +2,7 @@ import { fireEvent, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, it } from 'vitest'
 import { configWrites, connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
+import type { UserConfig } from '@/core/user-config'
 import { getSDK } from '@/features/recording/engine'
 import { PrintSettingsPage } from '.'
 
@@ -78,6 +79,25 @@ it("combines the doctor's edit with what another window has saved, and shows tha
   await saveElsewhere(20, 15)
   new BroadcastChannel('print-config-updates').postMessage({ type: 'print-config-updated' })
   await waitFor(() => expect(spaces.map(({ value }) => value)).toEqual(['2', '1.5']))
+})
+
+it.each([
+  { type: 'margin', width: 210, height: 45, unit: 'mm' },
+  { type: 'image', data: btoa('\x89PNG'), content_type: 'image/png', width: 210, height: 45, unit: 'mm' },
+])('saves the $type again after the print settings were switched off and on', async (header) => {
+  await connectStandIns()
+  const { sessions } = getSDK()
+  await sessions.updateConfig({ request_type: 'user', data: { header, footer: header } })
+  renderPage(<PrintSettingsPage />)
+  const storedHeader = async () => ((await sessions.getConfig()).data as UserConfig).header
+  for (const isOn of [false, true]) {
+    await userEvent.click(await screen.findByRole('switch'))
+    await userEvent.click(saveButton())
+    await waitFor(() => expect(saveButton()).toMatchObject({ disabled: true, textContent: 'Save Changes' }))
+    expect(await storedHeader()).toEqual(
+      isOn ? expect.objectContaining({ type: header.type, height: 45 }) : null,
+    )
+  }
 })
 
 it.each([

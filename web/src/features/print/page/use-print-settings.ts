@@ -8,6 +8,7 @@ import {
   DEFAULT_PRINT_LAYOUT,
   isSameLayout,
   withEdits,
+  withUnstored,
   type ImageSide,
   type LayoutEdits,
   type PrintLayoutState,
@@ -95,7 +96,7 @@ async function saveLayout(edits: LayoutEdits): Promise<PrintLayoutState | null> 
     toast.error('Failed to save print settings')
     return null
   }
-  const layout = withEdits(latest, edits)
+  const layout = withEdits(withUnstored(latest, edits.before), edits)
   const update = await serializePrintLayout(layout).catch(() => null)
   if (!update) {
     toast.error('Could not read existing image. Use Change to re-upload.')
