@@ -152,6 +152,10 @@ interface Run extends Request {
   done: Promise<boolean>
 }
 
+/** New patients have no id yet, so their details tell them apart. */
+const isSamePatient = (a: SessionPatient | undefined, b: SessionPatient | undefined) =>
+  a?.oid === b?.oid && (Boolean(a?.oid) || canonicalJson(a) === canonicalJson(b))
+
 /** By session: the latest action, until it is done. */
 const latestRuns = new Map<string, Run>()
 
@@ -165,7 +169,7 @@ async function runAction(
   action: (serverId: string) => Promise<boolean>,
 ): Promise<boolean> {
   const previous = latestRuns.get(sessionId)
-  if (previous?.component === request.component && previous.patient?.oid === request.patient?.oid) {
+  if (previous?.component === request.component && isSamePatient(previous.patient, request.patient)) {
     logBlocked(request.component, sessionId, 'in_flight')
     return false
   }

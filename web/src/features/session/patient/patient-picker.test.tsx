@@ -210,6 +210,25 @@ describe('adding', () => {
     expect(sessionOf(sessionId)?.patient_details).toMatchObject({ oid: 'new', username: 'Zoya', age: 15 })
   })
 
+  it('links the second of two patients who are added on a slow network', async () => {
+    const creation = later<object>()
+    directory.createPatient.mockReturnValueOnce(creation.promise)
+    const { user } = show()
+    const add = async (name: string) => {
+      await user.keyboard(`/${name}`)
+      await user.click(await screen.findByRole('option', { name: /as new patient/ }))
+      await user.type(await screen.findByRole('textbox', { name: 'Age' }), '30')
+      await user.click(await button('Female'))
+      await user.click(await button('Save patient'))
+    }
+    await add('Zoya')
+    await user.keyboard('{Escape}')
+    await button('Linking Zoya…')
+    await add('Sita')
+    creation.settle({ oid: 'zoya' })
+    await button(/^Edit patient details.*Sita/)
+  })
+
   it('does not start once the doctor has moved on to the next patient', async () => {
     const creation = later<object>()
     directory.createPatient.mockReturnValue(creation.promise)
