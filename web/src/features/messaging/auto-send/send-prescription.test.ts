@@ -81,6 +81,12 @@ it.each([
   ['daily_limit_reached', 'PENDING', {}, () => setDailyCount(20)],
   ['pdf_fetch_failed', 'FAILED', {}, () => services.fail({ path: '/prescriptions/', status: 404 })],
   [
+    'pdf_fetch_failed',
+    'FAILED',
+    {},
+    () => services.fail({ path: '/prescriptions/', status: 200, body: '<!DOCTYPE html><p>Log in' }),
+  ],
+  [
     'whatsapp_disconnected',
     'FAILED',
     {},

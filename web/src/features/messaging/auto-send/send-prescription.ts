@@ -1,4 +1,5 @@
 import { errorText } from '@common/error-text.ts'
+import { isWebPage } from '@common/is-web-page.ts'
 import { retry } from '@common/retry.ts'
 import { getPlatform } from '@/core/platform'
 import { telemetry } from '@/core/telemetry'
@@ -139,5 +140,8 @@ async function fetchPdf(url: string): Promise<Uint8Array> {
   // The URL comes from another system, and gets neither the doctor's token nor cookies.
   const response = await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(PDF_TIME_LIMIT_MS) })
   if (!response.ok) throw new Error(`PDF fetch failed: ${response.status} ${response.statusText}`)
-  return new Uint8Array(await response.arrayBuffer())
+  const pdf = new Uint8Array(await response.arrayBuffer())
+  if (isWebPage(new TextDecoder().decode(pdf.subarray(0, 1000))))
+    throw new Error('PDF fetch failed: a web page came instead')
+  return pdf
 }

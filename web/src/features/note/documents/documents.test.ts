@@ -7,6 +7,7 @@ import {
   documentSaveQueue,
   fetchRecordDocument,
   finishWithdrawal,
+  loadDocumentContent,
   readNoteContent,
   renameNoteDocument,
   unpublishNote,
@@ -50,6 +51,13 @@ describe('reading a note', () => {
     server.json = textDocument('Changed elsewhere')
     expect(await readNoteContent('s1', documentId)).toMatchObject({ initialJSON: server.json })
   })
+})
+
+it('takes no Wi-Fi login page for a transcript', async () => {
+  const { server, documentId, record } = serveNote({ record: { content: 'Since Monday' } })
+  server.body = '<!DOCTYPE html><p>Log in'
+  await loadDocumentContent('s1', record()!)
+  expect(record()).toMatchObject({ document_id: documentId, content: 'Since Monday' })
 })
 
 describe('an earlier session’s note', () => {
@@ -114,6 +122,14 @@ describe('managing notes', () => {
     expect(record()).toBeUndefined()
     expect(await deleted).toBe(false)
     expect(record()!.document_name).toBe('SOAP')
+  })
+
+  it('saves the last edits of a note whose deletion was refused', async () => {
+    const { documentId, storedMarkdown } = serveNote()
+    vi.mocked(scribeService.deleteDocument).mockResolvedValueOnce({ ok: false, status_code: 500 })
+    void documentSaveQueue({ sessionId: 's1', documentId, markdown: 'Last words' })
+    expect(await deleteNoteDocument('s1', documentId)).toBe(false)
+    await expect.poll(storedMarkdown).toBe('Last words')
   })
 
   it('does not write to a deleted note', async () => {

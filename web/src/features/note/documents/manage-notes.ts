@@ -2,7 +2,7 @@ import { newSessionDocument, sessionOf, useAppStore, type SessionDocument } from
 import { scribeService } from '@/features/recording/engine'
 import { send } from './api'
 import { sessionDocumentOf } from './document-record'
-import { deletedDocuments, discardUnsavedContent } from './save-queue'
+import { deletedDocuments, discardUnsavedContent, retryFailedSave } from './save-queue'
 
 export async function createNoteDocument(
   sessionId: string,
@@ -39,6 +39,8 @@ export async function deleteNoteDocument(sessionId: string, documentId: string):
   deletedDocuments.delete(documentId)
   if (note && !sessionDocumentOf(sessionOf(sessionId), documentId))
     store.addSessionV2Document(sessionId, note)
+  // The edits that were waiting when the deletion began were held back by it
+  void retryFailedSave(documentId)
   return false
 }
 

@@ -1,3 +1,4 @@
+import { isWebPage } from '@common/is-web-page.ts'
 import { sleep } from '@common/sleep.ts'
 import { getTransport } from '@/core/request'
 import { useAppStore, type SessionDocument } from '@/core/store'
@@ -62,9 +63,9 @@ async function readStored(sessionId: string, documentId: string, getUrl?: string
 
 async function read(url: string): Promise<Stored> {
   const response = await getTransport().request(url)
-  return response.ok
-    ? { text: await response.text() }
-    : { text: null, missing: [403, 404].includes(response.status) }
+  if (!response.ok) return { text: null, missing: [403, 404].includes(response.status) }
+  const text = await response.text()
+  return isWebPage(text) ? FAILED : { text }
 }
 
 /** Empty when the document has no read URL, null when the request failed. */

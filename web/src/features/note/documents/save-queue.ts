@@ -62,7 +62,7 @@ export async function documentSaveQueue(request: DocumentSaveRequest): Promise<b
 }
 
 /** True once the server has everything. */
-async function retryFailedSave(documentId: string): Promise<boolean> {
+export async function retryFailedSave(documentId: string): Promise<boolean> {
   await awaitDocumentSaves(documentId)
   const failed = unsavedRequests.get(documentId)
   return !failed || documentSaveQueue({ ...failed, preserveTyping: true })
