@@ -90,6 +90,27 @@ describe('sections', () => {
     ])
   })
 
+  it.each([
+    [
+      'MEDICATION_TABLE',
+      { drug_name: 'Prednisolone', dosage: '40 mg' },
+      { drug_name: 'Prednisolone', dosage: '5 mg', frequency: '4 times a day', duration: '5 days' },
+    ],
+    [
+      'EXAMINATION_FINDINGS',
+      { finding: 'Oedema', status: 'absent' },
+      { finding: 'Oedema', status: 'present', detail: 'Both legs' },
+    ],
+    [
+      'PATIENT_MEDICAL_HISTORY',
+      { condition: 'Asthma', category: 'condition', status: 'No' },
+      { condition: 'Asthma', category: 'condition', status: 'Yes', note: 'On inhaler' },
+    ],
+  ] as const)('never mixes two statements in a row of %s', (kind, own, incoming) => {
+    const note = [table(kind, own)]
+    expect(copy(note, table(kind, incoming))).toMatchObject({ outcome: 'present', mergedContent: note })
+  })
+
   it('merges a list into the one of the same name, and adds its trailing text once', () => {
     const list = (name: string, ...items: string[]) => named(sectionOf('LIST', { items }), name)
     const incoming = list(' ADVICE ', 'Rest', 'Fluids')

@@ -61,6 +61,13 @@ export function isBlankRow(row: JSONContent): boolean {
   return Boolean(isKnown) && !copyRowKey(row) && cellsOf(row).size === 0
 }
 
+/** One regimen: the frequency or length of one dose must not go onto another dose. */
+const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quantity']
+
+/** Whether both name a value, and not the same. */
+const conflict = (own: string | undefined, incoming: string | undefined) =>
+  Boolean(own && incoming) && own?.replaceAll(' ', '') !== incoming?.replaceAll(' ', '')
+
 function fillLineItem(target: JSONContent, incoming: JSONContent): JSONContent {
   const filledNames = attributesOf(target).filter(attributeValue).map(attributeName)
   const taken = attributesOf(incoming).filter(
@@ -78,19 +85,24 @@ function fillLineItem(target: JSONContent, incoming: JSONContent): JSONContent {
 
 /** The target with its empty cells filled; the same object if there was nothing to fill. */
 function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
+  const [own, other] = [cellsOf(target), cellsOf(incoming)]
+  const differs = (key: string) => conflict(own.get(key), other.get(key))
+  // What describes a present finding must not go onto an absent one.
+  if (differs('status') || differs('attribute:status')) return target
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
-  const fillable = (configByRowName(target.type)?.columns ?? []).filter(({ kind }) =>
-    FILLABLE_KINDS.includes(kind),
+  const kept = REGIMEN.some(differs) ? [...REGIMEN, 'notes'] : []
+  const fillable = (configByRowName(target.type)?.columns ?? []).filter(
+    ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
   )
   const cells = fillable
     .filter(({ key }) => attr(incoming, key) && !attr(target, key))
     .map(({ key }): [string, unknown] => [key, incoming.attrs?.[key]])
-  const own = new Map(Object.entries(customFieldsOf(target)))
+  const ownCustom = new Map(Object.entries(customFieldsOf(target)))
   const custom = Object.entries(customFieldsOf(incoming)).filter(
-    ([key, value]) => normalised(value) && !normalised(own.get(key)),
+    ([key, value]) => normalised(value) && !normalised(ownCustom.get(key)),
   )
   if (cells.length + custom.length === 0) return target
-  const customFields = Object.fromEntries([...own, ...custom])
+  const customFields = Object.fromEntries([...ownCustom, ...custom])
   return {
     ...target,
     attrs: { ...target.attrs, ...Object.fromEntries(cells), ...(custom.length > 0 && { customFields }) },
