@@ -6,6 +6,11 @@ const converter = new TurndownService({
   hr: '---',
   bulletListMarker: '-',
 })
+  // A withdrawn dose must not read as one that counts
+  .addRule('struckOut', {
+    filter: (node) => ['DEL', 'S', 'STRIKE'].includes(node.nodeName),
+    replacement: (content) => (content.trim() ? `~~${content}~~` : content),
+  })
   .addRule('tableCell', {
     filter: ['th', 'td'],
     replacement: (content, cell) => {

@@ -20,6 +20,7 @@ it.each([
 
 it.each([
   ['<p>10<sup>9</sup>/L on the 2<sup>nd</sup></p>', '10^9/L on the 2nd'],
+  ['<p><s>5 mg</s> 10 mg</p>', '~~5 mg~~ 10 mg'],
   ['<h2>Plan</h2><hr><p>SpO2 &lt;92%, Hb &lt;low&gt;</p>', '## Plan\n\n---\n\nSpO2 <92%, Hb \\<low>'],
   [
     '<table><thead><tr><th colspan="2">a|b</th></tr></thead><tbody><tr><th><p>c</p><p>d</p></th><td></td></tr><tr><td></td><td>e</td></tr></tbody></table>',

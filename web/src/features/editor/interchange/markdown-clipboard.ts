@@ -2,9 +2,9 @@ import { Extension } from '@tiptap/core'
 import { DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { withoutStyleTags } from '@/features/note'
+import { markExponents } from '@/features/note/blocks'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
 import { copiedHtml, isReadableAnywhere, pastedNoteHtml } from './copied-html'
-import { markExponents } from './sanitize-html'
 
 /** Pasted plain text is read as markdown, and copied text is written as markdown, for other programs also as HTML. */
 export const markdownClipboard = Extension.create({

@@ -1,13 +1,8 @@
+import { markExponents } from '@/features/note/blocks'
 import { isHttpsUrl } from '../schema/standard-extensions'
 
 /** The result is inert: it runs no scripts and loads nothing. */
 export const parseInertHtml = (html: string) => new DOMParser().parseFromString(html, 'text/html').body
-
-/**
- * A note has no superscript, and "10<sup>9</sup>" must not become "109". "2<sup>nd</sup>" needs no marker.
- */
-export const markExponents = (html: string) =>
-  html.replace(/(?<!\^)<sup\b[^>]*>(?=(?:\s|<[^/>][^>]*>)*[-−+]?\d)/gi, '^$&')
 
 /**
  * Reduces external HTML to what a note can hold. This is not an XSS filter: event attributes and `svg` stay,

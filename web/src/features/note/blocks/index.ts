@@ -90,4 +90,12 @@ export {
 } from './tables/rows'
 export { isUnitOf, vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
 export { userEdit } from './user-edit'
-export { cellText, EMPTY_LIST, EMPTY_RECORD, listOrEmpty, recordOrEmpty, SIGNED_VALUE } from './values'
+export {
+  cellText,
+  EMPTY_LIST,
+  EMPTY_RECORD,
+  listOrEmpty,
+  markExponents,
+  recordOrEmpty,
+  SIGNED_VALUE,
+} from './values'

@@ -1,4 +1,5 @@
 import { isRecord } from '@common/is-record.ts'
+import { markExponents } from '@/features/note/blocks'
 
 const ELEMENTS =
   'a abbr address article aside b bdi bdo big blockquote body br caption center cite code col colgroup dd del ' +
@@ -15,6 +16,7 @@ const HTML_TAG_PATTERN = new RegExp(
 const BLOCK_CLOSE_PATTERN = /^<\/(p|h[1-6]|ul|ol|table|blockquote)\b/i
 const LINE_BREAK_PATTERN = /^<(\/?br|\/div|\/li|\/tr)\b/i
 const LIST_ITEM_PATTERN = /^<li\b/i
+const STRUCK_OUT_PATTERN = /^<\/?(del|s|strike)\b/i
 const BR_TAG = /<br\s*\/?>/gi
 const HTML_ROW = /<tr[\s>].*?<\/tr\s*>/gis
 const CELL_BOUNDARY = /<\/t[dh]\s*>\s*(?=<t[dh][\s>])/gi
@@ -50,13 +52,15 @@ function flattenTableRows(text: string): string {
 function tagText(tag: string): string {
   if (BLOCK_CLOSE_PATTERN.test(tag)) return '\n\n'
   if (LINE_BREAK_PATTERN.test(tag)) return '\n'
+  // A withdrawn dose must not read as one that counts.
+  if (STRUCK_OUT_PATTERN.test(tag)) return '~~'
   return LIST_ITEM_PATTERN.test(tag) ? '- ' : ''
 }
 
 /** Run it once only: what an entity decodes to may look like a tag. */
 function stripHtml(text: string): string {
   if (text.search(HTML_TAG_PATTERN) < 0) return text
-  return flattenTableRows(text)
+  return flattenTableRows(markExponents(text))
     .replace(HTML_TAG_PATTERN, tagText)
     .replace(/&(#?\w+);/g, (entity, name: string) => HTML_ENTITIES.get(name) ?? entity)
     .replace(/\n{3,}/g, '\n\n')
