@@ -1,7 +1,16 @@
 import { useId, useRef, useState } from 'react'
 import { centerCrop, convertToPixelCrop, makeAspectCrop, ReactCrop } from 'react-image-crop'
 import 'react-image-crop/dist/ReactCrop.css'
-import { Button, ButtonWrapper, Checkbox, Dialog, DialogContent, Notice, toast } from '@/core/ui'
+import {
+  Button,
+  ButtonWrapper,
+  Checkbox,
+  Dialog,
+  DialogContent,
+  Notice,
+  toast,
+  useIsMounted,
+} from '@/core/ui'
 import { cropImage } from '../layout/image-utils'
 import type { SavedCrop } from '../layout/state'
 
@@ -29,6 +38,7 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
   const [aspect, setAspect] = useState<number>()
   const [hasFailed, setHasFailed] = useState(false)
   const [isCropping, setIsCropping] = useState(false)
+  const isMounted = useIsMounted()
 
   function changeLock(locked: boolean) {
     const next = locked ? ratio : undefined
@@ -41,9 +51,13 @@ export function CropImageDialog({ source, ratio, savedCrop, onApply, onClose }: 
     if (!image || !crop?.width || !crop.height) return toast.error('Select a crop area first')
     setIsCropping(true)
     try {
-      onApply(await cropImage(image, convertToPixelCrop(crop, image.width, image.height)), crop)
+      const cropped = await cropImage(image, convertToPixelCrop(crop, image.width, image.height))
+      // Cancelled meanwhile. The doctor may have picked another image since.
+      if (!isMounted()) return
+      onApply(cropped, crop)
     } catch (error) {
       console.error('Crop error', error)
+      if (!isMounted()) return
       const isTainted = error instanceof DOMException && error.name === 'SecurityError'
       toast.error(isTainted ? CANNOT_CROP : 'Could not crop image')
     }
