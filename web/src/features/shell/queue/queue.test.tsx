@@ -7,7 +7,7 @@ import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testi
 import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
 import { resumeInterruptedRecordings } from '@/features/recording/engine'
-import { standInSdk } from '@/features/recording/engine/sdk.testing'
+import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { QueueFeed } from './queue-feed'
 
@@ -87,6 +87,21 @@ describe('starting from a card', () => {
     await screen.findByText('Recording...')
     expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
   })
+})
+
+it("does not count another session's recording as that of an appointment whose session was slow to create", async () => {
+  const creation = later<Awaited<ReturnType<typeof sdk.sessions.createSession>>>()
+  sdk.sessions.createSession.mockReturnValueOnce(creation.promise)
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid))
+  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  await waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalled())
+
+  setRecordingSession('other', { phase: 'recording' })
+  creation.settle({ success: true, status_code: 201, data: { session_id: 's1' } } as never)
+  await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
+  expect(recordingSessionId()).toBe('other')
+  expect(store().queueRecordingAppointmentId).toBeNull()
 })
 
 it("never reuses a session that was prepared for another patient than the card's", async () => {

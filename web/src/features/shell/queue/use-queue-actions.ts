@@ -24,7 +24,7 @@ import {
   syncPartnerContext,
 } from './linked-session'
 import { handOff, patientNameOf, type QueueItem } from './queue-handoff'
-import { recordedAppointmentId } from './recorded-appointment'
+import { appointmentIdOf, recordedAppointmentId } from './recorded-appointment'
 
 export type StartKind = 'mic' | 'tele' | 'open'
 
@@ -118,7 +118,9 @@ async function record(
     console.error('Queue recording failed:', error)
     return false
   } finally {
-    if (!isBusy() && store().queueRecordingAppointmentId === item.id)
+    // Another session may be recording by now. Its end must not complete this appointment.
+    const isRecorded = isBusy() && appointmentIdOf(recordingSession(store())) === item.id
+    if (!isRecorded && store().queueRecordingAppointmentId === item.id)
       store().setQueueRecordingAppointmentId(null)
   }
 }
