@@ -62,7 +62,7 @@ const squashText = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, ''
 
 const slotPattern = /^[01](-[01]){1,3}$/
 /** Two numbers with only a sign, a space or "to" between them, or a number that starts with its decimal point. */
-const compoundNumber = /\d(\W+|\s*to\s*)\d|(^|\s)\.\d/
+const compoundNumber = /\d(\W+|\s*to\s*)\d|(?<!\d)\.\d/
 const meaningfulSign = /[^a-z0-9\s\-./(),]/i
 
 /**
