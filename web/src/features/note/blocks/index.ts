@@ -88,7 +88,7 @@ export {
   withoutNameCodes,
   suggestedValuesOf,
 } from './tables/rows'
-export { isUnitOf, vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
+export { unitOfReading, vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
 export { userEdit } from './user-edit'
 export {
   cellText,

@@ -3,7 +3,7 @@ import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tipt
 import { ChevronDown, Plus, X } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { singleClick } from '@/core/ui'
-import { cellText, isUnitOf, vitalCatalogue, type CatalogueVital } from '@/features/note/blocks'
+import { cellText, unitOfReading, vitalCatalogue, type CatalogueVital } from '@/features/note/blocks'
 import { vitalTelemetry } from '../../editor-events'
 import { AttributeTextarea, onOneLine } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
@@ -88,10 +88,9 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
     vitalTelemetry('name_selected', { vital_id: vital.code })
     changeNode(place, (tr, row) => {
       const { value, unit, vital_id } = row.node.attrs
-      const keepsUnit = cellText(value).trim() && isUnitOf(vital, cellText(unit))
       mergeAttrs(tr, row, {
         ...attrsOf(vital),
-        ...(keepsUnit && { unit }),
+        ...(cellText(value).trim() && { unit: unitOfReading(vital, cellText(unit)) }),
         ...(vital_id !== vital.code && { normal_range: '' }),
       })
     })

@@ -32,11 +32,14 @@ it("keeps a card's value when it gets another vital, and leaves a blank card whe
   expect(note.attrs('vitalRow')).toMatchObject([{ vital_name: '', value: '' }])
 })
 
-it('keeps the unit of a reading, but not the range of another vital', async () => {
-  const row = { vital_name: 'Fever', value: '38.2', unit: '°C', normal_range: '36-37' }
+it.each([
+  ['°C', 'Kgs'],
+  ['deg. C', 'deg. C'],
+])('keeps the unit of a reading, but not the range of another vital: %s', async (unit, unitOfWeight) => {
+  const row = { vital_name: 'Fever', value: '38.2', unit, normal_range: '36-37' }
   const note = await openNote(sectionOf('VITAL_TABLE', { rows: [row] }))
   await pick('Fever', 'Body temperature')
-  expect(note.attrs('vitalRow')).toMatchObject([{ value: '38.2', unit: '°C', normal_range: '' }])
+  expect(note.attrs('vitalRow')).toMatchObject([{ value: '38.2', unit, normal_range: '' }])
   await pick('Body temperature', 'Body weight')
-  expect(note.attrs('vitalRow')).toMatchObject([{ value: '38.2', unit: 'Kgs' }])
+  expect(note.attrs('vitalRow')).toMatchObject([{ value: '38.2', unit: unitOfWeight }])
 })

@@ -50,6 +50,14 @@ const unitKey = (unit: string) =>
     .replace(/[°\s]|degrees?/g, '')
     .replace(/s$/, '')
 
-/** Whether a reading in this unit can be one of the vital: "38.2 °C" must not become "38.2 F". */
-export const isUnitOf = ({ unit, otherUnits = [] }: CatalogueVital, text: string) =>
+const isUnitOf = ({ unit, otherUnits = [] }: CatalogueVital, text: string) =>
   [unit, ...otherUnits].some((known) => unitKey(known) === unitKey(text))
+
+/**
+ * The unit of a reading that becomes one of this vital. Only a unit of other vitals is replaced: "38.2 °C" must not
+ * become "38.2 F", nor "1.7 metres" 1.7 cm.
+ */
+export function unitOfReading(vital: CatalogueVital, unit: string): string {
+  const belongsToOthers = !isUnitOf(vital, unit) && vitalCatalogue.some((other) => isUnitOf(other, unit))
+  return !unit.trim() || belongsToOthers ? vital.unit : unit
+}
