@@ -111,7 +111,21 @@ describe('committed text', () => {
   it.each<[EngineName, string[]]>([
     ['frequency', ['1', '1/0', '1-2 hourly', '2-4 hourly', 'q2–4h', '1 to 2 hourly']],
     ['duration', ['5', '1-2 months', '1~4 days', '2 — 1 days']],
-    ['liquid', ['1-5 ml', '1 - 0 ml', '1,5 ml', '.5 ml', '(.5 ml)', '-.5 ml', '1 5 ml', '<5 ml', '5 ml+', '5 ml दो बार']],
+    [
+      'liquid',
+      [
+        '1-5 ml',
+        '1 - 0 ml',
+        '1,5 ml',
+        '.5 ml',
+        '(.5 ml)',
+        '-.5 ml',
+        '1 5 ml',
+        '<5 ml',
+        '5 ml+',
+        '5 ml दो बार',
+      ],
+    ],
     ['injection', ['10', '2.5', '10 IU', '1/2']],
     ['tablet', ['12 tab', '1-2 tab', '11/2']],
   ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
