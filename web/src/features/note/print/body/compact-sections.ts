@@ -4,6 +4,9 @@ import { byFirstCell } from './table-blocks'
 /** What a line of plain text can't show. */
 const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, table, img, ${STRUCK}`
 
+/** The class of a table that would lose information in a line. */
+export const KEPT_TABLE = 'print-kept-table'
+
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
  * `foldedBlocks` holds the entries of the clinical blocks.
@@ -50,7 +53,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
 }
 
 function foldTable(table: Element): Entry[] | null {
-  if (table.querySelector(STRUCK)) return null
+  if (table.matches(`.${KEPT_TABLE}`) || table.querySelector(STRUCK)) return null
   const rows = all(table, 'tr')
     .filter((row) => row.querySelector('td'))
     .map((row) => [...row.children].map(flattenText))

@@ -6,7 +6,6 @@ import {
   inParentheses,
   joined,
   plainTable,
-  runTogether,
   type BlockPrinter,
   type Entry,
   type Grid,
@@ -147,5 +146,6 @@ export const TABLE_PRINTERS = {
     'examination-findings-row',
     byFirstCell((cells) => listed(...cells)),
   ),
-  TABLE: configuredTable('plain-table', 'plain-table-row', byFirstCell(runTogether)),
+  // Folded like any other table
+  TABLE: configuredTable('plain-table', 'plain-table-row'),
 }

@@ -148,6 +148,16 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
+    [
+      'TABLE',
+      '<table><tr><th>Eye</th><th>Left</th><th>Right</th></tr><tr><td>IOP</td><td></td><td>28</td></tr></table>',
+      'table',
+    ],
+    [
+      'TABLE',
+      table('plain-table', 'plain-table-row', ['Drug', 'Noon', 'Night'], ['Zinc', '1', ''], ['Iron', '', '1']),
+      'table',
+    ],
     ['KEY_VALUE', '<div class="kv-item"><input value="Zinc"><div><s>10 mg</s> 5 mg</div></div>', 's'],
     [
       'FOLLOW_UP',

@@ -1,5 +1,5 @@
 import type { SectionKind } from '../../sections'
-import { foldSections } from './compact-sections'
+import { foldSections, KEPT_TABLE } from './compact-sections'
 import { FIELD_PRINTERS, lineItems } from './field-blocks'
 import { all, build, flattenText, normalise, STRUCK, textAt, type BlockPrinter, type Entry } from './markup'
 import { TABLE_PRINTERS } from './table-blocks'
@@ -39,6 +39,7 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   printCheckboxes(body)
   const foldedBlocks = printBlocks(body)
   removeControls(body)
+  all(body, 'table').filter(hasGaps).forEach((table) => table.classList.add(KEPT_TABLE))
   all(body, 'table').forEach(trimTable)
   all(body, '[data-kind="MEDICATION_TABLE"] table:has(thead)').forEach(sizeColumns)
   if (compact) foldSections(body, foldedBlocks)
@@ -105,6 +106,19 @@ function removeControls(body: Element): void {
     field.replaceWith(field.getAttribute('data-print-value') ?? field.getAttribute('value') ?? '')
   for (const element of all(body, 'p, li')) if (isBlank(element)) element.remove()
   for (const element of all(body, '[contenteditable]')) element.removeAttribute('contenteditable')
+}
+
+/**
+ * Whether a row fills only some of several named columns. In a line of text, nobody could tell whether its value was
+ * under "Left" or "Right".
+ */
+function hasGaps(table: Element): boolean {
+  const [header = [], ...rows] = all(table, 'tr').map((row) => [...row.children].slice(1))
+  const isFilled = (cell: Element) => !isBlank(cell)
+  return (
+    header.filter((cell) => cell.matches('th') && isFilled(cell)).length > 1 &&
+    rows.some((cells) => cells.some(isFilled) && cells.some(isBlank))
+  )
 }
 
 /** Drops blank rows and columns, and the table if no row is left. */
