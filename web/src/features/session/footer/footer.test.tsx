@@ -1,11 +1,14 @@
 import { cleanup, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
-import { watchToasts } from '@/core/stand-ins.testing'
-import type { SessionDocument } from '@/core/store'
+import { renderPage, watchToasts } from '@/core/stand-ins.testing'
+import { useAppStore, type SessionDocument } from '@/core/store'
 import { note } from '../session.testing'
+import type { SessionTabs } from '../tabs/use-session-tabs'
+import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
 import { noteStateOf } from './footer-config'
+import { WorkspaceFooter } from './workspace-footer'
 
 afterEach(() => {
   cleanup()
@@ -40,4 +43,16 @@ it('says "Copied" only when the clipboard write succeeded', async () => {
   await vi.waitFor(() => expect(toasts).toHaveLength(1))
   fireEvent.click(screen.getByRole('button', { name: 'Copy all' }))
   await screen.findByRole('button', { name: 'Copied' })
+})
+
+it('never copies the stored text of a note that the doctor has just emptied', async () => {
+  const writeText = vi.spyOn(getPlatform().clipboard, 'writeText').mockResolvedValue()
+  const store = useAppStore.getState()
+  store.setSessionV2Content('s1', { documents: [note('n1', { content: 'Warfarin 5 mg' })] })
+  store.setDocSaveStatus('s1', 'n1', 'typing')
+  const tabs = { activeTab: 'n1', tabs: [], streamDocIds: new Map() } as unknown as SessionTabs
+  const views = { notes: new Map([['n1', { getMarkdown: () => '' }]]) } as unknown as TabViews
+  renderPage(<WorkspaceFooter sessionId="s1" mode="document" tabs={tabs} views={views} />)
+  fireEvent.click(await screen.findByRole('button', { name: 'Copy all' }))
+  expect(writeText).not.toHaveBeenCalled()
 })

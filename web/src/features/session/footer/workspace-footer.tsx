@@ -10,7 +10,13 @@ import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
 import type { SessionTabs } from '../tabs/use-session-tabs'
-import { findNote, useIsNoteGenerating, useIsRecommitting, useIsTemplateNote } from '../workspace/tab-state'
+import {
+  findNote,
+  hasUnsavedChanges,
+  useIsNoteGenerating,
+  useIsRecommitting,
+  useIsTemplateNote,
+} from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
 import { noteStateOf, type FooterConfig, type NoteState } from './footer-config'
@@ -46,6 +52,13 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
     element: <CopyAllButton getText={getText} disabled={disabled} />,
   })
 
+  function textToCopy(): string {
+    const shown = views.notes.get(activeTab)?.getMarkdown()
+    // The stored text is older than unsaved edits, which may have emptied the note
+    const stored = hasUnsavedChanges(sessionId, activeTab) ? '' : note?.content
+    return withoutStyleTags(shown || stored || '')
+  }
+
   function buildFooterConfig(state: NoteState, status: FooterConfig['saveStatus']): FooterConfig {
     const publishStatus = publishing.getPublishStatus(documentId)
     const isBusy = publishStatus === 'pending' || endVisit?.status === 'pending'
@@ -71,10 +84,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
       saveStatus: status,
       lastSavedAt: note?.last_saved_at,
       buttons: [
-        copyButton(
-          () => withoutStyleTags(views.notes.get(activeTab)?.getMarkdown() || note?.content || ''),
-          !state.hasContent || isBusy,
-        ),
+        copyButton(textToCopy, !state.hasContent || isBusy),
         { key: `print:${activeTab}`, element: printButton },
         ...(shareButton ? [shareButton] : []),
       ],

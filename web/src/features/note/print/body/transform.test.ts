@@ -155,7 +155,13 @@ describe('the compact layout', () => {
     ],
     [
       'TABLE',
-      table('plain-table', 'plain-table-row', ['Drug', 'Noon', 'Night'], ['Zinc', '1', ''], ['Iron', '', '1']),
+      table(
+        'plain-table',
+        'plain-table-row',
+        ['Drug', 'Noon', 'Night'],
+        ['Zinc', '1', ''],
+        ['Iron', '', '1'],
+      ),
       'table',
     ],
     ['KEY_VALUE', '<div class="kv-item"><input value="Zinc"><div><s>10 mg</s> 5 mg</div></div>', 's'],
