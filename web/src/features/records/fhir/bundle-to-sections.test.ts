@@ -251,6 +251,7 @@ describe('readings and findings', () => {
       drug({ site: leftEye, sequence: 2 }, { text: 'First', sequence: 1 }),
       'Drug — Instructions: First\nLeft eye',
     ],
+    [condition('encounter-diagnosis', 'Cleft lip', { bodySite: [{ text: 'Left' }] }), 'Cleft lip (Left)'],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
   ])('shows what was meant (%#): %s', (resource, line) => {

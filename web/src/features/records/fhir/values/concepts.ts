@@ -72,12 +72,18 @@ export function qualified(concept: Concept, qualifier: string): Concept {
   return name && qualifier ? { text: `${name} (${qualifier})` } : concept
 }
 
-/** Names the side or place, unless the concept does. */
+const wordsOf = (text: string) =>
+  ` ${text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
+    .trim()} `
+
+/** Names the side or place, unless the concept does. "Cleft lip" doesn't say "left". */
 export function atSite(concept: Concept, sites: CodeableConcept | CodeableConcept[] | undefined): Concept {
-  const name = conceptText(concept).toLowerCase()
+  const name = wordsOf(conceptText(concept))
   const unnamed = objectsOf([sites ?? []].flat())
     .map(conceptText)
-    .filter((site) => !name.includes(site.toLowerCase()))
+    .filter((site) => !name.includes(wordsOf(site)))
   return qualified(concept, joinFilled(unnamed, ', '))
 }
 

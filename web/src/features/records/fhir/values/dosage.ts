@@ -34,7 +34,8 @@ function doseText(dosage: Dosage | undefined): string {
 
 function limitText({ maxDosePerPeriod }: Dosage): string {
   const limit = quantityText(maxDosePerPeriod?.numerator)
-  return limit && `at most ${limit} in ${durationText(maxDosePerPeriod?.denominator)}`
+  const period = durationText(maxDosePerPeriod?.denominator)
+  return limit && joinFilled([`at most ${limit}`, period], ' in ')
 }
 
 export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {

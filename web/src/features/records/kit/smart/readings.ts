@@ -85,6 +85,6 @@ export const singleReadingsText = (rows: readonly SmartTableRow[]): string =>
       if (!hasValue(cell)) return []
       const date = cell.date && ` (${cell.date})`
       const range = cell.refRange && ` (Ref: ${cell.refRange})`
-      return `${name}: ${cell.value} ${unit}${date}${range}`
+      return `${name}: ${cell.value} ${cell.unit || unit}${date}${range}`
     })
     .join('\n')

@@ -99,4 +99,6 @@ it('copies each reading once and in its own unit', () => {
     { name: 'Sugar', value: '7', readings: [{ value: '0' }] },
     { name: 'Not measured yet', value: '7', unit: 'mmol/L' },
   ])
+  const latest = trended.map((row) => ({ ...row, cells: trendToCells(trend, row.unit, 1) }))
+  expect(singleReadingsText(latest)).toContain('Not measured yet: 7 mmol/L')
 })
