@@ -1,6 +1,7 @@
 import { screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, it, vi } from 'vitest'
+import { sleep } from '@common/sleep.ts'
 import { getTransport } from '@/core/request'
 import { connectStandIns, renderPage, sentBodies, watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
@@ -52,6 +53,27 @@ it('adds, edits and removes a line, and keeps the text of a rejected one', async
   expect(screen.queryByLabelText('Memory text')).toBeNull()
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Add memory' }))
   expect(onOpenChange).not.toHaveBeenCalled()
+})
+
+it('keeps a removed line away when an earlier read of the list answers late', async () => {
+  const server = await connectStandIns()
+  const { appConfig, setAppConfig } = useAppStore.getState()
+  setAppConfig({ ...appConfig, ai_memory_enabled: true })
+  const lines = [{ ...line('No jargon', null), category: 'profile' }]
+  const answer = { method: 'GET', path: 'memory', status: 200, body: { lines } }
+  server.fail({ ...answer, times: 1 })
+  const { rerender } = renderPage(<MemoryDialog open onOpenChange={() => {}} />)
+  await screen.findByText('No jargon')
+  let release = () => {}
+  server.fail({ ...answer, heldUntil: new Promise<void>((resolve) => (release = resolve)) })
+  rerender(<MemoryDialog open={false} onOpenChange={() => {}} />)
+  rerender(<MemoryDialog open onOpenChange={() => {}} />)
+  await userEvent.click((await row('No jargon')).getByLabelText('Delete memory'))
+  await press('Remove')
+  await screen.findByText('0 / 30')
+  release()
+  await sleep(100)
+  expect(screen.queryByText('No jargon')).toBeNull()
 })
 
 it('blocks adding at the profile cap, and without a template', async () => {

@@ -46,8 +46,11 @@ export function useMemoryLineActions(
   { templateId = null }: { templateId?: string | null } = {},
 ) {
   const queries = useQueryClient()
-  const changeLines = (change: (lines: MemoryLine[]) => MemoryLine[]) =>
+  async function changeLines(change: (lines: MemoryLine[]) => MemoryLine[]): Promise<void> {
+    // A read that is under way may hold the lines from before the change.
+    await queries.cancelQueries({ queryKey: memoryLinesQueryKey })
     queries.setQueryData<MemoryLine[]>(memoryLinesQueryKey, (lines) => lines && change(lines))
+  }
   const log = (name: string, properties?: Record<string, string | undefined>) =>
     telemetry.log({
       name,
@@ -67,7 +70,7 @@ export function useMemoryLineActions(
     }
     const { data, error } = await addMemoryLine({ category, statement, template_id: templateId })
     if (error) return refuse('memory_add_blocked', error)
-    if (data) changeLines((lines) => [data, ...lines.filter(({ id }) => id !== data.id)])
+    if (data) await changeLines((lines) => [data, ...lines.filter(({ id }) => id !== data.id)])
     log('memory_add_succeeded', { line_id: data?.id })
     return true
   }
@@ -78,7 +81,7 @@ export function useMemoryLineActions(
     if (status_code === 409 || status_code === 404)
       void queries.invalidateQueries({ queryKey: memoryLinesQueryKey })
     if (error) return refuse('memory_edit_blocked', error, { line_id })
-    if (data) changeLines((lines) => lines.map((line) => (line.id === line_id ? data : line)))
+    if (data) await changeLines((lines) => lines.map((line) => (line.id === line_id ? data : line)))
     log('memory_edit_succeeded', { line_id, new_line_id: data?.id })
     return true
   }
@@ -87,7 +90,7 @@ export function useMemoryLineActions(
     log('memory_delete_requested', { line_id })
     const { status_code, error } = await deleteMemoryLine(line_id)
     if (error && status_code !== 404) return refuse('memory_delete_blocked', error, { line_id })
-    changeLines((lines) => lines.filter(({ id }) => id !== line_id))
+    await changeLines((lines) => lines.filter(({ id }) => id !== line_id))
     log('memory_delete_succeeded', { line_id })
     return true
   }
