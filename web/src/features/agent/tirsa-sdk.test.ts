@@ -120,11 +120,14 @@ describe('attachments', () => {
     const { sdk, agent, server, errors, connect, nextReply } = await createTestClient()
     await connect()
     server.fail({ path: '/storage/', after: 1, times: 1, status: 403 })
-    agent.replyWith(describeUpload)
+    agent.replyWith(describeUpload, describeUpload)
     const request = { message: 'Read', files: [file('1'), file('2')] }
     sdk.sendMessage(request)
     await eventually(() => expect(errors).toHaveLength(1))
     expect(errors[0]?.message).toBe('Failed to upload file to URL 2: 403 Forbidden')
+    server.fail({ path: '/storage/', times: 1, status: 200, body: '<!DOCTYPE html><p>Log in' })
+    sdk.sendMessage(request)
+    await eventually(() => expect(errors).toHaveLength(2))
     expect(agent.received.filter(({ data }) => data?.['urls'])).toEqual([])
 
     sdk.sendMessage(request)

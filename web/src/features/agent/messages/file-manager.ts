@@ -1,3 +1,4 @@
+import { isWebPage } from '@common/is-web-page.ts'
 import { FileError, normalizeError } from '../errors'
 import type { PresignedUploadTarget } from '../protocol/envelope'
 
@@ -68,8 +69,9 @@ export class Filemanager {
     const ids: string[] = []
     try {
       for (const [i, { file, target }] of pairs.entries()) {
-        const { ok, status, statusText } = await fetch(target.url, buildUploadRequest(target, file))
-        if (!ok)
+        const response = await fetch(target.url, buildUploadRequest(target, file))
+        const { ok, status, statusText } = response
+        if (!ok || isWebPage(await response.text()))
           throw new FileError(`Failed to upload ${file.name} to URL ${i + 1}: ${status} ${statusText}`, {
             context,
           })
