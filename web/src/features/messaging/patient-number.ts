@@ -1,3 +1,5 @@
+import { parsePhoneNumberFromString } from 'libphonenumber-js'
+
 /**
  * A patient's stored number, prefixed with its country code if known. The host reads ten bare digits as an
  * Indian number, so a foreign one without its code could reach a stranger.
@@ -8,5 +10,8 @@ export function withCountryCode({ mobile = '', ccd }: { mobile?: string; ccd?: s
   const dialCode = ccd?.replace(/\D/g, '')
   const hasIndianPrefix = /^91\d{10}$/.test(digits) && (!dialCode || dialCode === '91')
   if (mobile.trim().startsWith('+') || hasIndianPrefix) return `+${digits}`
-  return dialCode ? `+${dialCode}${digits.replace(/^0+/, '')}` : digits
+  if (!dialCode) return digits
+  // In most countries a leading zero is only dialled at home. In some, such as Ivory Coast, it is part of the number.
+  const parsed = parsePhoneNumberFromString(`+${dialCode}${digits}`)
+  return parsed?.isValid() ? parsed.number : `+${dialCode}${digits.replace(/^0+/, '')}`
 }
