@@ -32,8 +32,11 @@ function show(library: MyTemplateEntry[]): void {
 
 const knownLibrary = () => known ?? currentLibrary()
 
+/** With an empty library, sessions would be created without a template. */
+const orDefaults = (library: MyTemplateEntry[]) => (library.length ? library : [...DEFAULT_TEMPLATES])
+
 /** Shows a change that the server makes by itself. */
-export const showLibraryChange = (change: Change) => show(change(knownLibrary()))
+export const showLibraryChange = (change: Change) => show(orDefaults(change(knownLibrary())))
 
 /** Reads the doctor's template library into the store. */
 export const loadMyTemplates = (): Promise<TemplateResult<MyTemplateEntry[]>> =>
@@ -50,8 +53,7 @@ async function readLibrary(): Promise<TemplateResult<MyTemplateEntry[]>> {
   )
   // Without `data` the library is unknown. Saving a template would replace it with an empty one.
   if (!response.ok || !isRecord(response.data)) return FAILED
-  const data = identifiedEntriesOf(response.data.my_templates)
-  return { ok: true, data: data.length ? data : [...DEFAULT_TEMPLATES] }
+  return { ok: true, data: orDefaults(identifiedEntriesOf(response.data.my_templates)) }
 }
 
 /** Reads every template that the doctor can use, and their names into the store. */

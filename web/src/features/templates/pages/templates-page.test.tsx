@@ -109,6 +109,19 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   expect(app.state().userSelectedTemplatesList).toHaveLength(3)
 })
 
+it('falls back to the default template when the only one in the library is deleted', async () => {
+  const app = await openApp()
+  const { documents, sessions } = (await import('@/features/recording/engine')).getSDK()
+  const { template_id } = await documents.createTemplate({ title: 'Diet', desc: '', section_ids: [] })
+  await sessions.updateConfig({ request_type: 'user', data: { my_templates: [template_id] } })
+  app.show()
+  await press('Actions for Diet')
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
+  await press('Delete')
+  await waitFor(() => expect(screen.queryByText('Diet')).toBeNull())
+  expect(app.state().userLevelPreferences.output_format_template).toMatchObject([{ name: 'Clinical Notes' }])
+})
+
 it('keeps an unsaved template across a reload, and while the doctor is elsewhere', async () => {
   const { show } = await openApp()
   show('/template/create')
