@@ -103,6 +103,7 @@ const noModifier = { code: '', ctrlKey: false, altKey: false, shiftKey: false, m
 it.each([
   ['mac', { key: 'ß', code: 'KeyS', altKey: true }, 'Alt + S', null],
   ['mac', { key: 'Dead', code: 'Backquote', ctrlKey: true }, 'Ctrl + `', null],
+  ['windows', { key: 'व', code: 'KeyB', ctrlKey: true }, 'Ctrl + B', null],
   ['mac', { key: ' ', metaKey: true }, 'Cmd + Space', /reserved/],
   ['mac', { key: 'z', metaKey: true, shiftKey: true }, 'Shift + Cmd + Z', /exactly two keys/],
   ['windows', { key: 'F4', code: 'F4', altKey: true }, 'Alt + F4', /reserved/],

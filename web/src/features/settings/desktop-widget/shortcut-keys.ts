@@ -35,8 +35,9 @@ const PUNCTUATION = new Map(
 type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'metaKey'>
 
 function shortcutMainKey({ key, code, altKey }: KeyPress): string {
-  // With Alt, macOS reports the character that the layout produces, such as "ß" for S.
-  if (altKey || key === 'Dead' || key === 'Unidentified')
+  // With Alt, macOS reports the character that the layout produces, such as "ß" for S. A Hindi layout always does, and
+  // the system knows a shortcut by its Latin key only.
+  if (altKey || key === 'Dead' || key === 'Unidentified' || /[^ -~]/.test(key))
     return PUNCTUATION.get(code) ?? code.replace(/^(Key|Digit)/, '')
   if (key === ' ') return 'Space'
   return key.length === 1 ? key.toUpperCase() : key
