@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { setTransport } from '@/core/request'
 import { scribeService } from '@/features/recording/engine'
-import { decodeMarkdown, saveDocumentMarkdown } from './document-markdown'
+import { decodeMarkdown, saveDocumentMarkdown, withoutStyleTags } from './document-markdown'
 
 const response = (ok: boolean) => ({
   ok,
@@ -40,4 +40,9 @@ it.each([
   expect(await page.save(editUrl)).toBe(saved)
   expect(page.written()).toEqual(written)
   expect(page.askUrl).toHaveBeenCalledOnce()
+})
+
+it('removes the tags of styled text only', () => {
+  const styled = '<mark data-color="red" style="color: inherit">5 mg</mark> <u>daily</u>'
+  expect(withoutStyleTags(`Hb <u 9 or > 12, ${styled}`)).toBe('Hb <u 9 or > 12, 5 mg daily')
 })

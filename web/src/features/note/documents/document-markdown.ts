@@ -11,7 +11,7 @@ export const decodeMarkdown = (stored: string) => base64ToText(stored.trim())
 
 /** For copying: underlining, highlights and colours are stored as HTML tags, which would be pasted as text. */
 export const withoutStyleTags = (markdown: string) =>
-  markdown.replace(/(?<!\\)<\/?(u|mark|span)\b[^>]*>/g, '')
+  markdown.replace(/(?<!\\)<\/?(u|mark|span)( [\w-]+="[^"]*")*>/g, '')
 
 /** Writes a document's markdown. An expired write URL is refreshed once. */
 export async function saveDocumentMarkdown(
