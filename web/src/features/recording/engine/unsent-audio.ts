@@ -1,14 +1,23 @@
-import { useAppStore, type SessionContent } from '@/core/store'
+import { useAppStore, type SessionContent, type SessionErrorCode } from '@/core/store'
 
 /** Whether any session of this tab may have audio that the service has not received. */
 export const hasUnsentAudio = () =>
   Object.values(useAppStore.getState().sessionV2ContentById).some(mayMissAudio)
 
+const SENDING_FAILED: (SessionErrorCode | undefined)[] = [
+  'upload_failed',
+  'retry_failed',
+  'end_recording_failed',
+  'end_session_failed',
+]
+
 function mayMissAudio({ phase, error, upload_progress, user_status }: SessionContent): boolean {
   return (
     phase === 'recording' ||
     phase === 'paused' ||
-    error?.code === 'upload_failed' ||
+    // After a restart, what is left of a recording is sent in this phase.
+    phase === 'processing' ||
+    SENDING_FAILED.includes(error?.code) ||
     upload_progress.success < upload_progress.total ||
     // A recording that a reload cut short was never ended.
     user_status === 'recording_started'

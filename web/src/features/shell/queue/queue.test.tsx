@@ -4,7 +4,7 @@ import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { getPlatform } from '@/core/platform'
 import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
-import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
+import { recordingSession, recordingSessionId, useAppStore, type SessionContent } from '@/core/store'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
 import { resumeInterruptedRecordings } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
@@ -50,14 +50,16 @@ describe('starting from a card', () => {
   it.each([
     ['clears old audio', {}, [], 1],
     ['keeps audio while earlier recordings are unknown', {}, undefined, 0],
-    ['keeps audio that was not sent', { error: { code: 'upload_failed' as const, message: '' } }, [], 0],
-    ['keeps the list of unsaved notes', { ui: { save_status_by_doc: { note: 'error' } } as never }, [], 0],
+    ['keeps audio that was not sent', { error: { code: 'upload_failed', message: '' } }, [], 0],
+    ['keeps audio that is just being sent after a restart', { phase: 'processing' }, [], 0],
+    ['keeps audio that a refused end needs', { error: { code: 'end_session_failed', message: '' } }, [], 0],
+    ['keeps the list of unsaved notes', { ui: { save_status_by_doc: { note: 'error' } } }, [], 0],
   ])("records the appointment's patient, and %s", async (_what, earlier, history, clears) => {
     sdk.sessions.getSessionHistory.mockResolvedValue({ ok: Boolean(history), data: history })
     resumeInterruptedRecordings()
     const clear = vi.spyOn(blobStore, 'delete').mockResolvedValue()
     const openLink = vi.spyOn(system, 'openExternal').mockResolvedValue()
-    store().setSessionV2Content('earlier', earlier)
+    store().setSessionV2Content('earlier', earlier as Partial<SessionContent>)
     const { user, currentUrl } = showSidebar('my_queue', '/template')
     await deliver(
       appointment('a1', ravi.oid, { aid: 'e1', mode: 'tele', vc_meta: { meet_link: 'https://meet' } }),
