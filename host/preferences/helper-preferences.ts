@@ -48,8 +48,13 @@ function createHelperPreference<T extends object>(options: {
     const link = helper()
     return link?.isConnected() ? link : null
   }
+  let changes = 0
   const ask = async (link: HelperLink, verb: 'get' | 'update', payload?: T) => {
-    cached = normalise(await link.request(`overlay.${name}.${verb}`, payload, { timeoutMs }))
+    const known = changes
+    const answer = normalise(await link.request(`overlay.${name}.${verb}`, payload, { timeoutMs }))
+    // The answer lacks what was changed meanwhile.
+    if (known !== changes) return
+    cached = answer
     isUnsent = false
   }
 
@@ -71,6 +76,7 @@ function createHelperPreference<T extends object>(options: {
     },
     async update(partial: unknown): Promise<T> {
       cached = merged(partial)
+      changes++
       isUnsent = true
       const link = connectedHelper()
       if (!link) {

@@ -94,6 +94,24 @@ it("uses the helper's values, and falls back to the cache when the helper fails"
   )
 })
 
+it('keeps a change when the helper answers an earlier one after it', async () => {
+  const answers: (() => void)[] = []
+  const request = vi.fn<HelperLink['request']>(
+    (_name, payload) => new Promise((resolve) => answers.push(() => resolve(payload))),
+  )
+  const { say } = setUpHelperPreferences({ isConnected: () => true, sendEvent: () => {}, request })
+  const first = say('desktop:notification-prefs:update', { meetingIsSummarized: false })
+  void say('desktop:notification-prefs:update', { meetingIsBeingRecorded: false })
+  answers[0]!()
+  await first
+  void say('desktop:notification-prefs:update', { joinVideoConferencingAndStartTranscribing: false })
+  expect(request.mock.lastCall?.[1]).toEqual({
+    joinVideoConferencingAndStartTranscribing: false,
+    meetingIsBeingRecorded: false,
+    meetingIsSummarized: false,
+  })
+})
+
 function startWhatsAppPreferences(store = memoryStore()) {
   const { channels, say } = testChannels()
   const whatsApp = { linked: new Listeners(), statusChanged: new Listeners<[WhatsAppStatus]>() }
