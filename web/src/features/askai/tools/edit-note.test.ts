@@ -34,6 +34,12 @@ describe('text', () => {
       'Take **two** tablet',
     ],
     ['replaces with a space alone', 'Take-one', [replaceWords('-', ' ')], 'Take one'],
+    [
+      'finds no dose inside another one',
+      '25 mg, 2.5 mg, then 5 mg',
+      [replaceWords('5 mg', '10 mg')],
+      '25 mg, 2.5 mg, then 10 mg',
+    ],
     ['deletes words', 'Take one tablet', [replaceWords('one ', '')], 'Take tablet'],
     [
       'keeps the marks of the old words',

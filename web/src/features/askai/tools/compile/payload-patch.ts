@@ -11,10 +11,16 @@ export function readPointer(root: unknown, tokens: readonly string[]): unknown {
   }, root)
 }
 
-/** Overlapping matches count too. */
+/** With "5 mg" replaced by "10 mg", "25 mg" would become "210 mg". */
+const cutsNumber = (text: string, words: string, at: number) =>
+  (/^\d/.test(words) && /\d[.,]?$/.test(text.slice(Math.max(0, at - 2), at))) ||
+  (/\d$/.test(words) && /^[.,]?\d/.test(text.slice(at + words.length, at + words.length + 2)))
+
+/** Overlapping matches count too, but none that begins or ends inside a number. */
 export function occurrencesOf(text: string, words: string): number[] {
   const found: number[] = []
-  for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1)) found.push(at)
+  for (let at = text.indexOf(words); at >= 0; at = text.indexOf(words, at + 1))
+    if (!cutsNumber(text, words, at)) found.push(at)
   return found
 }
 
