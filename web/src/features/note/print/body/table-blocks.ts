@@ -144,7 +144,7 @@ export const TABLE_PRINTERS = {
   EXAMINATION_FINDINGS: configuredTable(
     'examination-findings-table',
     'examination-findings-row',
-    byFirstCell((cells) => listed(...cells)),
+    byColumns(['finding', 'status', 'detail'], (values, extras) => listed(...values, ...extras)),
   ),
   // Folded like any other table
   TABLE: configuredTable('plain-table', 'plain-table-row'),

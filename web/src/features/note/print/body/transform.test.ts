@@ -99,10 +99,11 @@ describe('the compact layout', () => {
       table(
         'examination-findings-table',
         'examination-findings-row',
-        ['A', 'B', 'C'],
-        ['Throat', 'red', 'no pus'],
+        ['finding', 'status', 'detail', 'left'],
+        ['Throat', 'red', 'no pus', ''],
+        ['Knee', '', '', 'swollen'],
       ),
-      'Throat: red, no pus',
+      'Throat: red, no pus | Knee: LEFT: swollen',
     ],
     ['TABLE', '<table><tr><th>A</th><th>B</th></tr><tr><td>Left</td><td>6/6</td></tr></table>', 'Left: 6/6'],
     [
