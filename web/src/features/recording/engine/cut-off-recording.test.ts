@@ -56,6 +56,8 @@ it('claims that nothing was saved only once the service has said so', async () =
     ])
   await vi.waitFor(() => expect(sdk.getSessionStatus).toHaveBeenCalledTimes(2))
   expect([sdk.sessions.patchSessionStatus.mock.calls, endedSessions()]).toEqual([[], []])
+  const { hasUnsentAudio } = await import('.')
+  expect(hasUnsentAudio()).toBe(true)
 
   sdk.getSessionStatus.mockResolvedValue({ success: true, data: { audio_files_received: 1 } })
   window.dispatchEvent(new Event('online'))

@@ -31,7 +31,7 @@ export {
 export { discardSessionById, sessionDiscarded } from './discard-session'
 export { endRecording } from './end-recording'
 export { finishRecording } from './finish-recording'
-export { areInterruptedRecordingsKnown, resumeInterruptedRecordings } from './interrupted-recordings'
+export { resumeInterruptedRecordings } from './interrupted-recordings'
 export { setLastSavedAt, withLastSavedAt } from './last-saved'
 export { isWithdrawalPending, pendingWithdrawals, setWithdrawalPending } from './pending-withdrawals'
 export { isRecordedHere } from './live-recordings'

@@ -1,7 +1,9 @@
 import { useAppStore, type SessionContent, type SessionErrorCode } from '@/core/store'
+import { areInterruptedRecordingsKnown } from './interrupted-recordings'
 
-/** Whether any session of this tab may have audio that the service has not received. */
+/** Whether this tab's sessions, or those of an earlier run, may have audio that the service has not received. */
 export const hasUnsentAudio = () =>
+  !areInterruptedRecordingsKnown() ||
   Object.values(useAppStore.getState().sessionV2ContentById).some(mayMissAudio)
 
 const SENDING_FAILED: (SessionErrorCode | undefined)[] = [

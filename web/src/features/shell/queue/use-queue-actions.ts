@@ -6,7 +6,6 @@ import { recordingSession, recordingSessionId, sessionOf, useAppStore, whenStore
 import { toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
-  areInterruptedRecordingsKnown,
   createSession,
   hasUnsentAudio,
   isSessionBusy,
@@ -129,7 +128,7 @@ async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<str
   const { patient } = handOff(item, clinics)
   // This deletes the local copies of all this doctor's sessions, including those from earlier runs of the
   // app, and the list of notes with unsaved text.
-  if (areInterruptedRecordingsKnown() && !hasUnsentAudio() && !hasUnsavedTyping())
+  if (!hasUnsentAudio() && !hasUnsavedTyping())
     getBlobStore()
       .delete('', '')
       .catch(() => {})
