@@ -102,7 +102,14 @@ describe('dosage', () => {
       '1-0-1, as needed (Pain)',
     ],
     [{ asNeededBoolean: true, additionalInstruction: [{ text: 'SOS' }] }, 'SOS'],
-  ])('distinguishes an as-needed drug from a regular one (%#)', (dosage, frequency) => {
+    [
+      {
+        additionalInstruction: [{ text: 'Folic acid daily' }],
+        timing: { repeat: { frequency: 1, period: 1, periodUnit: 'wk' } },
+      },
+      '1 time a week, Folic acid daily',
+    ],
+  ])('distinguishes an as-needed or weekly drug from a daily one (%#)', (dosage, frequency) => {
     expect(firstRow(drug(dosage)).frequency).toBe(frequency)
   })
 

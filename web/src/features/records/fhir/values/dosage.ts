@@ -1,4 +1,4 @@
-import type { Dosage, Range } from 'fhir/r4'
+import type { Dosage, Range, TimingRepeat } from 'fhir/r4'
 import { conceptText, quantityText } from './concepts'
 import { rangeUnit, rangeValue, ratioText } from './observed-value'
 import { capitalised, joinFilled, objectsOf, trimmed } from './plain'
@@ -17,10 +17,14 @@ function withAsNeeded(frequency: string, { asNeededBoolean, asNeededCodeableConc
 
 const SAYS_HOW_OFTEN = /\d\s*-\s*\d\s*-\s*\d|\b(twice|thrice|times|daily|weekly)\b/i
 
+/** Weekly methotrexate stays weekly beside "Take folic acid daily". */
+const isRarerThanDaily = ({ dayOfWeek, period = 1, periodUnit = 'd' }: TimingRepeat = {}) =>
+  Boolean(dayOfWeek) || ['wk', 'mo', 'a'].includes(periodUnit) || period > (periodUnit === 'h' ? 24 : 1)
+
 /** An instruction such as "1-0-1" replaces the structured frequency. One such as "With food" is added to it. */
 function frequencyWithInstructions({ additionalInstruction, timing }: Dosage): string {
   const instructions = objectsOf(additionalInstruction).map(conceptText)
-  const isStated = !timing?.repeat?.dayOfWeek && instructions.some((text) => SAYS_HOW_OFTEN.test(text))
+  const isStated = !isRarerThanDaily(timing?.repeat) && instructions.some((text) => SAYS_HOW_OFTEN.test(text))
   return joinFilled([isStated ? '' : frequencyText(timing?.repeat), ...instructions], ', ')
 }
 

@@ -23,6 +23,7 @@ it.each([
   ['', '200', 'Up to 200', 'normal'],
   ['', '39.9', 'above 40', 'low'],
   ['', '-3', '-2 - 2', 'low'],
+  ['', '0.5', '.3-1.2', 'normal'],
   ['', '180', 'Desirable: <200, Borderline: 200-239', 'unknown'],
   ['', '6.0', 'Normal: <5.7, Prediabetes: 5.7-6.4, Diabetes: >=6.5', 'unknown'],
   ['', '15', 'Male: 13-17 Female: 12-15', 'unknown'],

@@ -25,7 +25,7 @@ export function statusFromBounds(value: number, low?: number | null, high?: numb
   return hasLow || hasHigh ? 'normal' : 'unknown'
 }
 
-const NUMBER = String.raw`(-?\d+(?:\.\d+)?)`
+const NUMBER = String.raw`(-?\d*\.?\d+)`
 const SPAN = String.raw`${NUMBER}\s*(?:-|–|—|to)\s*${NUMBER}`
 const AT_MOST = String.raw`(?:<=?|≤|up ?to|below|less than)\s*${NUMBER}`
 const AT_LEAST = String.raw`(?:>=?|≥|above|more than)\s*${NUMBER}`
