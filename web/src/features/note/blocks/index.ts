@@ -35,6 +35,7 @@ export {
   scopeOfTitle,
 } from './line-items/scopes'
 export {
+  detailLabel,
   findSubLabel,
   mergeSubLabels,
   subLabelLabel,

@@ -1,7 +1,7 @@
 // Shared by diagnoses, symptoms and the medical history: lists of names with details and a code.
 
 import type { JSONContent } from '@tiptap/core'
-import { categoryOf, findSubLabel, recordOrEmpty, subLabelSlug, type SubLabel } from '../blocks'
+import { categoryOf, detailLabel, findSubLabel, recordOrEmpty, subLabelSlug, type SubLabel } from '../blocks'
 import { isHiddenCodeKey } from '../blocks/hidden-code-fields'
 import { childrenOf, nodeText, textBlock } from './nodes'
 import { readTablePayload, textOf } from './payload'
@@ -93,7 +93,7 @@ export function detailCells(
 ): Record<string, string> {
   const cells = new Map<string, string>()
   for (const [text, value] of details.filter(([, value]) => value)) {
-    const label = text || 'Note'
+    const label = detailLabel(text)
     const header = headers.find((header) => header.label.trim().toLowerCase() === label.toLowerCase())
     const named = header?.key ?? findSubLabel(label, subLabels)?.key ?? (subLabelSlug(label) || label)
     const key = reserved.includes(named) || isHiddenCodeKey(named) ? `${named}_detail` : named
@@ -106,7 +106,7 @@ export function detailCells(
 export const storedHeaders = (node: JSONContent | undefined) =>
   readTablePayload({ headers: node?.attrs?.headers as unknown }).headers
 
-export const detailText = ([label, value]: Detail) => `${label}: ${value}`
+export const detailText = ([label, value]: Detail) => `${detailLabel(label)}: ${value}`
 
 export function lineItemMarkdownLine(name: string, pairs: string[], free = false): string {
   const text = name.trim()
@@ -132,7 +132,7 @@ export function lineItemListMarkdown(list: JSONContent): string {
   const lines = lineItemsOf(list).map((item) => {
     if (item.content?.[0]?.type === 'lineItemAttribute') return copiedDetailsText(item)
     const { name, details } = readLineItem(item)
-    return lineItemMarkdownLine(name, details.filter(([key, value]) => key && value).map(detailText), free)
+    return lineItemMarkdownLine(name, details.filter(([, value]) => value).map(detailText), free)
   })
   return unlabeled ? lines.filter(Boolean).join('\n') : labelledLinesMarkdown(label, lines)
 }

@@ -1,7 +1,7 @@
 // Short descriptions of parts of a note, for cards and summaries.
 
 import type { Node } from '@tiptap/pm/model'
-import { cellText, rowNounOf, titleCaseKey } from '@/features/note/blocks'
+import { cellText, detailLabel, rowNounOf, titleCaseKey } from '@/features/note/blocks'
 import type { SectionPreview } from '../../suggestions'
 import { sectionTitleOf, type BlockSegment, type NoteSegment } from '../model/segments'
 import { rowTexts, sectionTable, tableRowsOf, textColumnsOf, type SectionTableRef } from '../model/tables'
@@ -27,8 +27,8 @@ export const lineItemNameText = (item: Node | null) => trimmedText(item?.firstCh
 export const lineItemAttributes = (item: Node | null) =>
   joinFilled(
     (item?.children.slice(1) ?? []).map(({ firstChild, lastChild }) => {
-      const [label, value] = [firstChild, lastChild].map(trimmedText)
-      return label && value ? `${label}: ${value}` : ''
+      const value = trimmedText(lastChild)
+      return value && `${detailLabel(trimmedText(firstChild))}: ${value}`
     }),
   )
 

@@ -30,3 +30,6 @@ export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubL
   const wanted = text.trim().toLowerCase()
   return subLabels.find(({ key, label }) => key === slug || label.toLowerCase() === wanted)
 }
+
+/** A detail whose label was left blank is a note. Every form of the text names it so, and none drops it. */
+export const detailLabel = (label: string) => label.trim() || 'Note'

@@ -1,3 +1,4 @@
+import { detailLabel } from '../../blocks/line-items/sub-labels'
 import {
   all,
   build,
@@ -25,7 +26,7 @@ function readLineItem(item: Element): Entry {
       textAt(attribute, '.line-item-attr-key'),
       textAt(attribute, '.line-item-attr-value'),
     ]
-    return key && value && `${key}: ${value}`
+    return value && `${detailLabel(key)}: ${value}`
   })
   return { label: textAt(item, '.line-item-name'), detail: joined(details, ', ') }
 }

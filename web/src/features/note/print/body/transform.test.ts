@@ -114,8 +114,8 @@ describe('the compact layout', () => {
     ],
     [
       'DIAGNOSIS',
-      category('', lineItem('Asthma', 'Since', '2019') + lineItem('Gout')),
-      'Asthma: Since: 2019 | Gout',
+      category('', lineItem('Asthma', 'Since', '2019') + lineItem('Gout', '', 'left toe')),
+      'Asthma: Since: 2019 | Gout: Note: left toe',
     ],
     [
       'FOLLOW_UP',

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { buildLineItemList, lineItemListMarkdown } from '../line-items'
 import { convert, headers, texts } from '../note.testing'
 
 const uncoded = { codeId: '', codedName: '', code: null, subLabelOptions: [] }
@@ -54,6 +55,11 @@ it('shows the details of a diagnosis under their labels, and none of its codes',
     uncoded,
   ])
   expect(markdown).toBe('- **Asthma (allergic)** (STATUS: Suspected; Risk Group: High)')
+})
+
+it('copies a detail without a label as a note', () => {
+  const list = buildLineItemList('diagnosis', [{ name: 'Gout', details: [['', 'left toe']] }])
+  expect(lineItemListMarkdown(list)).toBe('- **Gout** (Note: left toe)')
 })
 
 describe('a medical history', () => {

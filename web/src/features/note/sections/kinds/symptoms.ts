@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { lineItemCategoryKeys } from '../../blocks'
+import { detailLabel, lineItemCategoryKeys } from '../../blocks'
 import { buildLineItemList, lineItemsOf, readLineItem, type Detail, type LineItemEntry } from '../line-items'
 import type { NoteSection, SectionPayload } from '../section'
 import { listItems } from './list'
@@ -28,7 +28,7 @@ function readDetails(parts: string[]): Detail[] | undefined {
   for (const part of parts) {
     const colon = part.indexOf(': ')
     const previous = details.at(-1)
-    if (colon > 0) details.push([part.slice(0, colon).trim() || 'Note', part.slice(colon + 2).trim()])
+    if (colon > 0) details.push([detailLabel(part.slice(0, colon)), part.slice(colon + 2).trim()])
     else if (previous) previous[1] = `${previous[1]}; ${part.trim()}`
     else return undefined
   }
@@ -42,7 +42,7 @@ export function symptomItemText(symptom: {
   const name = symptom.name.trim()
   const pairs = symptom.attributes
     .filter(({ value }) => value.trim())
-    .map(({ label, value }) => `${label.trim() || 'Note'}: ${value.trim()}`)
+    .map(({ label, value }) => `${detailLabel(label)}: ${value.trim()}`)
   return name && pairs.length ? `**${name}** (${pairs.join('; ')})` : name
 }
 
