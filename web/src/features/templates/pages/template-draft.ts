@@ -22,8 +22,14 @@ let original: EditableTemplate | null = null
 export const openTemplate = (action: TemplateDraft['action'], template: EditableTemplate | null) =>
   resumeDraft({ id: crypto.randomUUID(), action, template, original: template })
 
+const pageOf = (action: TemplateDraft['action']) => (action === 'create' ? 'create' : 'edit')
+const openKey = (page: 'create' | 'edit') => `nalvoscribe.open-template.${page}`
+const rememberOpen = (action: TemplateDraft['action']) =>
+  void getStorage().session.set(openKey(pageOf(action)), openId)
+
 export function resumeDraft(draft: TemplateDraft): void {
   openId = draft.id
+  rememberOpen(draft.action)
   original = draft.original ?? null
   const { setTemplateData, setTemplateAction } = useAppStore.getState()
   setTemplateData(draft.template)
@@ -36,6 +42,14 @@ export function readTemplateDrafts(): TemplateDraft[] {
   return Array.isArray(stored) ? stored.filter((draft) => isRecord(draft) && isRecord(draft['template'])) : []
 }
 
+/** What the doctor left on this page, unless another template has been opened there since. */
+export function draftLeftOn(page: 'create' | 'edit'): TemplateDraft | undefined {
+  const lastOpened = getStorage().session.get(openKey(page))
+  return readTemplateDrafts().findLast(
+    ({ id, action }) => pageOf(action) === page && (lastOpened === null || id === lastOpened),
+  )
+}
+
 const writeDrafts = (drafts: TemplateDraft[]) => void getStorage().local.set(KEY, JSON.stringify(drafts))
 
 const othersThan = (id: string) => readTemplateDrafts().filter((draft) => draft.id !== id)
@@ -44,6 +58,7 @@ const othersThan = (id: string) => readTemplateDrafts().filter((draft) => draft.
 export function keepTemplateDraft(): void {
   const { templateData: template, templateAction: action } = useAppStore.getState()
   writeDrafts([...othersThan(openId), { id: openId, template, action, original }])
+  rememberOpen(action)
 }
 
 export const dropTemplateDraft = (id: string) => writeDrafts(othersThan(id))

@@ -144,6 +144,23 @@ it('keeps an unsaved template across a reload, and while the doctor is elsewhere
   expect(screen.queryByText(/not saved yet/)).toBeNull()
 })
 
+it('shows no other unsaved template after a reload', async () => {
+  const { show } = await openApp()
+  show()
+  await press('Actions for SOAP Note')
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
+  await userEvent.type(screen.getByLabelText('Template Name'), ' 2')
+  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  await press('Actions for Patient Summary')
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
+  cleanup()
+  vi.resetModules()
+  const app = await openApp()
+  app.show('/template/edit')
+  await screen.findByText('“SOAP Note - copy 2” is not saved yet.')
+  expect(screen.queryByLabelText('Template Name')).toBeNull()
+})
+
 it('keeps what is typed for the next template when the result of a cancelled one arrives', async () => {
   const app = await openApp()
   const page = app.show()
