@@ -95,6 +95,10 @@ describe('dosage', () => {
 
   it.each([
     [{ asNeededBoolean: true }, 'As needed'],
+    [
+      { asNeededBoolean: true, maxDosePerAdministration: { value: 2, unit: 'mg' } },
+      'at most 2 mg at a time, as needed',
+    ],
     [{ asNeededBoolean: true, timing: { repeat: { frequency: 4 } } }, '4 times a day, as needed'],
     [{ asNeededBoolean: false, timing: { repeat: { frequency: 4 } } }, '4 times a day'],
     [

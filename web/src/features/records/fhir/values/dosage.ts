@@ -36,10 +36,14 @@ function doseText(dosage: Dosage | undefined): string {
   return joinFilled([quantityText(doseQuantity) || rangeText(doseRange), rate && `at ${rate}`], ' ')
 }
 
-function limitText({ maxDosePerPeriod }: Dosage): string {
+function limitText({ maxDosePerPeriod, maxDosePerAdministration }: Dosage): string {
+  const atOnce = quantityText(maxDosePerAdministration)
   const limit = quantityText(maxDosePerPeriod?.numerator)
   const period = durationText(maxDosePerPeriod?.denominator)
-  return limit && joinFilled([`at most ${limit}`, period], ' in ')
+  return joinFilled(
+    [atOnce && `at most ${atOnce} at a time`, limit && joinFilled([`at most ${limit}`, period], ' in ')],
+    ', ',
+  )
 }
 
 export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
