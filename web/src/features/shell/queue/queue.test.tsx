@@ -4,7 +4,13 @@ import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { getPlatform } from '@/core/platform'
 import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
-import { recordingSession, recordingSessionId, useAppStore, type SessionContent } from '@/core/store'
+import {
+  recordingSession,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  type SessionContent,
+} from '@/core/store'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
 import { resumeInterruptedRecordings } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
@@ -104,6 +110,23 @@ it("does not count another session's recording as that of an appointment whose s
   await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
   expect(recordingSessionId()).toBe('other')
   expect(store().queueRecordingAppointmentId).toBeNull()
+})
+
+it("never replaces a session that was begun while the appointment's was loading", async () => {
+  const details = later<object>()
+  sdk.sessions.getSessionDetails.mockReturnValueOnce(details.promise)
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid, linkedTo('old')))
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(sdk.sessions.getSessionDetails).toHaveBeenCalled())
+  await user.click(screen.getByRole('tab', { name: /Sessions/ }))
+  await user.click(await screen.findByRole('button', { name: 'New Session' }))
+  await waitFor(() => expect(recordingSession(store())?.created_at).toBeTruthy())
+  const walkIn = recordingSessionId()
+  const data = { user_status: 'init', created_at: 1, documents: [], additional_data: { a_id: 'a1' } }
+  await act(async () => details.settle({ ok: true, status_code: 200, data }))
+  await waitFor(() => expect(sessionOf('old')?.created_at).toBe('1'))
+  expect(recordingSessionId()).toBe(walkIn)
 })
 
 it("never reuses a session that was prepared for another patient than the card's", async () => {

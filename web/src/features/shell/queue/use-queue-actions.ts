@@ -84,6 +84,14 @@ export function useQueueActions() {
   return { actions, startingAppointment: useStartingAppointment() }
 }
 
+/** Null if the doctor has begun another session meanwhile. The appointment's must not take its place. */
+async function findUnlessLeft(item: QueueItem) {
+  const before = recordingSessionId()
+  const found = await findReusableSession(item)
+  const hasLeft = store().sidebarActiveTab !== 'my_queue' && recordingSessionId() !== before
+  return hasLeft ? null : found
+}
+
 /** True when the appointment has a session to show, whether or not its recording began. */
 async function record(
   item: QueueItem,
@@ -92,9 +100,9 @@ async function record(
 ): Promise<boolean> {
   try {
     await whenPreferencesKnown()
-    const found = forceNew ? 'none' : await findReusableSession(item)
+    const found = forceNew ? 'none' : await findUnlessLeft(item)
     // The tray or a shortcut may have started a recording in the meantime.
-    if (isBusy() || store().queueRecordingAppointmentId) return false
+    if (!found || isBusy() || store().queueRecordingAppointmentId) return false
     store().setQueueRecordingAppointmentId(item.id)
 
     let sessionId =
@@ -155,7 +163,8 @@ async function open(
   clinics: Clinic[],
   openPage: (address: string) => void,
 ) {
-  const found = await findReusableSession(item)
+  const found = await findUnlessLeft(item)
+  if (!found) return
   if (found === 'load-failed') return toast.error("Couldn't fetch this session's details. Please try again.")
   const isForAnother = found !== 'none' && !isCompleted && isPreparedForAnother(found.sessionId, item)
   if (found === 'none' || (isForAnother && !isBusy())) {
