@@ -1,4 +1,5 @@
 import { isRecord } from '@common/is-record.ts'
+import { fieldText } from '@common/outside-data.ts'
 import { readScribeSessions, type ScribeSessionLink } from '@/features/recording/engine'
 
 export interface SortOrder {
@@ -52,24 +53,23 @@ function millisOf(value: unknown): number | null {
   return (value as { toMillis?: () => number } | null | undefined)?.toMillis?.() ?? null
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? `${value}` : '')
 const dateOf = (value: unknown) => new Date(millisOf(value) ?? Date.now())
 
 export function toAppointment(id: string, data: Record<string, unknown>, ownOid: string): QueueAppointment {
   const { vc_meta, partner_meta } = data
   return {
     id,
-    patient_oid: textOf(data['patient_oid']),
-    doctor_oid: textOf(data['doctor_oid']),
-    status: textOf(data['status']),
+    patient_oid: fieldText(data['patient_oid']),
+    doctor_oid: fieldText(data['doctor_oid']),
+    status: fieldText(data['status']),
     full_date: dateOf(data['full_date']),
-    encounter_id: textOf(data['aid']) || undefined,
-    mode: textOf(data['mode']),
-    tele_link: (isRecord(vc_meta) && textOf(vc_meta['meet_link'])) || null,
+    encounter_id: fieldText(data['aid']) || undefined,
+    mode: fieldText(data['mode']),
+    tele_link: (isRecord(vc_meta) && fieldText(vc_meta['meet_link'])) || null,
     partner_meta: isRecord(partner_meta)
       ? {
-          source: textOf(partner_meta['source']) || undefined,
-          conversation_id: textOf(partner_meta['conversation_id']) || undefined,
+          source: fieldText(partner_meta['source']) || undefined,
+          conversation_id: fieldText(partner_meta['conversation_id']) || undefined,
         }
       : null,
     scribe_sessions: readScribeSessions(data, ownOid),

@@ -1,5 +1,6 @@
 /** The progress of a prescription's delivery, kept in its appointment so that every computer sees it. */
 import type { DocumentData } from 'firebase/firestore'
+import { fieldText } from '@common/outside-data.ts'
 import { singleFlight } from '@common/single-flight.ts'
 import { getFirestoreDb } from '@/core/realtime'
 import { useAppStore } from '@/core/store'
@@ -22,17 +23,14 @@ export interface PrescriptionAppointment {
 export const maySend = (state: string | undefined) =>
   !state || state === 'AUTO_SEND' || state === 'PENDING' || state === 'FAILED'
 
-export const textOf = (value: unknown) =>
-  typeof value === 'string' || typeof value === 'number' ? String(value) : ''
-
 export function readAppointment(fields: DocumentData): PrescriptionAppointment {
   const date = fields['full_date'] as { toDate?: () => Date } | undefined
   return {
-    patient_oid: textOf(fields['patient_oid']),
-    status: textOf(fields['status']),
+    patient_oid: fieldText(fields['patient_oid']),
+    status: fieldText(fields['status']),
     full_date: date?.toDate?.().toISOString(),
-    pdfUrl: textOf(fields['prescription_url']) || textOf(fields['print_prescription_url']),
-    prescription_whatsapp_status: textOf(fields['prescription_whatsapp_status']) || undefined,
+    pdfUrl: fieldText(fields['prescription_url']) || fieldText(fields['print_prescription_url']),
+    prescription_whatsapp_status: fieldText(fields['prescription_whatsapp_status']) || undefined,
     session_ids: readScribeSessions(fields, useAppStore.getState().loggedInUserDetails?.oid).map(
       ({ txn_id }) => txn_id,
     ),

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from 'react'
 import type { WhatsAppAutoSendPrefs } from '@bridge/contract.ts'
+import { fieldText } from '@common/outside-data.ts'
 import { useDesktopSettings, useWhatsAppStatus } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 import { isPermissionError, useFirebaseAuth, useToday } from '@/features/queue'
-import { textOf } from './appointment-delivery'
 import { sendAutomatically } from './auto-sender'
 import { watchCompletedAppointments } from './watch-completed'
 
@@ -26,8 +26,8 @@ export function RxAutoSendWatcher() {
   const prefs = useAutoSendPrefs()
   const isConnected = useWhatsAppStatus().status === 'connected'
   const { isAuthenticated, forceReAuth } = useFirebaseAuth()
-  const doctorOid = useAppStore((state) => textOf(state.loggedInUserDetails?.oid))
-  const workspaceId = useAppStore((state) => textOf(state.loggedInUserDetails?.['b-id']))
+  const doctorOid = useAppStore((state) => fieldText(state.loggedInUserDetails?.oid))
+  const workspaceId = useAppStore((state) => fieldText(state.loggedInUserDetails?.['b-id']))
   const dayStart = useToday()
 
   useEffect(() => {
