@@ -1,11 +1,21 @@
-import { all, build, entryNodes, flattenText, runTogether, STRUCK, type Entry } from './markup'
-import { byFirstCell } from './table-blocks'
+import {
+  all,
+  build,
+  entryNodes,
+  flattenText,
+  joined,
+  MERGED,
+  runTogether,
+  STRUCK,
+  type Entry,
+} from './markup'
+import { orNull } from './table-blocks'
 
 /** What a line of plain text can't show. */
 const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, table, img, ${STRUCK}`
 
-/** The class of a table that would lose information in a line. */
-export const KEPT_TABLE = 'print-kept-table'
+/** The class of a table whose columns are named in a line too: "14; 16" doesn't say which eye. */
+export const NAMED_COLUMNS = 'print-named-columns'
 
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
@@ -53,11 +63,20 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
 }
 
 function foldTable(table: Element): Entry[] | null {
-  if (table.matches(`.${KEPT_TABLE}`) || table.querySelector(STRUCK)) return null
+  const isNamed = table.matches(`.${NAMED_COLUMNS}`)
+  if (table.querySelector(STRUCK) || (isNamed && table.querySelector(MERGED))) return null
   const rows = all(table, 'tr')
-    .filter((row) => row.querySelector('td'))
-    .map((row) => [...row.children].map(flattenText))
-  return byFirstCell(runTogether)({ headers: [], rows })
+  const names = isNamed ? [...rows[0]!.children].slice(1).map(flattenText) : []
+  const named = (text: string, column: number) => text && joined([names[column], text], ': ')
+  return orNull(
+    rows
+      .filter((row) => row.querySelector('td'))
+      .map((row) => [...row.children].map(flattenText))
+      .map(([label = '', ...texts]) => ({
+        label,
+        detail: isNamed ? joined(texts.map(named), ', ') : runTogether(texts),
+      })),
+  )
 }
 
 function compactLine(section: Element, title: string, entries: Entry[]): Element {

@@ -50,6 +50,9 @@ export function flattenText(element: Element | null | undefined): string {
 /** Struck-out text would read as valid in a line of plain text. */
 export const STRUCK = 's, del'
 
+/** The merged cells of a table. */
+export const MERGED = '[colspan]:not([colspan="1"]), [rowspan]:not([rowspan="1"])'
+
 export const textAt = (root: Element, selector: string) => flattenText(root.querySelector(selector))
 
 /** The value of a field inside the element, which the capture copied into attributes. */

@@ -48,13 +48,8 @@ function byColumns(wanted: string[], detailOf: (values: string[], extras: string
   }
 }
 
-/** The first cell is the label, and the others are the detail. */
-export const byFirstCell =
-  (join: (cells: string[]) => string): Fold =>
-  ({ rows }) =>
-    orNull(rows.map(([label = '', ...others]) => ({ label, detail: join(others) })))
-
-function orNull(entries: Entry[]): Entry[] | null {
+/** The entries that have some text. */
+export function orNull(entries: Entry[]): Entry[] | null {
   const filled = entries.filter(({ label, detail }) => label || detail)
   return filled.length > 0 ? filled : null
 }

@@ -107,6 +107,22 @@ describe('the compact layout', () => {
     ],
     ['TABLE', '<table><tr><th>A</th><th>B</th></tr><tr><td>Left</td><td>6/6</td></tr></table>', 'Left: 6/6'],
     [
+      'TABLE',
+      '<table><tr><th>Eye</th><th>Left</th><th>Right</th></tr><tr><td>IOP</td><td></td><td>28</td></tr></table>',
+      'IOP: Right: 28',
+    ],
+    [
+      'TABLE',
+      table(
+        'plain-table',
+        'plain-table-row',
+        ['Drug', 'Noon', 'Night'],
+        ['Zinc', '1', '2'],
+        ['Iron', '', '1'],
+      ),
+      'Zinc: NOON: 1, NIGHT: 2 | Iron: NIGHT: 1',
+    ],
+    [
       'PATIENT_MEDICAL_HISTORY',
       category('Allergies', lineItem('Penicillin', 'Reaction', 'rash') + lineItem('Dust')) +
         category('Surgery', lineItem('')),
@@ -151,18 +167,7 @@ describe('the compact layout', () => {
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
-      '<table><tr><th>Eye</th><th>Left</th><th>Right</th></tr><tr><td>IOP</td><td></td><td>28</td></tr></table>',
-      'table',
-    ],
-    [
-      'TABLE',
-      table(
-        'plain-table',
-        'plain-table-row',
-        ['Drug', 'Noon', 'Night'],
-        ['Zinc', '1', ''],
-        ['Iron', '', '1'],
-      ),
+      '<table><tr><th>Eye</th><th>Left</th><th>Right</th></tr><tr><td>IOP</td><td colspan="2">28</td></tr></table>',
       'table',
     ],
     ['KEY_VALUE', '<div class="kv-item"><input value="Zinc"><div><s>10 mg</s> 5 mg</div></div>', 's'],

@@ -1,7 +1,17 @@
 import type { SectionKind } from '../../sections'
-import { foldSections, KEPT_TABLE } from './compact-sections'
+import { foldSections, NAMED_COLUMNS } from './compact-sections'
 import { FIELD_PRINTERS, lineItems } from './field-blocks'
-import { all, build, flattenText, normalise, STRUCK, textAt, type BlockPrinter, type Entry } from './markup'
+import {
+  all,
+  build,
+  flattenText,
+  MERGED,
+  normalise,
+  STRUCK,
+  textAt,
+  type BlockPrinter,
+  type Entry,
+} from './markup'
 import { TABLE_PRINTERS } from './table-blocks'
 
 const EDITING_AIDS = [
@@ -39,9 +49,10 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   printCheckboxes(body)
   const foldedBlocks = printBlocks(body)
   removeControls(body)
+  // Before the trimming, which may leave one of "Left" and "Right"
   all(body, 'table')
-    .filter(hasGaps)
-    .forEach((table) => table.classList.add(KEPT_TABLE))
+    .filter(hasNamedColumns)
+    .forEach((table) => table.classList.add(NAMED_COLUMNS))
   all(body, 'table').forEach(trimTable)
   all(body, '[data-kind="MEDICATION_TABLE"] table:has(thead)').forEach(sizeColumns)
   if (compact) foldSections(body, foldedBlocks)
@@ -110,17 +121,10 @@ function removeControls(body: Element): void {
   for (const element of all(body, '[contenteditable]')) element.removeAttribute('contenteditable')
 }
 
-/**
- * Whether a row fills only some of several named columns. In a line of text, nobody could tell whether its value was
- * under "Left" or "Right".
- */
-function hasGaps(table: Element): boolean {
-  const [header = [], ...rows] = all(table, 'tr').map((row) => [...row.children].slice(1))
-  const isFilled = (cell: Element) => !isBlank(cell)
-  return (
-    header.filter((cell) => cell.matches('th') && isFilled(cell)).length > 1 &&
-    rows.some((cells) => cells.some(isFilled) && cells.some(isBlank))
-  )
+/** Whether several columns beside the first have a name. */
+function hasNamedColumns(table: Element): boolean {
+  const [, ...cells] = table.querySelector('tr')?.children ?? []
+  return cells.filter((cell) => cell.matches('th') && !isBlank(cell)).length > 1
 }
 
 /** Drops blank rows and columns, and the table if no row is left. */
@@ -130,7 +134,7 @@ function trimTable(table: Element): void {
   const filled = bodyRows.filter((row) => !isBlank(row))
   if (filled.length === 0) return table.remove()
   // With merged cells, a position in a row is not a column.
-  if (all(table, '[colspan], [rowspan]').some(isMerged)) return
+  if (table.querySelector(MERGED)) return
   for (const row of bodyRows) if (!filled.includes(row)) row.remove()
   for (let column = rows[0]!.children.length - 1; column >= 0; column--) {
     if (filled.some(({ children }) => children[column] && !isBlank(children[column]!))) continue
@@ -138,9 +142,6 @@ function trimTable(table: Element): void {
     table.querySelector('colgroup')?.remove()
   }
 }
-
-const isMerged = (cell: Element) =>
-  Number(cell.getAttribute('colspan')) > 1 || Number(cell.getAttribute('rowspan')) > 1
 
 const CELL_PADDING_LETTERS = 4
 const MAX_COLUMN_LETTERS = 20
