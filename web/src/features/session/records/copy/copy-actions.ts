@@ -12,14 +12,16 @@ import { inContextOrder } from '../../context/context-order'
 import { withPatientLocked } from '../../patient-lock'
 import { mergeCopiedSections, type Copy, type CopyMergeResult, type CopyPosition } from '../merge/merge-copy'
 import { normalised, textOf } from '../merge/nodes'
-import { mergeIntoDocument, type CopyOutcome } from './merge-into-document'
+import { leavesUnchanged, mergeIntoDocument, type CopyOutcome } from './merge-into-document'
 import { enrichLabUnits } from './prepare-copy'
 
 const NOTHING_TO_COPY = 'Nothing to copy: the selected sections are empty'
 
 const NOTE_MESSAGES: Record<CopyOutcome, string> = {
   copied: 'Copied to note',
+  partly: 'Copied to note, except for entries that it has with other details',
   conflict: 'Already in this note with a different reading. Review the conflict',
+  different: 'Already in this note with other details. Nothing was changed',
   present: 'Already in this note',
   empty: NOTHING_TO_COPY,
   failed: 'Could not copy to note. Please try again.',
@@ -27,7 +29,9 @@ const NOTE_MESSAGES: Record<CopyOutcome, string> = {
 
 const CONTEXT_MESSAGES: Record<CopyOutcome, string> = {
   copied: 'Added to context',
+  partly: 'Added to context, except for entries that it has with other details',
   conflict: 'Already in context with a different reading — review the conflict',
+  different: 'Already in context with other details. Nothing was changed',
   present: 'Already in context',
   empty: NOTHING_TO_COPY,
   failed: 'Could not add to context. Please try again.',
@@ -35,7 +39,9 @@ const CONTEXT_MESSAGES: Record<CopyOutcome, string> = {
 
 const TOASTS = {
   copied: toast.success,
+  partly: toast.warning,
   conflict: toast.warning,
+  different: toast.warning,
   present: toast.info,
   empty: toast.info,
   failed: toast.error,
@@ -89,7 +95,7 @@ async function mergeIntoNote(target: Target, documentId: string, given: Copy, po
   const outcome = await mergeIntoDocument({ sessionId, documentId, position, merge })
   if (hasArrived(outcome))
     openTab(documentId, {
-      ...(outcome !== 'present' && { pending_reload_doc_id: documentId }),
+      ...(!leavesUnchanged(outcome) && { pending_reload_doc_id: documentId }),
       pending_paste_scroll_doc_id: documentId,
       pending_paste_scroll_position: position,
     })

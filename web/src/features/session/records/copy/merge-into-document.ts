@@ -24,6 +24,8 @@ import { childrenOf, isEmptyParagraph } from '../merge/nodes'
 
 export type CopyOutcome = CopyMergeResult['outcome'] | 'failed'
 
+export const leavesUnchanged = (outcome: CopyOutcome) => ['different', 'present', 'empty'].includes(outcome)
+
 async function saveUnsavedText(sessionId: string, documentId: string): Promise<boolean> {
   const editor = getOpenEditor(sessionId, documentId)
   if (editor) return editor.save()
@@ -83,7 +85,7 @@ export async function mergeIntoDocument({
       stored.blocks.findLastIndex((block) => !isEmptyParagraph(block)) + 1,
     )
     const { outcome, mergedContent, block } = merge(existing)
-    if (outcome === 'empty' || outcome === 'present') return outcome
+    if (leavesUnchanged(outcome)) return outcome
 
     const json = readableDocument({ type: 'doc', content: mergedContent }, noteSchema())
     if (!json) return 'failed'

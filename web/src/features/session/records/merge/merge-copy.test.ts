@@ -73,7 +73,7 @@ describe('sections', () => {
       since: '2020',
     })
     const { outcome, mergedContent, block } = copy([own], incoming)
-    expect([outcome, block]).toEqual(['copied', ''])
+    expect([outcome, block]).toEqual(['partly', ''])
     expect(rowsOf(mergedContent)).toMatchObject([
       { drug_name: 'Amlodipine', dosage: '5 mg', route: 'Oral', since: '2020' },
     ])
@@ -108,7 +108,7 @@ describe('sections', () => {
     ],
   ] as const)('never mixes two statements in a row of %s', (kind, own, incoming) => {
     const note = [table(kind, own)]
-    expect(copy(note, table(kind, incoming))).toMatchObject({ outcome: 'present', mergedContent: note })
+    expect(copy(note, table(kind, incoming))).toMatchObject({ outcome: 'different', mergedContent: note })
   })
 
   it('merges a list into the one of the same name, and adds its trailing text once', () => {

@@ -20,8 +20,11 @@ export type Copy =
   | { kind: 'html' | 'text'; text: string }
 
 export interface CopyMergeResult {
-  /** "conflict": the readings already existed with other values. "present" and "empty" change nothing. */
-  outcome: 'copied' | 'conflict' | 'present' | 'empty'
+  /**
+   * "conflict": the readings already existed with other values. "partly" and "different": the note kept its own details
+   * of some entries. "different", "present" and "empty" change nothing.
+   */
+  outcome: 'copied' | 'partly' | 'conflict' | 'different' | 'present' | 'empty'
   /** The note's new top-level nodes. */
   mergedContent: JSONContent[]
   /** What to add to the note's markdown. */
@@ -46,10 +49,15 @@ export function mergeCopiedSections(
   position: CopyPosition = 'bottom',
 ): CopyMergeResult {
   if (copy.kind === 'sections') {
-    const { content, added, merged, skipped, applied } = mergeSectionBlocks(existing, copy.sectionBlocks)
-    const unchanged = skipped > 0 ? 'present' : 'empty'
+    const { content, added, merged, skipped, differing, applied } = mergeSectionBlocks(
+      existing,
+      copy.sectionBlocks,
+    )
+    const changed = differing > 0 ? 'partly' : 'copied'
+    const present = differing > 0 ? 'different' : 'present'
+    const unchanged = skipped > 0 ? present : 'empty'
     const block = sectionsToMarkdown({ sections: documentToSections({ type: 'doc', content: applied }) })
-    return { outcome: added + merged > 0 ? 'copied' : unchanged, mergedContent: content, block }
+    return { outcome: added + merged > 0 ? changed : unchanged, mergedContent: content, block }
   }
   if (copy.kind === 'readings') {
     const merge = mergeLabResults(existing, copy.readings)

@@ -129,6 +129,8 @@ export interface RowMergeResult {
   rows: JSONContent[]
   skipped: number
   filled: number
+  /** Rows of the target that kept another value than the incoming one. */
+  differing: number
 }
 
 /**
@@ -141,7 +143,8 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
   const distinct = all.filter(
     (one, index) => !one.key || all.findIndex((other) => areEqual(one, other)) === index,
   )
-  const result = { existingRows, rows: [] as JSONContent[], skipped: all.length - distinct.length, filled: 0 }
+  const skipped = all.length - distinct.length
+  const result = { existingRows, rows: [] as JSONContent[], skipped, filled: 0, differing: 0 }
   const unclaimed = new Set(existingRows.map(describe))
 
   for (const one of distinct) {
@@ -159,6 +162,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     const filled = fillRow(match.row, one.row)
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
+    if ([...one.cells].some(([name, value]) => conflict(match.cells.get(name), value))) result.differing++
   }
   return result
 }

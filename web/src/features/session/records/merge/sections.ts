@@ -24,6 +24,8 @@ export interface SectionMergeResult {
   merged: number
   /** Rows and sections that were there already. */
   skipped: number
+  /** Rows that were there already, with another dose, status or other detail. They keep theirs. */
+  differing: number
   /** What is new: appended sections whole, merged ones with their new rows and blocks only. */
   applied: JSONContent[]
 }
@@ -88,12 +90,13 @@ interface ContainerMerge {
   /** The children that were appended. */
   additions: JSONContent[]
   skipped: number
+  differing: number
 }
 
 function mergeContainer(target: JSONContent, incoming: JSONContent): ContainerMerge {
   if (target.type === GROUPS) return mergeGroups(target, incoming)
-  const { existingRows, rows: additions, skipped, filled } = mergeCopiedRows(target, incoming)
-  if (additions.length + filled === 0) return { container: target, additions, skipped }
+  const { existingRows, rows: additions, filled, ...counts } = mergeCopiedRows(target, incoming)
+  if (additions.length + filled === 0) return { container: target, additions, ...counts }
   // An empty row at the end is only there to be typed into.
   const content = [
     ...existingRows.slice(0, existingRows.findLastIndex((row) => !isBlankRow(row)) + 1),
@@ -102,21 +105,22 @@ function mergeContainer(target: JSONContent, incoming: JSONContent): ContainerMe
   return {
     container: { ...target, attrs: mergedAttributes(target, incoming, content), content },
     additions,
-    skipped,
+    ...counts,
   }
 }
 
 /** The medical history: one list for each category. */
 function mergeGroups(target: JSONContent, incoming: JSONContent): ContainerMerge {
-  const merge: ContainerMerge = { container: target, additions: [], skipped: 0 }
+  const merge: ContainerMerge = { container: target, additions: [], skipped: 0, differing: 0 }
   for (const list of childrenOf(incoming)) {
     const lists = childrenOf(merge.container)
     const index = lists.findIndex(({ attrs }) => attrs?.categoryKey === list.attrs?.categoryKey)
-    const { container, additions, skipped } =
+    const { container, additions, skipped, differing } =
       index < 0
-        ? { container: list, additions: childrenOf(list), skipped: 0 }
+        ? { container: list, additions: childrenOf(list), skipped: 0, differing: 0 }
         : mergeContainer(lists[index]!, list)
     merge.skipped += skipped
+    merge.differing += differing
     if (additions.length > 0) merge.additions.push(withChildren(list, additions))
     if (container !== lists[index])
       merge.container = withChildren(target, index < 0 ? [...lists, container] : lists.with(index, container))
@@ -130,12 +134,13 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
   const isSameType = ({ type }: JSONContent) => type === first.type
   // With several lists, the new rows go to the last, unless an earlier one already has them all.
   const merges = blocks.filter(isSameType).map((own) => ({ own, ...mergeContainer(own, first) }))
-  const { own, container, additions, skipped } =
+  const { own, container, additions, skipped, differing } =
     merges.find((one) => one.container === one.own) ?? merges.at(-1)!
 
   const known = new Set(['', ...blocks.map((block) => comparableText([block]))])
   const rest = trailing.filter((block) => !known.has(comparableText([block])))
   result.skipped += skipped
+  result.differing += differing
   if (container === own && rest.length === 0) return
   const content = [...blocks.map((block) => (block === own ? container : block)), ...rest]
   result.content[result.content.indexOf(target)] = withChildren(target, content)
@@ -145,7 +150,8 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
 }
 
 export function mergeSectionBlocks(existing: JSONContent[], sections: JSONContent[]): SectionMergeResult {
-  const result: SectionMergeResult = { content: [...existing], added: 0, merged: 0, skipped: 0, applied: [] }
+  const counts = { added: 0, merged: 0, skipped: 0, differing: 0 }
+  const result: SectionMergeResult = { content: [...existing], ...counts, applied: [] }
   for (const given of sections) {
     const blocks = childrenOf(given).flatMap(withoutBlankRows)
     if (blocks.every(isEmptyParagraph)) continue
