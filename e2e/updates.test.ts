@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
+import { applicationPage } from './harness/consultation.ts'
 import { startProgram, startTestServices } from './harness/program.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { until } from './harness/until.ts'
@@ -25,7 +26,7 @@ const testPage = `<!doctype html><title>Test page</title><body><script>
 declare const heard: string[]
 declare const desktopSettingsApi: BridgeObjects['desktopSettingsApi']
 
-it('finds a new version, downloads and verifies it, and replaces itself', async () => {
+it('finds a new version, downloads and verifies it, and replaces itself on request only', async () => {
   const userData = signedInFolder()
   const appFolder = mkdtempSync(join(tmpdir(), 'nalvoscribe-test-page-'))
   mkdirSync(join(appFolder, 'external/nalvoscribe-web/out'), { recursive: true })
@@ -35,9 +36,11 @@ it('finds a new version, downloads and verifies it, and replaces itself', async 
   const updatesBaseUrl = `${services.url}/nalvoscribe`
   const settings = { appFolder, platform: 'win32', packaged: true, updatesBaseUrl } as const
   const env = { XDG_CACHE_HOME: join(appFolder, 'cache') }
-  const program = await startProgram({ userData, services, settings, env })
+  const options = { userData, services, settings, env }
+  let program = await startProgram(options)
+  const updaterLog = () => readFileSync(join(userData, 'updater.log'), 'utf8')
   try {
-    const page = await program.page((url) => url.startsWith('http://127.0.0.1'))
+    let page = await applicationPage(program)
     const heardBy = () => page.evaluate(() => heard)
     await until('the offer', async () => (await heardBy()).includes('99.0.0'))
     // A download that was tampered with is not installed
@@ -48,10 +51,20 @@ it('finds a new version, downloads and verifies it, and replaces itself', async 
 
     await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
     await until('the download', async () => (await heardBy()).includes('ready'))
+    await program.call('shutDown')
+    expect(await program.exited).toBe(0)
+    expect(updaterLog()).not.toContain('Executing')
+
+    program = await startProgram(options)
+    page = await applicationPage(program)
+    await until('the offer', async () => (await heardBy()).includes('99.0.0'))
+    await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
+    await until('the download', async () => (await heardBy()).includes('ready'))
     chmodSync(join(appFolder, 'cache/nalvoscribe-updater/pending/NalvoScribe-99.0.0.exe'), 0o755)
     await page.evaluate(() => desktopSettingsApi.relaunchAndInstall())
     expect(await program.exited).toBe(0)
-    expect(readFileSync(join(userData, 'updater.log'), 'utf8')).toContain('the last edit was saved')
+    const [, sinceInstall] = updaterLog().split('quit and install triggered')
+    expect(sinceInstall).toMatch(/the last edit was saved.*Executing/s)
   } finally {
     await program.stop()
     await services.close()

@@ -11,6 +11,8 @@ export interface UpdateEngine {
   download(): Promise<unknown>
   /** Quits, installs the downloaded version and launches it. */
   quitAndInstall(): void
+  /** Leaves a downloaded version uninstalled at the next quit. */
+  postponeInstall(): void
 }
 
 export interface UpdateEvents {
@@ -62,5 +64,7 @@ export const createUpdateEngine: CreateUpdateEngine = (environment, feedUrl, eve
     },
     download: () => updater.downloadUpdate(),
     quitAndInstall: () => updater.quitAndInstall(),
+    // A shutdown would cut the installer off half-way, and leave no program that starts
+    postponeInstall: () => void (updater.autoInstallOnAppQuit = false),
   }
 }

@@ -187,6 +187,7 @@ export function createUpdates(options: UpdatesOptions): Updates {
     isInstallingUpdate: () => state.installing && isReady(),
     runUpdateCheck,
     stopUpdateChecks,
+    postponeInstall: () => engine?.postponeInstall(),
     setupAutoUpdates() {
       const about = { isPackaged: packaged, version: ownVersion, arch, feedUrl: getFeedUrl() }
       writeUpdaterLog('setupAutoUpdates called', about)

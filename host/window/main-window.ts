@@ -27,6 +27,8 @@ interface MainWindowOptions {
   isEnding: () => boolean
   /** True if a quit waits for the page to save its edits. */
   waitForSaves: () => boolean
+  /** Windows is shutting down. */
+  systemEnds: () => void
 }
 
 interface MainWindowKeeper extends MainWindow {
@@ -192,6 +194,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     // Windows ends programs at a shutdown without "before-quit". It waits for one that holds it, until that has quit.
     window.on('query-session-end', (event) => {
       event.preventDefault()
+      options.systemEnds()
       app.quit()
     })
     window.on('closed', () => {
