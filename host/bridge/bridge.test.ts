@@ -86,6 +86,10 @@ it('replays earlier pushes to late subscribers', () => {
   desktopSettingsApi.onUpdateInstalling(() => received.push('installing'))
   desktopSettingsApi.onUpdateReady(() => received.push('ready'))
   expect(received).toEqual([{ accessToken: 'new' }, 'disconnected', { version: '2.0.0' }, 'ready'])
+
+  push('desktop:update-available', { version: '3.0.0' })
+  desktopSettingsApi.onUpdateReady(() => received.push('still ready'))
+  expect(received.at(-1)).toEqual({ version: '3.0.0' })
 })
 
 it('strips Electron’s prefix from a handler’s error message', async () => {

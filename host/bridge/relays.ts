@@ -90,6 +90,7 @@ export function relayUpdates({ subscribe, send }: TypedChannels) {
   subscribe('desktop:update-available')((update) => {
     log('bridge received update-available', update)
     available = update
+    ready = installing = false
   })
   subscribe('desktop:update-ready')(() => {
     log('bridge received update-ready')
