@@ -40,7 +40,7 @@ export function remarkClinicalSyntax(this: { data(): object }): void {
 
 /** Keeps "+ ve" and "> 3 weeks" from becoming a list item or a quote, which would lose their signs. */
 export function escapeSign(line: string): string {
-  const bullet = SIGNED_VALUE.test(line) ? '' : (/^ *[-*] +/.exec(line)?.[0] ?? '')
+  const bullet = SIGNED_VALUE.test(line) ? '' : (/^ *([-*]|\d+[.)]) +/.exec(line)?.[0] ?? '')
   const text = line.slice(bullet.length)
   return SIGNED_VALUE.test(text) ? bullet + text.replace(/\S/, '\\$&') : line
 }
