@@ -8,12 +8,14 @@ import { nodeText } from './nodes'
 const strayBracket =
   /<(?!\/?(p|div|span|br|hr|h[1-6]|ul|ol|li|blockquote|pre|table|thead|tbody|t[rhd]|a|b|strong|i|em|u|s|del|code|mark|sub|sup)(\s+[\w-]+=("[^"]*"|'[^']*'|\w+))*\s*\/?>)/gi
 
-/** The editor numbers a list from its first item, so "98. 6 at noon" and "101. 2 at night" are none. */
-function changesNumbers({ ordered, items }: Tokens.List): boolean {
+/**
+ * The editor numbers a list from its first item, so "98. 6 at noon" and "101. 2 at night" are none. An empty list is
+ * left out of the record, so neither is "2024." alone.
+ */
+function losesNumbers({ ordered, items }: Tokens.List): boolean {
   const [first = 0, ...others] = items.map(({ raw }) => Number.parseInt(raw))
-  return (
-    ordered && (!first || others.some((number, index) => number !== first && number !== first + index + 1))
-  )
+  const isRenumbered = others.some((number, index) => number !== first && number !== first + index + 1)
+  return ordered && (!first || isRenumbered || (!others.length && !items[0]?.text))
 }
 
 const converter = new Marked({
@@ -26,7 +28,7 @@ const converter = new Marked({
     del: (source) => (source.startsWith('~~') ? false : undefined),
     list(source) {
       const list = SIGNED_VALUE.test(source) ? undefined : Tokenizer.prototype.list.call(this, source)
-      return list && changesNumbers(list) ? undefined : list
+      return list && losesNumbers(list) ? undefined : list
     },
     blockquote: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
     // "Tab A 1*BD, Tab B 2*OD" and "5*10^9/L and 200*10^9/L" keep their asterisks
