@@ -32,11 +32,14 @@ const SENT_SHOWN_MS = 1500
 
 const focusNumber = () => document.getElementById(PHONE_ID)?.focus()
 
+const LACKS_IMAGE = 'A letterhead image could not be loaded. Press "Send" again to send the note without it.'
+
 /** Resolves to an error message, or to null when the note was sent. */
 async function sendNote(
   note: SharedNote,
   phoneNumber: string,
   details: CaptionDetails,
+  mayLackImage: boolean,
 ): Promise<string | null> {
   const limitText = `Daily WhatsApp limit reached (${WHATSAPP_DAILY_LIMIT} prescriptions per day)`
   const { whatsapp } = getPlatform()
@@ -45,6 +48,7 @@ async function sendNote(
   try {
     const pdf = await exportDocumentPdf(note.sessionId, note.documentId, note.name || 'Prescription')
     if (!pdf) return 'Failed to generate PDF'
+    if (pdf.lacksImage && !mayLackImage) return LACKS_IMAGE
     // An automatic send may have taken the last slot meanwhile.
     if (isWhatsAppDailyLimitReached()) return limitText
     const { success, error } = await sendAndCount(whatsapp, {
@@ -83,6 +87,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
   const { details, number } = useRecipient(note.sessionId)
   const [typed, setTyped] = useState<PhoneValue | null>(null)
   const [phase, setPhase] = useState<'editing' | 'sending' | 'sent'>('editing')
+  const [mayLackImage, setMayLackImage] = useState(false)
   const phone = typed ?? splitPhone(number)
   const isValid = isValidPhone(phone)
 
@@ -93,7 +98,8 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     if (!isValid || phase !== 'editing') return
     setTyped(phone)
     setPhase('sending')
-    const problem = await sendNote(note, toE164(phone), details)
+    const problem = await sendNote(note, toE164(phone), details, mayLackImage)
+    if (problem === LACKS_IMAGE) setMayLackImage(true)
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
     const about = (text: string) => namePatientIfElsewhere(note.sessionId, text)
     if (!problem) return toast.success(about('Prescription sent via WhatsApp'))

@@ -8,7 +8,11 @@ import { exportDocumentPdf } from '@/features/note/print'
 import { useWhatsAppShare } from '.'
 
 vi.mock('@/features/note/print', () => ({
-  exportDocumentPdf: vi.fn(async () => ({ buffer: new ArrayBuffer(4), fileName: 'note.pdf' })),
+  exportDocumentPdf: vi.fn(async () => ({
+    buffer: new ArrayBuffer(4),
+    fileName: 'note.pdf',
+    lacksImage: false,
+  })),
 }))
 beforeEach(() => {
   vi.clearAllMocks()
@@ -77,6 +81,20 @@ it('shows the cap first, counts no failed send, and blocks sharing at the limit'
   await userEvent.click(await button('Send'))
   expect((await button(/limit reached/)).disabled).toBe(true)
   expect(whatsappApi.sendDocument.mock.lastCall).toMatchObject([{ phoneNumber: '+919000000001' }])
+})
+
+it('sends a note without its letterhead image only when asked again', async () => {
+  await openSession({ oid: '', mobile: '919000000001' })
+  const toasts = watchToasts()
+  const pdf = { buffer: new ArrayBuffer(4), fileName: 'note.pdf', lacksImage: true }
+  vi.mocked(exportDocumentPdf).mockResolvedValueOnce(pdf).mockResolvedValueOnce(pdf)
+  renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^20 of 20/))
+  await userEvent.click(await button('Send'))
+  await waitFor(() => expect(toasts).toEqual([expect.stringContaining('letterhead image')]))
+  expect(whatsappApi.sendDocument).not.toHaveBeenCalled()
+  await userEvent.click(await button('Send'))
+  await button('Sent!')
 })
 
 it.each([

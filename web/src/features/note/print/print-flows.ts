@@ -61,10 +61,12 @@ export async function exportDocumentPdf(
   sessionId: string,
   documentId: string,
   title: string,
-): Promise<{ buffer: ArrayBuffer; fileName: string } | null> {
+): Promise<{ buffer: ArrayBuffer; fileName: string; lacksImage: boolean } | null> {
   const note = await previewDocument(sessionId, documentId)
-  const pdf = note && (await getPlatform().printer.htmlToPdf(await note.buildPdfHtml()))
-  return pdf?.size ? { buffer: await pdf.arrayBuffer(), fileName: pdfFileName(title) } : null
+  if (!note) return null
+  const pdf = await getPlatform().printer.htmlToPdf(await note.buildPdfHtml())
+  if (!pdf.size) return null
+  return { buffer: await pdf.arrayBuffer(), fileName: pdfFileName(title), lacksImage: note.lacksImage }
 }
 
 export function pdfFileName(title: string): string {
