@@ -149,6 +149,7 @@ describe('the clipboard', () => {
     ['> 90% **now** ', '> 90% now Rest'],
     ['Hb <lower limit>\nnext ', 'Hb <lower limit>\nnextRest'],
     ['500 mg * 3 * 7 days ', '500 mg * 3 * 7 days Rest'],
+    ['E. coli ', 'E. coli Rest'],
     ['<p>10<sup>9</sup></p>', '10^9Rest'],
   ])('pastes %j without losing a symbol', async (text, result) => {
     const { editor } = await openEditor([narrative])

@@ -81,6 +81,8 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
         return [wrappingInputRule({ find: /^\s*([-*])\s$/, type: this.type })]
       },
     }),
+  // Tiptap's own reading of pasted text makes "E. coli" the fifth entry of a list
+  orderedList: (list) => list.extend({ addProseMirrorPlugins: () => [] }),
 }
 
 const NoteStarterKit = StarterKit.extend({
