@@ -4,6 +4,7 @@ export { formatVisitLabel, fullNameOf, genderLetter, nameInitials, patientInitia
 export {
   fetchPatientProfile,
   fromDirectoryRecord,
+  refreshPatientByOid,
   usePatientByOid,
   usePatientProfile,
 } from './patient-profile'

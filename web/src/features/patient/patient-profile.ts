@@ -63,12 +63,14 @@ export function usePatientProfile(oid: string | undefined, enabled = true): Pati
   return enabled && profile?.oid === oid ? profile : null
 }
 
-const loadIntoStore = singleFlightByKey(async (oid: string) => {
+/** Brings the store's copy of a patient up to date with the directory. Never throws. */
+export const refreshPatientByOid = singleFlightByKey(async (oid: string) => {
+  const storedCopy = () => useAppStore.getState().patientsByOid[oid]
+  const before = storedCopy()
   try {
     const record = await readPatient(oid, 'get patient by oid')
-    const { patientsByOid, setPatientByOid } = useAppStore.getState()
     // A copy that was stored meanwhile comes from an edit, and is newer.
-    if (!patientsByOid[oid]) setPatientByOid(oid, fromDirectoryRecord(record))
+    if (storedCopy() === before) useAppStore.getState().setPatientByOid(oid, fromDirectoryRecord(record))
   } catch (error) {
     reportFailure(error, 'get_patient_by_oid')
   }
@@ -79,7 +81,7 @@ export function usePatientByOid(oid: string | null | undefined, mayLoad = true):
   const patient = useAppStore((state) => (oid && state.patientsByOid[oid]) || null)
   const workspaceId = useAppStore((state) => state.workspaceID)
   useEffect(() => {
-    if (oid && !patient && workspaceId && mayLoad) void loadIntoStore(oid)
+    if (oid && !patient && workspaceId && mayLoad) void refreshPatientByOid(oid)
   }, [oid, patient, workspaceId, mayLoad])
   return patient
 }

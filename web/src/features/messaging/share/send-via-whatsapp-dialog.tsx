@@ -1,11 +1,11 @@
 import { Check, Send } from 'lucide-react'
-import { useState, type SubmitEvent } from 'react'
+import { useEffect, useState, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
 import { namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
 import { Button, Dialog, DialogContent, Field, Spinner, toast, useTimeout, WhatsAppIcon } from '@/core/ui'
 import { exportDocumentPdf } from '@/features/note/print'
-import { usePatientByOid } from '@/features/patient'
+import { refreshPatientByOid, usePatientByOid } from '@/features/patient'
 import {
   isValidPhone,
   PhoneField,
@@ -64,21 +64,27 @@ async function sendNote(
   }
 }
 
-/** The caption's details and the patient's number, which is empty while its country is unknown. */
+/** The caption's details and the patient's number, which is empty until the directory has responded. */
 function useRecipient(sessionId: string): { details: CaptionDetails; number: string } {
   const patient = useSession(sessionId, (session) => session?.patient_details)
   const sessionCreatedAt = useSession(sessionId, (session) => session?.created_at)
   const doctor = useAppStore((state) => state.loggedInUserDetails)
-  const listed = usePatientByOid(patient?.oid)
+  const oid = patient?.oid
+  const listed = usePatientByOid(oid)
   const doctorName = [doctor?.s, doctor?.fn, doctor?.ln].filter(Boolean).join(' ')
 
-  // The session's copy often lacks the country code. Until the directory has responded, it could be a foreign
-  // number.
+  // The front desk may have corrected the number since the session was opened
+  const [checkedOid, setCheckedOid] = useState('')
+  useEffect(() => {
+    if (oid) void refreshPatientByOid(oid).then(() => setCheckedOid(oid))
+  }, [oid])
+
+  // The session's copy often lacks the country code. Without the directory's, it could be a foreign number.
   const number = withCountryCode((listed?.mobile ? listed : patient) ?? {})
-  const isCountryUnknown = !!patient?.oid && !listed && !number.startsWith('+')
+  const isUncertain = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
   return {
     details: { patientName: patient?.username, doctorName, sessionCreatedAt },
-    number: isCountryUnknown ? '' : number,
+    number: isUncertain ? '' : number,
   }
 }
 

@@ -43,8 +43,17 @@ async function openSession(patient: { oid: string; mobile: string }) {
 }
 const button = (name: string | RegExp) => screen.findByRole<HTMLButtonElement>('button', { name })
 
-it("waits for the directory's country, and sends the note that was shown when the dialog opened", async () => {
+it("waits for the directory's number, and sends the note that was shown when the dialog opened", async () => {
   const server = await openSession({ oid: 'p1', mobile: '9175550123' })
+  const outdated = {
+    oid: 'p1',
+    username: 'Sam',
+    age: 40,
+    biologicalSex: 'M',
+    mobile: '9175550000',
+    ccd: '+1',
+  }
+  useAppStore.getState().setPatientByOid('p1', outdated)
   let release = () => {}
   const heldUntil = new Promise<void>((resolve) => (release = resolve))
   server.fail({
