@@ -108,3 +108,22 @@ it('retries patients whose lookup failed, but not those who do not exist', async
   goOnline()
   expect(fetchPatientsBulk.mock.calls).toEqual([[['a', 'b']], [['a', 'b']]])
 })
+
+it('shows a patient as the doctor has corrected them', async () => {
+  vi.resetModules()
+  const { useAppStore } = await import('@/core/store')
+  const { usePatientsBulk } = await import('.')
+  fetchPatientsBulk.mockResolvedValue([{ oid: 'a', fullName: 'Ravi', age: 64, gender: 'M', wid: 'w' }])
+  const { result } = renderHook(() => usePatientsBulk(['a']))
+  await waitFor(() => expect(result.current.size).toBe(1))
+  const corrected = { oid: 'a', username: 'Ravi Sample', age: 46, biologicalSex: '', mobile: '9000000001' }
+  act(() => useAppStore.getState().setPatientByOid('a', corrected))
+  act(() => useAppStore.getState().clearStore())
+  expect(result.current.get('a')).toEqual({
+    oid: 'a',
+    wid: 'w',
+    fullName: 'Ravi Sample',
+    age: 46,
+    mobile: '9000000001',
+  })
+})

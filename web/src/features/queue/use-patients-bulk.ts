@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { useAppStore, type SessionPatient } from '@/core/store'
 import { fetchPatientsBulk, type PatientInfo } from '@/features/patient'
 import { useWhenOnline } from './use-when-online'
 
@@ -13,6 +14,14 @@ type PatientLookup = PatientSummary | 'not-found' | 'failed'
 export const summaryOf = (lookup: PatientLookup | undefined) =>
   typeof lookup === 'object' ? lookup : undefined
 
+const withCorrections = (
+  summary: PatientSummary,
+  { username, age, biologicalSex, mobile, ccd, uhid }: SessionPatient,
+): PatientSummary => {
+  const gender = (biologicalSex || undefined) as PatientSummary['gender']
+  return { ...summary, fullName: username, age, gender, mobile, ccd, uhid }
+}
+
 const RETRY_AFTER_MS = 10_000
 
 /** Looks up the given patients, each once for the life of the component, and returns all that is known by oid. */
@@ -22,6 +31,23 @@ export function usePatientsBulk(oids: readonly string[]): ReadonlyMap<string, Pa
   const [round, setRound] = useState(0)
   const retry = () => setRound((count) => count + 1)
   useWhenOnline(retry)
+
+  // What the doctor has corrected in a session must not come back with the patient's next one
+  useEffect(
+    () =>
+      useAppStore.subscribe(({ patientsByOid }, { patientsByOid: before }) => {
+        if (patientsByOid === before) return
+        setPatientCache((known) => {
+          const next = new Map(known)
+          for (const [oid, patient] of Object.entries(patientsByOid)) {
+            const summary = summaryOf(known.get(oid))
+            if (summary && patient !== before[oid]) next.set(oid, withCorrections(summary, patient))
+          }
+          return next
+        })
+      }),
+    [],
+  )
 
   const wanted = JSON.stringify(oids.filter((oid) => oid && (patientCache.get(oid) ?? 'failed') === 'failed'))
   useEffect(() => {
