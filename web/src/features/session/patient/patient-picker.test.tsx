@@ -229,6 +229,22 @@ describe('adding', () => {
     await button(/^Edit patient details.*Sita/)
   })
 
+  it('stays open when a patient who was chosen before by mistake has been linked', async () => {
+    const link = later<object>()
+    patch.mockReturnValueOnce(link.promise)
+    const { user } = show()
+    await user.keyboard('/rav')
+    await user.click(await screen.findByRole('option', { name: /46 yrs/ }))
+    await user.click(screen.getByRole('option', { name: /as new patient/ }))
+    await user.type(await screen.findByRole('textbox', { name: 'Age' }), '3')
+    link.settle({ success: true })
+    await button(/^Edit patient details.*Ravi/)
+    await user.keyboard('0')
+    await user.click(await button('Female'))
+    await user.click(await button('Save patient'))
+    await waitFor(() => expect(sessionOf(sessionId)?.patient_details).toMatchObject({ oid: 'new', age: 30 }))
+  })
+
   it('does not start once the doctor has moved on to the next patient', async () => {
     const creation = later<object>()
     directory.createPatient.mockReturnValue(creation.promise)

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { useAppStore, useSession, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { cn, onDemand, Popover, PopoverAnchor, PopoverContent } from '@/core/ui'
+import { cn, onDemand, Popover, PopoverAnchor, PopoverContent, useLatest } from '@/core/ui'
 import { usePatientByOid, usePatientProfile } from '@/features/patient'
 import { PatientChip } from './patient-chip'
 import { PatientSearchBox } from './search/patient-search-box'
@@ -41,6 +41,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
   const [isOpen, setIsOpen] = useState(false)
   // Closing resets nothing, so the popover keeps its content while it fades out.
   const [view, setView] = useState<'search' | 'add' | 'edit'>('search')
+  const latestView = useLatest(view)
   const [searchText, setSearchText] = useState('')
   const [activeIndex, setActiveIndex] = useState(0)
   const [isAbhaOpen, setIsAbhaOpen] = useState(false)
@@ -82,7 +83,8 @@ function SessionPatientPicker(props: PatientPickerProps) {
   }
   const select = async (chosen: SessionPatient) => {
     const { linkPatient } = await loadViews()
-    if (await linkPatient(sessionId, chosen)) close()
+    // Meanwhile the doctor may have begun to enter a new patient instead
+    if ((await linkPatient(sessionId, chosen)) && latestView.current === 'search') close()
   }
   const addNew = () => {
     log('patient_add_new_clicked')
