@@ -217,13 +217,17 @@ describe('signing in', () => {
     expect([store.get('authToken'), store.get('refreshToken')]).toEqual([undefined, undefined])
   })
 
-  it('keeps tokens in memory when the disk is full', () => {
-    const full = () => {
+  it('keeps changed tokens in memory when the disk is full, and forgets them at a sign-out', () => {
+    const disk = memoryStore()
+    const store = createTokenStore({ store: disk, reporting: silentReporting })
+    store.persistTokens('a1', 'r1')
+    disk.set = disk.delete = () => {
       throw new Error('ENOSPC: no space left on device')
     }
-    const store = createTokenStore({ store: { ...memoryStore(), set: full }, reporting: silentReporting })
-    store.persistTokens('a1', 'r1')
-    expect(store.getTokens()).toEqual({ authToken: 'a1', refreshToken: 'r1' })
+    store.persistTokens('a2', 'r2')
+    expect(store.getTokens()).toEqual({ authToken: 'a2', refreshToken: 'r2' })
+    store.clearTokens()
+    expect(store.isSignedIn()).toBe(false)
   })
 
   it('shows the panel while the browser is open, and shares one attempt', async () => {

@@ -12,7 +12,8 @@ interface Secrets {
  * kept in memory only: the doctor can keep working, and signs in again at the next start.
  */
 export function createSecrets({ store, reporting }: { store: SettingsStore; reporting: Reporting }): Secrets {
-  const unsaved = new Map<string, string>()
+  /** Null for a secret that could not be deleted. */
+  const unsaved = new Map<string, string | null>()
   /** Caches decrypted values, since the tokens are read for every request. */
   const opened = new Map<string, { sealed: string; text: string | null }>()
 
@@ -50,9 +51,14 @@ export function createSecrets({ store, reporting }: { store: SettingsStore; repo
       }
     },
     delete(key) {
-      unsaved.delete(key)
+      unsaved.set(key, null)
       opened.delete(key)
-      store.delete(key)
+      try {
+        store.delete(key)
+        unsaved.delete(key)
+      } catch (error) {
+        reporting.reportError(error, { domain: 'auth', component: 'safe_storage', extra: { key } })
+      }
     },
   }
 }
