@@ -348,6 +348,20 @@ it('does not let a walk-in recording complete an appointment that was never reco
   expect(store().completedQueueAppointments).toEqual([])
 })
 
+it('does not let an earlier session complete an appointment whose own one is still being created', async () => {
+  const earlier = (await createSession())!
+  store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
+  store().setQueueRecordingAppointmentId('a1')
+  const response = later<never>()
+  sdk.sessions.createSession.mockReturnValueOnce(response.promise)
+  const creation = createSession({ force: true })
+  await startRecording(earlier)
+  await endRecording()
+  response.settle({ success: false, error: {} } as never)
+  await creation
+  expect(store().completedQueueAppointments).toEqual([])
+})
+
 it("ends a visit and its recording without clearing the next patient's appointment", async () => {
   const id = await record()
   store().setQueueRecordingAppointmentId('a1')

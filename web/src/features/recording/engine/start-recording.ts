@@ -10,6 +10,7 @@ import {
   useAppStore,
 } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
+import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { whenCreated } from './create-session'
 import { endOtherRecordings, endRecording } from './end-recording'
@@ -133,6 +134,9 @@ function showAsRecording(sessionId: string, mixingFailed: boolean): void {
   store.setRecordingSessionId(sessionId)
   setTelemetrySession(sessionId)
   if (!mixingFailed) store.setSessionSystemAudioOverride(null)
+  // A card's appointment may still be waiting for its own session.
+  if (getAppointmentIdForSession(sessionId) !== store.queueRecordingAppointmentId)
+    store.setQueueRecordingAppointmentId(null)
   markAsRecording(sessionId)
 }
 
