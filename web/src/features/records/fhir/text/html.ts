@@ -21,15 +21,9 @@ const BR_TAG = /<br\s*\/?>/gi
 const HTML_ROW = /<tr[\s>].*?<\/tr\s*>/gis
 const CELL_BOUNDARY = /<\/t[dh]\s*>\s*(?=<t[dh][\s>])/gi
 
-const HTML_ENTITIES = new Map([
-  ['nbsp', ' '],
-  ['amp', '&'],
-  ['lt', '<'],
-  ['gt', '>'],
-  ['quot', '"'],
-  ['#39', "'"],
-  ['apos', "'"],
-])
+/** "&le;" or "&#8804;" as its character. What isn't an entity stays as it is. */
+const decodeEntity = (entity: string) =>
+  new DOMParser().parseFromString(`<body>${entity}`, 'text/html').body.textContent.replace('\u00A0', ' ')
 
 /** Keeps each row of an HTML or a pipe table on one line, and its cells apart: 10 and 5 must not become 105. */
 function flattenTableRows(text: string): string {
@@ -62,7 +56,7 @@ function stripHtml(text: string): string {
   if (text.search(HTML_TAG_PATTERN) < 0) return text
   return flattenTableRows(markExponents(text))
     .replace(HTML_TAG_PATTERN, tagText)
-    .replace(/&(#?\w+);/g, (entity, name: string) => HTML_ENTITIES.get(name) ?? entity)
+    .replace(/&#?\w+;/g, decodeEntity)
     .replace(/\n{3,}/g, '\n\n')
     .trim()
 }

@@ -4,7 +4,7 @@ import { stripHtmlDeep } from './html'
 import { addTableDelimiterRows, repairMarkers } from './markdown-repairs'
 
 it.each([
-  ['<p>One</p><p class="x">Two &amp; three</p>', 'One\n\nTwo & three'],
+  ['<p>One</p><p class="x">Two &amp; K&nbsp;&le;&#32;5</p>', 'One\n\nTwo & K ≤ 5'],
   ['<UL><li data-checked>a</li><li>b<br/>c</li></UL>', '- a\n- b\nc'],
   ['Give if SBP <target and HR >60', 'Give if SBP <target and HR >60'],
   ['<b>Hold</b> if K <a level of >5', 'Hold if K <a level of >5'],
