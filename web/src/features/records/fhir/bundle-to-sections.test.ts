@@ -230,6 +230,7 @@ describe('readings and findings', () => {
     ],
     [observation('exam', 'Rash', { valueCodeableConcept: { text: 'Absent' } }), 'Rash — Status: Absent'],
     [observation('exam', 'Rash', { valueBoolean: false }), 'Rash — Status: Absent'],
+    [observation('exam', 'Pupils', { valueString: 'Unequal, R > L' }), 'Pupils — Status: Unequal, R > L'],
     [
       observation('exam', 'Heart', { interpretation: [coded('N')], valueString: 'S1 S2 heard' }),
       'Heart — Status: Normal; Detail: S1 S2 heard',

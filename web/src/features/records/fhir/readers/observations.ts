@@ -61,7 +61,12 @@ function findingStatus(observation: Observation): string {
   const { valueString, valueCodeableConcept, valueBoolean, interpretation } = observation
   if (typeof valueBoolean === 'boolean') return valueBoolean ? 'present' : 'absent'
   const text = trimmed(valueString) || conceptText(valueCodeableConcept)
-  return text.toLowerCase() || observedText(observation) || conceptText(interpretation?.[0]).toLowerCase()
+  // "Absent" is a status; the capitals of "Grade III" or "R > L" have a meaning.
+  return (
+    (/.[A-Z]/.test(text) ? text : text.toLowerCase()) ||
+    observedText(observation) ||
+    conceptText(interpretation?.[0]).toLowerCase()
+  )
 }
 
 export function toExaminationRow(observation: Observation): SectionRow | null {
