@@ -67,6 +67,22 @@ it('keeps a link whose removal fails', async () => {
   ])
 })
 
+it('removes a link only after the service has answered about adding it', async () => {
+  let answer = () => {}
+  vi.mocked(scribeService.addSessionContext).mockImplementation(async () => {
+    await new Promise<void>((resolve) => (answer = resolve))
+    sent.push('added')
+    return { ok: true, status_code: 200 }
+  })
+  const linking = handleReplaceLinkedSession('s1', { txn_id: 'new' })
+  await vi.waitFor(() => expect(scribeService.addSessionContext).toHaveBeenCalled())
+  const removing = handleRemoveLinkedSession('s1', 'new')
+  await Promise.resolve()
+  answer()
+  await Promise.all([linking, removing])
+  expect(sent.slice(1)).toEqual(['added', ['remove', { past_sessions: ['new'] }]])
+})
+
 it('replaces an attachment, and shows none when the new one is refused', async () => {
   expect(await handleReplaceAttachment('s1', { documentId: 'scan', name: '' })).toEqual({
     outcome: 'already_attached',

@@ -12,6 +12,7 @@ import { toast } from '@/core/ui'
 import { scribeService } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
 import type { SessionHistoryEntry } from '../patient-sessions'
+import { inContextOrder } from './context-order'
 
 export interface ContextAttachment {
   documentId: string
@@ -80,7 +81,7 @@ interface Refusal {
   message?: string | undefined
 }
 
-/** Resolves to null when the service accepted the change. */
+/** Resolves to null when the service accepted the change. A removal must not overtake the link that it removes. */
 async function send(
   action: 'add' | 'remove',
   txn_id: string,
@@ -89,7 +90,9 @@ async function send(
 ): Promise<Refusal | null> {
   const request = action === 'add' ? scribeService.addSessionContext : scribeService.removeSessionContext
   try {
-    const response = await withAuthRetry(() => request({ txn_id, context }), label)
+    const response = await inContextOrder(txn_id, () =>
+      withAuthRetry(() => request({ txn_id, context }), label),
+    )
     return response.ok ? null : response
   } catch (error) {
     return { error_code: errorText(error) }
