@@ -11,7 +11,9 @@ export interface Entry {
 
 export const all = (root: Element, selector: string) => [...root.querySelectorAll(selector)]
 
-export const normalise = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
+/** The text on one line. */
+export const normalise = (text: string | null | undefined) =>
+  runTogether((text ?? '').split('\n').map((line) => line.replace(/\s+/g, ' ').trim()))
 
 export const joined = (parts: readonly (string | undefined)[], separator: string) =>
   parts.filter(Boolean).join(separator)
