@@ -11,9 +11,7 @@ export interface Entry {
 
 export const all = (root: Element, selector: string) => [...root.querySelectorAll(selector)]
 
-/** The text on one line. */
-export const normalise = (text: string | null | undefined) =>
-  runTogether((text ?? '').split('\n').map((line) => line.replace(/\s+/g, ' ').trim()))
+export const normalise = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
 
 export const joined = (parts: readonly (string | undefined)[], separator: string) =>
   parts.filter(Boolean).join(separator)

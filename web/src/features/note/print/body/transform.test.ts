@@ -190,13 +190,11 @@ describe.each([false, true])('with compact %s', (compact) => {
       'medication-row',
       ['drug_name', 'route', 'dosage'],
       ['Paracetamol', '', '650 mg'],
-      ['Zinc', '', 'Take 5\n10 days later 10'],
       ['', '', ''],
     )
     expect(print(section('MEDICATION_TABLE', 'Rx', medicines), compact).grid).toEqual([
       ['DRUG_NAME', 'DOSAGE'],
       ['Paracetamol', '650 mg'],
-      ['Zinc', 'Take 5; 10 days later 10'],
     ])
   })
 
