@@ -102,6 +102,15 @@ describe('loading', () => {
   })
 })
 
+it('counts the records of a care context that a search leaves out', async () => {
+  const cases = ['Review']
+  fakeClient([{ ...scan, cases }, record('lab', 5, { cases })], [careContext('Review')])
+  renderView()
+  await panel('Review')
+  await userEvent.type(screen.getByRole('textbox', { name: 'Search records' }), 'scan')
+  await waitFor(() => expect(sidebarText()).toContain('1 of 2 records match'))
+})
+
 it('moves through the rows with the arrow keys, past an empty care context', async () => {
   const empty = { id: 'Empty', item: { display_name: 'Empty', created_at: record('', 3).upload_date } }
   fakeClient([scan, record('lab', 5)], [empty])
