@@ -132,12 +132,12 @@ describe('dosage', () => {
       text: 'Swallow whole',
       additionalInstruction: [{ text: 'With food' }],
       doseAndRate: [{ doseRange: { low: { value: 1 }, high: { value: 2, unit: 'tablet' } } }],
-      timing: { repeat: { frequency: 2, when: ['PCM'] } },
+      timing: { code: { text: 'BD' }, repeat: { frequency: 2, when: ['PCM'], offset: 30 } },
     }
     expect(firstRow({ ...drug(dosage), note: [{ text: 'Stop if dizzy' }] })).toMatchObject({
       dosage: '1-2 tablet',
       frequency: '2 times a day, With food',
-      timing: 'After breakfast',
+      timing: 'BD, 30 minutes after breakfast',
       notes: 'Swallow whole\nStop if dizzy',
     })
   })
@@ -227,6 +227,10 @@ describe('readings and findings', () => {
         ],
       }),
       'Glucose — Value: 6; Reference Range: Normal: < 5.6; Target: < 7',
+    ],
+    [
+      observation('laboratory', 'Ampicillin', { interpretation: [coded('R')] }),
+      'Ampicillin — Status: Resistant',
     ],
     [observation('exam', 'Rash', { valueCodeableConcept: { text: 'Absent' } }), 'Rash — Status: Absent'],
     [observation('exam', 'Rash', { valueBoolean: false }), 'Rash — Status: Absent'],

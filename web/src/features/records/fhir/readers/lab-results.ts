@@ -50,21 +50,22 @@ function referenceRangeText({ referenceRange }: Observation): string {
   )
 }
 
-/** Null without a name or a value. */
+/** Null without a name or a result. An antibiotic's may be only "Resistant". */
 export function toLabResultRow(observation: Observation): SectionRow | null {
   const concept = atSite(observation.code, observation.bodySite)
   const test_name = conceptText(concept)
   const own = observedValue(observation)
   const components = componentFields(observation).map(fieldText).join(', ')
   const value = own.value || components || conceptText(observation.dataAbsentReason)
-  if (!test_name || !value) return null
+  const out_of_range =
+    interpretationIn(INTERPRETATION_LABELS, observation) ?? conceptText(observation.interpretation?.[0])
+  if (!test_name || !(value || out_of_range)) return null
   return {
     test_name,
     value,
     unit: own.unit,
     reference_range: referenceRangeText(observation),
-    out_of_range:
-      interpretationIn(INTERPRETATION_LABELS, observation) ?? conceptText(observation.interpretation?.[0]),
+    out_of_range,
     remark: joinFilled([own.value && components, annotationText(observation.note)], '\n'),
     ...filledFields({ date: effectiveDateOf(observation) }),
     nalvoId: mdbCodeOf(concept),

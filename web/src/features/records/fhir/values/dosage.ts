@@ -53,7 +53,7 @@ export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
   return {
     dosage: doseText(dosage),
     frequency: withAsNeeded(joinFilled([frequency, session, limitText(dosage)], ', '), dosage),
-    timing: conceptText(dosage.timing?.code) || whenText(repeat),
+    timing: joinFilled([conceptText(dosage.timing?.code), whenText(repeat)], ', '),
     duration: course,
     route: joinFilled([conceptText(dosage.route), conceptText(dosage.site)], ', '),
   }

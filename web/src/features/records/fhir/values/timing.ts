@@ -109,8 +109,11 @@ const EVENT_WORDS = new Map([
   ['PCV', 'after dinner'],
 ])
 
-export function whenText({ when, timeOfDay }: TimingRepeat): string {
-  const events = listOf(when).map((code) => EVENT_WORDS.get(code) ?? trimmed(code))
+export function whenText({ when, offset, timeOfDay }: TimingRepeat): string {
+  const distance = offset ? durationText({ value: offset, unit: 'min' }) : ''
+  const events = listOf(when).map((code) =>
+    joinFilled([distance, EVENT_WORDS.get(code) ?? trimmed(code)], ' '),
+  )
   const times = listOf(timeOfDay).map((time) => `at ${trimmed(time).replace(/(:\d\d):00$/, '$1')}`)
   return capitalised(joinFilled([...events, ...times], ', '))
 }
