@@ -24,8 +24,18 @@ export function followUpOptionsFor(text: string, now: Date): FollowUpOption[] {
   ]
 }
 
-/** A remark may follow, as in "1 week, fasting" */
-const phraseOf = (interval: string) => interval.split(/[,;(]/, 1)[0]!.trim()
+const INTERVAL =
+  /^(?:(?:day after )?tomorrow|today|(?:next|(?:(?:after|in)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six))\s*(?:day|week|month|year)s?)\b/i
+
+/** What makes another date of an interval, as in "1 week after surgery" */
+const CONTINUES_INTERVAL = /^\s*([-–]|(and\s+)?\d|(after|before|from|of|post|since|to)\b)/i
+
+/** A remark may follow, as in "1 week, fasting" or "1 week with reports" */
+function phraseOf(interval: string): string {
+  const phrase = interval.split(/[,;(]/, 1)[0]!.trim()
+  const counted = INTERVAL.exec(phrase)?.[0] ?? phrase
+  return CONTINUES_INTERVAL.test(phrase.slice(counted.length)) ? phrase : counted
+}
 
 const datesOf = (phrase: string, now: Date) =>
   followUpOptionsFor(phrase, now).flatMap((option) =>
@@ -39,9 +49,6 @@ export function isoFromInterval(previousIso: string, text: string, now = new Dat
   const dates = datesOf(phraseOf(text), now)
   return dates.length === 1 ? withTimeOf(previousIso, dates[0]!) : ''
 }
-
-const INTERVAL =
-  /^(?:(?:day after )?tomorrow|today|(?:next|(?:(?:after|in)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six))\s*(?:day|week|month|year)s?)\b/i
 
 /** What else was written beside a date: "fasting" in "1 week, fasting". The interval itself counted to that date. */
 export function followUpRemark(interval: string): string {
