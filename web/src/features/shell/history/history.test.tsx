@@ -153,12 +153,15 @@ it('says that notes are ready only if there are some', async () => {
   await screen.findByText('Notes Ready')
 })
 
-it('searches the loaded sessions by name', async () => {
+it('searches the loaded sessions by the names that they show', async () => {
   serve(entries(5))
+  const patient_details = { oid: '', username: 'Patient 33', age: 0, biologicalSex: '' }
+  useAppStore.getState().setSessionV2Content('s1', { created_at: '1', patient_details })
   const { user } = showSidebar('past_sessions')
   await screen.findByText('Patient 0')
   await user.type(screen.getByRole('textbox', { name: 'Search sessions' }), 'ENT 3')
-  await waitFor(() => expect(screen.getAllByText(/^Patient/)).toHaveLength(1))
+  await waitFor(() => expect(screen.getAllByText(/^Patient/)).toHaveLength(2))
+  screen.getByText('Patient 33')
 })
 
 describe('deleting', () => {

@@ -7,7 +7,7 @@ import { patientInitials, usePatientByOid } from '@/features/patient'
 import { ListRow, RowMenu, RowTitle } from '../controls/list-parts'
 import { sessionStatusDisplay, STATUS_OF_PHASE, StatusIcon } from '../controls/session-status'
 import { useOpenPage } from '../sidebar/open-page'
-import type { PastSessionItem } from './transaction-history'
+import { linkedPatientOf, type PastSessionItem } from './transaction-history'
 
 interface PastSessionRowProps {
   session: PastSessionItem
@@ -19,12 +19,9 @@ interface PastSessionRowProps {
 }
 
 export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRowProps) {
-  const { txn_id, time, patient_details, processing_status } = props.session
+  const { txn_id, time, processing_status } = props.session
   const phase = useSession(txn_id, (session) => session?.phase)
-  // The store's copy of a session is newer than the list, even when its patient was unlinked.
-  const linked = useSession(txn_id, (session) =>
-    session?.created_at ? session.patient_details : patient_details,
-  )
+  const linked = useSession(txn_id, (session) => linkedPatientOf(props.session, session))
   const patient = usePatientByOid(linked?.oid, props.mayLoadPatient) ?? linked
   const status = phase && phase !== 'idle' ? STATUS_OF_PHASE[phase] : processing_status
   const name = patient?.username

@@ -1,7 +1,7 @@
 import { fieldText, recordOf, recordsOf, type OutsideRecord } from '@common/outside-data.ts'
 import { getVoiceApiHost } from '@/core/hosts'
 import { apiResult, handleForbidden } from '@/core/request'
-import type { SessionPatient } from '@/core/store'
+import type { SessionContent, SessionPatient } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { formatDateTime } from '@/core/ui'
 import { toSessionPatient } from '@/features/patient'
@@ -17,6 +17,10 @@ export interface PastSessionItem {
   day: string
   time: string
 }
+
+/** The store's copy of a session is newer than the list, even when its patient was unlinked. */
+export const linkedPatientOf = (item: PastSessionItem, session: SessionContent | undefined) =>
+  session?.created_at ? session.patient_details : item.patient_details
 
 const FAILED = 'Failed to fetch session history'
 

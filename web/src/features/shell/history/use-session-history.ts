@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { useWhenOnline } from '@/features/queue'
 import { hasPendingCancel } from '@/features/recording/engine'
 import { isRangeSet, isSameRange, type DayRange } from './date-range'
-import { fetchTransactionHistory, type PastSessionItem } from './transaction-history'
+import { fetchTransactionHistory, linkedPatientOf, type PastSessionItem } from './transaction-history'
 
 interface HistoryState {
   allSessions: PastSessionItem[]
@@ -101,6 +101,11 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
   return { state, actions }
 }
 
+function shownNameOf(item: PastSessionItem): string {
+  const patient = linkedPatientOf(item, sessionOf(item.txn_id))
+  return useAppStore.getState().patientsByOid[patient?.oid ?? '']?.username || patient?.username || ''
+}
+
 export type SessionHistory = ReturnType<typeof useSessionHistory>
 
 /** The doctor's past sessions, a slice at a time. A search looks only at what is loaded. */
@@ -128,9 +133,7 @@ export function useSessionHistory(options: Partial<typeof DEFAULT_SIZES> = {}) {
   const { allSessions, currentPage } = history
   const filteredSessions = useMemo(
     () =>
-      query
-        ? allSessions.filter(({ patient_details }) => patient_details?.username.toLowerCase().includes(query))
-        : allSessions,
+      query ? allSessions.filter((item) => shownNameOf(item).toLowerCase().includes(query)) : allSessions,
     [allSessions, query],
   )
   const totalNum = allSessions.length
