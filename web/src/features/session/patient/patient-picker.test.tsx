@@ -309,6 +309,21 @@ describe('editing', () => {
     })
   })
 
+  it('keeps a change that was still being saved when the form was opened again', async () => {
+    const save = later<object>()
+    directory.updatePatient.mockReturnValueOnce(save.promise)
+    const user = await openForm()
+    await user.type(screen.getByRole('textbox', { name: 'Full name' }), ' Jr{Enter}{Escape}')
+    await user.click(await button(/^Edit patient details/))
+    await user.type(await screen.findByRole('textbox', { name: 'Age' }), '{Backspace}7{Enter}')
+    directory.patients.get.mockResolvedValue({ ...ravi, fln: 'Ravi Sample Jr' })
+    save.settle({})
+    await screen.findByDisplayValue('Ravi Sample Jr')
+    await user.click(await button('Save changes'))
+    await waitFor(() => expect(patch).toHaveBeenCalledTimes(2))
+    expect(sessionOf(sessionId)?.patient_details).toMatchObject({ username: 'Ravi Sample Jr', age: 47 })
+  })
+
   it('keeps the number and UHID that it could not load', async () => {
     directory.patients.get.mockRejectedValue(new Error('down'))
     const user = await openForm()

@@ -52,7 +52,8 @@ function SessionPatientPicker(props: PatientPickerProps) {
   const linking = useSession(sessionId, (session) => session?.ui.patient_being_linked ?? null)
   // While another patient is being linked, the previous one is no longer the doctor's choice
   const patient = stored?.username && !linking ? stored : null
-  const profile = usePatientProfile(patient?.oid, isOpen)
+  const isChanging = useSession(sessionId, (session) => session?.ui.is_patient_changing ?? false)
+  const profile = usePatientProfile(patient?.oid, isOpen && !isChanging)
   const recent = useRecentPatients(isOpen && !patient)
   const search = usePatientSearch()
   const matches = useAppStore((state) => state.searchedPatientsList)
@@ -171,6 +172,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
             sessionId={sessionId}
             patient={view === 'edit' ? (profile ?? patient) : null}
             isFullProfile={view === 'edit' && profile !== null}
+            isChanging={isChanging}
             searchValue={query}
             onClose={close}
             onStartRecording={props.onStartRecording}

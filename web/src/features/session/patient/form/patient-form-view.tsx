@@ -11,6 +11,8 @@ interface PatientFormViewProps {
   /** The linked patient when editing, null when adding. */
   patient: SessionPatient | null
   isFullProfile: boolean
+  /** An earlier change is still being saved, so `patient` is out of date. */
+  isChanging: boolean
   searchValue: string
   onClose: () => void
   onStartRecording: (() => void) | undefined
@@ -27,9 +29,10 @@ async function hasMovedOn(sessionId: string, recordingId: string): Promise<boole
 export function PatientFormView(props: PatientFormViewProps) {
   const { sessionId, onStartRecording } = props
   const [isSaving, setIsSaving] = useState(false)
-  // The edited patient stays on screen while the popover fades out after a save or an unlink.
+  // The edited patient stays on screen while the popover fades out after an unlink.
   const [shown, setShown] = useState({ patient: props.patient, isFullProfile: props.isFullProfile })
-  if (props.isFullProfile && !shown.isFullProfile) setShown({ patient: props.patient, isFullProfile: true })
+  if (!shown.isFullProfile && props.patient && props.patient !== shown.patient)
+    setShown({ patient: props.patient, isFullProfile: props.isFullProfile })
   const { patient, isFullProfile } = shown
 
   const form = useRef({ isOpen: true })
@@ -65,7 +68,7 @@ export function PatientFormView(props: PatientFormViewProps) {
     <PatientForm
       searchValue={props.searchValue}
       initialPatient={patient}
-      isSaving={isSaving}
+      isSaving={isSaving || (patient !== null && props.isChanging)}
       canStartRecording={onStartRecording !== undefined}
       onClose={props.onClose}
       onSave={(values, andStart) => void save(values, andStart)}
