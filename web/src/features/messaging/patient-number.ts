@@ -1,4 +1,5 @@
 import { parsePhoneNumberFromString } from 'libphonenumber-js'
+import { hasOwnDialCode } from '@/features/patient/phone'
 
 /**
  * A patient's stored number, prefixed with its country code if known. The host reads ten bare digits as an
@@ -8,8 +9,7 @@ export function withCountryCode({ mobile = '', ccd }: { mobile?: string; ccd?: s
   const digits = mobile.replace(/\D/g, '')
   if (!digits) return ''
   const dialCode = ccd?.replace(/\D/g, '')
-  const hasIndianPrefix = /^91\d{10}$/.test(digits) && (!dialCode || dialCode === '91')
-  if (mobile.trim().startsWith('+') || hasIndianPrefix) return `+${digits}`
+  if (mobile.trim().startsWith('+') || hasOwnDialCode(mobile, ccd)) return `+${digits}`
   if (!dialCode) return digits
   // In most countries a leading zero is only dialled at home. In some, such as Ivory Coast, it is part of the number.
   const parsed = parsePhoneNumberFromString(`+${dialCode}${digits}`)

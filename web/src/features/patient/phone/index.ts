@@ -3,6 +3,7 @@ export { countryByIso2 } from './countries'
 export { PhoneField, type PhoneFieldProps } from './phone-field'
 export {
   formatPhone,
+  hasOwnDialCode,
   isValidPhone,
   nationalDigits,
   parsePhone,

@@ -7,6 +7,9 @@ it.each([
   ['98765 43210', undefined, 'in', '9876543210'],
   ['2025550123', '1', 'us', '2025550123'],
   ['+442079460123', '+91', 'gb', '2079460123'],
+  ['442079460123', '+44', 'gb', '2079460123'],
+  ['919876543210', undefined, 'in', '9876543210'],
+  ['9112345678', undefined, 'in', '9112345678'],
   ['5550123', '+1876', 'jm', '5550123'],
 ])('splits %s with dial code %s into country and digits', (mobile, ccd, country, digits) => {
   expect(splitPhone(mobile, ccd)).toEqual({ country, digits })

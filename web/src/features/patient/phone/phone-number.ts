@@ -32,8 +32,17 @@ export const isValidPhone = (phone: PhoneValue) => isValidPhoneNumber(toInternat
 
 const withPlus = (ccd = '') => (!ccd || ccd.startsWith('+') ? ccd : `+${ccd}`)
 
-const withDialCode = (mobile: string, ccd: string | undefined) =>
-  mobile.startsWith('+') ? mobile : withPlus(ccd) + mobile
+/** Whether a stored number begins with its dial code, although without "+". */
+export function hasOwnDialCode(mobile: string, ccd: string | undefined): boolean {
+  const [digits, dialCode] = [digitsOf(mobile), digitsOf(ccd ?? '') || '91']
+  const isValid = (number: string) => isValidPhoneNumber(`+${number}`)
+  return digits.startsWith(dialCode) && isValid(digits) && !isValid(dialCode + digits)
+}
+
+function withDialCode(mobile: string, ccd: string | undefined): string {
+  if (mobile.startsWith('+')) return mobile
+  return hasOwnDialCode(mobile, ccd) ? `+${mobile}` : withPlus(ccd) + mobile
+}
 
 /** Null unless the text starts with "+" and names a country. */
 export function splitInternational(text: string): PhoneValue | null {
