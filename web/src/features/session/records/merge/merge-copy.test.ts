@@ -80,6 +80,15 @@ describe('sections', () => {
     expect(blocksToMarkdown(mergedContent)).toContain('Oral')
   })
 
+  it.each([
+    ['REFERRAL', { referred_to: 'Dr. Sample' }, { specialty: 'ENT' }],
+    ['VITAL_TABLE', { vital_name: 'SpO2', value: '95' }, { notes: 'On 2 L oxygen' }],
+  ] as const)('adds what a row of %s lacks', (kind, own, more) => {
+    expect(rowsOf(copy([table(kind, own)], table(kind, { ...own, ...more })).mergedContent)).toMatchObject([
+      { ...own, ...more },
+    ])
+  })
+
   it('never puts the flag of one lab value on another value', () => {
     const own = table('LAB_RESULTS', { test_name: 'Potassium', value: '4.2' })
     const incoming = table('LAB_RESULTS', { test_name: 'Potassium', value: '6.1', out_of_range: 'High' })

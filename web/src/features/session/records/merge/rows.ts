@@ -3,7 +3,9 @@ import type { JSONContent } from '@tiptap/core'
 import { configByRowName, recordOrEmpty, vitalTableConfig, type TableConfig } from '@/features/note/blocks'
 import { childrenOf, normalised, textOf } from './nodes'
 
-const FILLABLE_KINDS = ['text', 'dropdown', 'value', 'phone']
+const FILLABLE_KINDS = ['text', 'dropdown', 'picker', 'value', 'phone']
+
+const configOf = ({ type }: JSONContent) => (type === 'vitalRow' ? vitalTableConfig : configByRowName(type))
 
 const attr = (row: JSONContent, name: string | undefined) => (name ? normalised(row.attrs?.[name]) : '')
 const customFieldsOf = (row: JSONContent) => recordOrEmpty(row.attrs?.customFields)
@@ -38,7 +40,7 @@ function copyRowKey(row: JSONContent): string {
 
 /** A row's non-empty cells, by name. */
 function cellsOf(row: JSONContent): Map<string, string> {
-  const config = row.type === 'vitalRow' ? vitalTableConfig : configByRowName(row.type)
+  const config = configOf(row)
   const cells: [string, string][] = []
   if (config) {
     // A lab result's date has no column.
@@ -91,7 +93,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   if (differs('status') || differs('attribute:status')) return target
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
   const kept = REGIMEN.some(differs) ? [...REGIMEN, 'notes'] : []
-  const fillable = (configByRowName(target.type)?.columns ?? []).filter(
+  const fillable = (configOf(target)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
   )
   const cells = fillable
