@@ -68,14 +68,17 @@ describe('catalogue cells', () => {
     ['lab-haemoglobin', '13-17', 'Low'],
     ['another-test', '', ''],
   ])('keeps the range and status of a reading only with its own test: %s', async (nalvoId, range, status) => {
-    const row = { test_name: 'Hb', nalvoId, value: '9', reference_range: '13-17', out_of_range: 'Low' }
+    const trend = [{ value: '10' }]
+    const row = { test_name: 'Hb', nalvoId, value: '9', reference_range: '13-17', out_of_range: 'Low', trend }
     const note = await openNote(tableOf('labResult', [row]))
     await userEvent.click(cell('Test Name'))
     await userEvent.click(await screen.findByRole('option', { name: /^Haemoglobin/ }, { timeout: 10_000 }))
     const expected = { test_name: 'Haemoglobin', value: '9', reference_range: range, out_of_range: status }
     expect(note.attrs('labResultRow')).toMatchObject([expected])
     await userEvent.type(cell('Test Name'), ' A1c')
-    expect(note.attrs('labResultRow')).toMatchObject([{ value: '9', reference_range: '', out_of_range: '' }])
+    expect(note.attrs('labResultRow')).toMatchObject([
+      { value: '9', reference_range: '', out_of_range: '', trend: [] },
+    ])
   })
 
   it("fills in a lab test's unit, and refuses the same test in a second row", async () => {

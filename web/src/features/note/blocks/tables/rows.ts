@@ -56,7 +56,7 @@ const NORMALITY_KEYS = new Set(['reference_range', 'normal_range', 'out_of_range
 
 /**
  * Clears what no longer holds once this text replaces the cell's: with a reading, its date and whether it was high or
- * low; with the name of a test or vital, also the normal range.
+ * low; with the name of a test or vital, also the normal range and its other readings.
  */
 export function staleReadingAttrs(
   { columns, supportsConflict }: TableConfig,
@@ -67,8 +67,10 @@ export function staleReadingAttrs(
   const old = cellText(row[key]).trim()
   const isReplaced = old !== '' && old.toLowerCase() !== text.trim().toLowerCase()
   if (key === columns[0]?.key) {
-    const stale = isReplaced ? columns.filter((column) => NORMALITY_KEYS.has(column.key)) : []
-    return Object.fromEntries(stale.map((column) => [column.key, '']))
+    if (!isReplaced) return {}
+    const stale = columns.filter((column) => NORMALITY_KEYS.has(column.key))
+    const otherReadings = supportsConflict && { trend: [], pendingConflict: null }
+    return { ...Object.fromEntries(stale.map((column) => [column.key, ''])), ...otherReadings }
   }
   if (!supportsConflict || kind !== 'value') return {}
   return { date: '', ...(isReplaced && { out_of_range: '' }) }
