@@ -6,6 +6,7 @@ export {
   type MyTemplateEntry,
   type TemplateResult,
 } from './template-config'
+export { readTemplateDrafts, warnOfUnsavedTemplates } from './pages/template-draft'
 export { allTemplatesQuery, allTemplatesQueryKey, useAllTemplates } from './use-all-templates'
 export { TemplateEditorSkeleton, TemplatesPageSkeleton } from './skeletons'
 export { useFavouriteNotes, type FavouriteNoteListItem } from './use-favourite-notes'

@@ -3,6 +3,7 @@ import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
 import { useAppStore, type EditableTemplate } from '@/core/store'
+import { toast } from '@/core/ui'
 
 const KEY = 'nalvoscribe.template-drafts'
 
@@ -40,6 +41,17 @@ export function resumeDraft(draft: TemplateDraft): void {
 export function readTemplateDrafts(): TemplateDraft[] {
   const stored = parseJson(getStorage().local.get(KEY) ?? '')
   return Array.isArray(stored) ? stored.filter((draft) => isRecord(draft) && isRecord(draft['template'])) : []
+}
+
+/** Tells a doctor whose login has expired which text a sign-out would delete. False if there is none. */
+export function warnOfUnsavedTemplates(): boolean {
+  if (!readTemplateDrafts().length) return false
+  toast.error('Your session has expired, and a template has not been saved.', {
+    id: 'expired-with-unsaved-template',
+    description: 'Copy the text you need, then log out and log in again.',
+    untilDismissed: true,
+  })
+  return true
 }
 
 /** What the doctor left on this page, unless another template has been opened there since. */
