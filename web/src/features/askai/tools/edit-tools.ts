@@ -40,6 +40,7 @@ interface RemoveSectionInput {
 async function openTarget(sessionId: string, documentId: string, { signal, requestId }: ClientToolContext) {
   await preloadSuggestionCards()
   const target = await resolveTargetNote(sessionId, documentId, signal)
+  signal.throwIfAborted()
   return { ...target, sessionId, requestId }
 }
 

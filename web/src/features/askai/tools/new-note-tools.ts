@@ -60,6 +60,7 @@ export async function createNoteFromTemplate(
     blockToolCall(tool, sessionId, 'no_transcript', error)
   }
   const template = await resolveTemplate(template_id).catch(blockedBy(tool, sessionId))
+  signal.throwIfAborted()
   const stream_id = requireWorkspace(tool, sessionId).streamTemplate(template)
   logAskAiEvent('create_note_started', sessionId, { template_id, stream_id })
   progress({ message: `Generating ${template.name}…` })

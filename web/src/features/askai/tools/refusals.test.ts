@@ -149,4 +149,13 @@ describe('the target note', () => {
     call.abort()
     await expect(result).rejects.toThrow('That note is not open in the editor.')
   })
+
+  it('gets no suggestion from a call that was stopped before the note was ready', async () => {
+    const note = openNote(narrative('a', 'one'))
+    const call = new AbortController()
+    const result = edit({}, call.signal)
+    call.abort()
+    await expect(result).rejects.toThrow('aborted')
+    expect(note.pending()).toEqual([])
+  })
 })
