@@ -35,7 +35,15 @@ export function keepWaiting(ctx: AssistantContext): void {
   armStreamIdleTimer(ctx)
 }
 
+/** Call this when an unfinished reply is given up: "650 mg" may have been cut to "65", which must not read as whole. */
+export function markCutOff({ store, runtime }: AssistantContext): void {
+  const last = chatOf(store.getState()).at(-1)
+  if (runtime.openQuestion && last?.role === 'assistant' && last.content)
+    store.getState().updateMessage(last.id, { content: `${last.content}…` })
+}
+
 export function awaitReply(ctx: AssistantContext, request: OutgoingMessage): void {
+  markCutOff(ctx)
   ctx.runtime.openQuestion = { request, hasReplyBegun: false, isRepeated: false }
   keepWaiting(ctx)
 }

@@ -1,7 +1,7 @@
 /** Starts, resumes and ends the agent session. */
 import type { AgentSessionRecord } from '@/features/agent'
 import { toInitialMessage } from '../chat-helpers'
-import { endReply, reopenQuestion } from '../messages/open-question'
+import { endReply, markCutOff, reopenQuestion } from '../messages/open-question'
 import { endAfterLastClip } from '../messages/voice-messages'
 import {
   closeChat,
@@ -33,6 +33,7 @@ function endAgentSession(ctx: AssistantContext): void {
   if (ctx.runtime.disposed && ctx.runtime.isClipDue) endAfterLastClip(ctx)
   else ctx.sdk.endSession()
   ctx.runtime.isClipDue = false
+  markCutOff(ctx)
   endReply(ctx)
   ctx.store.setState({ recordingStatus: 'idle', recordingStream: null })
 }

@@ -234,6 +234,27 @@ describe('a busy chat', () => {
     expect(agent.sessions.size).toBe(1)
   })
 
+  it('marks a reply as cut off when it is stopped, or given up for another question', async () => {
+    const { agent, openChat } = await setUpChats()
+    const chat = await openChat()
+    agent.replyWith(stallingAfter('Give 65'), (turn) => {
+      turn.say('Twice')
+      turn.fail()
+    })
+    await chat.sendMessage('Dose?')
+    await chat.reaches({ isStreaming: true })
+    chat.end()
+    await chat.start()
+    await chat.reaches({ connectionStatus: 'connected' })
+    await chat.sendMessage('How often?')
+    await chat.reaches({ canRetry: true })
+    agent.replyWith(saying('3 days.'))
+    await chat.sendMessage('How long?')
+    await chat.idle()
+    const answers = chat.lines().filter((line) => line.startsWith('assistant'))
+    expect(answers).toEqual(['assistant: Give 65…', 'assistant: Twice…', 'assistant: 3 days.'])
+  })
+
   it('stays busy through progress lines and a long tool, and reports when the agent falls silent', async () => {
     const { agent, openChat } = await setUpChats()
     const [progress, toolEnd] = [gate(), gate()]
