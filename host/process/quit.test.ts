@@ -81,7 +81,7 @@ it('does not defer a second request, or a quit without a recording', () => {
   expect(idle.quit.isQuitting()).toBe(false)
 })
 
-it('gives a page four seconds at most to save its edits', () => {
+it('gives a page four seconds to save its edits, and then leaves the decision to the doctor', () => {
   const { ask, quit } = setUp('idle')
   const waits: boolean[] = []
   quitApp.mockImplementation(() => {
@@ -91,4 +91,5 @@ it('gives a page four seconds at most to save its edits', () => {
   app.quit()
   vi.advanceTimersByTime(4000)
   expect(waits).toEqual([...Array<boolean>(8).fill(true), false])
+  expect(quit.isQuitting()).toBe(false)
 })

@@ -14,7 +14,10 @@ interface QuitControl {
   /** True during a quit, when closing a window closes it instead of hiding it. */
   isQuitting(): boolean
   onBeforeQuit(event: { preventDefault(): void }): void
-  /** A page with unsaved edits blocks its unload and saves them. True if the quit will be repeated after that. */
+  /**
+   * A page with unsaved edits blocks its unload and saves them. True if the quit will be repeated after that. If the saves
+   * go on failing, the quit ends, and the doctor has to decide.
+   */
   waitForSaves(): boolean
   /** The updater is about to replace the program. */
   onBeforeUpdate(): void
@@ -104,7 +107,12 @@ export function createQuitControl(options: {
       if (!forced) quittingTimer = setTimeout(() => (isQuitting = false), quittingMs).unref()
     },
     waitForSaves() {
-      if (!isQuitting || isUpdating || isBusy() || saveChecks >= maxSaveChecks) return false
+      if (!isQuitting || isUpdating || isBusy()) return false
+      if (saveChecks >= maxSaveChecks) {
+        saveChecks = 0
+        isQuitting = false
+        return false
+      }
       saveChecks++
       clearTimeout(saveTimer)
       saveTimer = setTimeout(() => app.quit(), saveCheckMs)

@@ -4,21 +4,22 @@ import { withTimeLimit } from '../../common/time-limit.ts'
 
 /**
  * Asks the doctor when a page blocks unloading; by default Electron would silently cancel the close. During a quit the
- * page is unloaded without asking, once it has had time to save.
+ * page first gets time to save.
  */
 export function askBeforeLeaving(
   window: BrowserWindow,
   { records, isEnding, waitForSaves }: Record<'records' | 'isEnding' | 'waitForSaves', () => boolean>,
 ): void {
   window.webContents.on('will-prevent-unload', (event) => {
-    const leave = isEnding() ? !waitForSaves() : choosesToLeave(window, records())
-    if (leave) event.preventDefault()
+    if (!waitForSaves() && (isEnding() || choosesToLeave(window, records()))) event.preventDefault()
   })
 }
 
 function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
   const buttons = ['Leave', 'Stay']
   const stay = buttons.indexOf('Stay')
+  // On macOS a dialog belongs to its window, which may be hidden
+  window.show()
   const choice = dialog.showMessageBoxSync(window, {
     type: 'warning',
     message: recording ? 'A recording is still running' : 'This page has unsaved changes',
@@ -52,6 +53,7 @@ export async function saveEdits(window: BrowserWindow | null): Promise<boolean> 
   }
   const buttons = ['Restart anyway', 'Not now']
   const stay = buttons.indexOf('Not now')
+  window.show()
   const { response } = await dialog.showMessageBox(window, {
     type: 'warning',
     message: 'Your latest changes could not be saved',

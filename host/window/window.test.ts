@@ -29,7 +29,7 @@ function setUp() {
   })
   const loadURL = vi.fn<(url: string) => Promise<void>>(async () => {})
   const loadFile = vi.fn<(path: string) => Promise<void>>(async () => {})
-  const window = { webContents: page, isDestroyed: () => false, loadURL, loadFile }
+  const window = { webContents: page, isDestroyed: () => false, show() {}, loadURL, loadFile }
   return {
     reporting,
     reports,
