@@ -224,7 +224,8 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   const label = note.getByLabel('Label', { exact: true })
   expect(await label.inputValue()).toBe('Amlodipine 5 mg')
 
-  await page.keyboard.press('ControlOrMeta+a')
+  // The first press selects only the field
+  for (let press = 0; press < 2; press++) await page.keyboard.press('ControlOrMeta+a')
   const copied = page.evaluate(
     () =>
       new Promise<string>((resolve) =>

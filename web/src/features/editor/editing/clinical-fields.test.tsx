@@ -1,4 +1,4 @@
-import { act } from '@testing-library/react'
+import { act, fireEvent } from '@testing-library/react'
 import type { Editor } from '@tiptap/core'
 import { describe, expect, it, vi } from 'vitest'
 import { openNote, sectionOf } from '../blocks/blocks.testing'
@@ -84,6 +84,18 @@ describe('several lines', () => {
     )
     expect(note.texts('followUp')).toEqual(['After the scanFasting'])
   })
+})
+
+it('selects the field first, and then the note', async () => {
+  const { editor, placeCaret } = await openFields()
+  await placeCaret('followUpField')
+  const selectAll = () => {
+    fireEvent.keyDown(editor.view.dom, { key: 'a', ctrlKey: true })
+    const { from, to } = editor.state.selection
+    return editor.state.doc.textBetween(from, to, ' ')
+  }
+  expect(selectAll()).toBe('Fasting')
+  expect(selectAll()).toMatch(/^Asthma .* Fasting .* in the morning/)
 })
 
 it('never joins two values, since that would drop a label', async () => {

@@ -91,6 +91,13 @@ export const clinicalFields = Extension.create({
       const { $from, $to } = editor.state.selection
       return !$from.sameParent($to) && isClinicalField($from.parent) && isClinicalField($to.parent)
     },
+    // Selects the field first, as in a table's cells: the next letter would replace the whole note
+    'Mod-a'({ editor }) {
+      const { $from, $to } = editor.state.selection
+      const isWhole = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size
+      if (isWhole || !$from.sameParent($to) || !isClinicalField($from.parent)) return false
+      return editor.commands.setTextSelection({ from: $from.start(), to: $from.end() })
+    },
   }),
   addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste, handleDrop } })],
 })
