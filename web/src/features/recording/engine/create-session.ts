@@ -1,5 +1,6 @@
 import { Listeners } from '@common/listeners.ts'
 import { randomSessionId } from '@common/session-id.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
@@ -13,6 +14,7 @@ import {
   type SessionPatient,
 } from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
+import { refreshPatientByOid } from '@/features/patient'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
 import { setSessionError } from './session-error'
 import { endOtherRecordings } from './end-recording'
@@ -41,6 +43,9 @@ type CreatedSession = Extract<
   Awaited<ReturnType<typeof scribeService.createSession>>,
   { success: true }
 >['data']
+
+/** The recording waits for this lookup. */
+const LOOKUP_LIMIT_MS = 2000
 
 let pending: Promise<string | null> | null = null
 const pendingCreation = () => pending
@@ -123,7 +128,7 @@ async function create(request: NewSession): Promise<string | null> {
   const { encounter_id, onCreated } = { ...retried?.request, ...request }
   latest = { localId, handoff, request: { encounter_id, onCreated } }
   if (retried) sessionReplaced.emit(retried.localId, localId)
-  const patient = request.patient_details ?? handoff?.patient ?? null
+  const knownPatient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
   // An appointment whose recording never began must not be completed by this patient's.
   if (!appointment) store.setQueueRecordingAppointmentId(null)
@@ -135,13 +140,14 @@ async function create(request: NewSession): Promise<string | null> {
   try {
     store.setSessionV2Content(localId, {
       phase: 'idle',
-      patient_details: patient,
+      patient_details: knownPatient,
       session_config,
       ...(appointment && { additional_data: appointment }),
     })
     store.setRecordingSessionId(localId)
     store.setNewSessionId(localId)
 
+    const patient = handoff && knownPatient ? await withLatestDetails(knownPatient) : knownPatient
     const additional_data = {
       model_training_consent: store.userLevelPreferences.model_training_consent.value,
       system_info: collectSystemInfo(),
@@ -256,6 +262,14 @@ function appointmentOf(handoff: PendingQueueHandoff | null) {
   if (!handoff?.appointmentId) return null
   const { appointmentId: a_id, doctorId: doctor_id, clinicId: clinic_id } = handoff
   return { a_id, ...(doctor_id && { doctor_id }), ...(clinic_id && { clinic_id }) }
+}
+
+/** The front desk may have completed or corrected a patient's details since the queue was loaded. */
+async function withLatestDetails(patient: SessionPatient): Promise<SessionPatient> {
+  const { oid } = patient
+  if (oid) await withTimeLimit(LOOKUP_LIMIT_MS, () => refreshPatientByOid(oid)).catch(() => {})
+  const latest = useAppStore.getState().patientsByOid[oid]
+  return latest?.username ? latest : patient
 }
 
 const patientFields = ({ oid, username, age, biologicalSex }: SessionPatient) => ({

@@ -10,6 +10,7 @@ import {
   useAppStore,
   type PendingQueueHandoff,
 } from '@/core/store'
+import { refreshPatientByOid } from '@/features/patient'
 import {
   discardSessionById,
   endRecording,
@@ -28,6 +29,7 @@ import { later, standInSdk } from './sdk.testing'
 
 let sdk: ReturnType<typeof standInSdk>
 vi.mock('./sdk-provider', () => ({ getSDK: () => sdk }))
+vi.mock('@/features/patient', { spy: true })
 vi.mock('@/core/realtime', () => ({ getFirestoreDb: () => Promise.reject(new Error('Offline')) }))
 
 const { audioCapture, blobStore } = getPlatform()
@@ -159,7 +161,12 @@ describe('createSession', () => {
     }
     store().setUserLevelPreferences({ ...store().userLevelPreferences, ...config })
     store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', clinicId: 'c1' })
+    // The front desk has corrected her age since the queue was loaded
+    vi.mocked(refreshPatientByOid).mockImplementationOnce(async (oid) =>
+      store().setPatientByOid(oid, { oid, username: 'Meera', age: 14, biologicalSex: 'F' }),
+    )
     const id = await createSession({ encounter_id: 'e1' })
+    expect(sessionOf(id!)?.patient_details?.age).toBe(14)
     expect(sdk.sessions.createSession).toHaveBeenCalledExactlyOnceWith(
       {
         session_id: id,
@@ -170,7 +177,7 @@ describe('createSession', () => {
         upload_type: 'chunked',
         communication_protocol: 'http',
         session_mode: 'dictation',
-        patient_details: { oid: 'Meera', name: 'Meera', age: '40', gender: 'F' },
+        patient_details: { oid: 'Meera', name: 'Meera', age: '14', gender: 'F' },
         additional_data: {
           ...config,
           model_training_consent: true,
