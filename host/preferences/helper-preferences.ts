@@ -5,7 +5,9 @@ import type { Platform } from '../environment.ts'
 import { normalizeAccelerator, type Shortcuts } from '../menu/shortcuts.ts'
 import { asRecord, lenientBoolean } from './lenient.ts'
 
-const timeoutMs = 2500
+const requestLimitMs = 2500
+/** A helper that has just been launched answers when it is ready, which takes a while after the computer's start. */
+const startLimitMs = 60_000
 
 export function normalizeNotificationPrefs(value: unknown): NotificationPrefs {
   const fields = asRecord(value)
@@ -49,7 +51,7 @@ function createHelperPreference<T extends object>(options: {
     return link?.isConnected() ? link : null
   }
   let changes = 0
-  const ask = async (link: HelperLink, verb: 'get' | 'update', payload?: T) => {
+  const ask = async (link: HelperLink, verb: 'get' | 'update', payload?: T, timeoutMs = requestLimitMs) => {
     const known = changes
     const answer = normalise(await link.request(`overlay.${name}.${verb}`, payload, { timeoutMs }))
     // The answer lacks what was changed meanwhile.
@@ -63,11 +65,11 @@ function createHelperPreference<T extends object>(options: {
   return {
     cached: () => cached,
     merged,
-    async get(): Promise<T> {
+    async get(timeoutMs?: number): Promise<T> {
       const link = connectedHelper()
       if (!link) return cached
       try {
-        await (isUnsent ? ask(link, 'update', cached) : ask(link, 'get'))
+        await (isUnsent ? ask(link, 'update', cached, timeoutMs) : ask(link, 'get', undefined, timeoutMs))
         writeOverlayLog(`main<-native ${label} get`, cached)
       } catch (error) {
         writeOverlayLog(`main<-native ${label} get failed`, { error: String(error) })
@@ -134,28 +136,41 @@ export function createHelperPreferences(options: {
     if (!prefs.enabled || !register(prefs)) shortcuts.unregisterToggleShortcut()
   }
 
-  async function readShortcut(): Promise<ShortcutPrefs> {
-    await shortcut.get()
+  async function readShortcut(timeoutMs?: number): Promise<ShortcutPrefs> {
+    await shortcut.get(timeoutMs)
     applyShortcut()
     return shortcut.cached()
   }
 
+  async function updateShortcut(partial: unknown): Promise<ShortcutPrefs> {
+    const wanted = shortcut.merged(partial)
+    if (wanted.enabled && !register(wanted)) throw new Error(`${wanted.shortcut} is not available`)
+    await shortcut.update(partial)
+    applyShortcut()
+    return shortcut.cached()
+  }
+
+  let syncing: Promise<unknown> | null = null
+  /** Before the helper's first answer, a page would see the defaults, and save them with its change. */
+  const onceSynced = <R>(work: () => Promise<R>) => (syncing ? syncing.then(work) : work())
+
   return {
     applyShortcut,
     async syncWithHelper() {
-      await Promise.all([notifications.get(), readShortcut()])
+      const sync = Promise.all([notifications.get(startLimitMs), readShortcut(startLimitMs)])
+      syncing = sync
+      await sync
+      if (syncing === sync) syncing = null
     },
     register(channels) {
-      channels.handle('desktop:notification-prefs:get', () => notifications.get())
-      channels.handle('desktop:notification-prefs:update', (_page, partial) => notifications.update(partial))
-      channels.handle('desktop:shortcut-prefs:get', readShortcut)
-      channels.handle('desktop:shortcut-prefs:update', async (_page, partial) => {
-        const wanted = shortcut.merged(partial)
-        if (wanted.enabled && !register(wanted)) throw new Error(`${wanted.shortcut} is not available`)
-        await shortcut.update(partial)
-        applyShortcut()
-        return shortcut.cached()
-      })
+      channels.handle('desktop:notification-prefs:get', () => onceSynced(() => notifications.get()))
+      channels.handle('desktop:notification-prefs:update', (_page, partial) =>
+        onceSynced(() => notifications.update(partial)),
+      )
+      channels.handle('desktop:shortcut-prefs:get', () => onceSynced(() => readShortcut()))
+      channels.handle('desktop:shortcut-prefs:update', (_page, partial) =>
+        onceSynced(() => updateShortcut(partial)),
+      )
     },
   }
 }

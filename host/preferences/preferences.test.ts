@@ -54,11 +54,13 @@ it('parses each field from a page separately, and applies the shortcut', async (
   ])
 })
 
-it('applies the saved shortcut once the helper is there, and refuses one that is not available', async () => {
+it('applies the saved shortcut once the helper is ready, and refuses one that is not available', async () => {
   const saved = { enabled: true, shortcut: 'Ctrl + K' }
-  const request = vi.fn<HelperLink['request']>(async (name, payload) =>
-    name.startsWith('overlay.shortcut') ? Object.assign(saved, payload) : {},
-  )
+  let readyInMs = 10_000
+  const request = vi.fn<HelperLink['request']>(async (name, payload, { timeoutMs = 0 } = {}) => {
+    if (timeoutMs < readyInMs) throw new Error('BRIDGE_TIMEOUT')
+    return name.startsWith('overlay.shortcut') ? Object.assign(saved, payload) : {}
+  })
   let isConnected = true
   const { say, applied, preferences } = setUpHelperPreferences({
     isConnected: () => isConnected,
@@ -66,7 +68,9 @@ it('applies the saved shortcut once the helper is there, and refuses one that is
     request,
   })
   preferences.applyShortcut()
-  await preferences.syncWithHelper()
+  void preferences.syncWithHelper()
+  readyInMs = 0
+  expect(await say('desktop:shortcut-prefs:get')).toEqual(saved)
   expect(applied).toEqual(['Alt+S', 'Control+K'])
   await expect(say('desktop:shortcut-prefs:update', { shortcut: 'Alt + P' })).rejects.toThrow(/not available/)
   expect(saved.shortcut).toBe('Ctrl + K')
