@@ -101,14 +101,17 @@ it('shows a doctor none of the previous doctor’s data', async () => {
   expect(await cacheRecords(page, '', 0)).toBe(0)
 })
 
-it('clears the cached medical records before a sign-out leaves the page', async () => {
+it('clears the cookies and the cached medical records at a sign-out', async () => {
   const page = await application()
   await page.waitForURL(/\/session\?id=/)
   await page.getByRole('heading').first().waitFor()
   const { origin } = new URL(page.url())
   await cacheRecords(page, sampleDoctor.workspaceId, 300)
+  const { url } = program.services
+  await page.context().addCookies([{ name: 'session', value: 'of the doctor', url }])
   await program.call('pressMenu', 'Logout')
   await page.waitForURL(/main_window/)
   await until('a page that can read the cache', () => page.goto(`${origin}/favicon.svg`))
   expect(await cacheRecords(page, '', 0)).toBe(0)
+  await expect.poll(() => page.context().cookies(url)).toEqual([])
 })

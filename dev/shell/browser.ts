@@ -208,6 +208,10 @@ export class Browser {
     await this.keeper.session.send('Network.clearBrowserCache')
   }
 
+  async clearCookies(): Promise<void> {
+    await this.keeper.session.send('Network.clearBrowserCookies')
+  }
+
   async close(): Promise<void> {
     await Promise.race([this.root.send('Browser.close').catch(() => {}), this.exited])
     await this.exited

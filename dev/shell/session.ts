@@ -66,6 +66,9 @@ export class Session {
   async clearCache(): Promise<void> {
     await (await this.browser()).clearCache()
   }
+  async clearStorageData(_options: { storages: ['cookies'] }): Promise<void> {
+    await (await this.browser()).clearCookies()
+  }
 
   readonly webRequest = {
     onBeforeSendHeaders: (...args: [{ urls: string[] }, BeforeSend['ask']] | [BeforeSend['ask'] | null]) => {

@@ -34,7 +34,7 @@ vi.mock('electron', () => ({
     },
   },
   app: { getPath: () => join(system.userData, 'Crashpad') },
-  session: { defaultSession: { clearCache: async () => {} } },
+  session: { defaultSession: { clearCache: async () => {}, clearStorageData: async () => {} } },
   shell: { openExternal: (url: string) => system.openBrowser(url) },
   screen: {
     getDisplayMatching: () => ({ workArea: { x: 0, y: 25, width: 1600, height: 975 } }),
