@@ -28,6 +28,7 @@ it('creates templates manually and with AI, loses none to a failed read, and wri
     .getByLabel('Paste Text Content')
     .fill('Knee review\n<img src="/x" onerror="document.title=1"> [More](/x)')
   await press('Process Template')
+  await press('Undo')
   await press('Preview')
   await page.getByRole('heading', { name: 'Examination' }).waitFor()
   expect(await page.locator('.template-markdown :is(img, a)').count()).toBe(0)

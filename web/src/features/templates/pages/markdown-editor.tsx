@@ -82,6 +82,8 @@ export function MarkdownEditor({ label, placeholder, initialValue, onChange }: M
       shortcuts: { togglePreview: null, toggleSideBySide: null, toggleFullScreen: null },
     })
     const { codemirror } = created
+    // Undo would remove the initial text.
+    codemirror.clearHistory()
     codemirror.getInputField().setAttribute('aria-label', label)
     // Tab leaves the field, as everywhere else in a form.
     codemirror.addKeyMap({ Tab: false, 'Shift-Tab': false })
