@@ -66,9 +66,13 @@ const writeDrafts = (drafts: TemplateDraft[]) => void getStorage().local.set(KEY
 
 const othersThan = (id: string) => readTemplateDrafts().filter((draft) => draft.id !== id)
 
-/** Keeps what the editor holds. */
+const textOf = (template: EditableTemplate | null) => `${template?.title ?? ''}\n${template?.desc ?? ''}`
+
+/** Keeps what the editor holds, unless the doctor has taken back every change. */
 export function keepTemplateDraft(): void {
   const { templateData: template, templateAction: action } = useAppStore.getState()
+  // A generated template exists nowhere else, even without changes.
+  if (action !== 'ai' && textOf(template) === textOf(original)) return dropTemplateDraft(openId)
   writeDrafts([...othersThan(openId), { id: openId, template, action, original }])
   rememberOpen(action)
 }

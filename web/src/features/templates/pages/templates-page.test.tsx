@@ -141,6 +141,10 @@ it('keeps an unsaved template across a reload, and while the doctor is elsewhere
   await userEvent.type(screen.getByLabelText('Template Name'), ' plan')
   await press('Save Template')
   await card('Diet plan')
+  await press('Create Template')
+  await userEvent.type(screen.getByLabelText('Template Name'), 'x{Backspace}')
+  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  await card('Diet plan')
   expect(screen.queryByText(/not saved yet/)).toBeNull()
 })
 
