@@ -12,9 +12,10 @@ import {
   type SessionPatient,
 } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
 import { withPatientDirectory, type PatientFields } from '@/features/patient'
-import { whenCreated } from '@/features/recording/engine'
+import { findContextDocument, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
 import { releaseNotes } from './release-notes'
@@ -124,6 +125,9 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
     // Clear the context first: if a failure left it behind, it would influence the next patient's note.
     if (!(await clearPatientContext(id, previous.oid))) return warnAbout(id, failure)
     if (!(await writePatient(id, patient, failure))) return false
+    // It may hold readings that were copied from the previous patient's records.
+    if (findContextDocument(id)?.content?.trim())
+      toast.warning(`The session context still has its text. Remove what is about ${previous.username}.`)
     dropAskAiChat(id)
     await releaseNotes(id).catch((error: unknown) => reportError(error, 'release_notes', id))
     return true

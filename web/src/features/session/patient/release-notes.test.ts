@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { watchToasts } from '@/core/stand-ins.testing'
 import { dropSuggestions } from '@/features/askai/suggestions'
 import { unpublishNote } from '@/features/note/documents'
 import { scribeService } from '@/features/recording/engine'
@@ -13,16 +14,19 @@ vi.mock('@/features/askai/suggestions', () => ({
   dropSuggestions: vi.fn(),
 }))
 
-it("dismisses suggestions and unpublishes notes when the session's patient is removed", async () => {
+it("dismisses suggestions, unpublishes notes and mentions the context when the session's patient is removed", async () => {
   resetStore()
+  const toasts = watchToasts()
   vi.spyOn(scribeService, 'patchSessionStatus').mockResolvedValue({ success: true } as never)
   setSession({
     created_at: '1',
     patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' },
     documents: [{ ...note('published'), publish: { emr_webhook: { status: 'success' } } }, note('draft')],
+    context: [{ ...note('context'), document_type: 'context', content: 'Potassium: 4.4' }],
   })
 
   expect(await unlinkPatient('s1', 'p1')).toBe(true)
   expect(vi.mocked(unpublishNote).mock.calls).toEqual([['s1', 'published']])
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
+  expect(toasts).toEqual(['The session context still has its text. Remove what is about Ravi.'])
 })
