@@ -17,6 +17,8 @@ export interface RecordView {
   thumbnailUrl: string | null
   createdAtEpoch: number
   updatedAtEpoch: number
+  /** Changes with the record, such as when a laboratory corrects a report. */
+  revision: number
   tags: readonly string[]
   cases: readonly string[]
   syncState: RecordSyncState | null
@@ -77,6 +79,7 @@ export function toRecordView(record: MedicalRecord, labelOf = makeTypeLabelResol
     thumbnailUrl: metadata?.thumbnail ?? null,
     createdAtEpoch,
     updatedAtEpoch: toEpochMs(record.upload_date) ?? createdAtEpoch,
+    revision: record.u_at ?? 0,
     tags: metadata?.tags ?? [],
     cases: record.cases ?? [],
     syncState: record.sync_state ?? null,

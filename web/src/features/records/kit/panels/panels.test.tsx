@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { DescribeResponse, MedicalRecordsClient, ParameterTrend } from '../../client'
 import { renderInKit } from '../kit.testing'
 import { parseDateText } from '../model/dates'
+import { toRecordView } from '../model/view-models'
 import { useRecordDetail } from '../smart/use-record-detail'
 import { OriginalRecordPanel } from './original-record-panel'
 import { SmartUploadModal } from './upload-modal'
@@ -122,6 +123,21 @@ describe('the original record', () => {
     await userEvent.keyboard('{Enter}')
     await userEvent.click(button('Copy to note'))
     expect(actions.onCopyToNote.mock.calls[0]![0]).toBe('Hb: 10.5 g/dL (Ref: 12-16)')
+  })
+
+  it('shows the vitals of a report that was corrected while it is open', async () => {
+    const getSmartReport = vi
+      .fn<MedicalRecordsClient['getSmartReport']>()
+      .mockResolvedValueOnce({ verified: [{ name: 'Sodium', value: 113 }] })
+      .mockResolvedValueOnce({ verified: [{ name: 'Sodium', value: 131 }] })
+    const report = { document_id: 'corrected', is_smart: true, u_at: 1 }
+    const { store } = renderInKit(<OriginalRecordPanel recordId="corrected" onBack={() => {}} />, {
+      client: { ...clientWith(photo), getSmartReport },
+      records: [report],
+    })
+    await screen.findByText('113')
+    act(() => store.getState().records.setAll([toRecordView({ ...report, u_at: 2 })]))
+    await screen.findByText('131')
   })
 
   it('offers nothing but its link for a file behind plain http', async () => {

@@ -26,7 +26,9 @@ export function forgetSmartTable(recordId: string): void {
 export function useSmartTable(recordId: string | null): { status: Load<never>['status']; table: SmartTable } {
   const { bid, patientId } = useSdk()
   const record = useRecord(recordId)
-  const signature = record?.isSmart ? `${bid}:${record.id}:${record.createdAtEpoch}` : null
+  const signature = record?.isSmart
+    ? [bid, record.id, record.createdAtEpoch, record.revision].join(':')
+    : null
   const cached = useMemo(() => {
     const entry = tables.get(recordId ?? '')
     return entry?.signature === signature ? entry.table : null
