@@ -3,7 +3,17 @@ import { useEffect, useState, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
 import { namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
-import { Button, Dialog, DialogContent, Field, Spinner, toast, useTimeout, WhatsAppIcon } from '@/core/ui'
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  Field,
+  Notice,
+  Spinner,
+  toast,
+  useTimeout,
+  WhatsAppIcon,
+} from '@/core/ui'
 import { exportDocumentPdf } from '@/features/note/print'
 import { refreshPatientByOid, usePatientByOid } from '@/features/patient'
 import {
@@ -152,6 +162,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
               Patient: <span className="font-medium text-ink capitalize">{details.patientName}</span>
             </p>
           )}
+          {mayLackImage && <Notice tone="warning" title={LACKS_IMAGE} />}
           <WhatsAppPhoneInput value={phone} onChange={setTyped} disabled={phase !== 'editing'} />
           <MessagePreview {...details} />
         </form>
