@@ -1,7 +1,15 @@
 import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
-import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
+import {
+  changeSession,
+  isOnlyAnotherSessionOnScreen,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+  type SessionContent,
+} from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
+import { alertDoctor } from './alert-doctor'
 import { completeAppointmentOf, getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { setSessionError } from './session-error'
@@ -55,6 +63,7 @@ export async function endRecording(session_id = recordingSessionId()): Promise<v
     changeSession(session_id, { phase: 'processing', error: null })
     reportSummary(metrics)
     if (await sendAndEnd(metrics)) await waitForNotes(metrics, appointmentId)
+    else if (isOnlyAnotherSessionOnScreen(session_id)) reportUnsent(session_id)
   } catch (error) {
     reportFailure(metrics, error)
   } finally {
@@ -108,6 +117,18 @@ async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
     return false
   }
   return true
+}
+
+/** The doctor is with the next patient, and would wait for these notes in vain. */
+function reportUnsent(sessionId: string): void {
+  const isOver = () => sessionOf(sessionId)?.phase !== 'error'
+  if (isOver()) return
+  alertDoctor({
+    id: `unsent-${sessionId}`,
+    title: 'An earlier recording could not be uploaded',
+    description: 'Your recording is safe. Open it under "Sessions" to try again.',
+    isOver,
+  })
 }
 
 async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): Promise<void> {

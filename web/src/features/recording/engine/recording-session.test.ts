@@ -304,6 +304,17 @@ describe('with the previous patient still uploading', () => {
     expect(recordingSessionId()).toBe(second)
   })
 
+  it('says that it could not be uploaded until that has succeeded', async () => {
+    const first = await record()
+    sdk.endRecording.mockResolvedValueOnce({ ok: false, status_code: 0, error_code: 'audio_upload_failed' })
+    const leave = markSessionOnScreen('next')
+    await endRecording()
+    leave()
+    expect(shownAlerts()).toEqual(['An earlier recording could not be uploaded'])
+    store().setSessionV2Content(first, { phase: 'processing' })
+    expect(shownAlerts()).toEqual([])
+  })
+
   it('discards it without touching the next one', async () => {
     const first = await record()
     const response = later<object>()
