@@ -16,7 +16,10 @@ export function reportMicrophone(sessionId: string, isConnected: boolean): void 
   if (!isRecordingEndable(sessionOf(sessionId))) return
   if (isConnected) {
     toast.dismiss(ALERT)
-    toast.success('The microphone is back. You are being recorded again.')
+    const isRecording = sessionOf(sessionId)?.phase === 'recording'
+    toast.success(
+      `The microphone is back. ${isRecording ? 'You are being recorded again.' : 'The recording is still paused.'}`,
+    )
     return
   }
   alertDoctor({

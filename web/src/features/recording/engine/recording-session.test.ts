@@ -623,6 +623,11 @@ it('says that the microphone is gone until one is back, and does not take that f
   change(true)
   expect(shownAlerts()).toEqual([])
   change(false)
+  pauseRecording()
+  change(true)
+  const title = 'The microphone is back. The recording is still paused.'
+  expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }))
+  change(false)
   await endRecording()
   expect(shownAlerts()).toEqual([])
 })
