@@ -33,7 +33,11 @@ function searchHistory(): void {
 /** A session that was recorded stays "init" when the "recording_started" patch did not reach the service. */
 const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' || userStatus === 'init'
 
-const RECENT_SESSIONS = 30
+/**
+ * Those of several busy days: what an old failure left unsent is only found here, and the queue then deletes the copies
+ * of all other recordings.
+ */
+const RECENT_SESSIONS = 300
 
 let isSearchComplete = false
 

@@ -497,8 +497,16 @@ describe('after a reload', () => {
   it.each(['recording_started', 'init'])(
     'finishes a recording with the status %s that only the service knows of',
     async (status) => {
-      const past = [status, 'commit'].map((user_status, i) => ({ txn_id: `s${i}`, user_status }))
-      sdk.sessions.getSessionHistory.mockResolvedValue({ ok: true, status_code: 200, data: past })
+      // It was two busy days ago
+      const past = [status, ...Array<string>(100).fill('commit')].map((user_status, i) => ({
+        txn_id: `s${i}`,
+        user_status,
+      }))
+      sdk.sessions.getSessionHistory.mockImplementation(async ({ txn_count }) => ({
+        ok: true,
+        status_code: 200,
+        data: past.toReversed().slice(0, txn_count),
+      }))
       sdk.sessions.getSessionDetails.mockResolvedValue(details(status))
       resumeInterruptedRecordings()
       await vi.waitFor(() => expect(sdk.sessions.endSession).toHaveBeenCalledOnce())

@@ -31,7 +31,10 @@ export function standInSdk() {
         ...ok,
         data: { user_status: 'commit', status: 'processed', created_at: 1_770_000_000, documents: [] },
       })),
-      getSessionHistory: vi.fn(async (): Promise<object> => ({ ...ok, data: [] })),
+      getSessionHistory: vi.fn(async (_request: { txn_count: number }): Promise<object> => ({
+        ...ok,
+        data: [],
+      })),
       patchSessionStatus: vi.fn(async (_patch: object, _sessionId: string) => ({ success: true })),
       endSession: vi.fn(
         async (counts: { audio_files_sent: number }, _sessionId: string): Promise<object> => ({
