@@ -109,6 +109,20 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   expect(app.state().userSelectedTemplatesList).toHaveLength(3)
 })
 
+it('saves a template as a new one if another computer has deleted it meanwhile', async () => {
+  const app = await openApp()
+  const { documents, sessions } = (await import('@/features/recording/engine')).getSDK()
+  const { template_id = '' } = await documents.createTemplate({ title: 'Diet', desc: '', section_ids: [] })
+  await sessions.updateConfig({ request_type: 'user', data: { my_templates: [template_id] } })
+  app.show()
+  await press('Actions for Diet')
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
+  await userEvent.type(screen.getByLabelText('Template Name'), ' plan')
+  await documents.deleteTemplate(template_id)
+  await press('Save Template')
+  await card('Diet plan')
+})
+
 it('falls back to the default template when the only one in the library is deleted', async () => {
   const app = await openApp()
   const { documents, sessions } = (await import('@/features/recording/engine')).getSDK()

@@ -34,7 +34,9 @@ async function update(template_id: string, template: EditableTemplate): Promise<
   // Another computer may have changed what the doctor left alone here.
   const templates = await loadAllTemplates()
   if (!templates.ok) return null
-  const latest = templates.data.find(({ id }) => id === template_id) ?? template
+  const latest = templates.data.find(({ id }) => id === template_id)
+  // Or deleted the template
+  if (!latest) return create(template)
   const request = {
     template_id,
     ...fieldsOf({
