@@ -201,6 +201,12 @@ it.each([
   expect(editor.getText()).toBe(result)
 })
 
+it('links addresses, but not words without a space between them', async () => {
+  const { editor, instance } = await openEditor([{ type: 'paragraph' }])
+  for (const text of ['No fever.No ', 'cough: https://a.test ']) await typeAtEnd(editor, text)
+  expect(instance.getMarkdown().trim()).toBe('No fever.No cough: <https://a.test>')
+})
+
 it('gets its caret back from a press when the page has no selection', async () => {
   const { editor } = await openEditor([{ type: 'paragraph', content: [{ type: 'text', text: 'Cough' }] }])
   const { dom } = editor.view

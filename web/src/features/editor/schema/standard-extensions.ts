@@ -126,11 +126,14 @@ const withColumnAttributes = (cell: typeof TableCell) =>
     },
   })
 
+/** "fever.No" is a missing space, although Norway's domains end in ".no". */
+const isAddress = (text: string) => /^(https?:|mailto:|www\.)|@/i.test(text)
+
 function standardExtensions(cells: AnyExtension[], link?: StarterKitOptions['link']): Extensions {
   return [
     NoteStarterKit.configure({
       heading: { levels: [1, 2, 3] },
-      link: { openOnClick: false, autolink: true, linkOnPaste: true, ...link },
+      link: { openOnClick: false, autolink: true, linkOnPaste: true, shouldAutoLink: isAddress, ...link },
     }),
     Highlight,
     Table.extend({ addStorage: markdownStorage(writeTable) }).configure({ resizable: true }),
