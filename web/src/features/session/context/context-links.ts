@@ -4,6 +4,7 @@
  */
 import { useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
+import { SerialQueue } from '@common/serial-queue.ts'
 import { toEpochSeconds } from '@common/service-time.ts'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
@@ -12,7 +13,6 @@ import { toast } from '@/core/ui'
 import { scribeService } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
 import type { SessionHistoryEntry } from '../patient-sessions'
-import { inContextOrder } from './context-order'
 
 export interface ContextAttachment {
   documentId: string
@@ -81,7 +81,10 @@ interface Refusal {
   message?: string | undefined
 }
 
-/** Resolves to null when the service accepted the change. A removal must not overtake the link that it removes. */
+/** A removal must not overtake the link that it removes. */
+const requests = new SerialQueue()
+
+/** Resolves to null when the service accepted the change. */
 async function send(
   action: 'add' | 'remove',
   txn_id: string,
@@ -90,9 +93,7 @@ async function send(
 ): Promise<Refusal | null> {
   const request = action === 'add' ? scribeService.addSessionContext : scribeService.removeSessionContext
   try {
-    const response = await inContextOrder(txn_id, () =>
-      withAuthRetry(() => request({ txn_id, context }), label),
-    )
+    const response = await requests.run(() => withAuthRetry(() => request({ txn_id, context }), label))
     return response.ok ? null : response
   } catch (error) {
     return { error_code: errorText(error) }

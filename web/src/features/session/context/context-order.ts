@@ -3,8 +3,8 @@ import { SerialQueue } from '@common/serial-queue.ts'
 const queues = new Map<string, SerialQueue>()
 
 /**
- * Runs work on a session's context, its text or its links, after all earlier work on it. A read-modify-write must
- * happen within one call.
+ * Runs work on a session's context document after all earlier work on it. A read-modify-write must happen
+ * within one call.
  */
 export function inContextOrder<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
   const queue = queues.get(sessionId) ?? new SerialQueue()
