@@ -10,6 +10,7 @@ import { isRecord } from '@common/is-record.ts'
 import { sleep } from '@common/sleep.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { findContextDocument } from '@/features/recording/engine'
 import { fetchDocument } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
 import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
@@ -33,6 +34,9 @@ export async function runAgentStream(
   const timed = () => ({ ...properties, duration_ms: Date.now() - startedAt })
   const notify = () => signal.aborted || runChanged.emit(streamKey)
   telemetry.log({ name: 'agui_streaming_started', properties: properties })
+  // The service reads the context itself, and must find what was just typed there.
+  const context = findContextDocument(params.sessionId)
+  if (context) await awaitDocumentSaves(context.document_id)
   const copyBefore = replacesContent(streamKey, params) ? await readCopyBefore(params) : ''
   const recover = () => markRunRecovered(entry, copyBefore)
   try {

@@ -137,6 +137,19 @@ it.each(['\n', '\r\n'])('generates and saves a note, with lines that end in %j',
   expect(localStorage).toHaveLength(0)
 })
 
+it('starts once the text of the context is saved', async () => {
+  const context = { document_id: 'c1', document_type: 'context', status: 'success' }
+  useAppStore.getState().setSessionV2Content('s1', splitSessionDocuments([context]))
+  let save = () => {}
+  storage.mockImplementationOnce(() => new Promise((resolve) => (save = () => resolve(new Response()))))
+  void documentSaveQueue({ sessionId: 's1', documentId: 'c1', json: { type: 'doc' }, markdown: 'Allergy' })
+  const generated = run()
+  await vi.waitFor(() => expect(storage).toHaveBeenCalled())
+  expect(agent).not.toHaveBeenCalled()
+  save()
+  expect((await generated).phase).toBe('finished')
+})
+
 it('follows the agent’s messages and tool calls', async () => {
   agent.mockResolvedValue(
     stream([
