@@ -1,8 +1,8 @@
 import { getApps, initializeApp } from 'firebase/app'
 import {
-  browserSessionPersistence,
   connectAuthEmulator,
   initializeAuth,
+  inMemoryPersistence,
   onAuthStateChanged,
   signInWithCustomToken,
   type User,
@@ -15,8 +15,8 @@ const { standIn, ...config } = settings.realtimeDatabase
 failOnUnreadableResponses()
 const app = getApps()[0] ?? initializeApp(config)
 
-// The sign-in must not outlast the page's session, or the next doctor would act as the previous one.
-const auth = initializeAuth(app, { persistence: browserSessionPersistence })
+// The sign-in must not outlast the page, or the next doctor in this window would act as the previous one.
+const auth = initializeAuth(app, { persistence: inMemoryPersistence })
 
 /** Not the project's default database. */
 export const db = getFirestore(app, 'Kestrin')

@@ -22,7 +22,6 @@ export const getFirestoreDb = async (): Promise<Firestore> => (await load()).db
 /** Rejects with the client's error, for example for an expired token. */
 export const signInWithFirebaseToken = async (token: string): Promise<User> => (await load()).signIn(token)
 
-/** After a reload this is false until the client has restored its sign-in: see `onFirebaseAuthChange`. */
 export const isFirebaseSignedIn = (): boolean => Boolean(client?.currentUser())
 
 /** Calls the listener with the signed-in user or null: once soon after the call, and at every change. */

@@ -40,8 +40,8 @@ it('signs in with a custom token, and follows a live query of the named database
   expect(realtime.isFirebaseSignedIn()).toBe(true)
   await eventually(() => expect(users).toEqual([null, uid]))
   stop()
-  expect(Object.keys(sessionStorage).join()).toContain('firebase:authUser')
-  expect(Object.keys(localStorage).join()).not.toContain('firebase:authUser')
+  for (const storage of [sessionStorage, localStorage])
+    expect(Object.keys(storage).join()).not.toContain('firebase:authUser')
 
   db = await realtime.getFirestoreDb()
   expect(await realtime.getFirestoreDb()).toBe(db)

@@ -62,7 +62,7 @@ function followSignIn(): () => void {
   users++
   stopFollowing ??= onFirebaseAuthChange((user) => {
     useSignInState.setState(user ? { user, loading: attemptSignIn.running(), error: null } : { user })
-    // The first report tells whether a sign-in has survived a reload.
+    // The first report tells whether the page is signed in already.
     if (isFirstReport) void signIn()
     isFirstReport = false
   })
