@@ -148,6 +148,10 @@ it('shows each message once, and remembers the last 201', async () => {
   ])
   const ids = values['push.fcmPersistentIds'] as string[]
   expect([ids.length, ids[0], ids.at(-1)]).toEqual([201, 'm2', 'm202'])
+
+  signedIn = false
+  receiver.received({ data: { body: 'For the doctor who signed out' } }, 'm203')
+  expect(showNotification).toHaveBeenCalledTimes(2)
 })
 
 it.each([

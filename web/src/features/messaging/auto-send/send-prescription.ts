@@ -1,5 +1,4 @@
 import { errorText } from '@common/error-text.ts'
-import { isWebPage } from '@common/is-web-page.ts'
 import { retry } from '@common/retry.ts'
 import { getPlatform } from '@/core/platform'
 import { telemetry } from '@/core/telemetry'
@@ -141,7 +140,8 @@ async function fetchPdf(url: string): Promise<Uint8Array> {
   const response = await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(PDF_TIME_LIMIT_MS) })
   if (!response.ok) throw new Error(`PDF fetch failed: ${response.status} ${response.statusText}`)
   const pdf = new Uint8Array(await response.arrayBuffer())
-  if (isWebPage(new TextDecoder().decode(pdf.subarray(0, 1000))))
-    throw new Error('PDF fetch failed: a web page came instead')
+  // A Wi-Fi login page and some services' errors come with status 200 too
+  if (!new TextDecoder().decode(pdf.subarray(0, 1024)).includes('%PDF'))
+    throw new Error('PDF fetch failed: something else came instead')
   return pdf
 }
