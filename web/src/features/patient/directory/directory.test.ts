@@ -52,6 +52,7 @@ describe('requests', () => {
 
   it.each([
     ['PatientDirectoryNetworkError', () => Promise.reject(new TypeError('Failed to fetch'))],
+    ['PatientDirectoryNetworkError', () => new Response('<html>Log in to the Wi-Fi</html>')],
     ['PatientDirectoryTimeoutError', () => new Promise<Response>(() => {})],
   ])('fails with %s when no response comes', async (name, respond) => {
     const { directory } = open(respond, { timeout: 20 })

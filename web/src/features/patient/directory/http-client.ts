@@ -1,4 +1,5 @@
 import { messageOf } from '@common/error-text.ts'
+import { isWebPage } from '@common/is-web-page.ts'
 import { TimeLimitError, withTimeLimit } from '@common/time-limit.ts'
 import type { SdkConfig } from './config'
 import {
@@ -80,6 +81,7 @@ export class PatientDirectoryHttpClient {
     })
     const data = await readBody(response)
     if (!response.ok) throw errorForResponse(response.status, data)
+    if (isWebPage(data)) throw new PatientDirectoryNetworkError('A web page came instead of a response')
     const { status, statusText } = response
     return { data: data as T, status, statusText, headers: Object.fromEntries(response.headers) }
   }
