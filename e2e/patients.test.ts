@@ -33,9 +33,15 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await page.getByRole('button', { name: /^New session$/i }).click()
   await page.getByText(/^sc-(?!5a0000)/).waitFor()
 
-  // Search with the keyboard only
+  // Search with the keyboard only. Patients who arrive don't push "Add new patient" away from under the pointer
+  const placeOfAdd = async () =>
+    (await page.getByRole('option', { name: 'Add new patient' }).boundingBox())?.y
+  services.fail({ path: '/history', delayMs: 500, times: 1 })
   await page.keyboard.press('/')
+  await page.getByText('Recent patients').waitFor()
+  const before = await placeOfAdd()
   await page.getByRole('option', { name: /Meera Sample/ }).waitFor()
+  expect(await placeOfAdd()).toBe(before)
   await page.keyboard.type('rav')
   await page.getByRole('option', { name: /Ravindra Example/ }).waitFor()
   for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)

@@ -61,7 +61,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
   const query = searchText.trim()
   const isShowingRecent = query.length < MIN_QUERY_LENGTH
   const isSearching = !isShowingRecent && search.isLoading
-  const list = isShowingRecent ? recent : isSearching ? [] : matches
+  const list = isShowingRecent ? (recent ?? []) : isSearching ? [] : matches
 
   const log = (name: string, more?: object) =>
     telemetry.log({ name, properties: { session_id: sessionId, ...more } })
@@ -159,6 +159,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
             linkingOid={linking?.oid}
             isSearching={isSearching}
             isShowingRecent={isShowingRecent}
+            isLoadingRecent={isShowingRecent && recent === null}
             hasSearchError={search.error !== undefined}
             activeIndex={activeIndex}
             onActiveIndexChange={setActiveIndex}

@@ -12,6 +12,7 @@ interface PatientSearchResultsProps {
   linkingOid: string | undefined
   isSearching: boolean
   isShowingRecent: boolean
+  isLoadingRecent: boolean
   hasSearchError: boolean
   /** An index into the patients followed by the two actions. */
   activeIndex: number
@@ -30,7 +31,8 @@ const KEY_HINTS = [
 ]
 
 export function PatientSearchResults(props: PatientSearchResultsProps) {
-  const { query, patients, isSearching, isShowingRecent, activeIndex } = props
+  const { query, patients, isSearching, isShowingRecent, isLoadingRecent, activeIndex } = props
+  const isWaiting = isSearching || isLoadingRecent
   const option = (index: number) => ({
     index,
     isActive: !isSearching && index === activeIndex,
@@ -39,11 +41,14 @@ export function PatientSearchResults(props: PatientSearchResultsProps) {
   return (
     <>
       <div id={RESULTS_ID} role="listbox" aria-label="Patients" className="flex min-h-0 flex-col">
-        <div className="max-h-64 overflow-y-auto border-b p-1 empty:hidden">
-          {isShowingRecent && patients.length > 0 && <p className={heading}>Recent patients</p>}
-          {isSearching && (
+        {/* The height is fixed: if "Add new patient" moved when patients arrive, a click on it would hit one of them. */}
+        <div className="h-64 overflow-y-auto border-b p-1 empty:hidden">
+          {isShowingRecent && (isLoadingRecent || patients.length > 0) && (
+            <p className={heading}>Recent patients</p>
+          )}
+          {isWaiting && (
             <>
-              <p className={heading}>Searching for “{query}”…</p>
+              {isSearching && <p className={heading}>Searching for “{query}”…</p>}
               <PatientResultSkeleton nameWidth="45%" metaWidth="65%" />
               <PatientResultSkeleton nameWidth="35%" metaWidth="55%" />
             </>
