@@ -38,11 +38,17 @@ export function sanitizePdfCss(css: string): string {
   return ''
 }
 
+/** The text after "SBP <target" would be read as an element that does not exist, and removed. */
+const escapeUnknownTags = (html: string) =>
+  html.replace(/<(?=\/?(?!svg|math)([a-z][\w-]*))/gi, (bracket, name: string) =>
+    document.createElement(name) instanceof HTMLUnknownElement ? '&lt;' : bracket,
+  )
+
 /** The styles and the body of the agent's document, reduced to plain, self-contained content. */
 export function cleanPdfHtml(html: string): { css: string; body: string } {
   if (html.length > MAX_HTML_LENGTH)
     throw new NoteToolError('invalid_html', `html is too long: keep it under ${MAX_HTML_LENGTH} characters`)
-  const parsed = new DOMParser().parseFromString(html, 'text/html')
+  const parsed = new DOMParser().parseFromString(escapeUnknownTags(html), 'text/html')
   const css = [...parsed.querySelectorAll('style')]
     .filter((style) => style instanceof HTMLStyleElement)
     .map((style) => sanitizePdfCss(style.textContent))
