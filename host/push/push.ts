@@ -38,6 +38,8 @@ export function createPush(options: PushOptions) {
     reporting.reportError(error, { domain: 'infra', component: 'push', extra: { platform, action } })
 
   function show(titles: unknown[], bodies: unknown[]): void {
+    // After a sign-out the service goes on sending the doctor's messages, which somebody else might read.
+    if (!options.tokens.getAuthToken()) return
     const [title = defaultTitle] = titles.filter(isText)
     const [body] = bodies.filter(isText)
     if (body) showNotification({ title, body })
