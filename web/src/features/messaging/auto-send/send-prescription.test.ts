@@ -84,7 +84,7 @@ it.each([
     'pdf_fetch_failed',
     'FAILED',
     {},
-    () => services.fail({ path: '/prescriptions/', status: 200, body: '<!DOCTYPE html><p>Log in' }),
+    () => services.fail({ path: '/prescriptions/', status: 200, body: { error: 'The link has expired' } }),
   ],
   [
     'whatsapp_disconnected',
