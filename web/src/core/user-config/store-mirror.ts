@@ -44,11 +44,15 @@ function mirrorDefaults(): void {
   store.setUserLevelPreferences(preferencesOfRegion())
 }
 
+/** What the latest preferences by region hold. The doctor has chosen no other languages while the store has these. */
+let languagesOfRegion: NamedOption[] = []
+
 function preferencesOfRegion(): UserLevelPreferences {
   const inIndia = useAppStore.getState().userRegion?.isIndia === true
+  languagesOfRegion = INPUT_LANGUAGES.slice(inIndia ? 0 : 1, inIndia ? 1 : 2)
   return {
     ...defaultPreferences(),
-    input_languages: INPUT_LANGUAGES.slice(inIndia ? 0 : 1, inIndia ? 1 : 2),
+    input_languages: languagesOfRegion,
     output_language: 'en-IN',
     output_format_template: [DEFAULT_TEMPLATES[0]],
     consultation_mode: 'consultation',
@@ -81,11 +85,15 @@ function mirror(config: UserConfig, libraryIsKnown: boolean): void {
     ai_memory_enabled: (config.ai_memory_enabled ?? config.settings?.ai_memory_enabled) === true,
   })
 
+  const current = store.userLevelPreferences
   if (config.selected_preferences) {
     store.setUserLevelPreferences(savedPreferences(config, languages, libraryIsKnown ? templates : null))
-  } else if (!store.userLevelPreferences.input_languages.length) {
+  } else if (!current.input_languages.length) {
     // No session can be created without a language.
     store.setUserLevelPreferences(preferencesOfRegion())
+  } else if (current.input_languages === languagesOfRegion) {
+    // The region may have been unknown until now.
+    store.setUserLevelPreferences({ ...current, input_languages: preferencesOfRegion().input_languages })
   }
 
   // Saving the defaults writes the consent back, so copy it even if no preferences were saved.

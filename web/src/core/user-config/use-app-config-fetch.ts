@@ -12,6 +12,7 @@ import { mirrorUserConfig } from './store-mirror'
  */
 export function useAppConfigFetch() {
   const appConfig = useAppStore((state) => state.appConfig)
+  const region = useAppStore((state) => state.userRegion?.countryCode)
   const config = useScribeConfig()
   const library = useQuery(templateLibraryQuery)
   useQuery({ ...readOnce, ...userConfigSource('allTemplatesQuery') })
@@ -24,7 +25,7 @@ export function useAppConfigFetch() {
   }, [data, isLoading])
 
   // The store may have changed since the same data was last read
-  useEffect(fetchSettings, [fetchSettings, config.dataUpdatedAt, library.dataUpdatedAt])
+  useEffect(fetchSettings, [fetchSettings, config.dataUpdatedAt, library.dataUpdatedAt, region])
   useEffect(() => userConfigSource('onPrintConfigUpdated')(() => void refetchConfig()), [refetchConfig])
   useEffect(() => {
     const readAgain = () => void Promise.all([refetchConfig(), refetchLibrary()])

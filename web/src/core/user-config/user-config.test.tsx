@@ -103,8 +103,8 @@ describe('mirroring the configuration to the store', () => {
 
   it('always sets a language, even without saved preferences', async () => {
     const page = await openPage({ config: [{ ...document, selected_preferences: null }] })
-    page.state().setUserRegion({ isIndia: true, country: 'India', countryCode: 'IN' })
     await page.mount()
+    act(() => page.state().setUserRegion({ isIndia: true, country: 'India', countryCode: 'IN' }))
     expect(page.state().userLevelPreferences.input_languages).toEqual([
       { id: 'en-IN', name: 'English (India)' },
     ])
