@@ -5,6 +5,7 @@ import { parseSmartReport, toSmartTable } from './smart-report'
 it.each([
   // flag, value, range, status
   ['H', '1', '', 'high'],
+  ['HH', '9', '', 'high'],
   ['abnormal_low', '1', '', 'low'],
   ['Below normal', '1', '', 'low'],
   ['Within range', '99', '1-2', 'normal'],

@@ -10,8 +10,8 @@ export function statusFromFlag(flag: string | null | undefined): VitalStatus {
     .replace(/[^a-z]+/g, ' ')
     .trim()
   if (/\b(not|non|risk)\b/.test(words)) return 'unknown'
-  if (/\b(high|above)|^h$/.test(words)) return 'high'
-  if (/\b(low(er|est)?|below)\b|^l$/.test(words)) return 'low'
+  if (/\b(high|above)|^hh?$/.test(words)) return 'high'
+  if (/\b(low(er|est)?|below)\b|^ll?$/.test(words)) return 'low'
   if (/\b(out|outside|(ab|sub) normal)\b/.test(words)) return 'unknown'
   return /\bnormal|in range|^(n|ok)$/.test(words) ? 'normal' : 'unknown'
 }
