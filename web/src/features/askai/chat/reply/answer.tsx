@@ -1,5 +1,5 @@
 import { Children, createContext, memo, use, useMemo, type ReactNode } from 'react'
-import Markdown, { type Components } from 'react-markdown'
+import Markdown, { type Components, type ExtraProps } from 'react-markdown'
 import { remarkClinicalSyntax } from '@/features/note/blocks'
 import { linkReferences, REFERENCE_SCHEME, splitBlocks } from './answer-text'
 import { AskAiReferenceChip } from './reference-chip'
@@ -40,16 +40,28 @@ function ReferenceLink({ href }: { href?: string }) {
 }
 
 const withWords =
-  (Tag: 'p' | 'li' | 'strong') =>
+  (Tag: 'p' | 'strong') =>
   ({ children }: { children?: ReactNode }) => (
     <Tag>
       <Words>{children}</Words>
     </Tag>
   )
 
+const BlockContext = createContext('')
+
+/** A list counts on from its first number, and would show "2." and "5." as "2." and "3.". */
+function ListItem({ node, children }: ExtraProps & { children?: ReactNode }) {
+  const number = Number.parseInt(use(BlockContext).slice(node?.position?.start.offset))
+  return (
+    <li value={number > 1 ? number : undefined}>
+      <Words>{children}</Words>
+    </li>
+  )
+}
+
 const components: Components = {
   p: withWords('p'),
-  li: withWords('li'),
+  li: ListItem,
   strong: withWords('strong'),
   a: ReferenceLink,
   // Loading an image would send its URL, and any note text in it, to a host of the agent's choice
@@ -62,9 +74,11 @@ const plugins = [remarkClinicalSyntax]
 const keepUrl = (url: string) => url
 
 const Block = memo(({ markdown }: { markdown: string }) => (
-  <Markdown remarkPlugins={plugins} components={components} urlTransform={keepUrl}>
-    {markdown}
-  </Markdown>
+  <BlockContext value={markdown}>
+    <Markdown remarkPlugins={plugins} components={components} urlTransform={keepUrl}>
+      {markdown}
+    </Markdown>
+  </BlockContext>
 ))
 
 export const AskAiAnswer = memo(

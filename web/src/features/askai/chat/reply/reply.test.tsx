@@ -29,6 +29,11 @@ it.each([
   expect(container.textContent).toBe(text)
 })
 
+it('keeps the numbers of a list that leaves some out', () => {
+  render(<AskAiAnswer text={'Change these:\n\n2. Aspirin\n5. Zinc\n   1. Daily'} references={[]} />)
+  expect(screen.getAllByRole('listitem').map((item) => (item as HTMLLIElement).value)).toEqual([2, 5, 0])
+})
+
 it('never shows a partial marker while it streams in', () => {
   const text = 'Low {{r:hb}}'
   for (let length = 4; length < text.length; length++)
