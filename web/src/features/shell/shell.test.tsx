@@ -7,7 +7,7 @@ import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { recordingSessionId, useAppStore, type SessionError } from '@/core/store'
-import { scribeService } from '@/features/recording/engine'
+import { hasPendingCancel, scribeService } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-session-unlinks'
 import { useHostCommands } from './use-host-commands'
@@ -232,6 +232,8 @@ describe('a page that unloads', () => {
     expect(cancel).not.toHaveBeenCalled()
     leave('pagehide')
     expect(cancel).toHaveBeenCalledExactlyOnceWith('now', { keepAlive: true })
+    // If the request fails, the next page repeats it
+    expect(hasPendingCancel('now')).toBe(true)
     expect(store().sessionV2ContentById).toEqual({})
     expect(pendingUnlinksForUser('doctor')).toEqual([
       { appointmentId: 'a1', sessionId: 'now', oid: 'doctor' },

@@ -1,7 +1,6 @@
 import { useEffect } from 'react'
-import { withAuthRetry } from '@/core/request'
 import { recordingSession, storeNow, useAppStore } from '@/core/store'
-import { getAppointmentIdForSession, scribeService } from '@/features/recording/engine'
+import { cancelAtService, getAppointmentIdForSession } from '@/features/recording/engine'
 import { addPendingUnlink } from './pending-session-unlinks'
 
 /**
@@ -31,10 +30,7 @@ export function useUnloadGuard(): void {
 
 /** Everything here has to happen before the page is gone; only the request outlives it. */
 function cancelSession(sessionId: string): void {
-  withAuthRetry(
-    () => scribeService.cancelSession(sessionId, { keepAlive: true }),
-    'cancel session on unload',
-  ).catch((error: unknown) => console.error('cancelSession failed during unload:', error))
+  void cancelAtService(sessionId, { keepAlive: true })
   const store = useAppStore.getState()
   const appointmentId = getAppointmentIdForSession(sessionId) ?? ''
   addPendingUnlink({ appointmentId, sessionId, oid: store.loggedInUserDetails?.oid ?? '' })
