@@ -145,6 +145,14 @@ describe('the clipboard', () => {
     expect(editor.$nodes('medicationRow')).toHaveLength(1)
   })
 
+  it('pastes text from a dark page in the colour of the note', async () => {
+    const { editor } = await openEditor([narrative])
+    await act(
+      async () => void editor.view.pasteHTML('<b style="color: white; font-family: Arial">Asthma</b>'),
+    )
+    expect(editor.view.dom.innerHTML).toContain('<strong>Asthma</strong>')
+  })
+
   it.each([
     ['> 90% **now** ', '> 90% now Rest'],
     ['Hb <lower limit>\nnext ', 'Hb <lower limit>\nnextRest'],
