@@ -1,6 +1,7 @@
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { setTransport } from '@/core/request'
 import { useAppStore, type SessionContent } from '@/core/store'
+import { discardUnsavedContent, documentSaveQueue } from '@/features/note/documents'
 import { getPatientContext, readNote } from '.'
 import type { ReadNoteInput } from './read-note'
 import {
@@ -113,6 +114,16 @@ it('reads closed notes, the context and the transcript from the store', async ()
   expect(notice).toContain('already in your context')
   await expect(read({ document_id: 'busy' })).rejects.toMatchObject({ code: 'note_busy' })
   await expect(read({ document_id: 'records' })).rejects.toMatchObject({ code: 'no_active_document' })
+})
+
+it('reads what the doctor typed in a closed note even if it has not been saved', async () => {
+  openNote()
+  changeSession({ context: [storedDocument('unsaved', { document_type: 'context', content: '' })] })
+  const fetching = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('offline'))
+  onTestFinished(() => fetching.mockRestore())
+  await documentSaveQueue({ sessionId: SESSION, documentId: 'unsaved', markdown: 'Allergic' })
+  onTestFinished(() => discardUnsavedContent('unsaved'))
+  expect((await getPatientContext(SESSION)).context_note.markdown).toBe('Allergic')
 })
 
 it('distinguishes an unreadable context from an empty one', async () => {

@@ -8,6 +8,7 @@ import {
   FIXED_SESSION_TABS,
   fixedTabForDocument,
 } from '@/features/note'
+import { unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument } from '@/features/recording/engine'
 import { getPendingSuggestions, NoteToolError } from '../suggestions'
 import {
@@ -169,7 +170,10 @@ const storedText = async (
   sessionId: string,
   { content, document_id, get_url }: SessionDocument,
   raw = false,
-) => content ?? fetchDocumentMarkdown(sessionId, document_id, get_url, raw)
+) =>
+  unsavedRequestOf(document_id)?.markdown ??
+  content ??
+  fetchDocumentMarkdown(sessionId, document_id, get_url, raw)
 
 function storedContent(text: string | null): NoteContent {
   const sections = [freeTextSection(text ?? '')]
