@@ -12,7 +12,7 @@ import {
   sessionRenewed,
 } from '@/features/recording/engine'
 import { resetRecordsClient, warnOfPendingRecords } from '@/features/records'
-import { allTemplatesQuery, loadMyTemplates, warnOfUnsavedTemplates } from '@/features/templates'
+import { allTemplatesQuery, loadMyTemplates } from '@/features/templates'
 
 /** Hands the lower layers what they need from the higher ones. Called once, before the first render. */
 export function wireFeatures(): void {
@@ -22,7 +22,6 @@ export function wireFeatures(): void {
   setUnsentAudioCheck(hasUnsentAudio)
   addLocalDataCleaner(resetRecordsClient)
   addExpiredSignOutHold(warnOfPendingRecords)
-  addExpiredSignOutHold(warnOfUnsavedTemplates)
 
   // Recording
   keepWaitingSessionUpToDate()

@@ -15,7 +15,7 @@ export function addLocalDataCleaner(cleaner: Cleaner): void {
 
 const keptKeys = new Set<string>()
 
-/** Exempts a local storage key from the clearing. Only for facts about unsent audio, and never a patient's details. */
+/** Exempts a local storage key from the clearing. Only for what would be lost, and never a patient's details. */
 export function keepAfterSignOut(key: string): void {
   keptKeys.add(key)
 }

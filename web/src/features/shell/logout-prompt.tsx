@@ -7,7 +7,6 @@ import { ConfirmDialog, toast } from '@/core/ui'
 import { finishAllSaves } from '@/features/note'
 import { endRecording, isRecordingEndable, PROCESSING_FAILED } from '@/features/recording/engine'
 import { sendPendingRecords } from '@/features/records'
-import { readTemplateDrafts } from '@/features/templates'
 
 const useIsAsking = create<boolean>(() => false)
 const useUnsavedPrompt = create(() => ({ open: false, description: '' }))
@@ -16,7 +15,6 @@ const SAVE_LIMIT_MS = 5000
 const UNSAVED_NOTE = 'A note could not be saved. Its latest changes are lost if you log out now.'
 const UNSENT_RECORDS =
   'Some medical record uploads or changes have not been sent. They are lost if you log out now.'
-const UNSAVED_TEMPLATE = 'A template has not been saved. It is lost if you log out now.'
 
 /** Signs out, but asks first when that would cut off a recording or lose unsaved changes. */
 export function requestLogout(): void {
@@ -33,13 +31,9 @@ async function saveAndLogout(): Promise<void> {
   const areNotesSaved = await withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false)
   // A recording may have started meanwhile
   if (isRecordingLive()) return useIsAsking.setState(true)
-  const losses = [
-    !areNotesSaved && UNSAVED_NOTE,
-    !areRecordsSent && UNSENT_RECORDS,
-    readTemplateDrafts().length > 0 && UNSAVED_TEMPLATE,
-  ].filter(Boolean)
-  if (!losses.length) return logout()
-  useUnsavedPrompt.setState({ open: true, description: losses.join(' ') })
+  if (areNotesSaved && areRecordsSent) return logout()
+  const losses = [!areNotesSaved && UNSAVED_NOTE, !areRecordsSent && UNSENT_RECORDS]
+  useUnsavedPrompt.setState({ open: true, description: losses.filter(Boolean).join(' ') })
 }
 
 async function endRecordingAndLogout(): Promise<void> {

@@ -1,3 +1,6 @@
+// A sign-out has to know what to keep, also before these pages are opened
+import './pages/template-draft'
+
 export {
   addToMyTemplates,
   loadAllTemplates,
@@ -6,7 +9,6 @@ export {
   type MyTemplateEntry,
   type TemplateResult,
 } from './template-config'
-export { readTemplateDrafts, warnOfUnsavedTemplates } from './pages/template-draft'
 export { allTemplatesQuery, allTemplatesQueryKey, useAllTemplates } from './use-all-templates'
 export { TemplateEditorSkeleton, TemplatesPageSkeleton } from './skeletons'
 export { useFavouriteNotes, type FavouriteNoteListItem } from './use-favourite-notes'

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { Profiler } from 'react'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { getPlatform, getStorage } from '@/core/platform'
+import { getPlatform } from '@/core/platform'
 import { addExpiredSignOutHold, handleAuthDead, logout } from '@/core/request'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
@@ -118,18 +118,6 @@ it('sends a queued record before logging out, and asks first if that fails', asy
   await logOut()
   await waitFor(() => expect(logout).toHaveBeenCalledOnce())
   expect(await client.getPendingCounts()).toEqual({ documents: 0, cases: 0 })
-})
-
-it('asks before a log-out deletes a template that was not saved', async () => {
-  const { user } = showSidebar('past_sessions')
-  const draft = { id: 'd1', action: 'create', template: { title: 'Diet' } }
-  getStorage().local.set('nalvoscribe.template-drafts', JSON.stringify([draft]))
-  onTestFinished(() => localStorage.clear())
-  requestLogout()
-  await screen.findByText(/A template has not been saved/)
-  expect(logout).not.toHaveBeenCalled()
-  await user.click(screen.getByRole('button', { name: 'Log out anyway' }))
-  expect(logout).toHaveBeenCalledOnce()
 })
 
 it('offers an update, and installs it on a click', async () => {

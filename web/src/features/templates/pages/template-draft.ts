@@ -1,14 +1,24 @@
-/** Unsaved templates are kept on this computer, so that they survive leaving the editor, a reload and a restart. */
+/**
+ * Unsaved templates are kept on this computer, so that they survive leaving the editor, a restart and a sign-out. Only
+ * the doctor who typed them sees them.
+ */
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
+import { addLocalDataCleaner, keepAfterSignOut, lastUser } from '@/core/request'
 import { useAppStore, type EditableTemplate } from '@/core/store'
-import { toast } from '@/core/ui'
 
 const KEY = 'nalvoscribe.template-drafts'
 
+keepAfterSignOut(KEY)
+// A generated template may hold details of the patient whose document it was made from.
+addLocalDataCleaner(() => writeDrafts(readEveryonesDrafts().filter(({ action }) => action !== 'ai')))
+
+const signedInDoctor = () => lastUser()?.uuid
+
 export interface TemplateDraft {
   id: string
+  doctor?: string | undefined
   template: EditableTemplate | null
   action: 'create' | 'ai' | 'edit'
   /** The template before the doctor's changes. */
@@ -37,22 +47,14 @@ export function resumeDraft(draft: TemplateDraft): void {
   setTemplateAction(draft.action)
 }
 
-/** The latest last. */
-export function readTemplateDrafts(): TemplateDraft[] {
+function readEveryonesDrafts(): TemplateDraft[] {
   const stored = parseJson(getStorage().local.get(KEY) ?? '')
   return Array.isArray(stored) ? stored.filter((draft) => isRecord(draft) && isRecord(draft['template'])) : []
 }
 
-/** Tells a doctor whose login has expired which text a sign-out would delete. False if there is none. */
-export function warnOfUnsavedTemplates(): boolean {
-  if (!readTemplateDrafts().length) return false
-  toast.error('Your session has expired, and a template has not been saved.', {
-    id: 'expired-with-unsaved-template',
-    description: 'Copy the text you need, then log out and log in again.',
-    untilDismissed: true,
-  })
-  return true
-}
+/** The latest last. */
+export const readTemplateDrafts = () =>
+  readEveryonesDrafts().filter(({ doctor }) => doctor === signedInDoctor())
 
 /** What the doctor left on this page, unless another template has been opened there since. */
 export function draftLeftOn(page: 'create' | 'edit'): TemplateDraft | undefined {
@@ -64,7 +66,7 @@ export function draftLeftOn(page: 'create' | 'edit'): TemplateDraft | undefined 
 
 const writeDrafts = (drafts: TemplateDraft[]) => void getStorage().local.set(KEY, JSON.stringify(drafts))
 
-const othersThan = (id: string) => readTemplateDrafts().filter((draft) => draft.id !== id)
+const othersThan = (id: string) => readEveryonesDrafts().filter((draft) => draft.id !== id)
 
 const textOf = (template: EditableTemplate | null) => `${template?.title ?? ''}\n${template?.desc ?? ''}`
 
@@ -73,7 +75,7 @@ export function keepTemplateDraft(): void {
   const { templateData: template, templateAction: action } = useAppStore.getState()
   // A generated template exists nowhere else, even without changes.
   if (action !== 'ai' && textOf(template) === textOf(original)) return dropTemplateDraft(openId)
-  writeDrafts([...othersThan(openId), { id: openId, template, action, original }])
+  writeDrafts([...othersThan(openId), { id: openId, doctor: signedInDoctor(), template, action, original }])
   rememberOpen(action)
 }
 

@@ -162,6 +162,23 @@ it('keeps an unsaved template across a reload, and while the doctor is elsewhere
   expect(screen.queryByText(/not saved yet/)).toBeNull()
 })
 
+it('keeps what the doctor typed after a sign-out, for that doctor only', async () => {
+  const app = await openApp()
+  const { clearLocalUserData, rememberUser } = await import('@/core/request')
+  const { keepTemplateDraft, openTemplate, readTemplateDrafts } = await import('./template-draft')
+  rememberUser('asha', undefined)
+  openTemplate('ai', { title: 'Made from a letter' })
+  keepTemplateDraft()
+  openTemplate('create', null)
+  app.show('/template/create')
+  await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
+  await clearLocalUserData()
+  rememberUser('neel', undefined)
+  expect(readTemplateDrafts()).toEqual([])
+  rememberUser('asha', undefined)
+  expect(readTemplateDrafts()).toMatchObject([{ template: { title: 'Diet' } }])
+})
+
 it('shows no other unsaved template after a reload', async () => {
   const { show } = await openApp()
   show()
