@@ -129,7 +129,9 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     results.push(
       await turn.callTool('generate_pdf', { html: '<script>alert(1)</script><svg><text>x</text></svg>' }),
     )
-    results.push(await turn.callTool('generate_pdf', { html, file_name: 'care plan' }))
+    // A letterhead without its header does not count as added
+    services.fail({ path: '/print-header.png', status: 404 })
+    results.push(await turn.callTool('generate_pdf', { html, file_name: 'care plan', letterhead: true }))
     const { link } = results[1]!.structuredContent
     await turn.callTool('show_media_card', { title: 'Care plan', action: 'download', link })
     turn.say('Here it is.')

@@ -13,7 +13,7 @@ interface GeneratePdfInput {
 
 export async function generatePdf(input: GeneratePdfInput, { progress }: ClientToolContext) {
   const letterhead = input.letterhead ? await getPrintHeaderFooter().catch((): PrintLetterhead => ({})) : {}
-  const letterhead_added = Boolean(letterhead.headerImage || letterhead.footerImage)
+  const letterhead_added = !letterhead.lacksImage && Boolean(letterhead.headerImage || letterhead.footerImage)
   const name = pdfFileName(input.file_name ?? '')
   const page = buildPdfHtml(input.html, name, letterhead_added ? letterhead : undefined)
   progress({ message: 'Creating the PDF' })
