@@ -3,9 +3,10 @@ import '@fontsource-variable/inter'
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { Application } from '@/app/application'
-import { leaveKeysToComposition } from '@/core/ui'
+import { ignoreHeldKeys, leaveKeysToComposition } from '@/core/ui'
 
 leaveKeysToComposition()
+ignoreHeldKeys()
 
 createRoot(document.getElementById('root')!).render(
   <StrictMode>
