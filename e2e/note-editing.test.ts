@@ -154,10 +154,14 @@ it('loses only the last seconds of typing when the program or the page crashes, 
   await until('the note', async () => String(await shown()).includes(`${kept} saved`))
 })
 
-it('saves before it logs out, and asks if that fails', async () => {
+it.each([
+  ['Clinical Notes', '[aria-label=Instructions]'],
+  ['Session Context', '.ProseMirror'],
+])('saves the %s before it logs out, and asks if that fails', async (name, field) => {
   const { page, program, services } = await openApp()
-  const { press, note } = workspaceOf(page)
-  await note.getByLabel('Instructions').first().fill('With food')
+  const { press, tab } = workspaceOf(page)
+  await tab(name).click()
+  await page.locator(field).filter({ visible: true }).first().fill('With food')
   services.fail({ ...DOCUMENT_WRITES, status: 503 })
   await program.call('pressMenu', 'Logout')
   await page.getByText('Log out with unsaved changes?').waitFor()

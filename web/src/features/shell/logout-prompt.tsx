@@ -7,6 +7,7 @@ import { ConfirmDialog, toast } from '@/core/ui'
 import { finishAllSaves } from '@/features/note'
 import { endRecording, isRecordingEndable, PROCESSING_FAILED } from '@/features/recording/engine'
 import { sendPendingRecords } from '@/features/records'
+import { hasUnsavedTyping } from './lost-typing'
 
 const useIsAsking = create<boolean>(() => false)
 const useUnsavedPrompt = create(() => ({ open: false, description: '' }))
@@ -28,12 +29,21 @@ async function saveAndLogout(): Promise<void> {
   // An editor saves one tick after it loses the focus, and the application menu does not take the focus
   if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   await sleep(0)
-  const areNotesSaved = await withTimeLimit(SAVE_LIMIT_MS, finishAllSaves).catch(() => false)
+  const areNotesSaved = await withTimeLimit(SAVE_LIMIT_MS, saveNotes).catch(() => false)
   // A recording may have started meanwhile
   if (isRecordingLive()) return useIsAsking.setState(true)
   if (areNotesSaved && areRecordsSent) return logout()
   const losses = [!areNotesSaved && UNSAVED_NOTE, !areRecordsSent && UNSENT_RECORDS]
   useUnsavedPrompt.setState({ open: true, description: losses.filter(Boolean).join(' ') })
+}
+
+/** What was typed last may not be queued yet: the session's context is read again before it is written. */
+async function saveNotes(signal: AbortSignal): Promise<boolean> {
+  while (hasUnsavedTyping() && !signal.aborted) {
+    if (!(await finishAllSaves())) return false
+    await sleep(50)
+  }
+  return finishAllSaves()
 }
 
 async function endRecordingAndLogout(): Promise<void> {
