@@ -120,6 +120,21 @@ describe('sections', () => {
     expect(copy(note, table(kind, incoming))).toMatchObject({ outcome: 'different', mergedContent: note })
   })
 
+  it('never describes a symptom by an earlier episode', () => {
+    const headache = (...details: [label: string, value: string][]) => {
+      const attributes = details.map(([label, value]) => ({ label, value }))
+      const payload = { items: [], entries: [{ name: 'Headache', attributes }] }
+      const section = { key: 's', display_name: 'Symptoms', kind: 'LIST', payload, order: 1 } as const
+      return sectionToBlock(toCopiedSection(section, 0))
+    }
+    const note = [headache(['Since', '2 days'])]
+    expect(copy(note, headache(['Since', '2019'], ['Severity', 'Severe']))).toMatchObject({
+      outcome: 'different',
+      mergedContent: note,
+    })
+    expect(blocksToMarkdown(copy(note, headache(['Severity', 'Severe'])).mergedContent)).toContain('Severe')
+  })
+
   it('merges a list into the one of the same name, and adds its trailing text once', () => {
     const list = (name: string, ...items: string[]) => named(sectionOf('LIST', { items }), name)
     const incoming = list(' ADVICE ', 'Rest', 'Fluids')

@@ -1,6 +1,12 @@
 // Finds the copied rows that a table or list already has, and what they can add to the existing rows.
 import type { JSONContent } from '@tiptap/core'
-import { configByRowName, recordOrEmpty, vitalTableConfig, type TableConfig } from '@/features/note/blocks'
+import {
+  configByRowName,
+  lineItemCategoryKeys,
+  recordOrEmpty,
+  vitalTableConfig,
+  type TableConfig,
+} from '@/features/note/blocks'
 import { childrenOf, normalised, textOf } from './nodes'
 
 const FILLABLE_KINDS = ['text', 'dropdown', 'picker', 'value', 'phone']
@@ -161,7 +167,11 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
       continue
     }
     unclaimed.delete(match)
-    const filled = fillRow(match.row, one.row)
+    // Last year's headache may have been severe; this week's need not be.
+    const isOtherEpisode =
+      target.attrs?.categoryKey === lineItemCategoryKeys.symptoms &&
+      conflict(match.cells.get('attribute:since'), one.cells.get('attribute:since'))
+    const filled = isOtherEpisode ? match.row : fillRow(match.row, one.row)
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
     if ([...one.cells].some(([name, value]) => conflict(match.cells.get(name), value))) result.differing++
