@@ -36,6 +36,7 @@ describe('markdown in a note', () => {
     ['+ ve for NS1'],
     ['- ve for NS1'],
     ['- 2.50 DS'],
+    ['- 2 DS'],
     ['> 3 weeks'],
     ['>= 3 weeks'],
     ['# femur'],
