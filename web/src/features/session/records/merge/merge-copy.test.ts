@@ -110,6 +110,7 @@ describe('sections', () => {
       { finding: 'Oedema', status: 'absent' },
       { finding: 'Oedema', status: 'present', detail: 'Both legs' },
     ],
+    ['EXAMINATION_FINDINGS', { finding: 'Rash', detail: 'Left arm' }, { finding: 'Rash', status: 'absent' }],
     [
       'PATIENT_MEDICAL_HISTORY',
       { condition: 'Asthma', category: 'condition', status: 'No' },

@@ -171,10 +171,14 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     const isOtherEpisode =
       target.attrs?.categoryKey === lineItemCategoryKeys.symptoms &&
       conflict(match.cells.get('attribute:since'), one.cells.get('attribute:since'))
-    const filled = isOtherEpisode ? match.row : fillRow(match.row, one.row)
+    // "Rash, left arm" is there, even without a status.
+    const isContradicted =
+      match.cells.has('detail') && !match.cells.has('status') && one.cells.get('status') === 'absent'
+    const filled = isOtherEpisode || isContradicted ? match.row : fillRow(match.row, one.row)
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
-    if ([...one.cells].some(([name, value]) => conflict(match.cells.get(name), value))) result.differing++
+    if (isContradicted || [...one.cells].some(([name, value]) => conflict(match.cells.get(name), value)))
+      result.differing++
   }
   return result
 }
