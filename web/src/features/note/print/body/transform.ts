@@ -121,10 +121,10 @@ function removeControls(body: Element): void {
   for (const element of all(body, '[contenteditable]')) element.removeAttribute('contenteditable')
 }
 
-/** Whether several columns beside the first have a name. */
+/** Whether there are several columns beside the first, and some have a name. */
 function hasNamedColumns(table: Element): boolean {
   const [, ...cells] = table.querySelector('tr')?.children ?? []
-  return cells.filter((cell) => cell.matches('th') && !isBlank(cell)).length > 1
+  return cells.length > 1 && cells.some((cell) => cell.matches('th') && !isBlank(cell))
 }
 
 /** Drops blank rows and columns, and the table if no row is left. */
