@@ -11,21 +11,30 @@ const STAR = 42
 const isWordCode = (code: number | null) =>
   code !== null && code > 0 && WORD_CHAR_PATTERN.test(String.fromCharCode(code))
 
+const isDigitCode = (code: number | null) => code !== null && code >= 48 && code <= 57
+
 export const clinicalSyntax: Syntax = {
   // An indented line stays a paragraph, and "[Plan]: rest" stays visible.
   disable: { null: ['codeIndented', 'definition'] },
   text: {
     // The asterisk in "2*5 mg" means multiplication. Parsed as emphasis, two of them would vanish and leave
-    // "25 mg".
+    // "25 mg". So does "10**9/L" a power.
     [STAR]: {
       tokenize(effects, ok, nok) {
         const { previous } = this
+        const endBefore = (test: typeof isWordCode) => (next: number | null) => {
+          effects.exit('data')
+          return test(next) ? ok(next) : nok(next)
+        }
         return (star) => {
           if (!isWordCode(previous)) return nok(star)
           effects.enter('data')
           effects.consume(star)
-          effects.exit('data')
-          return (next) => (isWordCode(next) ? ok(next) : nok(next))
+          return (next) => {
+            if (next !== STAR || !isDigitCode(previous)) return endBefore(isWordCode)(next)
+            effects.consume(next)
+            return endBefore(isDigitCode)
+          }
         }
       },
     },

@@ -19,7 +19,7 @@ export function linkReferences(text: string, references: readonly AskAiReference
 export function stripReferenceMarkup(text: string): string {
   return text
     .replace(/[ \t]*\{\{r:[\w-]+\}\}/g, '')
-    .replace(/(\*\*|__)(.+?)\1/g, '$2')
+    .replace(/(?<!\d)(\*\*|__)(.+?)\1/g, '$2')
     .replace(/[ \t]+$/gm, '')
     .trim()
 }

@@ -24,9 +24,10 @@ it.each([
   '+ ve for NS1',
   '> 90 % on room air',
   '5~10 mg, then 20~30 mg',
-])('shows %j as the agent wrote it', (text) => {
+  'WBC 5*10**9/L, platelets 200*10**9/L',
+])('shows and copies %j as the agent wrote it', (text) => {
   const { container } = render(<AskAiAnswer text={text} references={[]} />)
-  expect(container.textContent).toBe(text)
+  expect([container.textContent, stripReferenceMarkup(text)]).toEqual([text, text])
 })
 
 it('keeps the numbers of a list that leaves some out', () => {
