@@ -25,8 +25,11 @@ async function choose(label: string, typed: string, option: RegExp, row = 0) {
 
 describe('catalogue cells', () => {
   it('codes a medicine, offers its usual dosing, and reads a bare number in the unit of its form', async () => {
-    const note = await openNote(tableOf('medication', [{}]))
+    const hiddenColumns = ['strength', 'raw_name']
+    const row = { drug_name: 'Dolo', strength: '650 mg', raw_name: 'dextro' }
+    const note = await openNote(tableOf('medication', [row], { hiddenColumns }))
     await choose('Medicine', 'dextro', /Syrup/)
+    expect(note.attrs('medicationRow')).toMatchObject([{ strength: '', raw_name: 'dextro' }])
     await screen.findByText('Suggested values')
     await screen.findByText('Dextromethorphan')
     await userEvent.type(cell('Dosage'), '5{Tab}')

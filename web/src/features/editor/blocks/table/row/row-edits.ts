@@ -20,6 +20,7 @@ import {
   pillPatch,
   pillsOf,
   searchResultPatch,
+  staleHiddenCells,
   suggestedValuesPatch,
   textPatch,
 } from './row-patches'
@@ -41,9 +42,9 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
     void dispatch(place, (tr, row) => {
       const patch = patchOf(row.node.attrs)
       if (!patch) return
-      mergeAttrs(tr, row, patch)
-      // Otherwise the table would vanish while the doctor is emptying the row
       const table = findRowTable(place)
+      mergeAttrs(tr, row, { ...staleHiddenCells(config, table?.node.attrs, row.node.attrs, patch), ...patch })
+      // Otherwise the table would vanish while the doctor is emptying the row
       if (table?.node.attrs.suggestionsOnly) tr.setNodeAttribute(table.pos, 'suggestionsOnly', false)
     })
   const type = writer(typeIntoNode)

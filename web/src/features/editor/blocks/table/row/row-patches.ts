@@ -2,6 +2,7 @@
 
 import {
   cellText,
+  interpretStoredColumns,
   listOrEmpty,
   recordOrEmpty,
   staleReadingAttrs,
@@ -35,6 +36,22 @@ const withoutPills = (pills: PillsSpec | undefined) => ({
 /** Suggested values belong to the medicine or test that the row had. */
 const withoutSuggestedValues = (config: TableConfig) =>
   config.supportsSuggestedValues ? { suggested_values: {}, handled_suggestions: [] } : {}
+
+/** With another name, empties the cells in hidden columns: nobody would see that they belong to the old medicine. */
+export function staleHiddenCells(
+  config: TableConfig,
+  tableAttrs: NodeAttrs | undefined,
+  row: NodeAttrs,
+  patch: NodeAttrs,
+): NodeAttrs {
+  const name = config.columns[0]!.key
+  if (!(name in patch) || patch[name] === row[name]) return {}
+  const { hiddenColumns } = interpretStoredColumns(config, tableAttrs)
+  const hidden = config.columns.filter(
+    ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key),
+  )
+  return Object.fromEntries(hidden.map(({ key }) => [key, '']))
+}
 
 const filledEntries = (fill: Readonly<Record<string, string>> = {}) =>
   Object.entries(fill).filter(([, value]) => value)
