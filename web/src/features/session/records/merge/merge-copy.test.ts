@@ -110,7 +110,12 @@ describe('sections', () => {
       { finding: 'Oedema', status: 'absent' },
       { finding: 'Oedema', status: 'present', detail: 'Both legs' },
     ],
-    ['EXAMINATION_FINDINGS', { finding: 'Rash', detail: 'Left arm' }, { finding: 'Rash', status: 'absent' }],
+    ['EXAMINATION_FINDINGS', { finding: 'Rash' }, { finding: 'Rash', status: 'absent' }],
+    [
+      'PATIENT_MEDICAL_HISTORY',
+      { condition: 'Asthma', category: 'condition' },
+      { condition: 'Asthma', category: 'condition', status: 'No' },
+    ],
     [
       'PATIENT_MEDICAL_HISTORY',
       { condition: 'Asthma', category: 'condition', status: 'No' },

@@ -72,6 +72,9 @@ export function isBlankRow(row: JSONContent): boolean {
 /** One regimen: the frequency or length of one dose must not go onto another dose. */
 const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quantity']
 
+/** "Rash" or "Asthma" without a status says that it is there, so none of these may be filled in. */
+const DENIALS = ['absent', 'no', 'ruled out', 'resolved']
+
 /** Whether both name a value, and not the same. */
 const conflict = (own: string | undefined, incoming: string | undefined) =>
   Boolean(own && incoming) && own?.replaceAll(' ', '') !== incoming?.replaceAll(' ', '')
@@ -171,9 +174,9 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     const isOtherEpisode =
       target.attrs?.categoryKey === lineItemCategoryKeys.symptoms &&
       conflict(match.cells.get('attribute:since'), one.cells.get('attribute:since'))
-    // "Rash, left arm" is there, even without a status.
-    const isContradicted =
-      match.cells.has('detail') && !match.cells.has('status') && one.cells.get('status') === 'absent'
+    const isContradicted = ['status', 'attribute:status'].some(
+      (name) => !match.cells.has(name) && DENIALS.includes(one.cells.get(name) ?? ''),
+    )
     const filled = isOtherEpisode || isContradicted ? match.row : fillRow(match.row, one.row)
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
