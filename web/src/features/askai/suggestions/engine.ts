@@ -5,7 +5,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { findOpenEditorByEditor } from '@/features/note'
-import { recordOrEmpty, userEdit, type NodeAttrs } from '@/features/note/blocks'
+import { cellText, listOrEmpty, recordOrEmpty, userEdit, type NodeAttrs } from '@/features/note/blocks'
 import { guardHolds, guardsOverlap, withGuardFingerprint } from './guards'
 import { applyNoteEdits, isEmptyRange, rangesOverlap } from './note-edits'
 import { askAiSuggestionsKey, getPendingSuggestions, type SuggestionAction } from './plugin'
@@ -114,7 +114,8 @@ function refusalOf(editor: Editor, targets: readonly AskAiSuggestion[]): Suggest
 }
 
 /** Moves and cell changes are made from the node as it is now, with what the doctor has typed since. */
-function editsOf(doc: Node, { kind, guard: { from }, edits, cells }: AskAiSuggestion): NoteEdit[] {
+function editsOf(doc: Node, { kind, guard: { from }, edits, cells, row }: AskAiSuggestion): NoteEdit[] {
+  if (row) return edits.map((edit) => withoutDeletedColumns(doc, edit, Object.keys(row.values)))
   if (cells)
     return [
       cellsEdit(
@@ -138,9 +139,22 @@ function editsOf(doc: Node, { kind, guard: { from }, edits, cells }: AskAiSugges
 const takesExtra = ({ extraWith }: SuggestedCells, keys: readonly string[]) =>
   extraWith === null || keys.includes(extraWith)
 
+/** The doctor may have deleted a column since. A value in it would not be shown, but published. */
+const deletedColumnsAt = (doc: Node, rowPosition: number) =>
+  listOrEmpty(doc.resolve(rowPosition).parent.attrs.hiddenColumns).map(cellText)
+
+function withoutDeletedColumns(doc: Node, edit: NoteEdit, filledKeys: readonly string[]): NoteEdit {
+  const deleted = deletedColumnsAt(doc, edit.from).filter((key) => filledKeys.includes(key))
+  const emptied = Object.fromEntries(deleted.map((key) => [key, '']))
+  if (edit.kind === 'attrs') return { ...edit, attrs: { ...edit.attrs, ...emptied } }
+  if (edit.kind !== 'blocks') return edit
+  return { ...edit, nodes: edit.nodes.map((row) => row.type.create({ ...row.attrs, ...emptied })) }
+}
+
 function cellsEdit(doc: Node, from: number, cells: SuggestedCells, keys: readonly string[]): NoteEdit {
   let attrs: NodeAttrs = { ...doc.nodeAt(from)?.attrs, ...(takesExtra(cells, keys) && cells.extra) }
-  for (const { key, value, custom } of cells.changes.filter((change) => keys.includes(change.key))) {
+  const shownKeys = keys.filter((key) => !deletedColumnsAt(doc, from).includes(key))
+  for (const { key, value, custom } of cells.changes.filter((change) => shownKeys.includes(change.key))) {
     const patch = custom
       ? { customFields: { ...recordOrEmpty(attrs.customFields), [key]: value } }
       : { [key]: value }

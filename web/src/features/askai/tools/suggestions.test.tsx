@@ -69,6 +69,23 @@ describe('accepting', () => {
     expect(note.pending()).toEqual([])
   })
 
+  it('leaves out the values of a column that the doctor has deleted since', async () => {
+    const note = openNote(section('Tests', 'LAB_INVESTIGATIONS', { rows: [{ investigation: 'A' }] }))
+    const row = { investigation: 'B', test_on: 'Today', remarks: 'Fasting' }
+    await note.edit(
+      setCell('0/remarks', 'Repeat'),
+      setCell('0/test_on', 'Today'),
+      inPayload('add', 'rows/-', { value: row }),
+    )
+    const { pos } = note.find('labInvestigationTable')[0]!
+    note.editor.view.dispatch(note.editor.state.tr.setNodeAttribute(pos, 'hiddenColumns', ['remarks']))
+    note.accept()
+    expect(note.payload().rows).toEqual([
+      { investigation: 'A', test_on: 'Today' },
+      { investigation: 'B', test_on: 'Today' },
+    ])
+  })
+
   it('waits while the note cannot be edited', async () => {
     const note = openNote(narrative('a', 'one'))
     await note.edit(replaceWords('one', '1'))
