@@ -99,7 +99,7 @@ it('reports a missing path once, since any page in a browser can ask for it', as
   expect(reportError).not.toHaveBeenCalled()
 })
 
-it('starts once for concurrent callers, and falls back to another port if its own is taken', async () => {
+it('starts once for concurrent callers, and falls back to the same port each time if its own is taken', async () => {
   const other = createServer()
   await new Promise<void>((done) => other.listen(0, '127.0.0.1', done))
   const taken = (other.address() as AddressInfo).port
@@ -109,6 +109,8 @@ it('starts once for concurrent callers, and falls back to another port if its ow
   expect(new URL(a).port).not.toBe(String(taken))
   await second.stopWebServer()
   expect(second.getWebServerUrl()).toBeNull()
+  expect(await second.startWebServer()).toBe(a)
+  await second.stopWebServer()
   other.close()
 })
 

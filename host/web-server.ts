@@ -174,7 +174,11 @@ async function bindLoopbackPort(server: Server, port: number, reporting: Reporti
     reporting.reportEvent('nalvoscribe_web_port_fallback', { preferredPort: port, code })
   }
   try {
-    return await listen(server, 0)
+    // What the pages have stored belongs to their port. While another user of the computer has the preferred one, each
+    // start must find the same port again.
+    return await listen(server, port + 1)
+      .catch(() => listen(server, port + 2))
+      .catch(() => listen(server, 0))
   } catch (error) {
     reporting.reportError(error, {
       domain: 'crash',
