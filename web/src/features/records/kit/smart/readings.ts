@@ -8,8 +8,15 @@ export const dashIfBlank = (text: string | null | undefined): string => text?.tr
 const newestFirst = (trend: ParameterTrend | null | undefined) =>
   (trend?.vitals_info ?? []).toSorted((a, b) => (b.date ?? 0) - (a.date ?? 0))
 
+/** "<0.01" may come as the number 0.01 beside its text. */
+function valueOf({ val, val_string }: TrendEntry): string {
+  const value = String(val ?? val_string ?? '').trim()
+  const [sign = ''] = /^[<>≤≥]=?/.exec(val_string?.trim() ?? '') ?? []
+  return value.startsWith(sign) ? value : sign + value
+}
+
 const toReading = (entry: TrendEntry, unit: string): TrendReading => ({
-  value: String(entry.val ?? entry.val_string?.trim() ?? ''),
+  value: valueOf(entry),
   unit,
   date: entry.display_time?.replace(/['‘’]/g, ' ') ?? '',
   dateEpoch: entry.date ?? 0,

@@ -72,6 +72,10 @@ it('takes the newest readings of a trend, whatever its order', () => {
     { value: '0', status: 'low' },
     { value: 'Trace', status: 'unknown' },
   ])
+  expect(trendToCells({ vitals_info: [{ val: 0.01, val_string: '<0.01' }] }, '', 2)).toMatchObject([
+    { value: '<0.01' },
+    null,
+  ])
   expect(trendToCells(undefined, '', 2)).toEqual([null, null])
 })
 
