@@ -125,19 +125,21 @@ describe('the original record', () => {
     expect(actions.onCopyToNote.mock.calls[0]![0]).toBe('Hb: 10.5 g/dL (Ref: 12-16)')
   })
 
-  it('shows the vitals of a report that was corrected while it is open', async () => {
+  it('loads the vitals and files of a report again that was corrected while it is open', async () => {
     const getSmartReport = vi
       .fn<MedicalRecordsClient['getSmartReport']>()
       .mockResolvedValueOnce({ verified: [{ name: 'Sodium', value: 113 }] })
       .mockResolvedValueOnce({ verified: [{ name: 'Sodium', value: 131 }] })
     const report = { document_id: 'corrected', is_smart: true, u_at: 1 }
+    const client = { ...clientWith(photo), getSmartReport }
     const { store } = renderInKit(<OriginalRecordPanel recordId="corrected" onBack={() => {}} />, {
-      client: { ...clientWith(photo), getSmartReport },
+      client,
       records: [report],
     })
     await screen.findByText('113')
     act(() => store.getState().records.setAll([toRecordView({ ...report, u_at: 2 })]))
     await screen.findByText('131')
+    expect(client.describeDocument).toHaveBeenCalledTimes(2)
   })
 
   it('offers nothing but its link for a file behind plain http', async () => {

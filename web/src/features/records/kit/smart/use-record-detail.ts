@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'react'
 import { releaseFileUrls, type DescribeResponse, type MedicalRecordsClient } from '../../client'
 import { currentRecordsClient, getRecordsClient } from '../binding/kit-client'
-import { useSdk } from '../binding/sdk-context'
+import { useRecord, useSdk } from '../binding/sdk-context'
 import { parseSmartReport } from './smart-report'
 import type { PreviewFile, SmartVital } from './types'
 import { useLoad } from './use-load'
@@ -41,7 +41,8 @@ const FRESH_MS = 60_000
 
 interface Entry {
   client: MedicalRecordsClient
-  documentId: string
+  /** Of the record and its revision. */
+  key: string
   detail: RecordDetail
   storedAt: number
   /** Mounted panels that show its files. */
@@ -65,21 +66,14 @@ function dropUnusedEntries(): void {
 /** A record's files, readings and FHIR bundle. Moving between the panels of one record loads it once. */
 export function useRecordDetail(documentId: string | null): RecordDetail {
   const { bid, patientId } = useSdk()
-  const cached = useMemo(
-    () => [...entries].findLast((entry) => entry.documentId === documentId && isFresh(entry)),
-    [documentId],
-  )
-  const { status, data } = useLoad(cached ? null : documentId, async () => {
+  const revision = useRecord(documentId)?.revision
+  const key = documentId && `${documentId}:${revision}`
+  const cached = useMemo(() => [...entries].findLast((entry) => entry.key === key && isFresh(entry)), [key])
+  const { status, data } = useLoad(cached ? null : key, async () => {
     const client = getRecordsClient()
     const options = { documentId: documentId!, bid, patientId }
     const response = await client.describeDocument({ ...options, preferenceType: 'HTML', allImages: true })
-    const entry = {
-      client,
-      documentId: documentId!,
-      detail: toDetail(response),
-      storedAt: Date.now(),
-      users: 0,
-    }
+    const entry = { client, key: key!, detail: toDetail(response), storedAt: Date.now(), users: 0 }
     entries.add(entry)
     return entry
   })
