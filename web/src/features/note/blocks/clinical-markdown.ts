@@ -14,8 +14,8 @@ const isWordCode = (code: number | null) =>
 const isDigitCode = (code: number | null) => code !== null && code >= 48 && code <= 57
 
 export const clinicalSyntax: Syntax = {
-  // An indented line stays a paragraph, and "[Plan]: rest" stays visible.
-  disable: { null: ['codeIndented', 'definition'] },
+  // An indented line stays a paragraph, and so does "Allergies:" above a dash. "[Plan]: rest" stays visible.
+  disable: { null: ['codeIndented', 'definition', 'setextUnderline'] },
   text: {
     // The asterisk in "2*5 mg" means multiplication. Parsed as emphasis, two of them would vanish and leave
     // "25 mg". So does "10**9/L" a power.
@@ -47,7 +47,7 @@ export function remarkClinicalSyntax(this: { data(): object }): void {
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), clinicalSyntax]
 }
 
-/** Keeps "+ ve" and "> 3 weeks" from becoming a list item or a quote, which would lose their signs. */
+/** Keeps "+ ve", "> 3 weeks" and "# femur" from becoming markup, which would lose their signs. */
 export function escapeSign(line: string): string {
   const bullet = SIGNED_VALUE.test(line) ? '' : (/^ *([-*]|\d+[.)]) +/.exec(line)?.[0] ?? '')
   const text = line.slice(bullet.length)

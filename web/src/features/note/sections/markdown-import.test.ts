@@ -40,6 +40,7 @@ describe('markdown in a note', () => {
     ['> 3 weeks'],
     ['>= 3 weeks'],
     ['# femur'],
+    ['Allergies:\n-', 'Allergies: -'],
     ['98. 6 at noon\n101. 2 at night', '98. 6 at noon 101. 2 at night'],
     ['0. 5 mg'],
     ['2024.'],

@@ -24,8 +24,9 @@ const converter = new Marked({
   tokenizer: {
     // "[Plan]: rest" is not a link definition, which would render as nothing
     def: () => undefined,
-    // "# femur" is a fracture
-    heading: (source) => (/^ *# +\p{Ll}/u.test(source) ? undefined : false),
+    heading: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
+    // A dash below "Allergies:" means "none", and doesn't make it a heading
+    lheading: () => undefined,
     // "5~10 mg, then 20~30 mg" is not strikethrough
     del: (source) => (source.startsWith('~~') ? false : undefined),
     list(source) {

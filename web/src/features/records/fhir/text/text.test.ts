@@ -41,6 +41,7 @@ it.each([
   ['5~10 mg, then 20~30 mg', '5~10 mg, then 20~30 mg'],
   ['[Plan]: rest', '[Plan]: rest'],
   ['+ ve for NS1\n\n> 3 weeks\n\n- + ve\n- - 2.50 DS', '+ ve for NS1\n\n> 3 weeks\n\n- + ve\n- - 2.50 DS'],
+  ['# femur\n\nAllergies:\n-', '# femur\n\nAllergies:\n-'],
   ['1. > 3 weeks\n2. + ve for NS1', '1. > 3 weeks\n2. + ve for NS1'],
   ['    **indented**', 'indented'],
   ['3. a\n   - b\n4. c\n\n> d\n\nx | y\n--- | ---\n1 | 2', '3. a\n  - b\n4. c\n\nd\n\nx | y\n1 | 2'],
