@@ -43,7 +43,8 @@ it.each([
   [' Days', '', ['Fri, 8 Mar 24', 'After 3', '2024-03-08T15:30:00']],
   ['Days', 'days, fasting', ['Fri, 8 Mar 24', 'After 3 days, fasting', '2024-03-08T15:30:00']],
   ['Days', 'days with reports', ['Fri, 8 Mar 24', 'After 3 days with reports', '2024-03-08T15:30:00']],
-  ['Days', 'days after surgery', ['', 'After 3 days after surgery', '']],
+  ['Days', 'days from today', ['Fri, 8 Mar 24', 'After 3 days from today', '2024-03-08T15:30:00']],
+  ['Days', 'days postpartum', ['', 'After 3 days postpartum', '']],
 ])('keeps the date in step with the interval: "%s" becomes "%s"', async (old, text, row) => {
   const note = await openFollowUp({ date: '2024-03-08T15:30:00', interval: 'After 3 Days' })
   const from = note.find('followUpInterval')[0]!.pos + 1 + 'After 3 Days'.indexOf(old)

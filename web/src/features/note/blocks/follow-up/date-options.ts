@@ -28,7 +28,8 @@ const INTERVAL =
   /^(?:(?:day after )?tomorrow|today|(?:next|(?:(?:after|in)\s+)?(?:\d+(?:\s*(?:-|–|to)\s*\d+)?|an?|one|two|three|four|six))\s*(?:day|week|month|year)s?)\b/i
 
 /** What makes another date of an interval, as in "1 week after surgery" */
-const CONTINUES_INTERVAL = /^\s*([-–]|(and\s+)?\d|(after|before|from|of|post|since|to)\b)/i
+const CONTINUES_INTERVAL =
+  /^\s*([-–]|(and\s+)?\d|(after|before|prior|following|later than|from(?! (now|today)\b)|of|post\w*|since|to)\b)/i
 
 /** A remark may follow, as in "1 week, fasting" or "1 week with reports" */
 function phraseOf(interval: string): string {
