@@ -9,6 +9,12 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   const read = async (path: string): Promise<unknown> =>
     (await fetch(services.url + path, { headers: { auth: 'access' } })).json()
   const inDirectory = (name: string) => read(`/profiles/v1/patient/search?prefix=${name}`)
+  const correctAtFrontDesk = (oid: string, changes: object) =>
+    fetch(`${services.url}/profiles/v1/patient/${oid}`, {
+      method: 'PATCH',
+      headers: { auth: 'access' },
+      body: JSON.stringify(changes),
+    })
   const inSession = async () => {
     const [session] = await heldSessions(services.url)
     const details = await read(`/voice/api/v1/sessions/${session!.id}`)
@@ -36,11 +42,12 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   // Search with the keyboard only. Patients who arrive don't push "Add new patient" away from under the pointer
   const placeOfAdd = async () =>
     (await page.getByRole('option', { name: 'Add new patient' }).boundingBox())?.y
+  await correctAtFrontDesk(samplePatients.meera.oid, { fln: 'Meera Rao Sample' })
   services.fail({ path: '/history', delayMs: 500, times: 1 })
   await page.keyboard.press('/')
   await page.getByText('Recent patients').waitFor()
   const before = await placeOfAdd()
-  await page.getByRole('option', { name: /Meera Sample/ }).waitFor()
+  await page.getByRole('option', { name: /Meera Rao Sample/ }).waitFor()
   expect(await placeOfAdd()).toBe(before)
   await page.keyboard.type('rav')
   await page.getByRole('option', { name: /Ravindra Example/ }).waitFor()
@@ -65,12 +72,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   await chip('34 yrs, F').waitFor()
   // The form shows what the front desk has entered in the meantime
   const [{ oid }] = (await inDirectory('nila')) as [{ oid: string }]
-  const body = JSON.stringify({ username: 'SC1999' })
-  await fetch(`${services.url}/profiles/v1/patient/${oid}`, {
-    method: 'PATCH',
-    headers: { auth: 'access' },
-    body,
-  })
+  await correctAtFrontDesk(oid, { username: 'SC1999' })
   await edit()
   await page.getByText('UHID SC1999').waitFor()
   await page.getByLabel('UHID', { exact: true }).fill('SC1001')

@@ -29,9 +29,18 @@ async function readRecentPatients(): Promise<SessionPatient[] | null> {
     return []
   })
   return patients.map((patient) => {
-    const { uhid, mobile, ccd, age } = current.find(({ oid }) => oid === patient.oid) ?? {}
-    // Without its dial code a foreign number would be mistaken for an Indian one.
-    return { ...patient, uhid, ccd, mobile: mobile || patient.mobile, age: age || patient.age }
+    const { fullName, gender, uhid, mobile, ccd, age } = current.find(({ oid }) => oid === patient.oid) ?? {}
+    return {
+      ...patient,
+      // The front desk may have corrected them since the session
+      username: fullName || patient.username,
+      biologicalSex: gender || patient.biologicalSex,
+      age: age || patient.age,
+      uhid,
+      mobile: mobile || patient.mobile,
+      // Without its dial code a foreign number would be mistaken for an Indian one.
+      ccd,
+    }
   })
 }
 
