@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, utimesSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -105,4 +105,14 @@ it('deletes only audio that was uploaded', async () => {
   await blobs.save('continued', '2.mp3', bytes(' later'))
   await openStore().deleteSent()
   expect((await blobs.list('')).sort()).toEqual(['continued', 'unsent'])
+})
+
+it('keeps uploaded audio for a month', async () => {
+  const blobs = openStore()
+  for (const session of ['old', 'recent', 'unsent']) await blobs.save(session, '1.mp3', bytes(session))
+  await blobs.markSent('old')
+  const fiveWeeksAgo = Date.now() / 1000 - 35 * 86_400
+  utimesSync(join(userData, 'file-storage.sent/old'), fiveWeeksAgo, fiveWeeksAgo)
+  await blobs.markSent('recent')
+  expect((await blobs.list('')).sort()).toEqual(['recent', 'unsent'])
 })

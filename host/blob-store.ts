@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { SerialQueue } from '../common/serial-queue.ts'
 import { renameWithRetry } from './atomic-file.ts'
@@ -16,9 +16,10 @@ export interface BlobStore {
   fetchStoredAudio(folder: string, fileName: string): Promise<Uint8Array | null>
   list(folder: string): Promise<string[]>
   deleteAll(): Promise<void>
-  /** Records that all of a session's audio was uploaded. The local copies stay until `deleteSent`. */
+  /** Records that all of a session's audio was uploaded. The doctor can still download the local copies for a month. */
   markSent(folder: string): Promise<void>
-  deleteSent(): Promise<void>
+  /** By default all of it, however recent. */
+  deleteSent(sentBefore?: number): Promise<void>
   /**
    * Switches the store to this doctor's audio. The previous doctor's folder is moved aside rather than deleted, since
    * it may hold audio that was not uploaded yet.
@@ -29,6 +30,7 @@ export interface BlobStore {
 const keyEntry = 'storageManager:encryptionKey'
 const ownerEntry = 'storageManager:owner'
 const [ivLength, tagLength] = [12, 16]
+const keepSentMs = 30 * 86_400_000
 /** Retries, because another program may briefly lock a file in the folder. */
 const removeOptions = { recursive: true, force: true, maxRetries: 5 }
 
@@ -74,6 +76,16 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
 
   const readOne = async (path: string) => decrypt(await readFile(path), getKey())
 
+  const deleteSent = (sentBefore = Infinity) =>
+    changes.run(async () => {
+      for (const folder of await readdir(sentMarks).catch(emptyWhenMissing)) {
+        const mark = join(sentMarks, folder)
+        if ((await stat(mark)).mtimeMs >= sentBefore) continue
+        await rm(join(root, folder), removeOptions)
+        await rm(mark, removeOptions)
+      }
+    })
+
   return {
     save: async (folder, fileName, data) => {
       const path = join(folderPath(folder), lastComponent(fileName))
@@ -98,19 +110,16 @@ export function createBlobStore(options: { userData: string; store: SettingsStor
       return name ? readOne(join(path, name)) : readWholeFolder(path)
     },
     list: async (folder) => readdir(folderPath(folder)).catch(emptyWhenMissing),
-    markSent: (folder) =>
-      changes.run(async () => {
+    markSent: async (folder) => {
+      await changes.run(async () => {
         const path = folderPath(folder)
         if (dirname(path) !== root || !existsSync(path)) return
         await mkdir(sentMarks, { recursive: true })
         await writeFile(join(sentMarks, basename(path)), '')
-      }),
-    deleteSent: () =>
-      changes.run(async () => {
-        for (const folder of await readdir(sentMarks).catch(emptyWhenMissing))
-          await rm(join(root, folder), removeOptions)
-        await rm(sentMarks, removeOptions)
-      }),
+      })
+      await deleteSent(Date.now() - keepSentMs)
+    },
+    deleteSent,
     deleteAll: () => changes.run(() => rm(root, removeOptions)),
     assignTo: (doctorId) =>
       changes.run(async () => {
