@@ -62,7 +62,7 @@ it('does not end or pause a recording with the second click of a double click', 
   expect([onEnd, onPause].map((action) => action.mock.calls.length)).toEqual([1, 1])
 })
 
-it('chooses another microphone when the chosen one is gone', async () => {
+it('uses another microphone while the chosen one is gone', async () => {
   const { audioCapture } = getPlatform()
   const inputs = vi.spyOn(audioCapture, 'enumerateInputs').mockResolvedValue([{ deviceId: '', label: '' }])
   let changed = () => {}
@@ -77,11 +77,16 @@ it('chooses another microphone when the chosen one is gone', async () => {
     </PlatformProvider>,
   )
   await screen.findByText('No microphone access')
-  inputs.mockResolvedValue([
+  const others = [
     { deviceId: 'default', label: 'Default' },
     { deviceId: 'desk', label: 'Desk microphone' },
-  ])
+  ]
+  inputs.mockResolvedValue(others)
   changed()
   await screen.findByText('Desk microphone')
   expect(useAppStore.getState().selectedMicrophone?.deviceId).toBe('desk')
+  inputs.mockResolvedValue([...others, { deviceId: 'headset', label: 'Headset' }])
+  changed()
+  await screen.findByText('Headset')
+  expect(useAppStore.getState().selectedMicrophone?.deviceId).toBe('headset')
 })

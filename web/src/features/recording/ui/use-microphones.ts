@@ -2,9 +2,12 @@ import { useCallback, useEffect, useState } from 'react'
 import { usePlatform, type AudioInput } from '@/core/platform'
 import { useAppStore } from '@/core/store'
 
+/** The microphone that stands in for an unplugged one. */
+let substitute: { microphone: AudioInput; chosen: AudioInput | null } | null = null
+
 /**
  * The live list of microphones. Until access is granted they have no names, and `readable` is false. One is
- * always selected: if the chosen one is unplugged, the first takes over.
+ * always selected: while the chosen one is unplugged, the first takes over.
  */
 export function useMicrophones() {
   const { audioCapture } = usePlatform()
@@ -19,9 +22,14 @@ export function useMicrophones() {
       if (!isReadable) return
       const choices = found.filter(({ deviceId }) => deviceId !== '' && deviceId !== 'default')
       setInputs(choices)
-      const { selectedMicrophone, setSelectedMicrophone } = useAppStore.getState()
-      const isConnected = choices.some(({ deviceId }) => deviceId === selectedMicrophone?.deviceId)
-      if (!isConnected && choices[0]) setSelectedMicrophone(choices[0])
+      const { selectedMicrophone: selected, setSelectedMicrophone } = useAppStore.getState()
+      const chosen = substitute?.microphone === selected ? substitute.chosen : selected
+      const isConnected = (input: AudioInput | null) =>
+        choices.some(({ deviceId }) => deviceId === input?.deviceId)
+      const next = [chosen, selected].find(isConnected) ?? choices[0]
+      if (!next || next === selected) return
+      setSelectedMicrophone(next)
+      substitute = next === chosen ? null : { microphone: next, chosen }
     } catch (error) {
       console.error('Error enumerating devices:', error)
     }
