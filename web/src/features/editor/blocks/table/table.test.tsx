@@ -176,9 +176,10 @@ describe('dropdown and picker cells', () => {
 describe('rows and columns', () => {
   it('replaces a conflicting lab value, and moves the old one to the trend', async () => {
     const pendingConflict = { value: '7', unit: 'b', date: '2 May' }
+    const own = { value: '5', unit: 'a', date: '1 May' }
     const note = await openNote(
       tableOf('labResult', [
-        { value: '5', unit: 'a', reference_range: '1-4', out_of_range: 'High', pendingConflict },
+        { ...own, trend: [own], reference_range: '1-4', out_of_range: 'High', pendingConflict },
       ]),
     )
     await click('7 b')

@@ -85,13 +85,18 @@ export function resolveConflict(row: NodeAttrs, choice: 'keep' | 'replace'): Nod
     date: cellText(date),
   })
   const incoming = readingOf(recordOrEmpty(row.pendingConflict))
+  const own = readingOf(row)
+  // The trend of a copied row has the row's own reading too
+  const earlier = listOrEmpty(row.trend)
+    .map((one) => readingOf(recordOrEmpty(one)))
+    .filter((one) => JSON.stringify(one) !== JSON.stringify(own))
   const sameUnit = incoming.unit.trim().toLowerCase() === cellText(row.unit).trim().toLowerCase()
   return {
     ...incoming,
     // "High" or "Low" described the old value
     out_of_range: '',
     ...(!sameUnit && { reference_range: '' }),
-    trend: [readingOf(row), ...listOrEmpty(row.trend)],
+    trend: [own, ...earlier],
     pendingConflict: null,
   }
 }
