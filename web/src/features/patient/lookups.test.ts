@@ -1,9 +1,9 @@
-import { renderHook, waitFor } from '@testing-library/react'
+import { act, renderHook, waitFor } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setHostConfig } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken } from '@/core/request'
 import { useAppStore } from '@/core/store'
-import { fetchPatientsBulk, usePatientByOid, withPatientDirectory } from '.'
+import { fetchPatientsBulk, usePatientByOid, usePatientProfile, withPatientDirectory } from '.'
 
 vi.mock('@/core/request', async (original) => ({
   ...(await original<object>()),
@@ -51,6 +51,17 @@ it('loads a patient once for all callers, even when the first has unmounted', as
   await waitFor(() => expect(second.result.current).toMatchObject({ username: 'Ravi Sample', uhid: 'SC1' }))
   expect(fetch).toHaveBeenCalledOnce()
   second.unmount()
+})
+
+it('tries again to read a profile, without which the linked records would be missing', async () => {
+  vi.useFakeTimers()
+  fetch.mockResolvedValueOnce(Response.json({}, { status: 503 }))
+  fetch.mockResolvedValueOnce(Response.json({ extras: { link: ['2'] } }))
+  const { result, unmount } = renderHook(() => usePatientProfile('1'))
+  await act(() => vi.advanceTimersByTimeAsync(10_000))
+  expect(result.current?.linkedPatientIds).toEqual(['2'])
+  unmount()
+  vi.useRealTimers()
 })
 
 it('reads a numeric id as text, and leaves an unknown sex empty', async () => {

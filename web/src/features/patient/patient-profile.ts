@@ -48,15 +48,25 @@ export async function fetchPatientProfile(oid: string): Promise<PatientProfile |
   }
 }
 
-/** Loads the profile afresh each time it is enabled. Null until it has arrived, and after a failure. */
+const FIRST_RETRY_MS = 3000
+
+/** Loads the profile afresh each time it is enabled, and tries again after a failure. Null until it has arrived. */
 export function usePatientProfile(oid: string | undefined, enabled = true): PatientProfile | null {
   const [profile, setProfile] = useState<PatientProfile | null>(null)
   useEffect(() => {
     if (!enabled || !oid) return
     let isWanted = true
-    void fetchPatientProfile(oid).then((loaded) => isWanted && setProfile(loaded))
+    let retry: ReturnType<typeof setTimeout> | undefined
+    const load = async (retryMs: number) => {
+      const loaded = await fetchPatientProfile(oid)
+      if (!isWanted) return
+      setProfile(loaded)
+      if (!loaded) retry = setTimeout(() => void load(retryMs * 2), retryMs)
+    }
+    void load(FIRST_RETRY_MS)
     return () => {
       isWanted = false
+      clearTimeout(retry)
       setProfile(null)
     }
   }, [oid, enabled])
