@@ -121,7 +121,7 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   const leak = `${services.url}/leak`
   const html = `<link rel="stylesheet" href="${leak}"><meta http-equiv="refresh" content="0; ${leak}">
     <style>@import "${leak}"; h1 { background: u@import;rl(${leak}) }</style>
-    <h1>Care plan</h1><p>Call if SBP <target for 2 days</p><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
+    <h1>Care plan</h1><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
     <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
     <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}">Rest</a></td></tr></table>`
   const results: ToolResult[] = []
@@ -150,7 +150,12 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     { file_name: 'care-plan.pdf', letterhead_added: false },
   ])
   const text = await textOfPdf(Uint8Array.from(bytes))
-  for (const words of ['Care plan', 'SBP <target for 2 days', 'Rest', 'AI-generated from the note.'])
+  for (const words of [
+    'Care plan',
+    'SBP <target for 2 days, never with alcohol',
+    'Rest',
+    'AI-generated from the note.',
+  ])
     expect(text).toContain(words)
   expect(text).not.toContain('Hidden')
   expect(Buffer.from(bytes).includes('/leak')).toBe(false)

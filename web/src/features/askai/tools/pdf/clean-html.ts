@@ -8,9 +8,9 @@ const MAX_HTML_LENGTH = 300_000
 const MAX_CSS_PASSES = 10
 
 const PDF_ALLOWED_TAGS =
-  `a abbr article aside b blockquote br caption code col colgroup dd div dl dt em figcaption
-  figure footer h1 h2 h3 h4 h5 h6 header hr i img li main mark ol p pre s section small span strong sub sup table tbody
-  td tfoot th thead tr u ul`.split(/\s+/)
+  `a abbr address article aside b big blockquote br caption center cite code col colgroup dd del dfn div dl dt em
+  figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i img ins kbd label li main mark nav ol p pre q s samp
+  section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul var`.split(/\s+/)
 const PDF_ALLOWED_ATTRIBUTES = 'style class id colspan rowspan align valign width height alt src'.split(' ')
 const DATA_IMAGE_URL = /^data:image\/(png|jpeg|gif|webp);base64,[a-z\d+/=\s]+$/i
 
