@@ -63,19 +63,19 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
 }
 
 function foldTable(table: Element): Entry[] | null {
-  const isNamed = table.matches(`.${NAMED_COLUMNS}`)
-  if (table.querySelector(STRUCK) || (isNamed && table.querySelector(MERGED))) return null
   const rows = all(table, 'tr')
-  const names = isNamed ? [...rows[0]!.children].slice(1).map(flattenText) : []
-  const named = (text: string, column: number) => text && joined([names[column], text], ': ')
+  const names = all(rows[0]!, 'th').map(flattenText)
+  if (table.querySelector(STRUCK) || (names.length > 0 && table.querySelector(MERGED))) return null
+  const fold = (texts: string[]): Entry => {
+    const named = texts.map((text, column) => text && joined([names[column], text], ': '))
+    // A value can't label the next one: "14: 16" doesn't say which eye
+    if (names.length > 0 && !/\p{L}/u.test(texts.join())) return { detail: joined(named, ', ') }
+    const [label = '', ...details] = texts
+    const isNamed = table.matches(`.${NAMED_COLUMNS}`)
+    return { label, detail: isNamed ? joined(named.slice(1), ', ') : runTogether(details) }
+  }
   return orNull(
-    rows
-      .filter((row) => row.querySelector('td'))
-      .map((row) => [...row.children].map(flattenText))
-      .map(([label = '', ...texts]) => ({
-        label,
-        detail: isNamed ? joined(texts.map(named), ', ') : runTogether(texts),
-      })),
+    rows.filter((row) => row.querySelector('td')).map((row) => fold([...row.children].map(flattenText))),
   )
 }
 

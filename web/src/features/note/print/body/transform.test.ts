@@ -108,6 +108,11 @@ describe('the compact layout', () => {
     ['TABLE', '<table><tr><th>A</th><th>B</th></tr><tr><td>Left</td><td>6/6</td></tr></table>', 'Left: 6/6'],
     [
       'TABLE',
+      '<table><tr><th>Right</th><th>Left</th></tr><tr><td>14</td><td>16</td></tr></table>',
+      'Right: 14, Left: 16',
+    ],
+    [
+      'TABLE',
       '<table><tr><th>Eye</th><th></th><th>Right</th></tr><tr><td>IOP</td><td>14</td><td>28</td></tr></table>',
       'IOP: 14, Right: 28',
     ],
