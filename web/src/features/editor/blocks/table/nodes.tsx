@@ -79,12 +79,11 @@ function rowAttributes(config: TableConfig): Attributes {
     text(pills.originalValueAttr)
     text(pills.matchTypeAttr, 'none')
   }
-  for (const { picker } of columns) text(picker?.idAttr)
+  for (const { idAttr, picker } of columns) text(idAttr ?? picker?.idAttr)
   for (const { idAttr, nalvoIdAttr, unitsAttr } of columns.flatMap((column) => column.onSelect ?? [])) {
     for (const name of [idAttr, nalvoIdAttr]) if (name) define(stringDataAttr(`data-${name}`, name))
     if (unitsAttr) define(jsonDataAttr(`data-${unitsAttr}`, unitsAttr, []))
   }
-  for (const name of config.hiddenRowAttrs ?? []) text(name)
   if (config.supportsConflict) {
     text('date')
     define(jsonDataAttr('data-trend', 'trend', []))

@@ -163,6 +163,12 @@ describe('dropdown and picker cells', () => {
     expect(note.attrs('referralRow')).toMatchObject([{ specialty: stored }])
   })
 
+  it('drops the id of a hospital when its name is changed', async () => {
+    const note = await openNote(tableOf('referral', [{ hospital: 'City', place_id: 'p1' }]))
+    await userEvent.type(cell('Hospital'), ' Heart')
+    expect(note.attrs('referralRow')).toMatchObject([{ hospital: 'City Heart', place_id: '' }])
+  })
+
   it('keeps an invalid phone number, without its letters, and warns after blur', async () => {
     const note = await openNote(tableOf('referral', [{}]))
     await userEvent.type(cell('Phone number'), '+91 ab12')

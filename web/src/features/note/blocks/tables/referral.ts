@@ -41,7 +41,14 @@ const referralColumns: readonly TableColumn[] = [
     defaultWidthPx: 170,
   },
   { key: 'phone', label: 'Phone number', kind: 'phone', required: true, defaultWidthPx: 150 },
-  { key: 'hospital', label: 'Hospital', kind: 'text', required: true, defaultWidthPx: 270 },
+  {
+    key: 'hospital',
+    label: 'Hospital',
+    kind: 'text',
+    required: true,
+    idAttr: 'place_id',
+    defaultWidthPx: 270,
+  },
   { key: 'notes', label: 'Notes', kind: 'text', required: true },
 ]
 
@@ -58,5 +65,4 @@ export const referralTableConfig: TableConfig = {
   supportsAddColumn: true,
   alwaysShowDelete: true,
   columns: referralColumns,
-  hiddenRowAttrs: ['place_id'],
 }

@@ -10,8 +10,6 @@ export interface TableConfig {
   bodyClassName: string
   /** The built-in columns, in their natural order. */
   columns: readonly TableColumn[]
-  /** Text attributes that rows carry for the server and no column shows. */
-  hiddenRowAttrs?: readonly string[]
   /** Plural, for counts. */
   rowNoun?: string
   supportsAddColumn?: boolean
@@ -47,6 +45,8 @@ export interface TableColumn {
   hiddenWhenEmpty?: boolean
   excludeFromSuggestedValues?: boolean
   defaultWidthPx?: number
+  /** The row attribute with the server's id of what the text names. Another text has none. */
+  idAttr?: string
   options?: readonly string[]
   /** Replaces `options`. */
   optionsFn?: (typed: string, optionsKey: string) => OptionGroup[]

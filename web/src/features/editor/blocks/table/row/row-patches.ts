@@ -60,7 +60,7 @@ export function textPatch(config: TableConfig, column: TableColumn, row: NodeAtt
   return {
     [column.key]: text,
     ...staleReadingAttrs(config, column, row, text),
-    ...set(column.picker?.idAttr, ''),
+    ...set(column.idAttr ?? column.picker?.idAttr, ''),
     ...pillSelection(pillsOf(config, column), ''),
   }
 }
