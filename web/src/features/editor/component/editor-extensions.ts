@@ -6,6 +6,9 @@ import { slashCommand } from '../insert/slash-command'
 import { markdownClipboard } from '../interchange/markdown-clipboard'
 import type { ExecCommand } from './commands'
 
+const KEYS_TO_START = ['ArrowLeft', 'ArrowUp', 'Home', 'PageUp']
+const KEYS_TO_END = ['ArrowRight', 'ArrowDown', 'End', 'PageDown']
+
 /**
  * A document without text, such as a note of tables, has nowhere to put the caret, so ProseMirror selects all of it
  * and the next key would replace the note. The plugin's state says whether the doctor asked for the select-all.
@@ -23,6 +26,19 @@ const noAccidentalSelectAll = Extension.create({
         if (!(state.selection instanceof AllSelection) || plugin.getState(state)) return null
         const end = Selection.findFrom(state.doc.resolve(state.doc.content.size), -1, true)
         return end && state.tr.setSelection(end)
+      },
+      props: {
+        // Chromium leaves everything selected, since the note begins with a title that isn't its text
+        handleKeyDown(view, { key, shiftKey }) {
+          const { doc, selection, tr } = view.state
+          const toStart = KEYS_TO_START.includes(key)
+          const isMove = !shiftKey && (toStart || KEYS_TO_END.includes(key))
+          if (!isMove || !(selection instanceof AllSelection)) return false
+          const edge = doc.resolve(toStart ? 0 : doc.content.size)
+          const caret = Selection.findFrom(edge, toStart ? 1 : -1, true)
+          if (caret) view.dispatch(tr.setSelection(caret).scrollIntoView())
+          return !!caret
+        },
       },
     })
     return [plugin]

@@ -87,6 +87,8 @@ it('does not start with a note of vitals selected, but selects it on request', a
   expect(editor.state.selection.empty).toBe(true)
   await act(async () => void editor.commands.selectAll())
   expect(editor.state.selection).toBeInstanceOf(AllSelection)
+  fireEvent.keyDown(editor.view.dom, { key: 'End' })
+  expect(editor.state.selection.empty).toBe(true)
 })
 
 describe('JSON that the schema cannot read', () => {
