@@ -29,9 +29,18 @@ export interface TemplateDraft {
 let openId: string = crypto.randomUUID()
 let original: EditableTemplate | null = null
 
-/** Puts a template into the editor, which is the next page. */
+/**
+ * Puts a template into the editor, which is the next page, with the doctor's unsaved changes to it. Two drafts of one
+ * template would overwrite each other when they are saved.
+ */
 export const openTemplate = (action: TemplateDraft['action'], template: EditableTemplate | null) =>
-  resumeDraft({ id: crypto.randomUUID(), action, template, original: template })
+  resumeDraft(draftOf(template) ?? { id: crypto.randomUUID(), action, template, original: template })
+
+/** Undefined also if the template has been changed elsewhere since. */
+const draftOf = (template: EditableTemplate | null) =>
+  readTemplateDrafts().findLast(
+    ({ original: before }) => before?.id && before.id === template?.id && textOf(before) === textOf(template),
+  )
 
 const pageOf = (action: TemplateDraft['action']) => (action === 'create' ? 'create' : 'edit')
 const openKey = (page: 'create' | 'edit') => `nalvoscribe.open-template.${page}`

@@ -179,6 +179,20 @@ it('keeps what the doctor typed after a sign-out, for that doctor only', async (
   expect(readTemplateDrafts()).toMatchObject([{ template: { title: 'Diet' } }])
 })
 
+it('edits a template with what was typed there before and not saved', async () => {
+  const app = await openApp()
+  app.show()
+  for (const typed of [' 2', '3']) {
+    await press('Actions for SOAP Note')
+    await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
+    await userEvent.type(screen.getByLabelText('Template Name'), typed)
+    await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  }
+  expect(screen.getAllByText(/not saved yet/).map(({ textContent }) => textContent)).toEqual([
+    '“SOAP Note - copy 23” is not saved yet.',
+  ])
+})
+
 it('shows no other unsaved template after a reload', async () => {
   const { show } = await openApp()
   show()
