@@ -64,8 +64,9 @@ export function toCopiedVitals(
     {
       ...vital,
       value: first.value,
-      // A trend may be in another unit than the report.
+      // A trend may be in another unit than the report, and then its ranges are too.
       unit: first.unit || vital.unit,
+      refRange: first.refRange || vital.refRange,
       status: first.status,
       date: first.date || undefined,
       readings: further.length

@@ -60,7 +60,7 @@ const trend = {
   unit: 'mmol/L',
   vitals_info: [
     { date: 1, val: 4 },
-    { date: 4, val: 7, display_time: "5 Sep'24", range: { high: 5.5 } },
+    { date: 4, val: 7, display_time: "5 Sep'24", range: { high: 5.5, display_text: '< 5.5' } },
     { date: 2, val: null, val_string: ' Trace ' },
     { date: 3, val: 0, display_result: 'Low' },
   ],
@@ -85,7 +85,7 @@ it('copies each reading once and in its own unit', () => {
     { name: 'sugar ', value: 7, unit: 'mmol/L' },
     { name: 'Neutrophils', value: 60, unit: '%' },
     { name: 'Neutrophils', value: 4.2, unit: '10^9/L' },
-    { name: 'Not measured yet', unit: 'mg/dL' },
+    { name: 'Not measured yet', unit: 'mg/dL', range: '70-100' },
     { name: 'Nothing' },
   ]
   const { rows } = toSmartTable(parseSmartReport({ verified }), {
@@ -103,7 +103,7 @@ it('copies each reading once and in its own unit', () => {
   for (const row of trended.slice(0, 2)) row.cells.push(...trendToCells(trend, row.unit, 2))
   expect(gridRowsToCopiedVitalsWithReadings(trended)).toMatchObject([
     { name: 'Sugar', value: '7', readings: [{ value: '0' }] },
-    { name: 'Not measured yet', value: '7', unit: 'mmol/L' },
+    { name: 'Not measured yet', value: '7', unit: 'mmol/L', refRange: '< 5.5' },
   ])
   const latest = trended.map((row) => ({ ...row, cells: trendToCells(trend, row.unit, 1) }))
   expect(singleReadingsText(latest)).toContain('Not measured yet: 7 mmol/L')
