@@ -10,7 +10,7 @@ import { isRecord } from '@common/is-record.ts'
 import { sleep } from '@common/sleep.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { findContextDocument } from '@/features/recording/engine'
+import { contextLinkChanges, findContextDocument } from '@/features/recording/engine'
 import { fetchDocument } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
 import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
@@ -34,9 +34,10 @@ export async function runAgentStream(
   const timed = () => ({ ...properties, duration_ms: Date.now() - startedAt })
   const notify = () => signal.aborted || runChanged.emit(streamKey)
   telemetry.log({ name: 'agui_streaming_started', properties: properties })
-  // The service reads the context itself, and must find what was just typed there.
+  // The service reads the context itself, and must find what was just typed or linked there.
   const context = findContextDocument(params.sessionId)
   if (context) await awaitDocumentSaves(context.document_id)
+  if (contextLinkChanges.size > 0) await Promise.allSettled(contextLinkChanges)
   const copyBefore = replacesContent(streamKey, params) ? await readCopyBefore(params) : ''
   const recover = () => markRunRecovered(entry, copyBefore)
   try {

@@ -3,6 +3,7 @@ import { setHostConfig } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken, setTransport } from '@/core/request'
 import { sessionOf, useAppStore } from '@/core/store'
 import {
+  contextLinkChanges,
   discardSessionById,
   scribeService,
   sessionDiscarded,
@@ -137,9 +138,11 @@ it.each(['\n', '\r\n'])('generates and saves a note, with lines that end in %j',
   expect(localStorage).toHaveLength(0)
 })
 
-it('starts once the text of the context is saved', async () => {
+it('starts once the text and the links of the context are saved', async () => {
   const context = { document_id: 'c1', document_type: 'context', status: 'success' }
   useAppStore.getState().setSessionV2Content('s1', splitSessionDocuments([context]))
+  const link = vi.fn()
+  contextLinkChanges.add(new Promise((resolve) => setTimeout(resolve, 50)).then(link))
   let save = () => {}
   storage.mockImplementationOnce(() => new Promise((resolve) => (save = () => resolve(new Response()))))
   void documentSaveQueue({ sessionId: 's1', documentId: 'c1', json: { type: 'doc' }, markdown: 'Allergy' })
@@ -148,6 +151,7 @@ it('starts once the text of the context is saved', async () => {
   expect(agent).not.toHaveBeenCalled()
   save()
   expect((await generated).phase).toBe('finished')
+  expect(link).toHaveBeenCalledBefore(agent)
 })
 
 it('follows the agent’s messages and tool calls', async () => {

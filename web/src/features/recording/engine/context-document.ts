@@ -8,6 +8,9 @@ export function findContextDocument(sessionId: string): SessionDocument | undefi
   return sessionOf(sessionId)?.context.find((document) => document.document_type === 'context')
 }
 
+/** Running changes to the past sessions and files that the service reads together with that document. */
+export const contextLinkChanges = new Set<Promise<unknown>>()
+
 /** Returns the Context document's id, creating the document if needed; null on failure. */
 export async function ensureContextDocument(sessionId: string): Promise<string | null> {
   if (!sessionId) return null

@@ -20,7 +20,7 @@ export {
 } from './appointment-scribe-sessions'
 export { audioLevel } from './audio-level'
 export { setSessionError } from './session-error'
-export { ensureContextDocument, findContextDocument } from './context-document'
+export { contextLinkChanges, ensureContextDocument, findContextDocument } from './context-document'
 export {
   createSession,
   dropFailedCreation,

@@ -10,7 +10,7 @@ import { withAuthRetry } from '@/core/request'
 import { changeSession, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { scribeService } from '@/features/recording/engine'
+import { contextLinkChanges, scribeService } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
 import type { SessionHistoryEntry } from '../patient-sessions'
 
@@ -105,6 +105,13 @@ function warn(sessionId: string, text: string): void {
   useAppStore.getState().setWarningInfo({ screen: 'template', message })
 }
 
+/** Holds the patient lock, and the generation of notes. */
+function changeLinks<T>(sessionId: string, change: () => Promise<T>): Promise<T | null> {
+  const done = withPatientLocked(sessionId, change)
+  contextLinkChanges.add(done)
+  return done.finally(() => contextLinkChanges.delete(done))
+}
+
 const LINK_FAILED = 'Failed to link session. Please try again.'
 
 /** False if that session is linked already. */
@@ -112,7 +119,7 @@ export async function handleReplaceLinkedSession(
   sessionId: string,
   entry: SessionHistoryEntry,
 ): Promise<boolean> {
-  const isNew = await withPatientLocked(sessionId, () => replaceLinkedSession(sessionId, entry))
+  const isNew = await changeLinks(sessionId, () => replaceLinkedSession(sessionId, entry))
   if (isNew === null) warn(sessionId, LINK_FAILED)
   return isNew ?? true
 }
@@ -160,7 +167,7 @@ export async function copyContextLinks(from: string, to: string): Promise<boolea
 }
 
 export async function handleRemoveLinkedSession(sessionId: string, txnId: string): Promise<void> {
-  await withPatientLocked(sessionId, () => removeLinkedSession(sessionId, txnId))
+  await changeLinks(sessionId, () => removeLinkedSession(sessionId, txnId))
 }
 
 async function removeLinkedSession(sessionId: string, txnId: string): Promise<void> {
@@ -211,7 +218,7 @@ async function changeAttachment(
 
 /** Resolves to the error text to show, or null. */
 export const handleRemoveAttachment = (sessionId: string) =>
-  withPatientLocked(sessionId, () => removeAttachment(sessionId))
+  changeLinks(sessionId, () => removeAttachment(sessionId))
 
 async function removeAttachment(sessionId: string): Promise<string | null> {
   const attached = attachmentOf(contextOf(sessionId))
@@ -222,7 +229,7 @@ export async function handleReplaceAttachment(
   sessionId: string,
   item: ContextAttachment,
 ): Promise<AttachOutcome> {
-  const outcome = await withPatientLocked(sessionId, () => replaceAttachment(sessionId, item))
+  const outcome = await changeLinks(sessionId, () => replaceAttachment(sessionId, item))
   return outcome ?? { outcome: 'failed', message: ATTACHMENT_ACTIONS.add.fallback }
 }
 
