@@ -20,6 +20,7 @@ import {
 } from './model/agent-sections'
 import { rememberOrder } from './model/order-as-read'
 import {
+  isBeingGenerated,
   noteDocumentOf,
   noteNameOf,
   openEditorOf,
@@ -114,14 +115,15 @@ async function readContent(
   if (document_id === 'records') throw unreadable('The Records tab cannot be read yet.')
   if (document_id === 'transcript') return readTranscript(sessionId, input.include_text === true)
 
+  const busy = new NoteToolError('note_busy', 'That note is still being generated.', { document_id })
+  if (isBeingGenerated(document_id)) throw busy
   const editor = openEditorOf(sessionId, document_id)
   if (editor) return readMountedNote(editor, input.section_keys)
   if (document_id === 'context') return storedContent(await readContextMarkdown(sessionId))
 
   const document = noteDocumentOf(sessionId, document_id)
   if (!document) throw unreadable('No such note.')
-  if (document.status !== 'success')
-    throw new NoteToolError('note_busy', 'That note is still being generated.', { document_id })
+  if (document.status !== 'success') throw busy
   return storedContent(await storedText(sessionId, document))
 }
 

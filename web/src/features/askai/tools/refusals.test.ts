@@ -1,6 +1,7 @@
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sessionOf, useAppStore } from '@/core/store'
-import { editNote, removeSection } from '.'
+import { cancelAgentRun, startAgentRun } from '@/features/note'
+import { editNote, readNote, removeSection } from '.'
 import type { EditNoteInput } from './base-versions'
 import { noteVersion } from './model/agent-sections'
 import {
@@ -138,6 +139,19 @@ describe('the target note', () => {
   ])('refuses %s with %s', async (document_id, code) => {
     openNote(narrative('a', 'one')).editor.setEditable(false)
     await expect(edit({ document_id })).rejects.toMatchObject({ code })
+  })
+
+  it('is busy, not unknown, while a note without a document is being written', async () => {
+    openNote()
+    const fetch = vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}))
+    startAgentRun({ sessionId: SESSION, templateId: 'soap', streamKey: 'stream' })
+    onTestFinished(() => {
+      cancelAgentRun('stream')
+      fetch.mockRestore()
+    })
+    const document_id = 'stream'
+    await expect(readNote(SESSION, { document_id }, toolCall())).rejects.toMatchObject({ code: 'note_busy' })
+    await expect(edit({ document_id })).rejects.toMatchObject({ code: 'note_busy' })
   })
 
   it("switches to the note's tab, and stops waiting for its editor on abort", async () => {

@@ -1,5 +1,5 @@
 import { sessionOf } from '@/core/store'
-import { getOpenEditor } from '@/features/note'
+import { documentHasActiveRun, getAgentRunSnapshot, getOpenEditor, isRunActive } from '@/features/note'
 
 export const selectedTabOf = (sessionId: string) => sessionOf(sessionId)?.ui.selected_tab ?? ''
 
@@ -15,3 +15,7 @@ export function openEditorOf(sessionId: string, documentId: string) {
   const editor = getOpenEditor(sessionId, documentId)?.getEditor()
   return editor && !editor.isDestroyed ? editor : undefined
 }
+
+/** A tab whose note has no document yet has the id of its run. */
+export const isBeingGenerated = (tabId: string) =>
+  documentHasActiveRun(tabId) || isRunActive(getAgentRunSnapshot(tabId))

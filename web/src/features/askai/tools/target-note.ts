@@ -4,7 +4,7 @@ import { useAppStore } from '@/core/store'
 import { afterTyping } from '@/core/ui'
 import { fixedTabForDocument, getOpenEditor } from '@/features/note'
 import { NoteToolError } from '../suggestions'
-import { noteDocumentOf, openEditorOf, selectedTabOf } from './session-lookups'
+import { isBeingGenerated, noteDocumentOf, openEditorOf, selectedTabOf } from './session-lookups'
 
 const EDITOR_WAIT_MS = 5000
 const POLL_MS = 100
@@ -25,6 +25,12 @@ export async function resolveTargetNote(
     const message = `${tab.name} can be read but not changed by Ask AI. Ask the doctor to change it, or suggest the change in a note.`
     throw new NoteToolError('read_only', message, { document_id: tab.id })
   }
+  const busy = new NoteToolError(
+    'note_busy',
+    'The note is still being generated. Try again in a moment.',
+    data,
+  )
+  if (isBeingGenerated(documentId)) throw busy
   if (!noteDocumentOf(sessionId, documentId) && !getOpenEditor(sessionId, documentId)) {
     const message = 'The open tab is not a note. Pass a document_id from the notes list in read_note.'
     throw new NoteToolError('no_active_document', message, data)
@@ -43,7 +49,6 @@ export async function resolveTargetNote(
     const message = 'That note is not open in the editor. Pass a document_id of a note from read_note.'
     throw new NoteToolError('no_active_document', message, data)
   }
-  if (!editor.isEditable || !getOpenEditor(sessionId, documentId)?.isEditable())
-    throw new NoteToolError('note_busy', 'The note is still being generated. Try again in a moment.', data)
+  if (!editor.isEditable || !getOpenEditor(sessionId, documentId)?.isEditable()) throw busy
   return { editor, documentId }
 }
