@@ -143,6 +143,7 @@ it('starts once the text and the links of the context are saved', async () => {
   useAppStore.getState().setSessionV2Content('s1', splitSessionDocuments([context]))
   const link = vi.fn()
   contextLinkChanges.add(new Promise((resolve) => setTimeout(resolve, 50)).then(link))
+  onTestFinished(() => contextLinkChanges.clear())
   let save = () => {}
   storage.mockImplementationOnce(() => new Promise((resolve) => (save = () => resolve(new Response()))))
   void documentSaveQueue({ sessionId: 's1', documentId: 'c1', json: { type: 'doc' }, markdown: 'Allergy' })
