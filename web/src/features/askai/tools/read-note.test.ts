@@ -126,6 +126,15 @@ it('reads what the doctor typed in a closed note even if it has not been saved',
   expect((await getPatientContext(SESSION)).context_note.markdown).toBe('Allergic')
 })
 
+it('gives the age only when it is known', async () => {
+  openNote()
+  for (const age of [46, 0]) {
+    changeSession({ patient_details: { oid: 'p1', username: 'Ravi', age, biologicalSex: 'M' } })
+    const { patient } = await getPatientContext(SESSION)
+    expect(patient).toEqual({ name: 'Ravi', sex: 'M', ...(age && { age }) })
+  }
+})
+
 it('distinguishes an unreadable context from an empty one', async () => {
   openNote()
   expect(await getPatientContext(SESSION)).toEqual({
