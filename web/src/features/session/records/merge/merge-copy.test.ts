@@ -111,11 +111,7 @@ describe('sections', () => {
       { finding: 'Oedema', status: 'present', detail: 'Both legs' },
     ],
     ['EXAMINATION_FINDINGS', { finding: 'Rash' }, { finding: 'Rash', status: 'absent' }],
-    [
-      'PATIENT_MEDICAL_HISTORY',
-      { condition: 'Asthma', category: 'condition' },
-      { condition: 'Asthma', category: 'condition', status: 'No' },
-    ],
+    ['DIAGNOSIS', { diagnosis: 'Dengue' }, { diagnosis: 'Dengue', status: 'Confirmed, resolved' }],
     [
       'PATIENT_MEDICAL_HISTORY',
       { condition: 'Asthma', category: 'condition', status: 'No' },

@@ -72,8 +72,8 @@ export function isBlankRow(row: JSONContent): boolean {
 /** One regimen: the frequency or length of one dose must not go onto another dose. */
 const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quantity']
 
-/** "Rash" or "Asthma" without a status says that it is there, so none of these may be filled in. */
-const DENIALS = ['absent', 'no', 'ruled out', 'resolved']
+/** "Rash" or "Asthma" without a status says that it is there, so no such status may be filled in. */
+const DENIAL = /\b(absent|no|not|never|negative|stopped|refuted|ruled out|resolved|inactive|remission)\b/
 
 /** Whether both name a value, and not the same. */
 const conflict = (own: string | undefined, incoming: string | undefined) =>
@@ -175,7 +175,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
       target.attrs?.categoryKey === lineItemCategoryKeys.symptoms &&
       conflict(match.cells.get('attribute:since'), one.cells.get('attribute:since'))
     const isContradicted = ['status', 'attribute:status'].some(
-      (name) => !match.cells.has(name) && DENIALS.includes(one.cells.get(name) ?? ''),
+      (name) => !match.cells.has(name) && DENIAL.test(one.cells.get(name) ?? ''),
     )
     const filled = isOtherEpisode || isContradicted ? match.row : fillRow(match.row, one.row)
     existingRows[existingRows.indexOf(match.row)] = filled
