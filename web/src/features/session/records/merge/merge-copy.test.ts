@@ -163,6 +163,16 @@ describe('sections', () => {
     expect(block).not.toMatch(/Asthma|a1/)
   })
 
+  it("keeps one relative's illness apart from another's", () => {
+    const [father, mother] = ['Father', 'Mother'].map((relation) => ({
+      condition: 'Diabetes',
+      category: 'family_history',
+      relation,
+    }))
+    const [own, incoming] = [father!, mother!].map((row) => table('PATIENT_MEDICAL_HISTORY', row))
+    expect(rowsOf(copy([own!], incoming!).mergedContent)).toMatchObject([father, mother])
+  })
+
   it('puts a history under the section that takes all its categories', () => {
     const penicillin = { condition: 'Penicillin', category: 'drug_allergy' }
     const smoking = { condition: 'Smoking', category: 'lifestyle_habit' }

@@ -129,9 +129,11 @@ const areEqual = (a: Described, b: Described) => covers(a, b) && covers(b, a)
 const agree = (a: Described, b: Described) =>
   [...b.cells].every(([name, value]) => (a.cells.get(name) ?? value) === value)
 
-/** Two measurements: the date and the flag of one must not go onto the value of the other. */
-const differInValue = (a: Described, b: Described) =>
-  a.cells.has('value') && b.cells.has('value') && a.cells.get('value') !== b.cells.get('value')
+/** Two measurements, or the illnesses of two relatives or sides. What is said of one must not go onto the other. */
+const areDistinct = (a: Described, b: Described) =>
+  ['value', 'attribute:relation', 'attribute:site'].some((name) =>
+    conflict(a.cells.get(name), b.cells.get(name)),
+  )
 
 export interface RowMergeResult {
   /** The target's rows, some of them filled. */
@@ -163,7 +165,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     const isAlone = distinct.every((other) => other === one || other.key !== one.key)
     const sameItem =
       sameKey.find((own) => agree(own, one)) ??
-      (isAlone ? sameKey.find((own) => !differInValue(own, one)) : undefined)
+      (isAlone ? sameKey.find((own) => !areDistinct(own, one)) : undefined)
     const match = sameKey.find((own) => covers(own, one)) ?? (one.key ? sameItem : undefined)
     if (!match) {
       result.rows.push(one.row)
