@@ -9,5 +9,5 @@ export {
   usePatientProfile,
 } from './patient-profile'
 export { fetchPatientsBulk, type PatientInfo } from './patients-bulk'
-export { toSessionPatient } from './session-patient'
+export { patientOfSession, toSessionPatient } from './session-patient'
 export { withPatientDirectory } from './with-patient-directory'

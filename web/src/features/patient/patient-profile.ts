@@ -24,14 +24,19 @@ export const fromDirectoryRecord = (record: PatientRecord): SessionPatient => ({
   uhid: fieldText(record.username) || undefined,
 })
 
+/** Reads a patient from the directory, and brings the store's copy up to date. */
 async function readPatient(oid: string, label: string): Promise<PatientRecord> {
-  const { workspaceID } = useAppStore.getState()
-  const record = await withPatientDirectory(
-    workspaceID,
+  const storedCopy = () => useAppStore.getState().patientsByOid[oid]
+  const before = storedCopy()
+  const response = await withPatientDirectory(
+    useAppStore.getState().workspaceID,
     ({ patients }) => patients.get(`${oid}?flatten=true`),
     label,
   )
-  return { ...record, oid }
+  const record = { ...response, oid }
+  // A copy that was stored meanwhile comes from an edit, and is newer.
+  if (storedCopy() === before) useAppStore.getState().setPatientByOid(oid, fromDirectoryRecord(record))
+  return record
 }
 
 const reportFailure = (error: unknown, action: string) =>
@@ -75,12 +80,8 @@ export function usePatientProfile(oid: string | undefined, enabled = true): Pati
 
 /** Brings the store's copy of a patient up to date with the directory. Never throws. */
 export const refreshPatientByOid = singleFlightByKey(async (oid: string) => {
-  const storedCopy = () => useAppStore.getState().patientsByOid[oid]
-  const before = storedCopy()
   try {
-    const record = await readPatient(oid, 'get patient by oid')
-    // A copy that was stored meanwhile comes from an edit, and is newer.
-    if (storedCopy() === before) useAppStore.getState().setPatientByOid(oid, fromDirectoryRecord(record))
+    await readPatient(oid, 'get patient by oid')
   } catch (error) {
     reportFailure(error, 'get_patient_by_oid')
   }

@@ -1,5 +1,7 @@
+import { startOfDay } from '@common/local-day.ts'
 import { fieldText, recordOf } from '@common/outside-data.ts'
-import type { SessionPatient } from '@/core/store'
+import { parseServiceTime } from '@common/service-time.ts'
+import { sessionOf, useAppStore, type SessionPatient } from '@/core/store'
 
 /** Normalises a patient from the voice service or the store. Null without a name. */
 export function toSessionPatient(patient: unknown): SessionPatient | null {
@@ -13,4 +15,16 @@ export function toSessionPatient(patient: unknown): SessionPatient | null {
     biologicalSex: fieldText(gender) || fieldText(biologicalSex),
     ...(mobile ? { mobile: fieldText(mobile) } : {}),
   }
+}
+
+/**
+ * A session's patient for its documents, as the header shows them: the front desk may have corrected their details
+ * since. Only their age in a session of an earlier day stays as it was then.
+ */
+export function patientOfSession(sessionId: string): SessionPatient | null {
+  const { patient_details: filed, created_at } = sessionOf(sessionId) ?? {}
+  const known = useAppStore.getState().patientsByOid[filed?.oid ?? '']
+  if (!filed || !known?.username) return filed ?? null
+  const isFromToday = (parseServiceTime(created_at) ?? new Date()) >= startOfDay()
+  return { ...known, age: (isFromToday && known.age) || filed.age }
 }

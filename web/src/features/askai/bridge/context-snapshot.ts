@@ -48,7 +48,7 @@ export function buildContextSnapshot(sessionId: string): AskAiContextSnapshot {
   }
   return {
     session_id: sessionId,
-    patient: patientSummary(session?.patient_details),
+    patient: patientSummary(sessionId),
     transcript: committedRawTranscript(session)?.content?.trim() || null,
     // With its tools the assistant reads the notes itself, as they are at that moment
     notes: NOTE_TOOLS_ENABLED ? readableNotes(session) : readableNotes(session).map(withContent),

@@ -93,7 +93,7 @@ function useRecipient(sessionId: string): { details: CaptionDetails; number: str
   const number = withCountryCode((listed?.mobile ? listed : patient) ?? {})
   const isUncertain = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
   return {
-    details: { patientName: patient?.username, doctorName, sessionCreatedAt },
+    details: { patientName: (listed ?? patient)?.username, doctorName, sessionCreatedAt },
     number: isUncertain ? '' : number,
   }
 }

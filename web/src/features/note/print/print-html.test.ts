@@ -31,6 +31,18 @@ it.each([
   expect(line && new DOMParser().parseFromString(line, 'text/html').body.textContent).toBe(text)
 })
 
+it('prints the details that the directory has now, but the age of the day', () => {
+  const store = useAppStore.getState()
+  const patient = { oid: 'p2', username: 'Mira', age: 30, biologicalSex: 'M' }
+  store.setPatientByOid('p2', { ...patient, username: 'Meera', age: 31, biologicalSex: 'F' })
+  const printed = (created_at: string) => {
+    store.setSessionV2Content('s2', { patient_details: patient, created_at })
+    return buildPatientLine('s2')?.replace(/<[^>]*>/g, ' ')
+  }
+  expect(printed('2020-01-01T10:00:00Z')).toMatch(/Meera.*30 yrs.*Female/)
+  expect(printed(new Date().toISOString())).toMatch(/Meera.*31 yrs.*Female/)
+})
+
 it("accepts only plain lengths and a URL from a profile's letterhead", () => {
   const html = buildPrintHtml('<p>Note</p>', {
     headerImage: 'https://clinic.test/a.png" onload="steal()',

@@ -1,6 +1,7 @@
 import { escapeHtml } from '@common/escape-html.ts'
 import { sessionOf } from '@/core/store'
 import { formatDateTime } from '@/core/ui'
+import { patientOfSession } from '@/features/patient'
 import { compactPrintTransform } from './body/transform'
 import { cssLength, type PrintLetterhead } from './letterhead'
 import printStyles from './print.css?raw'
@@ -13,7 +14,7 @@ const GENDERS = new Map([
 
 /** The HTML of "Name | 34 yrs | Female" with the session's date; undefined when nothing is known of the patient. */
 export function buildPatientLine(sessionId: string): string | undefined {
-  const { patient_details: patient, created_at = '' } = sessionOf(sessionId) ?? {}
+  const patient = patientOfSession(sessionId)
   const parts = [
     patient?.username && `<span class="patient-name">${escapeHtml(patient.username)}</span>`,
     // An age of 0 means that it is unknown.
@@ -21,7 +22,7 @@ export function buildPatientLine(sessionId: string): string | undefined {
     GENDERS.get(patient?.biologicalSex ?? ''),
   ].filter(Boolean)
   if (parts.length === 0) return undefined
-  const { date, time } = formatDateTime(created_at)
+  const { date, time } = formatDateTime(sessionOf(sessionId)?.created_at ?? '')
   const when = date && `<span class="print-date">${date}, ${time}</span>`
   return `<span>${parts.join('<span class="separator">|</span>')}</span>${when}`
 }

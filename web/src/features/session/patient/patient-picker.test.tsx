@@ -128,6 +128,7 @@ describe('searching', () => {
     directory.searchPatientByPrefix.mockResolvedValue(
       ['Ravi One', 'Ravi Two', 'Ravi Three'].map((fln) => ({ ...ravi, oid: fln, fln })),
     )
+    directory.patients.get.mockResolvedValue({ ...ravi, fln: 'Ravi Three' })
     useAppStore.getState().setNewSessionId(sessionId)
     const { user } = show({ created_at: '' })
     await user.keyboard('/rav')

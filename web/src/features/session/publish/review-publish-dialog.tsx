@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Send } from 'lucide-react'
 import { useCallback, useEffect, useState, type ReactNode } from 'react'
-import { useSession } from '@/core/store'
+import { useShallow } from 'zustand/react/shallow'
+import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { Button, Dialog, DialogContent, Notice, singleClick, Spinner, useTimeout } from '@/core/ui'
 import { previewDocument, type PrintedNote } from '@/features/note/print'
@@ -10,6 +11,7 @@ import {
   type PublishFailure,
   type PublishResult,
 } from '@/features/note/publish'
+import { patientOfSession } from '@/features/patient'
 import { DocumentPreview } from './document-preview'
 import { DocumentTypePicker } from './document-type-picker'
 import { openReviews, PUBLISH_FAILURE_TEXTS, showPublishFailure } from './publish-outcome'
@@ -27,7 +29,7 @@ interface ReviewPublishDialogProps {
 /** Shows the note as it will print, and publishes it. It is remounted for each review. */
 export function ReviewPublishDialog({ sessionId, review, onPublish, onClose }: ReviewPublishDialogProps) {
   const { documentId, noteHtml, noteType, publishDocumentType } = review
-  const patient = useSession(sessionId, (session) => session?.patient_details)
+  const patient = useAppStore(useShallow(() => patientOfSession(sessionId)))
   const [step, setStep] = useState<'review' | 'publishing' | 'success' | 'error'>('review')
   const [reason, setReason] = useState<PublishFailure>('network_error')
   const [printed, setPrinted] = useState<PrintedNote | null>(null)
