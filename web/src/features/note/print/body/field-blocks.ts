@@ -87,7 +87,8 @@ const keyValue: BlockPrinter = {
     if (!label && !detail) return asFields([])
     // The value keeps its paragraphs and formatting.
     const row = build('div', 'kv-item', build('strong', 'kv-key', label), view.children[1] ?? '')
-    return { element: row, entries: [{ label, detail }] }
+    // Without the colon, a blank "Smoking" would read as a finding
+    return { element: row, entries: [{ label: detail ? label : `${label}:`, detail }] }
   },
 }
 

@@ -147,8 +147,8 @@ describe('the compact layout', () => {
     [
       'KEY_VALUE',
       `<dl class="kv-list"><div class="kv-item"><input value="Diet"><div><p>Low</p><p>salt</p></div></div>
-        <div class="kv-item"><input value="Walk"><div>Daily</div></div></dl>`,
-      'Diet: Low salt | Walk: Daily',
+        <div class="kv-item"><input value="Smoking"><div></div></div></dl>`,
+      'Diet: Low salt | Smoking:',
     ],
     ['LIST', '<ul><li><p>Rest</p></li><li><p>Fluids</p></li></ul>', 'Rest, Fluids'],
     ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days Hb <b>9'],
