@@ -188,7 +188,7 @@ describe('follow-up and admission', () => {
     const procedures = ['X-ray', 'ECG'].map((procedure) => ({
       procedure,
       procedure_id: 'p',
-      service_id: 's',
+      snomed_code: 's',
       ward: 'A',
     }))
     const { block } = convert('IP_ADMISSION', { recommended: true, procedures })

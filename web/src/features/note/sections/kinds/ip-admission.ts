@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { recordOrEmpty, titleCaseKey } from '../../blocks'
-import { pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
+import { isHiddenCodeKey, pickHiddenCodeFields, readHiddenFields } from '../../blocks/hidden-code-fields'
 import {
   extraEntries,
   extraFields,
@@ -111,10 +111,12 @@ function readIpProcedure(chip: JSONContent): SectionPayload | [] {
   if (!procedure) return []
   const meta = recordOrEmpty(chip.attrs?.meta)
   const isRenamed = meta.procedure !== undefined && trimmedText(meta.procedure) !== procedure
-  const dropped = ['procedure_id', ...(isRenamed ? ['service_id', 'raw_name', 'match_type'] : [])]
+  const isStale = (key: string) => isHiddenCodeKey(key) || key === 'raw_name' || key === 'match_type'
   const procedure_id = isRenamed ? '' : textOf(chip.attrs?.procedureId)
   return {
-    ...Object.fromEntries(Object.entries(meta).filter(([key]) => !dropped.includes(key))),
+    ...Object.fromEntries(
+      Object.entries(meta).filter(([key]) => key !== 'procedure_id' && !(isRenamed && isStale(key))),
+    ),
     procedure,
     ...(procedure_id && { procedure_id }),
   }
