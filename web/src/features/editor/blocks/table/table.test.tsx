@@ -163,11 +163,14 @@ describe('dropdown and picker cells', () => {
     expect(note.attrs('referralRow')).toMatchObject([{ specialty: stored }])
   })
 
-  it('drops the id of a hospital when its name is changed', async () => {
-    const note = await openNote(tableOf('referral', [{ hospital: 'City', place_id: 'p1' }]))
-    await userEvent.type(cell('Hospital'), ' Heart')
-    expect(note.attrs('referralRow')).toMatchObject([{ hospital: 'City Heart', place_id: '' }])
-  })
+  it.each(['Doctor name', 'Hospital'])(
+    'drops the id of the place when another %s is typed',
+    async (label) => {
+      const note = await openNote(tableOf('referral', [{ place_id: 'p1' }]))
+      await userEvent.type(cell(label), 'City')
+      expect(note.attrs('referralRow')).toMatchObject([{ place_id: '' }])
+    },
+  )
 
   it('keeps an invalid phone number, without its letters, and warns after blur', async () => {
     const note = await openNote(tableOf('referral', [{}]))

@@ -37,7 +37,7 @@ const withoutPills = (pills: PillsSpec | undefined) => ({
 const withoutSuggestedValues = (config: TableConfig) =>
   config.supportsSuggestedValues ? { suggested_values: {}, handled_suggestions: [] } : {}
 
-/** With another name, empties the cells in hidden columns: nobody would see that they belong to the old medicine. */
+/** With another name, drops what nobody would see to belong to the old one: cells in hidden columns, and ids. */
 export function staleHiddenCells(
   config: TableConfig,
   tableAttrs: NodeAttrs | undefined,
@@ -50,7 +50,8 @@ export function staleHiddenCells(
   const hidden = config.columns.filter(
     ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key),
   )
-  return Object.fromEntries(hidden.map(({ key }) => [key, '']))
+  const ids = config.columns.flatMap(({ idAttr = [] }) => idAttr)
+  return Object.fromEntries([...hidden.map(({ key }) => key), ...ids].map((key) => [key, '']))
 }
 
 const filledEntries = (fill: Readonly<Record<string, string>> = {}) =>
