@@ -6,6 +6,7 @@ import { sleep } from '@common/sleep.ts'
 import type { SessionPhase } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import { telemetry } from '@/core/telemetry'
+import { completeAppointmentOf } from './appointment-scribe-sessions'
 import { setSessionError } from './session-error'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
@@ -67,12 +68,13 @@ export function abortSessionPoll(sessionId?: string): void {
   for (const { abort } of due) abort.abort()
 }
 
-/** Waits for a recording that was uploaded as a whole file; the outcome is in the store. */
+/** Waits for the notes of an uploaded file or a pasted transcript; the outcome is in the store. */
 export function startBackgroundPoll(sessionId: string): void {
   const fail = () => setSessionError(sessionId, PROCESSING_FAILED)
   pollUntilProcessed(sessionId, 'output', { transcriptFirst: true }).then(
     (outcome) => {
       if (outcome === 'failed') fail()
+      else completeAppointmentOf(sessionId)
     },
     (error: unknown) => {
       console.error('background session poll failed:', error)

@@ -64,3 +64,11 @@ it('leaves a session whose file was refused open for a recording', async () => {
     { upload_type: 'chunked' },
   ])
 })
+
+it('completes the appointment of a patient whose notes come from a pasted transcript', async () => {
+  vi.spyOn(scribeService, 'convertTranscriptionToTemplate').mockResolvedValue({ ok: true, status_code: 200 })
+  const data = { user_status: 'commit', documents: [], additional_data: { a_id: 'a1' } }
+  sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+  expect(await processTranscript('s1', 'Cough')).toBeNull()
+  await vi.waitFor(() => expect(useAppStore.getState().completedQueueAppointments).toEqual(['a1']))
+})
