@@ -88,6 +88,18 @@ describe('searching', () => {
     ])
   })
 
+  it('sends no age for a patient without a date of birth', async () => {
+    directory.searchPatientByPrefix.mockResolvedValue([{ ...ravi, dob: '' }])
+    const { user } = show()
+    await user.keyboard('/rav')
+    await screen.findByRole('option', { name: /Sample/ })
+    await user.keyboard('{Enter}')
+    await button(/^Edit patient details/)
+    expect(patch.mock.calls).toEqual([
+      [{ patient_details: { oid: 'p1', name: 'Ravi Sample', gender: 'M', mobile: 9876543210 } }, sessionId],
+    ])
+  })
+
   it('drops the response to an older search', async () => {
     const older = later<object[]>()
     directory.searchPatientByPrefix.mockImplementation(async (text) => (text === 'ra' ? older.promise : []))

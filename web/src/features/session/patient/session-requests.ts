@@ -24,7 +24,8 @@ function toPatientDetails({ oid, username, age, biologicalSex, mobile }: Session
   return {
     oid,
     name: username,
-    age: String(age),
+    // An unknown age is stored as 0, and would read as a newborn's
+    ...(age && { age: String(age) }),
     gender: biologicalSex,
     ...(digits && { mobile: Number(digits) }),
   }
