@@ -3,7 +3,13 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { setHostConfig } from '@/core/hosts'
 import { handleAuthDead, refreshUserToken } from '@/core/request'
 import { useAppStore } from '@/core/store'
-import { fetchPatientsBulk, usePatientByOid, usePatientProfile, withPatientDirectory } from '.'
+import {
+  fetchPatientProfile,
+  fetchPatientsBulk,
+  usePatientByOid,
+  usePatientProfile,
+  withPatientDirectory,
+} from '.'
 
 vi.mock('@/core/request', async (original) => ({
   ...(await original<object>()),
@@ -51,6 +57,16 @@ it('loads a patient once for all callers, even when the first has unmounted', as
   await waitFor(() => expect(second.result.current).toMatchObject({ username: 'Ravi Sample', uhid: 'SC1' }))
   expect(fetch).toHaveBeenCalledOnce()
   second.unmount()
+})
+
+it.each([
+  [{ fln: 'Ravi Sample' }, 'Ravi Sample'],
+  [{ fln: '' }, 'SC1'],
+])('renames a stored patient as in the profile %j: %s', async (profile, name) => {
+  useAppStore.getState().setPatientByOid('1', { oid: '1', username: 'SC1', age: 0, biologicalSex: '' })
+  fetch.mockResolvedValue(Response.json(profile))
+  await fetchPatientProfile('1')
+  expect(useAppStore.getState().patientsByOid['1']?.username).toBe(name)
 })
 
 it('tries again to read a profile, without which the linked records would be missing', async () => {

@@ -34,8 +34,9 @@ async function readPatient(oid: string, label: string): Promise<PatientRecord> {
     label,
   )
   const record = { ...response, oid }
-  // A copy that was stored meanwhile comes from an edit, and is newer.
-  if (storedCopy() === before) useAppStore.getState().setPatientByOid(oid, fromDirectoryRecord(record))
+  const patient = fromDirectoryRecord(record)
+  // A copy that was stored meanwhile comes from an edit, and is newer. One without a name would look like no patient.
+  if (patient.username && storedCopy() === before) useAppStore.getState().setPatientByOid(oid, patient)
   return record
 }
 

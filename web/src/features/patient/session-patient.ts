@@ -24,7 +24,7 @@ export function toSessionPatient(patient: unknown): SessionPatient | null {
 export function patientOfSession(sessionId: string): SessionPatient | null {
   const { patient_details: filed, created_at } = sessionOf(sessionId) ?? {}
   const known = useAppStore.getState().patientsByOid[filed?.oid ?? '']
-  if (!filed || !known?.username) return filed ?? null
+  if (!filed || !known) return filed ?? null
   const isFromToday = (parseServiceTime(created_at) ?? new Date()) >= startOfDay()
   return { ...known, age: (isFromToday && known.age) || filed.age }
 }
