@@ -39,7 +39,8 @@ export const openTemplate = (action: TemplateDraft['action'], template: Editable
 /** Undefined also if the template has been changed elsewhere since. */
 const draftOf = (template: EditableTemplate | null) =>
   readTemplateDrafts().findLast(
-    ({ original: before }) => before?.id && before.id === template?.id && textOf(before) === textOf(template),
+    ({ template: typed, original: before = null }) =>
+      typed?.id && typed.id === template?.id && textOf(before) === textOf(template),
   )
 
 const pageOf = (action: TemplateDraft['action']) => (action === 'create' ? 'create' : 'edit')
