@@ -11,3 +11,13 @@ export const isRecordingEndable = (session: SessionContent | null | undefined): 
 /** The service refused to create this session, so it only has its local id. */
 export const wasNeverCreated = (session: SessionContent | undefined): boolean =>
   session?.error?.code === 'create_session_failed' && !session.created_at
+
+/** Whether the doctor has put nothing into the session that waits to be recorded. True also if there is none. */
+export const isBlankSession = (session: SessionContent | undefined): boolean =>
+  !session ||
+  (session.phase === 'idle' &&
+    !session.patient_details &&
+    !session.ui.patient_being_linked &&
+    !session.documents.length &&
+    !session.ui.save_status_by_doc['context'] &&
+    !session.context.some(({ content }) => content?.trim()))

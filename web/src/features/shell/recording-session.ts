@@ -2,6 +2,7 @@ import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
 import { SessionPhase } from '@/core/enums'
 import {
+  isBlankSession,
   recordingSession,
   recordingSessionId,
   sessionOf,
@@ -10,6 +11,7 @@ import {
 } from '@/core/store'
 import {
   endRecording,
+  hasSameSettings,
   isRecordingEndable,
   pauseRecording,
   resumeRecording,
@@ -48,7 +50,7 @@ export function startOrEndRecording(view: SessionView): void {
   if (idle) startInView(idle, view)
 }
 
-/** Starts the session in view if it has been prepared for a patient. Returns false if there is none. */
+/** Starts the session in view if the doctor has prepared it. Returns false if there is none. */
 export function startPreparedSession(view: SessionView): boolean {
   const idle = idleSessionInView(view)
   if (!idle || !isPrepared(sessionOf(idle)!)) return false
@@ -57,9 +59,11 @@ export function startPreparedSession(view: SessionView): boolean {
 }
 
 /** Whoever was prepared yesterday evening is not the first patient of the morning. */
-function isPrepared({ patient_details, ui, created_at }: SessionContent): boolean {
-  const createdAt = parseServiceTime(created_at) ?? new Date()
-  return Boolean(patient_details ?? ui.patient_being_linked) && createdAt >= startOfDay()
+function isPrepared(session: SessionContent): boolean {
+  const createdAt = parseServiceTime(session.created_at) ?? new Date()
+  const { session_config: settings } = session
+  const hasOwnSettings = settings && !hasSameSettings(settings, useAppStore.getState().userLevelPreferences)
+  return (hasOwnSettings || !isBlankSession(session)) && createdAt >= startOfDay()
 }
 
 /** Opens a new session and starts recording it. A live recording is ended and processed in the background. */

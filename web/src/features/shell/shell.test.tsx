@@ -166,6 +166,7 @@ it.each([
   ['the host', '/template', 'john', '/new-session'],
   ['the key', '/session?id=finished', null, '/session'],
   ['the host', '/session?id=finished', null, '/new-session'],
+  ['the host', '/session?id=hindi', 'hindi', '/session'],
   ['the host', '/session?id=nobody', null, '/new-session'],
   ['the host', '/session?id=yesterday', null, '/new-session'],
 ])('a start by %s at %s records into %s, at %s', async (source, address, expected, pathAfter) => {
@@ -177,7 +178,11 @@ it.each([
       created_at: String(Date.now() - (oid === 'yesterday' ? 86_400_000 : 0)),
       patient_details: { oid, username: oid, age: 40, biologicalSex: 'O' },
     })
-  store().setSessionV2Content('nobody', { created_at: '1' })
+  const created_at = String(Date.now())
+  const settings = store().userLevelPreferences
+  store().setSessionV2Content('nobody', { created_at, session_config: settings })
+  const input_languages = [{ id: 'hi', name: 'Hindi' }]
+  store().setSessionV2Content('hindi', { created_at, session_config: { ...settings, input_languages } })
   store().setSessionV2Content('finished', { phase: 'output' })
   store().setRecordingSessionId('john')
 

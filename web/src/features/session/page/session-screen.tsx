@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { AnalyticsEvent } from '@/core/enums'
-import { recordingSession, useAppStore, type SessionContent } from '@/core/store'
+import { isBlankSession, recordingSession, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { EmptyQueueCard } from './empty-queue-card'
 import { SessionPage } from './session-page'
@@ -9,7 +9,7 @@ import { SessionPage } from './session-page'
 export function SessionScreen({ sessionId }: { sessionId?: string | undefined }) {
   useEffect(() => telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_HOME }), [])
   const isQueueEmpty = useAppStore((state) => state.sidebarActiveTab === 'my_queue' && state.queueCount === 0)
-  const isNewSessionBlank = useAppStore((state) => isBlank(recordingSession(state)))
+  const isNewSessionBlank = useAppStore((state) => isBlankSession(recordingSession(state)))
   const hasDoctor = useAppStore((state) => Boolean(state.queueSelection.doctorId))
 
   // Others can empty the queue at any time, and must not take away what the doctor is working on
@@ -17,11 +17,3 @@ export function SessionScreen({ sessionId }: { sessionId?: string | undefined })
     return <EmptyQueueCard variant={hasDoctor ? 'no_patients' : 'no_doctor_selected'} />
   return <SessionPage sessionId={sessionId} />
 }
-
-const isBlank = (session: SessionContent | undefined) =>
-  !session ||
-  (session.phase === 'idle' &&
-    !session.patient_details &&
-    !session.documents.length &&
-    !session.ui.save_status_by_doc['context'] &&
-    !session.context.some(({ content }) => content?.trim()))
