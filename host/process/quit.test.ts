@@ -72,6 +72,15 @@ it('stops waiting after ten seconds, and does not wait again', () => {
   expect([destroy.mock.calls.length, quitApp.mock.calls.length, ask()]).toEqual([1, 1, true])
 })
 
+it('gives up an upload after ten seconds, but still lets the page save its edits', () => {
+  const { ask, destroy, quit, report } = setUp()
+  ask()
+  report('processing')
+  quitApp.mockImplementation(() => void ask())
+  vi.advanceTimersByTime(10_000)
+  expect([destroy.mock.calls.length, quit.waitForSaves()]).toEqual([0, true])
+})
+
 it('does not defer a second request, or a quit without a recording', () => {
   const recording = setUp()
   expect([recording.ask(), recording.ask()]).toEqual([false, true])

@@ -69,12 +69,16 @@ export function createQuitControl(options: {
     app.quit()
   }
 
-  function forceQuit(): void {
+  function quitAnyway(): void {
     stopWaiting()
-    writeOverlayLog('recording did not stop before quit timeout; forcing quit')
-    forced = true
-    isQuitting = true
-    mainWindow.destroy()
+    if (scribe.recordingRunning) {
+      writeOverlayLog('recording did not stop before quit timeout; forcing quit')
+      forced = true
+      isQuitting = true
+      mainWindow.destroy()
+    }
+    // The next start uploads what is left
+    finishing = false
     app.quit()
   }
 
@@ -97,7 +101,7 @@ export function createQuitControl(options: {
         isQuitting = false
         writeOverlayLog('quit requested during recording; stopping session first')
         if (scribe.recordingRunning) sendScribeCommand('stop', 'app-quit')
-        forceQuitTimer = setTimeout(forceQuit, timeLimitMs)
+        forceQuitTimer = setTimeout(quitAnyway, timeLimitMs)
         if (stopActiveNativeSession) helperStopTimer = setTimeout(stopActiveNativeSession, helperStopMs)
         return
       }
@@ -107,8 +111,9 @@ export function createQuitControl(options: {
       if (!forced) quittingTimer = setTimeout(() => (isQuitting = false), quittingMs).unref()
     },
     waitForSaves() {
-      if (!isQuitting || isUpdating || isBusy()) return false
+      if (!isQuitting || isUpdating || scribe.recordingRunning) return false
       if (saveChecks >= maxSaveChecks) {
+        stopWaiting()
         saveChecks = 0
         isQuitting = false
         return false
