@@ -4,6 +4,7 @@ import {
   entryNodes,
   flattenText,
   joined,
+  joinLines,
   MERGED,
   runTogether,
   STRUCK,
@@ -50,11 +51,12 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
       return true
     }
     if (element.matches(NOT_SIMPLE)) return false
-    if (holdsBlock(element) || (element.matches('div') && element.querySelector(NOT_SIMPLE)))
+    if (holdsBlock(element) || (element.matches('div') && element.querySelector(`p, ${NOT_SIMPLE}`)))
       return [...element.children].every(read)
     if (element.querySelector(NOT_SIMPLE)) return false
     const detail = flattenText(element)
-    if (detail && text) text.detail = runTogether([text.detail, detail])
+    const join = element.matches('p') ? joinLines : runTogether
+    if (detail && text) text.detail = join([text.detail, detail])
     else if (detail) entries.push((text = { detail }))
     return true
   }

@@ -25,6 +25,12 @@ export const runTogether = (parts: readonly string[]) =>
       '',
     )
 
+/** Puts lines of text on one: "Not diabetic" and "Hypertensive" stay two statements. */
+export const joinLines = (lines: readonly string[]) =>
+  lines
+    .filter(Boolean)
+    .reduce((text, line) => joined([text, line], /[\p{L}\p{N}\p{M})%]$/u.test(text) ? '; ' : ' '), '')
+
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
 
@@ -44,7 +50,8 @@ export function flattenText(element: Element | null | undefined): string {
       inline = ''
     } else inline += node.textContent ?? ''
   }
-  return runTogether([...parts, normalise(inline)])
+  const hasLines = [...element.children].some((child) => child.matches('br, p + p'))
+  return (hasLines ? joinLines : runTogether)([...parts, normalise(inline)])
 }
 
 /** Struck-out text would read as valid in a line of plain text. */

@@ -146,13 +146,17 @@ describe('the compact layout', () => {
     ],
     [
       'KEY_VALUE',
-      `<dl class="kv-list"><div class="kv-item"><input value="Diet"><div><p>Low</p><p>salt</p></div></div>
+      `<dl class="kv-list"><div class="kv-item"><input value="Diet"><div><p>Low salt</p></div></div>
         <div class="kv-item"><input value="Smoking"><div></div></div></dl>`,
       'Diet: Low salt | Smoking:',
     ],
     ['LIST', '<ul><li><p>Rest</p></li><li><p>Fluids</p></li></ul>', 'Rest, Fluids'],
-    ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days Hb <b>9'],
-    ['NARRATIVE', '<p>Take 1</p><p>5 days</p><p>2 hourly</p>', 'Take 1; 5 days 2 hourly'],
+    ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days; Hb <b>9'],
+    [
+      'NARRATIVE',
+      '<div><p>Not diabetic</p><p>hypertensive.</p><p>Avoid</p><ul><li>salt</li></ul></div>',
+      'Not diabetic; hypertensive. Avoid salt',
+    ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting, ☐ Consent'],
     [
