@@ -105,7 +105,7 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   const link = 'https://files.test/letter'
   const body = { files: [{ asset_url: link, file_type: 'HTML' }] }
   services.fail({ path: `/docs/${sampleRecordIds.letter}`, status: 200, body })
-  const letter = { status: 200, body: '<p>Heart sounds normal</p>' }
+  const letter = { status: 200, body: '<section>Heart sounds normal</section>' }
   let answer = letter
   const headers = { 'access-control-allow-origin': '*', 'content-type': 'text/html' }
   await page.route(link, (route) => route.fulfill({ ...answer, headers }))

@@ -69,7 +69,8 @@ export function RecordFileActions({
       const { body } = (await loadRecordHtml(url)).document
       // The converter that turns this markup into a note would treat a style sheet as text.
       for (const sheet of body.querySelectorAll('style')) sheet.remove()
-      if (body.textContent.trim()) await copy(body.innerHTML.trim(), { x: left, y: bottom })
+      // Text with other tags only, such as a laboratory's <pre>, would not be recognised as HTML.
+      if (body.textContent.trim()) await copy(`<div>${body.innerHTML.trim()}</div>`, { x: left, y: bottom })
     } catch {
       onToast('Failed to copy document text', 'error')
     } finally {
