@@ -159,6 +159,15 @@ it('picks up care contexts that were renamed or deleted elsewhere', async () => 
   expect(names).toEqual(['Review', 'Night call, chest pain'])
 })
 
+it('drops a record that was deleted elsewhere once everything is listed again', async () => {
+  const { client, store } = await setUpRecords()
+  await client.listDocuments(ravi)
+  store.records.delete(ids.labReport)
+  expect(await client.listDocuments(ravi)).toHaveLength(10)
+  expect(idsOf(await client.listDocuments({ ...ravi, forceRefresh: true }))).not.toContain(ids.labReport)
+  expect(await client.listLocalDocuments(ravi)).toHaveLength(9)
+})
+
 it('lists everything again ten seconds after a refresh of the sources', async () => {
   const { client, requests, store } = await setUpRecords()
   await client.listDocuments(ravi)

@@ -2,6 +2,7 @@ import { recordOf, recordsOf } from '@common/outside-data.ts'
 import { sleep } from '@common/sleep.ts'
 import { watchChanges } from '../db/changes'
 import type { RecordsDb } from '../db/records-db'
+import { isRecordPending, type LocalRecord } from '../db/schema'
 import { thumbnailUrlsForList } from '../db/thumbnail-urls'
 import { errorLogFields } from '../errors'
 import { DOCUMENTS, withQuery } from '../paths'
@@ -140,6 +141,8 @@ async function syncOidDocuments(
       preferenceType,
       filter: { ...filter, updatedAfter },
     })
+    const isFromPartialList = Boolean(filter?.fileType) || (updatedAfter ?? 0) > watermark
+    if (forceRefresh && !isFromPartialList) await removeUnlisted(db, cached, items)
     if (items.length === 0) return log.success('network')
     log.success('network', {
       count: items.length,
@@ -148,7 +151,6 @@ async function syncOidDocuments(
       documentTypes: [...new Set(items.map((item) => item.document_type ?? ''))],
     })
 
-    const isFromPartialList = Boolean(filter?.fileType) || (updatedAfter ?? 0) > watermark
     const writes = await db.upsertRecords(items, (item, row) => {
       if (changed('workspace', bid)) return null
       return mergeRecord(item, row, {
@@ -167,6 +169,17 @@ async function syncOidDocuments(
     log.failure('network', errorLogFields(error))
     throw error
   }
+}
+
+/**
+ * Only a complete list shows what was deleted elsewhere, such as another patient's report that was filed here by mistake.
+ */
+async function removeUnlisted(db: RecordsDb, rows: LocalRecord[], items: MedicalRecord[]): Promise<void> {
+  const listed = new Set(items.map((item) => item.document_id))
+  const removed = rows.filter(
+    (row) => !listed.has(row.documentID) && row.updatedAt !== undefined && !isRecordPending(row),
+  )
+  await Promise.all(removed.map((row) => db.deleteRecord(row.documentID)))
 }
 
 async function fetchDocumentsFromNetwork(
