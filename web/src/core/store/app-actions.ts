@@ -45,6 +45,10 @@ export function appActions(change: Change): AppActions {
       change(({ completedQueueAppointments: known }) => ({
         completedQueueAppointments: known.includes(appointmentId) ? known : [...known, appointmentId],
       })),
+    removeCompletedQueueAppointment: (appointmentId) =>
+      change(({ completedQueueAppointments: known }) => ({
+        completedQueueAppointments: known.filter((id) => id !== appointmentId),
+      })),
     setRecordingSessionId: (sessionId) =>
       change((state) => ({
         sessionV2Ongoing: merged(state.sessionV2Ongoing, { recording_session_id: sessionId }),

@@ -130,6 +130,7 @@ export interface AppActions {
   incrementFullScreenLoaderCount: () => void
   decrementFullScreenLoaderCount: () => void
   addCompletedQueueAppointment: (appointmentId: string) => void
+  removeCompletedQueueAppointment: (appointmentId: string) => void
   setRecordingSessionId: (sessionId: string) => void
   clearRecordingSessionId: () => void
   setPatientByOid: (oid: string, patient: SessionPatient) => void

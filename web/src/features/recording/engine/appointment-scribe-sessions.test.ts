@@ -48,7 +48,9 @@ it("stores an appointment's sessions separately for each doctor", async () => {
     { txn_id: 'new', context_synced: false, completed: true, created_at: expect.any(Number) as number },
     { txn_id: 'old', context_synced: false, completed: false, created_at: 5 },
   ])
+  useAppStore.getState().addCompletedQueueAppointment('a1')
   expect(await unlinkSessionFromAppointment('a1', 'new')).toBe(true)
+  expect(useAppStore.getState().completedQueueAppointments).toEqual([])
   expect(await stored()).toMatchObject({
     status: 'BK',
     meta_data: { scribe_sessions: { doctor: [{ txn_id: 'old' }], 'another.doctor': others } },

@@ -70,11 +70,14 @@ export function completeAppointmentOf(
   void markSessionCompleted(appointmentId, sessionId)
 }
 
-export const unlinkSessionFromAppointment = (appointmentId: string, sessionId: string) =>
-  changeLinks(appointmentId, (links) => {
+export function unlinkSessionFromAppointment(appointmentId: string, sessionId: string): Promise<boolean> {
+  // The links that remain tell whether another session has completed it.
+  useAppStore.getState().removeCompletedQueueAppointment(appointmentId)
+  return changeLinks(appointmentId, (links) => {
     const others = links.filter((link) => link.txn_id !== sessionId)
     return others.length === links.length ? null : others
   })
+}
 
 /** Null leaves the appointment as it is. */
 type LinksChange = (links: ScribeSessionLink[]) => ScribeSessionLink[] | null
