@@ -1,6 +1,7 @@
 import { act, fireEvent } from '@testing-library/react'
 import type { Editor } from '@tiptap/core'
 import { describe, expect, it, vi } from 'vitest'
+import { documentToSections } from '@/features/note/sections'
 import { openNote, sectionOf } from '../blocks/blocks.testing'
 
 const openFields = () =>
@@ -105,4 +106,12 @@ it('never joins two values, since that would drop a label', async () => {
   await act(async () => void note.editor.commands.setTextSelection(note.find('kvItem')[0]!.pos + 1))
   await note.keys('{Backspace}')
   expect(note.attrs('kvItem')).toMatchObject([{ keyName: 'Amlodipine 5 mg' }, { keyName: 'Metformin' }])
+})
+
+it.each(['{Backspace}', '{Delete}', '{Enter}'])('keeps an emptied value in its list on %s', async (key) => {
+  const note = await openNote(sectionOf('KEY_VALUE', { items: [{ key: 'Amlodipine 5 mg' }] }))
+  await note.placeCaret('kvItem')
+  await note.keys(key, 'at night')
+  const published = documentToSections(note.editor.getJSON()).map(({ payload }) => payload)
+  expect(JSON.stringify(published)).toMatch(/^\[{"items":.*"Amlodipine 5 mg".*"at night"}\]}\]$/)
 })

@@ -21,13 +21,21 @@ export const kvList = Node.create({
   },
 })
 
-/** Joining two values would drop the second one's label. */
-function stopAtFilledValue({ state: { selection } }: Editor, direction: -1 | 1): boolean {
+/** Joining two values would drop the second one's label. An item that left the list would be published elsewhere. */
+function staysInValue({ state: { selection } }: Editor, direction: -1 | 1): boolean {
   const { empty, $from } = selection
   const edge = direction < 0 ? 0 : $from.parent.content.size
   if (!empty || $from.parent.type.name !== 'kvItem' || $from.parentOffset !== edge) return false
-  const second = direction < 0 ? $from.parent : $from.node(-1).maybeChild($from.index(-1) + 1)
-  return !!second && (second.content.size > 0 || (direction > 0 && !!cellText(second.attrs.keyName)))
+  const neighbour = $from.node(-1).maybeChild($from.index(-1) + direction)
+  if (!neighbour) return true
+  const second = direction < 0 ? $from.parent : neighbour
+  return second.content.size > 0 || (direction > 0 && !!cellText(second.attrs.keyName))
+}
+
+/** The editor's own Enter takes an empty item out of the list. */
+function addItemAfterEmpty({ state: { selection }, commands }: Editor): boolean {
+  const { parent } = selection.$from
+  return selection.empty && parent.type.name === 'kvItem' && !parent.content.size && commands.splitBlock()
 }
 
 export const kvItem = divNode({
@@ -38,8 +46,9 @@ export const kvItem = divNode({
   // The line that Enter starts needs a label of its own
   attributes: { keyName: { ...stringDataAttr('data-key-name', 'keyName').keyName, keepOnSplit: false } },
   addKeyboardShortcuts: () => ({
-    Backspace: ({ editor }) => stopAtFilledValue(editor, -1),
-    Delete: ({ editor }) => stopAtFilledValue(editor, 1),
+    Backspace: ({ editor }) => staysInValue(editor, -1),
+    Delete: ({ editor }) => staysInValue(editor, 1),
+    Enter: ({ editor }) => addItemAfterEmpty(editor),
   }),
   markdown: (state, node) => writeLabelledLine(state, node, cellText(node.attrs.keyName)),
   addNodeView: reactNodeView(KvItemView, {
