@@ -115,3 +115,11 @@ it.each(['{Backspace}', '{Delete}', '{Enter}'])('keeps an emptied value in its l
   const published = documentToSections(note.editor.getJSON()).map(({ payload }) => payload)
   expect(JSON.stringify(published)).toMatch(/^\[{"items":.*"Amlodipine 5 mg".*"at night"}\]}\]$/)
 })
+
+it('a held Backspace stops at the start of its field', async () => {
+  const note = await openFields()
+  await act(async () => void note.editor.commands.setTextSelection(note.find('followUpField')[0]!.pos + 1))
+  const { from } = note.editor.state.selection
+  fireEvent.keyDown(note.editor.view.dom, { key: 'Backspace', repeat: true })
+  expect(note.editor.state.selection.from).toBe(from)
+})

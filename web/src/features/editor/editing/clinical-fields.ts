@@ -82,6 +82,15 @@ function handleDrop(view: EditorView, event: DragEvent, slice: Slice, moved: boo
   return true
 }
 
+/** A key that is held to clear a field must not go on to shorten the one before, such as a date or an allergy. */
+function stopHeldBackspace({ state }: EditorView, event: KeyboardEvent): boolean {
+  const { empty, $from } = state.selection
+  const isAtStart = empty && $from.parentOffset === 0 && isClinicalField($from.parent)
+  if (event.key !== 'Backspace' || !event.repeat || !isAtStart) return false
+  event.preventDefault()
+  return true
+}
+
 export const clinicalFields = Extension.create({
   name: 'clinicalFields',
   addCommands: () => Object.assign({}, ...paragraphCommands.map(onlyInParagraphs)) as Partial<RawCommands>,
@@ -99,5 +108,7 @@ export const clinicalFields = Extension.create({
       return editor.commands.setTextSelection({ from: $from.start(), to: $from.end() })
     },
   }),
-  addProseMirrorPlugins: () => [new Plugin({ props: { handlePaste, handleDrop } })],
+  addProseMirrorPlugins: () => [
+    new Plugin({ props: { handlePaste, handleDrop, handleDOMEvents: { keydown: stopHeldBackspace } } }),
+  ],
 })
