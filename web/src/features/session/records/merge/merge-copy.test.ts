@@ -163,6 +163,13 @@ describe('sections', () => {
     expect(block).not.toMatch(/Asthma|a1/)
   })
 
+  it('never puts a copied lab value beside the unit of an empty row', () => {
+    const own = { test_name: 'Glucose', unit: 'mmol/L' }
+    const incoming = { test_name: 'Glucose', value: '112', unit: 'mg/dL' }
+    const rows = rowsOf(copy([table('LAB_RESULTS', own)], table('LAB_RESULTS', incoming)).mergedContent)
+    expect(rows).toMatchObject([own, incoming])
+  })
+
   it("keeps one relative's illness apart from another's", () => {
     const [father, mother] = ['Father', 'Mother'].map((relation) => ({
       condition: 'Diabetes',

@@ -131,7 +131,7 @@ const agree = (a: Described, b: Described) =>
 
 /** Two measurements, or the illnesses of two relatives or sides. What is said of one must not go onto the other. */
 const areDistinct = (a: Described, b: Described) =>
-  ['value', 'attribute:relation', 'attribute:site'].some((name) =>
+  ['value', 'unit', 'attribute:relation', 'attribute:site'].some((name) =>
     conflict(a.cells.get(name), b.cells.get(name)),
   )
 
