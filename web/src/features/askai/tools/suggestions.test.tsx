@@ -143,6 +143,16 @@ describe('accepting', () => {
     expect(note.attrs('medicationRow')).toMatchObject([{ ...row, duration: '3 days' }])
   })
 
+  it.each([
+    ['MEDICATION_TABLE', 'drug_name', { strength: '650 mg' }, [{ key: 'drug_name', label: 'Medicine' }]],
+    ['REFERRAL', 'hospital', { place_id: 'p1' }, undefined],
+  ] as const)('clears in a %s what no column shows of the old %s', async (kind, key, hidden, headers) => {
+    const note = openNote(section('a', kind, { headers, rows: [{ [key]: 'Old', ...hidden }] }))
+    await note.edit(setCell(`0/${key}`, 'New'))
+    note.accept()
+    expect(note.payload().rows).toEqual([{ [key]: 'New' }])
+  })
+
   it("clears a lab value's status with the value or the test, unless the agent has set it", async () => {
     const labs = { rows: [{ test_name: 'K', value: '6.5', out_of_range: 'High', reference_range: '3.5-5' }] }
     const note = openNote(section('Labs', 'LAB_RESULTS', labs))

@@ -85,6 +85,7 @@ export {
   isRowEmpty,
   resolveConflict,
   rowNounOf,
+  staleHiddenCells,
   staleReadingAttrs,
   withoutNameCodes,
   suggestedValuesOf,

@@ -47,7 +47,10 @@ export function cellPatch(
   return {
     [key]: value,
     ...withoutCatalogueChoice(config, column),
-    ...(value !== row[key] && withoutNameCodes(column, row)),
+    ...(value !== row[key] && {
+      ...withoutNameCodes(column, row),
+      ...set(column.idAttr ?? column.picker?.idAttr, ''),
+    }),
     ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
     ...staleReadingAttrs(config, column, row, value),
   }

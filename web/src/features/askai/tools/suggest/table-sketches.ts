@@ -1,6 +1,12 @@
 import type { Node } from '@tiptap/pm/model'
 import { canonicalJson } from '@common/canonical-json.ts'
-import { cellText, cellTextOf, staleReadingAttrs, type NodeAttrs } from '@/features/note/blocks'
+import {
+  cellText,
+  cellTextOf,
+  staleHiddenCells,
+  staleReadingAttrs,
+  type NodeAttrs,
+} from '@/features/note/blocks'
 import type { NoteEdit, SuggestedRowView } from '../../suggestions'
 import type { CompiledNoteOp } from '../compile/ops'
 import { rangeOf, type NoteSegment, type PlacedNode } from '../model/segments'
@@ -94,6 +100,13 @@ function cellChanges(
     edits: [],
     guard: { ...rangeOf(row), mode: 'cells', keys, ...(nameKey !== undefined && { nameKey }) },
     rowTitle: nameKey ? cellText(old[nameKey]) : cellTextOf(old, table.columns[0]!),
-    cells: { changes, extra: Object.fromEntries(extra), extraWith },
+    cells: {
+      changes,
+      extra: {
+        ...Object.fromEntries(extra),
+        ...(extraWith && staleHiddenCells(config, table.node.attrs, old, attrs)),
+      },
+      extraWith,
+    },
   }
 }

@@ -1,6 +1,6 @@
 import { isHiddenCodeKey } from '../hidden-code-fields'
 import { cellText, isScalar, listOrEmpty, recordOrEmpty } from '../values'
-import type { NodeAttrs } from './column-model'
+import { interpretStoredColumns, type NodeAttrs } from './column-model'
 import type { TableColumn, TableConfig } from './table-config'
 
 export function rowNounOf(config: TableConfig): string {
@@ -42,6 +42,23 @@ export function dedupeMedications<Medication extends { medication_id?: unknown }
     const id = cellText(medication_id).trim()
     return id !== '' && !seen.has(id) && seen.add(id)
   })
+}
+
+/** With another name, drops what nobody would see to belong to the old one: cells in hidden columns, and ids. */
+export function staleHiddenCells(
+  config: TableConfig,
+  tableAttrs: NodeAttrs | undefined,
+  row: NodeAttrs,
+  patch: NodeAttrs,
+): NodeAttrs {
+  const name = config.columns[0]!.key
+  if (!(name in patch) || patch[name] === row[name]) return {}
+  const { hiddenColumns } = interpretStoredColumns(config, tableAttrs)
+  const hidden = config.columns.filter(
+    ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key),
+  )
+  const ids = config.columns.flatMap(({ idAttr = [] }) => idAttr)
+  return Object.fromEntries([...hidden.map(({ key }) => key), ...ids].map((key) => [key, '']))
 }
 
 /** Codes such as a test's LOINC belong to the name that they came with. */

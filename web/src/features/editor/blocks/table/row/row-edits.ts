@@ -1,6 +1,7 @@
 import type { CellSuggestionHandlers } from '@/features/askai/suggestions'
 import {
   resolveConflict,
+  staleHiddenCells,
   type NodeAttrs,
   type PickerContext,
   type PickerOption,
@@ -20,7 +21,6 @@ import {
   pillPatch,
   pillsOf,
   searchResultPatch,
-  staleHiddenCells,
   suggestedValuesPatch,
   textPatch,
 } from './row-patches'

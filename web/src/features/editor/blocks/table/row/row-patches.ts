@@ -2,7 +2,6 @@
 
 import {
   cellText,
-  interpretStoredColumns,
   listOrEmpty,
   recordOrEmpty,
   staleReadingAttrs,
@@ -36,23 +35,6 @@ const withoutPills = (pills: PillsSpec | undefined) => ({
 /** Suggested values belong to the medicine or test that the row had. */
 const withoutSuggestedValues = (config: TableConfig) =>
   config.supportsSuggestedValues ? { suggested_values: {}, handled_suggestions: [] } : {}
-
-/** With another name, drops what nobody would see to belong to the old one: cells in hidden columns, and ids. */
-export function staleHiddenCells(
-  config: TableConfig,
-  tableAttrs: NodeAttrs | undefined,
-  row: NodeAttrs,
-  patch: NodeAttrs,
-): NodeAttrs {
-  const name = config.columns[0]!.key
-  if (!(name in patch) || patch[name] === row[name]) return {}
-  const { hiddenColumns } = interpretStoredColumns(config, tableAttrs)
-  const hidden = config.columns.filter(
-    ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key),
-  )
-  const ids = config.columns.flatMap(({ idAttr = [] }) => idAttr)
-  return Object.fromEntries([...hidden.map(({ key }) => key), ...ids].map((key) => [key, '']))
-}
 
 const filledEntries = (fill: Readonly<Record<string, string>> = {}) =>
   Object.entries(fill).filter(([, value]) => value)
