@@ -25,11 +25,9 @@ export const runTogether = (parts: readonly string[]) =>
       '',
     )
 
-/** Puts lines of text on one: "Not diabetic" and "Hypertensive" stay two statements. */
+/** Puts lines of text on one. "Not diabetic" and "hypertensive", or "Dengue +" and "malaria -", stay two statements. */
 export const joinLines = (lines: readonly string[]) =>
-  lines
-    .filter(Boolean)
-    .reduce((text, line) => joined([text, line], /[\p{L}\p{N}\p{M})%]$/u.test(text) ? '; ' : ' '), '')
+  lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`

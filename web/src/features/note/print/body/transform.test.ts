@@ -154,8 +154,8 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days; Hb <b>9'],
     [
       'NARRATIVE',
-      '<div><p>Not diabetic</p><p>hypertensive.</p><p>Avoid</p><ul><li>salt</li></ul></div>',
-      'Not diabetic; hypertensive. Avoid salt',
+      '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid</p><ul><li>salt</li></ul></div>',
+      'Not diabetic; Dengue +; malaria -. Avoid salt',
     ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting, ☐ Consent'],
