@@ -7,6 +7,7 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
+  singleClick,
   Switch,
 } from '@/core/ui'
 import type { TemplateListEntry } from '@/features/recording/engine'
@@ -64,7 +65,7 @@ export const TemplateCard = memo(function TemplateCard({
         <Switch
           id={switchId}
           checked={isActive}
-          onCheckedChange={() => void toggleLibraryMembership(template)}
+          onClick={singleClick(() => void toggleLibraryMembership(template))}
         />
         <label htmlFor={switchId} className="mr-auto">
           {isActive ? 'Active' : 'Inactive'}

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
-import { Button, Notice } from '@/core/ui'
+import { Button, Notice, singleClick } from '@/core/ui'
 import { CREATE_ROUTE, EDIT_ROUTE } from './routes'
 import { dropTemplateDraft, readTemplateDrafts, resumeDraft, type TemplateDraft } from './template-draft'
 
@@ -25,7 +25,7 @@ export function TemplateDraftNotices() {
         className="mx-5 mt-5 py-1.5"
         action={
           <>
-            <Button variant="quiet" size="sm" onClick={() => discard(draft.id)}>
+            <Button variant="quiet" size="sm" onClick={singleClick(() => discard(draft.id))}>
               Discard
             </Button>
             <Button variant="outline" size="sm" onClick={() => resume(draft)}>
