@@ -19,3 +19,13 @@ export const localAudioStore: AudioStore = {
   get: async (sessionId, fileName) =>
     (await has(sessionId, fileName)) ? getBlobStore().get(sessionId, fileName) : null,
 }
+
+/** Call when the doctor has discarded or deleted the session. Single files can't be deleted, so they are emptied. */
+export async function eraseLocalAudio(sessionId: string): Promise<void> {
+  const store = getBlobStore()
+  try {
+    for (const fileName of await store.list(sessionId)) await store.put(sessionId, fileName, new Uint8Array())
+  } catch (error) {
+    console.error('The local copies of a discarded recording could not be erased:', error)
+  }
+}

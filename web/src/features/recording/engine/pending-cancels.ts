@@ -6,6 +6,7 @@ import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
 import { keepAfterSignOut, lastUser, withAuthRetry } from '@/core/request'
+import { eraseLocalAudio } from './local-audio-store'
 import { scribeService } from './scribe-service'
 
 const KEY = 'nalvoscribe.pending_session_cancels'
@@ -46,7 +47,9 @@ export async function cancelAtService(
       () => scribeService.cancelSession(sessionId, ...options),
       'cancel session',
     )
-    if (response.success || response.status_code === 404) setPending(sessionId, false)
+    if (!response.success && response.status_code !== 404) return
+    setPending(sessionId, false)
+    void eraseLocalAudio(sessionId)
   } catch (error) {
     console.error('The session could not be cancelled at the service:', error)
   }

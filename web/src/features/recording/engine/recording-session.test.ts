@@ -540,8 +540,10 @@ describe('after a reload', () => {
     expect(sdk.retryUploadRecording.mock.calls).toEqual([['unsent']])
   })
 
-  it('retries the cancel of a session discarded offline, and never uploads it', async () => {
+  it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
     const id = await record()
+    vi.spyOn(blobStore, 'list').mockResolvedValue(['1.mp3'])
+    const overwrite = vi.spyOn(blobStore, 'put').mockResolvedValue()
     const offline = { success: false, status_code: 1005 }
     sdk.cancelSession.mockResolvedValueOnce(offline).mockResolvedValueOnce(offline)
     discardSessionById(id, () => {})
@@ -555,9 +557,11 @@ describe('after a reload', () => {
     await vi.waitFor(() => expect(sessionOf('unsent')?.phase).toBe('output'))
     expect(sdk.retryUploadRecording.mock.calls).toEqual([['unsent']])
     expect(await loadSession(id)).toBe(false)
+    expect(overwrite).not.toHaveBeenCalledWith(id, '1.mp3', expect.anything())
 
     resumeInterruptedRecordings()
-    await vi.waitFor(() => expect(localStorage).toHaveLength(0))
+    await vi.waitFor(() => expect(overwrite).toHaveBeenCalledWith(id, '1.mp3', new Uint8Array()))
+    expect(localStorage).toHaveLength(0)
     expect(sdk.cancelSession.mock.calls).toEqual([[id], [id], [id]])
   })
 

@@ -4,6 +4,7 @@ import { cancelSessionRuns } from '@/features/note'
 import {
   abortSessionPoll,
   discardSessionById,
+  eraseLocalAudio,
   getAppointmentIdForSession,
   getSDK,
   isSessionBusy,
@@ -37,6 +38,7 @@ export async function deleteSession(
     return false
   }
   list.removeSession(txn_id)
+  void eraseLocalAudio(txn_id)
   if (appointmentId) void unlinkSessionFromAppointment(appointmentId, txn_id)
   if (recordingSessionId() === txn_id) store.clearRecordingSessionId()
   store.clearSessionV2Content(txn_id)
