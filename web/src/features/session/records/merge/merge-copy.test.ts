@@ -106,6 +106,11 @@ describe('sections', () => {
       { drug_name: 'Prednisolone', dosage: '5 mg', frequency: '4 times a day', duration: '5 days' },
     ],
     [
+      'MEDICATION_TABLE',
+      { drug_name: 'Ondansetron', route: 'IV' },
+      { drug_name: 'Ondansetron', route: 'Oral', dosage: '1 tablet' },
+    ],
+    [
       'EXAMINATION_FINDINGS',
       { finding: 'Oedema', status: 'absent' },
       { finding: 'Oedema', status: 'present', detail: 'Both legs' },

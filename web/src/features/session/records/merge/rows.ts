@@ -101,7 +101,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   // What describes a present finding must not go onto an absent one.
   if (differs('status') || differs('attribute:status')) return target
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
-  const kept = REGIMEN.some(differs) ? [...REGIMEN, 'notes'] : []
+  const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : []
   const fillable = (configOf(target)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
   )
