@@ -153,6 +153,16 @@ it('says that notes are ready only if there are some', async () => {
   await screen.findByText('Notes Ready')
 })
 
+it('shows the current session under the name that its patient has now', async () => {
+  serve([])
+  const patient = { oid: 'p1', username: 'Mira', age: 0, biologicalSex: '' }
+  setRecordingSession('s1', { patient_details: patient })
+  useAppStore.getState().setNewSessionId('s1')
+  useAppStore.getState().setPatientByOid('p1', { ...patient, username: 'Meera' })
+  showSidebar('past_sessions')
+  await screen.findByText('Meera')
+})
+
 it('searches the loaded sessions by the names that they show', async () => {
   serve(entries(5))
   const patient_details = { oid: '', username: 'Patient 33', age: 0, biologicalSex: '' }

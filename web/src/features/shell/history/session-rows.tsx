@@ -61,7 +61,8 @@ export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRow
 export function CurrentSessionRow({ sessionId, isSelected }: { sessionId: string; isSelected: boolean }) {
   const openPage = useOpenPage()
   const phase = useSession(sessionId, (session) => session?.phase ?? 'idle')
-  const name = useSession(sessionId, (session) => session?.patient_details?.username)
+  const linked = useSession(sessionId, (session) => session?.patient_details)
+  const name = (usePatientByOid(linked?.oid) ?? linked)?.username
   const isCreated = useSession(sessionId, (session) => Boolean(session?.created_at))
   const processingStatus = STATUS_OF_PHASE[phase]
   const isFinished = isCreated && !['idle', 'recording', 'paused'].includes(phase)
