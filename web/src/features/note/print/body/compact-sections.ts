@@ -64,14 +64,17 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
   return [...section.children].slice(1).every(read) ? entries : null
 }
 
+/** A word, a time, or a date such as 5/3/2026. */
+const LABEL = /\p{L}|:|\d\D\d+\D\d/u
+
 function foldTable(table: Element): Entry[] | null {
   const rows = all(table, 'tr')
   const names = all(rows[0]!, 'th').map(flattenText)
   if (table.querySelector(STRUCK) || (names.length > 0 && table.querySelector(MERGED))) return null
   const fold = (texts: string[]): Entry => {
     const named = texts.map((text, column) => text && joined([names[column], text], ': '))
-    // A value can't label the next one: "14: 16" doesn't say which eye
-    if (names.length > 0 && !/\p{L}/u.test(texts.join())) return { detail: joined(named, ', ') }
+    // Without the names, "14: 16" doesn't say which eye
+    if (names.length > 0 && !LABEL.test(texts.join(', '))) return { detail: joined(named, ', ') }
     const [label = '', ...details] = texts
     const isNamed = table.matches(`.${NAMED_COLUMNS}`)
     return { label, detail: isNamed ? joined(named.slice(1), ', ') : runTogether(details) }

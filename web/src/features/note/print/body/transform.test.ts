@@ -113,6 +113,11 @@ describe('the compact layout', () => {
     ],
     [
       'TABLE',
+      '<table><tr><th>Date</th><th>BP</th></tr><tr><td>5/3/2026</td><td>130/80</td></tr></table>',
+      '5/3/2026: 130/80',
+    ],
+    [
+      'TABLE',
       '<table><tr><th>Eye</th><th></th><th>Right</th></tr><tr><td>IOP</td><td>14</td><td>28</td></tr></table>',
       'IOP: 14, Right: 28',
     ],
