@@ -6,6 +6,7 @@ import {
   flattenText,
   inParentheses,
   joined,
+  joinItems,
   textAt,
   type BlockPrinter,
   type Entry,
@@ -45,7 +46,7 @@ export const lineItems: BlockPrinter = {
     const list = build('ul', '', ...items.map(listItem))
     return {
       element: build('div', '', label ? build('p', 'print-category', label) : '', list),
-      entries: label ? [{ label, detail: texts.join(', ') }] : items,
+      entries: label ? [{ label, detail: joinItems(texts) }] : items,
     }
   },
 }

@@ -29,6 +29,10 @@ export const runTogether = (parts: readonly string[]) =>
 export const joinLines = (lines: readonly string[]) =>
   lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
+/** "No vomiting, loose stools" would deny both. */
+export const joinItems = (items: readonly string[]) =>
+  joined(items, items.some((item) => /^(no|not)\b/i.test(item)) ? '; ' : ', ')
+
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
 
@@ -38,7 +42,7 @@ const BLOCKS = 'div, p, ul, ol, li, br, blockquote, h1, h2, h3, h4, h5, h6, inpu
 export function flattenText(element: Element | null | undefined): string {
   if (!element || element.matches('button')) return ''
   if (element.matches('input')) return normalise(element.getAttribute('value'))
-  if (element.matches('ul, ol')) return joined([...element.children].map(flattenText), ', ')
+  if (element.matches('ul, ol')) return joinItems([...element.children].map(flattenText))
   if (!element.querySelector(BLOCKS)) return normalise(element.textContent)
   const parts: string[] = []
   let inline = ''
