@@ -98,7 +98,8 @@ export function buildThreadItems(
   placeCards(items, cards)
   if (!progress) return items
 
-  const isUnderWay = items.at(-1)?.kind === 'reply' && !(isAnswering && progress.status === 'busy')
+  // The reply before a voice message is complete
+  const isUnderWay = messages.at(-1)?.role === 'assistant' && !(isAnswering && progress.status === 'busy')
   const last = isUnderWay ? (items.pop() as ReplyItem) : replyItem('ask-ai-pending-reply', '')
   const status = progress.status !== 'busy' ? progress.status : last.reply.text ? 'streaming' : 'thinking'
   return [...items, { ...last, reply: { ...last.reply, ...progress, status } }]
