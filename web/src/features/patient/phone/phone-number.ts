@@ -19,12 +19,16 @@ export const toInternational = ({ country, digits }: PhoneValue) =>
 export const toE164 = (phone: PhoneValue): string =>
   parsePhoneNumberFromString(toInternational(phone))?.number ?? toInternational(phone)
 
-/** The national number to store, without a trunk prefix. A zero that is part of the number, as in Italy, stays. */
+/**
+ * The national number to store, without a trunk prefix or a dial code that was typed too. A zero that is part of the
+ * number, as in Italy, stays.
+ */
 export function nationalDigits(phone: PhoneValue): string {
   const { country, digits } = phone
+  const { dialCode } = countryByIso2(country)
+  if (hasOwnDialCode(digits, dialCode)) return digits.slice(dialCode.length)
   const international = digits.startsWith('0') ? splitInternational(toInternational(phone)) : null
-  const hasSameCode =
-    international && countryByIso2(international.country).dialCode === countryByIso2(country).dialCode
+  const hasSameCode = international && countryByIso2(international.country).dialCode === dialCode
   return hasSameCode ? international.digits : digits
 }
 
