@@ -74,7 +74,7 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   const [{ oid }] = (await inDirectory('nila')) as [{ oid: string }]
   await correctAtFrontDesk(oid, { username: 'SC1999' })
   await edit()
-  await page.getByText('UHID SC1999').waitFor()
+  await page.getByRole('dialog').getByText('UHID SC1999').waitFor()
   await page.getByLabel('UHID', { exact: true }).fill('SC1001')
   await press('Save changes')
   await page.getByText('Another patient already has this UHID.').waitFor()
