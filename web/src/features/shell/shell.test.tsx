@@ -245,10 +245,12 @@ describe('a page that unloads', () => {
     ])
   })
 
-  it('is not blocked while its recording is processed', () => {
+  it('is not blocked while its recording is processed, unless typed text is unsaved', () => {
     openShell()
     session('processing')
     expect(leave('beforeunload')).toBe(false)
+    act(() => store().setDocSaveStatus('now', 'context', 'error'))
+    expect(leave('beforeunload')).toBe(true)
   })
 })
 

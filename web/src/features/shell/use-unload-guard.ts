@@ -1,16 +1,31 @@
 import { useEffect } from 'react'
+import { addLocalDataCleaner } from '@/core/request'
 import { recordingSession, storeNow, useAppStore } from '@/core/store'
 import { cancelAtService, getAppointmentIdForSession } from '@/features/recording/engine'
+import { hasUnsavedTyping } from './lost-typing'
 import { addPendingUnlink } from './pending-session-unlinks'
 
+/** The saves would be aborted with the page, also those of a session that is no longer on screen. */
+function keepUnsavedTyping(event: Event): void {
+  if (hasUnsavedTyping()) event.preventDefault()
+}
+
+// A doctor who is signed out can save nothing, and must not be kept on the page
+addLocalDataCleaner(() => window.removeEventListener('beforeunload', keepUnsavedTyping))
+
 /**
- * A recording can't outlive its page. While one runs, unloading asks for confirmation; if the page unloads
+ * Unsaved text and a recording can't outlive their page, so unloading asks for confirmation. If the page unloads
  * anyway, the recording is cancelled.
  */
 export function useUnloadGuard(): void {
   const sessionId = useAppStore((state) => state.sessionV2Ongoing.recording_session_id)
   const phase = useAppStore((state) => recordingSession(state)?.phase)
   const isLive = phase === 'recording' || phase === 'paused'
+
+  useEffect(() => {
+    window.addEventListener('beforeunload', keepUnsavedTyping)
+    return () => window.removeEventListener('beforeunload', keepUnsavedTyping)
+  }, [])
 
   useEffect(() => {
     if (!isLive) return undefined

@@ -17,7 +17,6 @@ import {
   useNoteEditorRegistration,
   type NoteEditorHandle,
 } from '@/features/editor'
-import { hasUnsavedChanges } from '../workspace/tab-state'
 import { ContextDraft, type EditorAccess } from './context-draft'
 import { ContextToolbar } from './context-toolbar'
 
@@ -73,17 +72,13 @@ function ContextEditor({
 
   // A layout effect, because its clean-up runs while the editor still exists.
   useLayoutEffect(() => {
-    const onUnload = (event: Event) => {
-      // The requests would be aborted with the page, so the host asks the doctor first.
-      if (hasUnsavedChanges(sessionId, 'context')) event.preventDefault()
-      void draft.save()
-    }
+    const onUnload = () => void draft.save()
     window.addEventListener('beforeunload', onUnload)
     return () => {
       window.removeEventListener('beforeunload', onUnload)
       void draft.save()
     }
-  }, [sessionId, draft])
+  }, [draft])
 
   useImperativeHandle(ref, () => ({ save: () => draft.save() }), [draft])
   // The assistant's changes are not reported as typing.
