@@ -30,8 +30,8 @@ export const joinLines = (lines: readonly string[]) =>
   lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
 /** "No vomiting, loose stools" would deny both. */
-export const joinItems = (items: readonly string[]) =>
-  joined(items, items.some((item) => /^(no|not)\b/i.test(item)) ? '; ' : ', ')
+export const joinItems = (items: readonly (string | undefined)[]) =>
+  joined(items, items.some((item) => /^(no|not)\b/i.test(item ?? '')) ? '; ' : ', ')
 
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`

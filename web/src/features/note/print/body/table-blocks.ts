@@ -5,6 +5,7 @@ import {
   inBrackets,
   inParentheses,
   joined,
+  joinItems,
   plainTable,
   type BlockPrinter,
   type Entry,
@@ -55,7 +56,7 @@ export function orNull(entries: Entry[]): Entry[] | null {
 }
 
 const spaced = (...parts: (string | undefined)[]) => joined(parts, ' ')
-const listed = (...parts: (string | undefined)[]) => joined(parts, ', ')
+const listed = (...parts: (string | undefined)[]) => joinItems(parts)
 
 function configuredTable(name: string, rowClass: string, fold?: Fold): BlockPrinter {
   return {

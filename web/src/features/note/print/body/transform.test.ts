@@ -100,10 +100,10 @@ describe('the compact layout', () => {
         'examination-findings-table',
         'examination-findings-row',
         ['finding', 'status', 'detail', 'left'],
-        ['Throat', 'red', 'no pus', ''],
+        ['Throat', 'no pus', 'red', ''],
         ['Knee', '', '', 'swollen'],
       ),
-      'Throat: red, no pus | Knee: LEFT: swollen',
+      'Throat: no pus; red | Knee: LEFT: swollen',
     ],
     ['TABLE', '<table><tr><th>A</th><th>B</th></tr><tr><td>Left</td><td>6/6</td></tr></table>', 'Left: 6/6'],
     [
