@@ -116,6 +116,11 @@ describe('sections', () => {
       { finding: 'Oedema', status: 'present', detail: 'Both legs' },
     ],
     ['EXAMINATION_FINDINGS', { finding: 'Rash' }, { finding: 'Rash', status: 'absent' }],
+    [
+      'DIAGNOSIS',
+      { diagnosis: 'Otitis', since: '2 days' },
+      { diagnosis: 'Otitis', since: '2019', severity: 'Severe' },
+    ],
     ['DIAGNOSIS', { diagnosis: 'Dengue' }, { diagnosis: 'Dengue', status: 'Confirmed, resolved' }],
     [
       'PATIENT_MEDICAL_HISTORY',

@@ -120,6 +120,9 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   }
 }
 
+/** Where another start is another episode. In the medical history it is the same illness. */
+const EPISODIC: unknown[] = [lineItemCategoryKeys.symptoms, lineItemCategoryKeys.diagnosis]
+
 const describe = (row: JSONContent) => ({ row, key: copyRowKey(row), cells: cellsOf(row) })
 type Described = ReturnType<typeof describe>
 
@@ -174,7 +177,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     unclaimed.delete(match)
     // Last year's headache may have been severe; this week's need not be.
     const isOtherEpisode =
-      target.attrs?.categoryKey === lineItemCategoryKeys.symptoms &&
+      EPISODIC.includes(target.attrs?.categoryKey) &&
       conflict(match.cells.get('attribute:since'), one.cells.get('attribute:since'))
     const isContradicted = ['status', 'attribute:status'].some(
       (name) => !match.cells.has(name) && DENIAL.test(one.cells.get(name) ?? ''),
