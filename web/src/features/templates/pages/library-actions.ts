@@ -3,6 +3,7 @@ import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
+import { readServerLists } from '@/core/user-config'
 import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
 import {
   addToMyTemplates,
@@ -20,7 +21,11 @@ export async function toggleLibraryMembership({ id, title }: TemplateListEntry):
   if (!id) return
   if (!hasTemplate(currentLibrary(), id)) {
     const added = await addToMyTemplates({ id, name: title || '' })
-    return added.ok ? toast.success('Template added to My Library') : toast.error(added.message)
+    if (!added.ok) return toast.error(added.message)
+    toast.success('Template added to My Library')
+    // If it is the saved default output, another template has stood in for it.
+    await readServerLists()
+    return
   }
   if (currentLibrary().length === 1)
     return toast.error('At least one template must be in your library. Add another before removing this one.')

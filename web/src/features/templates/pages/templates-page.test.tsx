@@ -39,7 +39,7 @@ function gate() {
   return { heldUntil: new Promise<void>((resolve) => (release = resolve)), release }
 }
 
-it('moves the default output to the next template, and refuses to empty the library', async () => {
+it('moves the default output to the next template and back, and refuses to empty the library', async () => {
   const app = await openApp()
   app.show()
   for (const [index, title] of ['Clinical Notes', 'SOAP Note', 'Patient Summary'].entries()) {
@@ -47,7 +47,11 @@ it('moves the default output to the next template, and refuses to empty the libr
     await waitFor(() => expect(app.toasts).toHaveLength(index + 1))
   }
   expect(app.toasts.at(-1)).toMatch(/^At least one template/)
-  expect(app.state().userLevelPreferences.output_format_template).toMatchObject([{ name: 'Patient Summary' }])
+  const defaultOutput = () => app.state().userLevelPreferences.output_format_template[0]?.name
+  expect(defaultOutput()).toBe('Patient Summary')
+  await userEvent.click(screen.getByRole('tab', { name: 'All templates' }))
+  await userEvent.click((await card('Clinical Notes')).getByRole('switch'))
+  await waitFor(() => expect(defaultOutput()).toBe('Clinical Notes'))
 })
 
 it('switches off one template only when the next one moves up under a double click', async () => {
