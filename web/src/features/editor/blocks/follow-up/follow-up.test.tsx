@@ -67,6 +67,7 @@ it.each([
   ['1 week, fasting', 'fasting'],
   ['3 d', ''],
   ['After 3', ''],
+  ['1 week from today', ''],
 ])(
   'clears the interval but no remark when another day is picked: "%s" becomes "%s"',
   async (interval, remark) => {

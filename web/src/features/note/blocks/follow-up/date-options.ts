@@ -56,7 +56,7 @@ export function followUpRemark(interval: string): string {
   const text = interval.trim()
   const phrase = phraseOf(text)
   const rest = datesOf(phrase, new Date()).length ? text.slice(phrase.length) : text.replace(INTERVAL, '')
-  return rest.replace(/^[\s,;]+/, '')
+  return rest.replace(/^\s*((from (now|today)|later(?! than))\b)?[\s,;]*/i, '')
 }
 
 /** The date once the interval beside it has changed. Other words, such as "with reports", are a remark and keep it. */
