@@ -30,6 +30,8 @@ import { buildSuggestion } from './suggest/build-suggestion'
 import { sectionRemovalSuggestion, sketchSuggestions } from './suggest/sketches'
 import { resolveTargetNote } from './target-note'
 
+const NOTHING_CHANGES = 'Nothing was suggested, since the note already reads like that.'
+
 interface RemoveSectionInput {
   document_id: string
   section_key: string
@@ -55,7 +57,8 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   call.progress({
     message: `Suggesting ${counted(suggestions.length, 'change')}…`,
   })
-  return { ...offer(target, suggestions), ...(plan.warnings.length > 0 && { warnings: plan.warnings }) }
+  const warnings = suggestions.length ? plan.warnings : [...plan.warnings, NOTHING_CHANGES]
+  return { ...offer(target, suggestions), ...(warnings.length > 0 && { warnings }) }
 }
 
 export async function removeSection(sessionId: string, input: RemoveSectionInput, call: ClientToolContext) {

@@ -107,6 +107,14 @@ describe('accepting', () => {
     expect(note.pending()).toEqual([])
   })
 
+  it('has nothing to accept when the note already holds the value, and the agent is told so', async () => {
+    const note = openNote(prescription({ drug_name: 'A', frequency: 'Twice a day (BD)' }))
+    expect(await note.edit(setCell('0/frequency', 'twice a day'))).toMatchObject({
+      suggestions: [],
+      warnings: [expect.stringContaining('Nothing was suggested')],
+    })
+  })
+
   it('replaces a suggestion that is made again after a broken reply', async () => {
     const note = openNote(sample('prescription'), narrative('a', 'one'))
     const add = (drug_name: string) => inPayload('add', 'rows/-', { value: { drug_name } })
