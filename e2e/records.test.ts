@@ -105,13 +105,13 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   const link = 'https://files.test/letter'
   const body = { files: [{ asset_url: link, file_type: 'HTML' }] }
   services.fail({ path: `/docs/${sampleRecordIds.letter}`, status: 200, body })
-  const letter = { status: 200, body: '<section>Heart sounds normal</section>' }
+  const letter = { status: 200, body: Buffer.from('<section>Heart sounds normal, 5 µg</section>', 'latin1') }
   let answer = letter
   const headers = { 'access-control-allow-origin': '*', 'content-type': 'text/html' }
   await page.route(link, (route) => route.fulfill({ ...answer, headers }))
   await openEntry(/Other/)
   await page.getByTitle('HTML preview').waitFor()
-  answer = { status: 403, body: '<p>Request has expired</p>' }
+  answer = { status: 403, body: Buffer.from('<p>Request has expired</p>') }
   await press('Copy to note')
   await page.getByText('Failed to copy document text').waitFor()
   expect(await page.getByRole('menu').count()).toBe(0)
@@ -120,7 +120,7 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   await press('Copy to note')
   await choose('Clinical Notes')
   await choose('At the top')
-  await expect.poll(() => note.innerText()).toMatch(/^\s*Heart sounds normal.*Diagnosis/s)
+  await expect.poll(() => note.innerText()).toMatch(/^\s*Heart sounds normal, 5 µg.*Diagnosis/s)
 })
 
 it('opens no copy menu over another tab, and drops a copy whose patient was replaced', async () => {

@@ -30,7 +30,10 @@ const markupOf = (document: Document) =>
   `${document.doctype ? '<!doctype html>' : ''}${document.documentElement.outerHTML}`
 
 export async function loadRecordHtml(url: string): Promise<RecordHtml> {
-  const text = await (await fetchRecordFile(url)).text()
+  const bytes = await (await fetchRecordFile(url)).arrayBuffer()
+  const utf8 = new TextDecoder().decode(bytes)
+  // In the encoding of older systems, the "µ" of "5 µg" is not valid UTF-8.
+  const text = utf8.includes('\uFFFD') ? new TextDecoder('windows-1252').decode(bytes) : utf8
   if (text.trimStart().startsWith('%PDF')) throw new Error('The file is a PDF, not HTML')
   const document = new DOMParser().parseFromString(text, 'text/html')
   return { document, markup: cleanRecordHtml(document) ? markupOf(document) : text }
