@@ -1,6 +1,7 @@
 import { detailLabel } from '../../blocks/line-items/sub-labels'
 import {
   all,
+  asField,
   build,
   entryNodes,
   flattenText,
@@ -88,8 +89,7 @@ const keyValue: BlockPrinter = {
     if (!label && !detail) return asFields([])
     // The value keeps its paragraphs and formatting.
     const row = build('div', 'kv-item', build('strong', 'kv-key', label), view.children[1] ?? '')
-    // Without the colon, a blank "Smoking" would read as a finding
-    return { element: row, entries: [{ label: detail ? label : `${label}:`, detail }] }
+    return { element: row, entries: [asField({ label, detail })] }
   },
 }
 

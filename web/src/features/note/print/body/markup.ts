@@ -9,6 +9,12 @@ export interface Entry {
   detail: string
 }
 
+/** What was not filled in keeps its colon: "HIV" or "Smoking" alone would read as a finding. */
+export const asField = ({ label, detail }: Entry): Entry => ({
+  label: label && !detail ? `${label}:` : label,
+  detail,
+})
+
 export const all = (root: Element, selector: string) => [...root.querySelectorAll(selector)]
 
 export const normalise = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()

@@ -1,5 +1,6 @@
 import {
   all,
+  asField,
   fieldValue,
   flattenText,
   inBrackets,
@@ -108,9 +109,10 @@ export const TABLE_PRINTERS = {
   LAB_RESULTS: configuredTable(
     'lab-result-table',
     'lab-result-row',
-    byColumns(['test_name', 'value', 'unit', 'out_of_range'], ([value, unit, status], extras) =>
-      spaced(value, unit, inBrackets(status), inParentheses(listed(...extras))),
-    ),
+    (grid) =>
+      byColumns(['test_name', 'value', 'unit', 'out_of_range'], ([value, unit, status], extras) =>
+        spaced(value, unit, inBrackets(status), inParentheses(listed(...extras))),
+      )(grid)?.map(asField) ?? null,
   ),
   LAB_INVESTIGATIONS: configuredTable(
     'lab-investigation-table',

@@ -61,8 +61,9 @@ describe('the compact layout', () => {
         labs,
         ['Hb', '9', 'g/dL', 'Low', 'CBC'],
         ['', '', '', '', ''],
+        ['HIV', '', '', '', ''],
       ),
-      'Hb: 9 g/dL [Low] (METHOD: CBC)',
+      'Hb: 9 g/dL [Low] (METHOD: CBC) | HIV:',
     ],
     [
       'LAB_INVESTIGATIONS',
