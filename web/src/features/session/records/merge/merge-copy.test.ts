@@ -173,10 +173,12 @@ describe('sections', () => {
     expect(block).not.toMatch(/Asthma|a1/)
   })
 
-  it('never puts a copied lab value beside the unit of an empty row', () => {
-    const own = { test_name: 'Glucose', unit: 'mmol/L' }
-    const incoming = { test_name: 'Glucose', value: '112', unit: 'mg/dL' }
-    const rows = rowsOf(copy([table('LAB_RESULTS', own)], table('LAB_RESULTS', incoming)).mergedContent)
+  it.each([
+    ['LAB_RESULTS', { test_name: 'Glucose', unit: 'mmol/L' }, { value: '112', unit: 'mg/dL' }],
+    ['REFERRAL', { referred_to: 'Dr. Sample', hospital: 'City' }, { hospital: 'Lake View', phone: '98' }],
+  ] as const)('never puts a copied value beside another unit or hospital in %s', (kind, own, other) => {
+    const incoming = { ...own, ...other }
+    const rows = rowsOf(copy([table(kind, own)], table(kind, incoming)).mergedContent)
     expect(rows).toMatchObject([own, incoming])
   })
 
