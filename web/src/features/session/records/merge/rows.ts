@@ -132,7 +132,10 @@ const areEqual = (a: Described, b: Described) => covers(a, b) && covers(b, a)
 const agree = (a: Described, b: Described) =>
   [...b.cells].every(([name, value]) => (a.cells.get(name) ?? value) === value)
 
-/** Two measurements, two clinics of a doctor, or the illnesses of two relatives or sides. What is said of one must not go onto the other. */
+/**
+ * Two measurements, two clinics of a doctor, or the illnesses of two relatives or sides. What is said of one must not go
+ * onto the other.
+ */
 const areDistinct = (a: Described, b: Described) =>
   ['value', 'unit', 'hospital', 'attribute:relation', 'attribute:site'].some((name) =>
     conflict(a.cells.get(name), b.cells.get(name)),
