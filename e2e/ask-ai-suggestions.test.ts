@@ -90,14 +90,14 @@ it('settles one suggestion with each gesture, and leaves the caret where the doc
     await expect.poll(() => accept.count()).toBe(5)
 
     await accept.first().dblclick({ delay: 50 })
-    expect(await accept.count()).toBe(4)
+    await expect.poll(() => accept.count()).toBe(4)
 
     await accept.first().focus()
     await page.keyboard.down('Enter')
     await accept.and(page.locator(':focus')).waitFor()
     for (let repeat = 0; repeat < 5; repeat++) await page.keyboard.down('Enter')
     await page.keyboard.up('Enter')
-    expect(await accept.count()).toBe(3)
+    await expect.poll(() => accept.count()).toBe(3)
 
     await note.getByText('Gargle with warm salt water').click()
     await page.keyboard.press('End')

@@ -100,7 +100,8 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   await tab('Records').click()
   await page.getByText('We ran into an error when fetching records.').waitFor()
   services.clearFaults()
-  await press('Retry')
+  // A load that was still under way may have succeeded, and replaced the button
+  await press('Retry').catch(() => {})
 
   const link = 'https://files.test/letter'
   const body = { files: [{ asset_url: link, file_type: 'HTML' }] }
