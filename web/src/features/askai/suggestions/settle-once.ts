@@ -1,8 +1,8 @@
-import type { KeyboardEvent, MouseEvent } from 'react'
+import type { MouseEvent } from 'react'
 
 /**
  * Event props for the box around buttons that accept or dismiss a suggestion. The next suggestion takes the place of a
- * settled one, so a double click or a held Enter would settle that too, unread. The mouse leaves the caret where it is.
+ * settled one, so a double click would settle that too, unread. The mouse leaves the caret where it is.
  */
 export const settleOnce = {
   onMouseDown(event: MouseEvent) {
@@ -10,8 +10,5 @@ export const settleOnce = {
   },
   onClickCapture(event: MouseEvent) {
     if (event.detail > 1) event.stopPropagation()
-  },
-  onKeyDownCapture(event: KeyboardEvent) {
-    if (event.repeat && (event.key === 'Enter' || event.key === ' ')) event.preventDefault()
   },
 }
