@@ -9,7 +9,6 @@ export {
 } from '@/core/user-config'
 export { SPECIALTIES } from './specialties'
 export {
-  completeAppointmentOf,
   getAppointmentIdForSession,
   linkSessionToAppointment,
   markContextSynced,
@@ -50,6 +49,7 @@ export { getLatestSessionId, isRecentlyLoaded, loadSessionDetails } from './sess
 export {
   abortSessionPoll,
   notesDue,
+  pollForNotes,
   pollUntilProcessed,
   PROCESSING_FAILED,
   startBackgroundPoll,

@@ -2,7 +2,6 @@ import { singleFlightByKey } from '@common/single-flight.ts'
 import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
-import { completeAppointmentOf } from './appointment-scribe-sessions'
 import { reportCutOffRecording, wasCutOffWithAudio } from './cut-off-recording'
 import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
@@ -11,7 +10,7 @@ import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
-import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
+import { pollForNotes } from './session-poll'
 
 /** Finishes recordings that were cut short by a reload or a quit. */
 export function resumeInterruptedRecordings(): void {
@@ -89,9 +88,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
 
   changeSession(sessionId, { phase: 'processing', error: null })
   if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return
-  const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
-  if (outcome === 'failed') setSessionError(sessionId, PROCESSING_FAILED)
-  else completeAppointmentOf(sessionId)
+  await pollForNotes(sessionId)
 })
 
 /** The service has its audio, and may still be working on it. */

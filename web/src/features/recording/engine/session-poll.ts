@@ -68,19 +68,20 @@ export function abortSessionPoll(sessionId?: string): void {
   for (const { abort } of due) abort.abort()
 }
 
+/** Waits for the session's notes, and completes its appointment. False on failure, with the error in the store. */
+export async function pollForNotes(sessionId: string): Promise<boolean> {
+  const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
+  if (outcome === 'failed') setSessionError(sessionId, PROCESSING_FAILED)
+  else completeAppointmentOf(sessionId)
+  return outcome === 'success'
+}
+
 /** Waits for the notes of an uploaded file or a pasted transcript; the outcome is in the store. */
 export function startBackgroundPoll(sessionId: string): void {
-  const fail = () => setSessionError(sessionId, PROCESSING_FAILED)
-  pollUntilProcessed(sessionId, 'output', { transcriptFirst: true }).then(
-    (outcome) => {
-      if (outcome === 'failed') fail()
-      else completeAppointmentOf(sessionId)
-    },
-    (error: unknown) => {
-      console.error('background session poll failed:', error)
-      fail()
-    },
-  )
+  pollForNotes(sessionId).catch((error: unknown) => {
+    console.error('background session poll failed:', error)
+    setSessionError(sessionId, PROCESSING_FAILED)
+  })
 }
 
 /** Null on timeout or abort. */

@@ -11,14 +11,13 @@ import {
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { retryFailedRuns } from '@/features/note'
 import {
-  completeAppointmentOf,
   dropFailedCreation,
   endRecording,
   setSessionError,
   finishRecording,
   isRecordedHere,
   isRecordingEndable,
-  pollUntilProcessed,
+  pollForNotes,
   PROCESSING_FAILED,
   scribeService,
 } from '@/features/recording/engine'
@@ -66,7 +65,7 @@ async function tryAgain(session_id: string): Promise<void> {
   changeSession(session_id, { phase: 'processing', error: null })
   try {
     const isEnded = error?.code === 'processing_failed' || (await endSessionWithChunkCounts(session_id))
-    if (isEnded) await pollSessionToOutput(session_id)
+    if (isEnded) await pollForNotes(session_id)
   } catch (failure) {
     if (!sessionOf(session_id)) return
     telemetry.error(failure, { domain: 'recording', component: 'retry_upload', extra: facts })
@@ -100,7 +99,7 @@ async function recommit(session_id: string): Promise<void> {
     error: null,
   }))
   try {
-    if ((await endSessionWithChunkCounts(session_id)) && (await pollSessionToOutput(session_id)))
+    if ((await endSessionWithChunkCounts(session_id)) && (await pollForNotes(session_id)))
       retryFailedRuns(session_id)
   } catch (failure) {
     const extra = { session_id, network_online: navigator.onLine }
@@ -124,13 +123,6 @@ async function endSessionWithChunkCounts(sessionId: string): Promise<boolean> {
     )
     return response.success ? response.data.audio_files_received : null
   })
-}
-
-async function pollSessionToOutput(sessionId: string): Promise<boolean> {
-  const outcome = await pollUntilProcessed(sessionId, 'output', { transcriptFirst: true })
-  if (outcome === 'failed') setSessionError(sessionId, PROCESSING_FAILED)
-  else completeAppointmentOf(sessionId)
-  return outcome === 'success'
 }
 
 /** The recorder's controls act on whatever it records now, which may be the next patient. */
