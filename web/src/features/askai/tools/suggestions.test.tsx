@@ -161,6 +161,16 @@ describe('accepting', () => {
     expect(note.payload().rows).toEqual([{ [key]: 'New' }])
   })
 
+  it("keeps a hospital's id until its new name is accepted", async () => {
+    const row = { hospital: 'Old', place_id: 'p1' }
+    const note = openNote(section('a', 'REFERRAL', { rows: [row] }))
+    await note.edit(setCell('0/hospital', 'New'), setCell('0/notes', 'Urgent'))
+    acceptSuggestionCells(note.editor, note.pending()[0]!.id, ['notes'])
+    expect(note.payload().rows).toEqual([{ ...row, notes: 'Urgent' }])
+    note.accept()
+    expect(note.payload().rows).toEqual([{ hospital: 'New', notes: 'Urgent' }])
+  })
+
   it("clears a lab value's status with the value or the test, unless the agent has set it", async () => {
     const labs = { rows: [{ test_name: 'K', value: '6.5', out_of_range: 'High', reference_range: '3.5-5' }] }
     const note = openNote(section('Labs', 'LAB_RESULTS', labs))
