@@ -1,7 +1,6 @@
 import { detailLabel } from '../../blocks/line-items/sub-labels'
 import {
   all,
-  asField,
   build,
   entryNodes,
   flattenText,
@@ -9,6 +8,7 @@ import {
   joined,
   joinItems,
   textAt,
+  withColonIfBlank,
   type BlockPrinter,
   type Entry,
   type PrintedBlock,
@@ -89,7 +89,7 @@ const keyValue: BlockPrinter = {
     if (!label && !detail) return asFields([])
     // The value keeps its paragraphs and formatting.
     const row = build('div', 'kv-item', build('strong', 'kv-key', label), view.children[1] ?? '')
-    return { element: row, entries: [asField({ label, detail })] }
+    return { element: row, entries: [withColonIfBlank({ label, detail })] }
   },
 }
 

@@ -10,7 +10,7 @@ export interface Entry {
 }
 
 /** What was not filled in keeps its colon: "HIV" or "Smoking" alone would read as a finding. */
-export const asField = ({ label, detail }: Entry): Entry => ({
+export const withColonIfBlank = ({ label, detail }: Entry): Entry => ({
   label: label && !detail ? `${label}:` : label,
   detail,
 })

@@ -1,6 +1,5 @@
 import {
   all,
-  asField,
   fieldValue,
   flattenText,
   inBrackets,
@@ -8,6 +7,7 @@ import {
   joined,
   joinItems,
   plainTable,
+  withColonIfBlank,
   type BlockPrinter,
   type Entry,
   type Grid,
@@ -112,7 +112,7 @@ export const TABLE_PRINTERS = {
     (grid) =>
       byColumns(['test_name', 'value', 'unit', 'out_of_range'], ([value, unit, status], extras) =>
         spaced(value, unit, inBrackets(status), inParentheses(listed(...extras))),
-      )(grid)?.map(asField) ?? null,
+      )(grid)?.map(withColonIfBlank) ?? null,
   ),
   LAB_INVESTIGATIONS: configuredTable(
     'lab-investigation-table',
