@@ -121,6 +121,11 @@ describe('sections', () => {
       { diagnosis: 'Otitis', since: '2 days' },
       { diagnosis: 'Otitis', since: '2019', severity: 'Severe' },
     ],
+    [
+      'DIAGNOSIS',
+      { diagnosis: 'Sinusitis', duration: '3 days' },
+      { diagnosis: 'Sinusitis', since: '2019', severity: 'Severe' },
+    ],
     ['DIAGNOSIS', { diagnosis: 'Dengue' }, { diagnosis: 'Dengue', status: 'Confirmed, resolved' }],
     [
       'PATIENT_MEDICAL_HISTORY',

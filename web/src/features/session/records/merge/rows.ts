@@ -141,6 +141,9 @@ const areDistinct = (a: Described, b: Described) =>
     conflict(a.cells.get(name), b.cells.get(name)),
   )
 
+/** For a diagnosis, the note editor offers a duration where a record has the start. */
+const startOf = ({ cells }: Described) => cells.get('attribute:since') ?? cells.get('attribute:duration')
+
 export interface RowMergeResult {
   /** The target's rows, some of them filled. */
   existingRows: JSONContent[]
@@ -180,16 +183,15 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     unclaimed.delete(match)
     // Last year's headache may have been severe; this week's need not be.
     const isOtherEpisode =
-      EPISODIC.includes(target.attrs?.categoryKey) &&
-      conflict(match.cells.get('attribute:since'), one.cells.get('attribute:since'))
+      EPISODIC.includes(target.attrs?.categoryKey) && conflict(startOf(match), startOf(one))
     const isContradicted = ['status', 'attribute:status'].some(
       (name) => !match.cells.has(name) && DENIAL.test(one.cells.get(name) ?? ''),
     )
     const filled = isOtherEpisode || isContradicted ? match.row : fillRow(match.row, one.row)
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
-    if (isContradicted || [...one.cells].some(([name, value]) => conflict(match.cells.get(name), value)))
-      result.differing++
+    const hasConflict = [...one.cells].some(([name, value]) => conflict(match.cells.get(name), value))
+    if (isOtherEpisode || isContradicted || hasConflict) result.differing++
   }
   return result
 }
