@@ -29,11 +29,15 @@ interface RecordHtml {
 const markupOf = (document: Document) =>
   `${document.doctype ? '<!doctype html>' : ''}${document.documentElement.outerHTML}`
 
-export async function loadRecordHtml(url: string): Promise<RecordHtml> {
-  const bytes = await (await fetchRecordFile(url)).arrayBuffer()
+/** In the encoding of older systems, the "µ" of "5 µg" is not valid UTF-8. Beside valid ones, it is a damaged character. */
+export function decodeHtml(bytes: BufferSource): string {
   const utf8 = new TextDecoder().decode(bytes)
-  // In the encoding of older systems, the "µ" of "5 µg" is not valid UTF-8.
-  const text = utf8.includes('\uFFFD') ? new TextDecoder('windows-1252').decode(bytes) : utf8
+  const isUtf8 = !utf8.includes('\uFFFD') || /[^\p{ASCII}\uFFFD]/u.test(utf8)
+  return isUtf8 ? utf8 : new TextDecoder('windows-1252').decode(bytes)
+}
+
+export async function loadRecordHtml(url: string): Promise<RecordHtml> {
+  const text = decodeHtml(await (await fetchRecordFile(url)).arrayBuffer())
   if (text.trimStart().startsWith('%PDF')) throw new Error('The file is a PDF, not HTML')
   const document = new DOMParser().parseFromString(text, 'text/html')
   return { document, markup: cleanRecordHtml(document) ? markupOf(document) : text }
