@@ -127,6 +127,11 @@ describe('dosage', () => {
     expect(firstRow(drug({ timing: { repeat } })).duration).toBe(duration)
   })
 
+  it('says only once when a drug is taken', () => {
+    const timing = { code: { text: 'After meal' }, repeat: { when: ['PC'] } }
+    expect(firstRow(drug({ timing })).timing).toBe('After meal')
+  })
+
   it('keeps the instruction, the frequency and the notes beside each other', () => {
     const dosage = {
       text: 'Swallow whole',

@@ -50,10 +50,12 @@ export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
   const repeat = dosage.timing?.repeat ?? {}
   const { course, session } = durations(repeat)
   const frequency = frequencyWithInstructions(dosage) || fallbackFrequency
+  const [code, when] = [conceptText(dosage.timing?.code), whenText(repeat)]
   return {
     dosage: doseText(dosage),
     frequency: withAsNeeded(joinFilled([frequency, session, limitText(dosage)], ', '), dosage),
-    timing: joinFilled([conceptText(dosage.timing?.code), whenText(repeat)], ', '),
+    // A code such as "After meal" says the same, one such as "BD" doesn't.
+    timing: when.toLowerCase().includes(code.toLowerCase()) ? when : joinFilled([code, when], ', '),
     duration: course,
     route: joinFilled([conceptText(dosage.route), conceptText(dosage.site)], ', '),
   }
