@@ -134,6 +134,14 @@ it('removes a note once, moves to the last finished one, and restores it if the 
   expect(tabs.labels()).toEqual(['a', 'running', 'b'])
 })
 
+it('leaves nothing unsaved behind when a note is removed in the middle of typing', async () => {
+  vi.spyOn(scribeService, 'deleteDocument').mockResolvedValue({ ok: true, status_code: 200 })
+  setSession({ documents: [note('a')] })
+  useAppStore.getState().setDocSaveStatus('s1', 'a', 'typing')
+  await openTabs().handleDeleteTab('a')
+  expect(sessionOf('s1')?.ui.save_status_by_doc).toEqual({ a: 'idle' })
+})
+
 it('keeps a blank note that is created after its workspace has unmounted, without switching tabs', async () => {
   const response = later<Awaited<ReturnType<typeof scribeService.createDocument>>>()
   vi.spyOn(scribeService, 'createDocument').mockReturnValue(response.promise)

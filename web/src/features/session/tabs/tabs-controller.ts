@@ -10,7 +10,12 @@ import {
   streamMarkdown,
   templateStreamKey,
 } from '@/features/note'
-import { createNoteDocument, deleteNoteDocument, renameNoteDocument } from '@/features/note/documents'
+import {
+  awaitDocumentSaves,
+  createNoteDocument,
+  deleteNoteDocument,
+  renameNoteDocument,
+} from '@/features/note/documents'
 import { whenCreated, withLastSavedAt } from '@/features/recording/engine'
 import {
   isFinishedNote,
@@ -259,7 +264,11 @@ export function createTabsController(sessionId: string) {
     if (!documentId) return
     // A run that is left behind would save the note again, and bring its tab back at the next visit.
     cancelDocumentRuns(documentId)
-    await once(beingDeleted, documentId, () => deleteNoteDocument(sessionId, documentId))
+    const isDeleted = await once(beingDeleted, documentId, () => deleteNoteDocument(sessionId, documentId))
+    if (!isDeleted) return
+    // The deletion cuts off the save of what was typed last, which would count as unsaved for ever
+    await awaitDocumentSaves(documentId)
+    app().setDocSaveStatus(sessionId, tabId, 'idle')
   }
 
   async function handleRenameTab(tabId: string, name: string): Promise<void> {
