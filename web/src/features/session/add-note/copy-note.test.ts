@@ -25,11 +25,15 @@ it('creates no note when the source cannot be read', async () => {
   expect(services.log.filter(({ method }) => method === 'POST')).toEqual([])
 })
 
-it('keeps a copy whose write failed, as unsaved', async () => {
+it('keeps a copy whose write failed as unsaved, until a retry succeeds', async () => {
   services.fail({ method: 'PUT', path: '/documents-storage/', status: 503 })
   const id = (await copy())!
-  expect(sessionOf(target)?.ui.save_status_by_doc[id]).toBe('typing')
+  const status = () => sessionOf(target)?.ui.save_status_by_doc[id]
+  expect(status()).toBe('error')
   expect(JSON.stringify(await readNoteContent(target, id))).toContain('Paracetamol')
+  services.clearFaults()
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(status).toBe('synced')
 })
 
 it.each([

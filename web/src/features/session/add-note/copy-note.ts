@@ -36,11 +36,9 @@ export async function copyNoteIntoSession(
 
     const documentId = copy.document_id
     // After a failed write the queue keeps the content, and the copy opens from that.
-    const isSaved =
-      (!json && !markdown) || (await documentSaveQueue({ sessionId: targetId, documentId, json, markdown }))
+    if (json || markdown) await documentSaveQueue({ sessionId: targetId, documentId, json, markdown })
     if (!sessionDocumentOf(sessionOf(targetId), documentId))
       store.addSessionV2Document(targetId, { ...copy, content: markdown })
-    if (!isSaved) store.setDocSaveStatus(targetId, documentId, 'typing')
     return documentId
   } catch (error) {
     console.error('copyNoteIntoSession error:', error)
