@@ -32,7 +32,7 @@ export function usePatientsBulk(oids: readonly string[]): ReadonlyMap<string, Pa
   const retry = () => setRound((count) => count + 1)
   useWhenOnline(retry)
 
-  // What the doctor has corrected in a session must not come back with the patient's next one
+  // Otherwise the patient's next session would start with the details from before the doctor's correction
   useEffect(
     () =>
       useAppStore.subscribe(({ patientsByOid }, { patientsByOid: before }) => {
