@@ -37,14 +37,11 @@ function setPending(sessionId: string, isPending: boolean): void {
 export const hasPendingCancel = (sessionId: string) => readPending().has(sessionId)
 
 /** Never throws: a failed cancel is retried by `repeatPendingCancels`. */
-export async function cancelAtService(
-  sessionId: string,
-  ...options: [{ keepAlive: boolean }?]
-): Promise<void> {
+export async function cancelAtService(sessionId: string, options?: { keepAlive: boolean }): Promise<void> {
   setPending(sessionId, true)
   try {
     const response = await withAuthRetry(
-      () => scribeService.cancelSession(sessionId, ...options),
+      () => scribeService.cancelSession(sessionId, options),
       'cancel session',
     )
     if (!response.success && response.status_code !== 404) return

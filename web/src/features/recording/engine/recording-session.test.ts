@@ -330,7 +330,7 @@ describe('with the previous patient still uploading', () => {
       message: 'Discarded',
     })
     await ending
-    expect(sdk.cancelSession.mock.calls).toEqual([[first]])
+    expect(sdk.cancelSession.mock.calls.map(([sessionId]) => sessionId)).toEqual([first])
     expect(sessionOf(first)).toBeUndefined()
     expect([recordingSessionId(), sessionOf(second)?.phase]).toEqual([second, 'recording'])
     expect(stopMixing).not.toHaveBeenCalled()
@@ -562,7 +562,7 @@ describe('after a reload', () => {
     resumeInterruptedRecordings()
     await vi.waitFor(() => expect(overwrite).toHaveBeenCalledWith(id, '1.mp3', new Uint8Array()))
     expect(localStorage).toHaveLength(0)
-    expect(sdk.cancelSession.mock.calls).toEqual([[id], [id], [id]])
+    expect(sdk.cancelSession.mock.calls.map(([sessionId]) => sessionId)).toEqual([id, id, id])
   })
 
   it('remembers an offline discard across sign-outs, and retries it only as the same doctor', async () => {
@@ -585,7 +585,7 @@ describe('after a reload', () => {
   it('retries the discards that an earlier build stored', async () => {
     localStorage.setItem('nalvoscribe.pending_session_cancels', 'old-1 old-2')
     await repeatPendingCancels()
-    expect(sdk.cancelSession.mock.calls).toEqual([['old-1'], ['old-2']])
+    expect(sdk.cancelSession.mock.calls.map(([sessionId]) => sessionId)).toEqual(['old-1', 'old-2'])
     expect(hasPendingCancel('old-2')).toBe(false)
   })
 

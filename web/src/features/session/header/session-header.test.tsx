@@ -44,7 +44,7 @@ it('starts nothing while another session is recording, and says why', () => {
 })
 
 it.each([
-  ['recording', [['s1']]],
+  ['recording', ['s1']],
   // The host ended it while the confirmation was open.
   ['processing', []],
 ] as const)('asks before a discard; confirmed in phase %s, it cancels %j', (phase, cancelled) => {
@@ -53,6 +53,6 @@ it.each([
   expect(sdk.cancelSession).not.toHaveBeenCalled()
   act(() => store().setSessionV2Content('s1', { phase }))
   press('Discard this session')
-  expect(sdk.cancelSession.mock.calls).toEqual(cancelled)
+  expect(sdk.cancelSession.mock.calls.map(([sessionId]) => sessionId)).toEqual(cancelled)
   expect('s1' in store().sessionV2ContentById).toBe(cancelled.length === 0)
 })
