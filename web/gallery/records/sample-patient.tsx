@@ -1,5 +1,5 @@
 import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
-import { useEffect, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { MedicalRecordsClient } from '@/features/records/client'
 import { getRecordsClient, SdkProvider, toRecordView, useSdk } from '@/features/records/kit'
 
@@ -21,19 +21,21 @@ Object.assign(window, {
 export function SamplePatient({ children }: { children: ReactNode }) {
   return (
     <SdkProvider config={config} bid={sampleDoctor.workspaceId} patientId={samplePatients.ravi.oid}>
-      <LoadRecords />
-      {children}
+      <ListedRecords>{children}</ListedRecords>
     </SdkProvider>
   )
 }
 
-function LoadRecords() {
+/** As in the application, a record is opened only after it was listed. */
+function ListedRecords({ children }: { children: ReactNode }) {
   const { bid, patientId, store } = useSdk()
+  const [areListed, setListed] = useState(false)
   useEffect(() => {
     getRecordsClient()
       .listDocuments({ bid, patientId })
       .then((records) => store.getState().records.setAll(records.map((record) => toRecordView(record))))
       .catch(console.error)
+      .finally(() => setListed(true))
   }, [bid, patientId, store])
-  return null
+  return areListed && children
 }

@@ -162,6 +162,17 @@ describe('managing notes', () => {
     await expect.poll(storedMarkdown).toBe('5 mg')
   })
 
+  it('leaves no failure behind when a generated note is saved again under its own key', async () => {
+    const { server, documentId, saveStatus } = serveNote()
+    const request = { sessionId: 's1', documentId, markdown: '5 mg' }
+    server.refuses.write = 503
+    await documentSaveQueue({ ...request, statusKey: 'run-1' })
+    expect(saveStatus('run-1')).toBe('error')
+    server.refuses = {}
+    await documentSaveQueue(request)
+    expect([saveStatus('run-1'), saveStatus()]).toEqual(['idle', 'synced'])
+  })
+
   it('keeps the publish time when a note is unpublished, even twice', async () => {
     const note = serveNote({ record: { publish: { emr_webhook: { status: 'success', updated_at: 42 } } } })
     await unpublishNote('s1', note.documentId)

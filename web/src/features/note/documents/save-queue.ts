@@ -44,6 +44,7 @@ export function inSaveOrder<T>(documentId: string, work: () => Promise<T>): Prom
 export async function documentSaveQueue(request: DocumentSaveRequest): Promise<boolean> {
   const { sessionId, documentId, statusKey = documentId, preserveTyping = false } = request
   if (!documentId || deletedDocuments.has(documentId)) return false
+  const { statusKey: earlierKey = documentId } = unsavedRequests.get(documentId) ?? request
   unsavedRequests.set(documentId, request)
   return inSaveOrder(documentId, async () => {
     if (deletedDocuments.has(documentId)) return false
@@ -55,8 +56,10 @@ export async function documentSaveQueue(request: DocumentSaveRequest): Promise<b
       saveOutcomeChanged.emit()
     }
     const staysTyping = preserveTyping && sessionOf(sessionId)?.ui.save_status_by_doc[statusKey] === 'typing'
-    if (!staysTyping)
-      useAppStore.getState().setDocSaveStatus(sessionId, statusKey, isSaved ? 'synced' : 'error')
+    const { setDocSaveStatus } = useAppStore.getState()
+    if (!staysTyping) setDocSaveStatus(sessionId, statusKey, isSaved ? 'synced' : 'error')
+    // A generated note moves from its run's key to its own, and a failure must not stay behind
+    if (earlierKey !== statusKey) setDocSaveStatus(sessionId, earlierKey, 'idle')
     return isSaved
   })
 }
