@@ -161,6 +161,7 @@ describe('the clipboard', () => {
     ['500 mg * 3 * 7 days ', '500 mg * 3 * 7 days Rest'],
     ['E. coli ', 'E. coli Rest'],
     ['<p>10<sup>9</sup></p>', '10^9Rest'],
+    ['<td>Hb</td><td>12</td>', 'Hb¶12¶Rest'],
   ])('pastes %j without losing a symbol', async (text, result) => {
     const { editor } = await openEditor([narrative])
     const clipboardData = new DataTransfer()

@@ -3,7 +3,7 @@
 
 import { DOMSerializer, type Fragment, type Schema } from '@tiptap/pm/model'
 import { noteMarkdownToJson } from '@/features/note/sections'
-import { parseInertHtml, withoutColorsAndFonts } from './sanitize-html'
+import { parseInertHtml } from './sanitize-html'
 
 const NOTE_HTML = 'data-note-html'
 const SLICE = 'data-pm-slice'
@@ -37,9 +37,8 @@ export function copiedHtml(schema: Schema, nodes: Fragment, markdown: string): H
   return box
 }
 
-/** The HTML as a note with these blocks wrote it, if it did. Text from elsewhere takes on the look of the note. */
+/** The HTML as a note with these blocks wrote it, if it did. */
 export function pastedNoteHtml(html: string, schema: Schema): string {
-  if (!html.includes(SLICE)) return withoutColorsAndFonts(html)
   if (!html.includes(NOTE_HTML)) return html
   const copied = parseInertHtml(html).querySelector(`[${NOTE_HTML}]`)
   if (!copied) return html

@@ -1,5 +1,5 @@
 import { Extension } from '@tiptap/core'
-import { DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
+import { DOMParser, DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import { withoutStyleTags } from '@/features/note'
 import { markExponents } from '@/features/note/blocks'
@@ -18,6 +18,11 @@ export const markdownClipboard = Extension.create({
       isReadableAnywhere(copied)
         ? DOMSerializer.fromSchema(editor.schema).serializeFragment(nodes, options)
         : copiedHtml(editor.schema, nodes, markdownOf(copied))
+    const parseSlice: DOMParser['parseSlice'] = (dom, options) => {
+      // ProseMirror preserves the whitespace of plain text, and of what it has copied itself
+      if (!options?.preserveWhitespace) removeColorsAndFonts(dom as HTMLElement)
+      return DOMParser.fromSchema(editor.schema).parseSlice(dom, options)
+    }
     return [
       new Plugin({
         props: {
@@ -26,6 +31,7 @@ export const markdownClipboard = Extension.create({
             copied = copiedBlocks(slice, editor.schema)
             return slice
           },
+          clipboardParser: { parseSlice } as DOMParser,
           clipboardSerializer: { serializeFragment } as DOMSerializer,
           // ProseMirror falls back to its own parser on null, although its types don't say so
           clipboardTextParser: (text, _context, asPlainText) =>
@@ -37,6 +43,17 @@ export const markdownClipboard = Extension.create({
     ]
   },
 })
+
+/**
+ * Text from a dark page would be white on white. ProseMirror has moved the rules of a `<style>` into the elements, such
+ * as Excel's for text that is struck through.
+ */
+function removeColorsAndFonts(pasted: HTMLElement): void {
+  for (const { style } of pasted.querySelectorAll<HTMLElement>('[style]')) {
+    style.removeProperty('color')
+    style.removeProperty('font-family')
+  }
+}
 
 /** A single line is parsed inline, so that "> 90%" keeps its ">". */
 function parseText(text: string, schema: Schema): Slice | null {

@@ -25,16 +25,6 @@ export function sanitizeNoteHtml(html: string): string {
   return body.innerHTML
 }
 
-/** Text from a dark page would be white on white. */
-export function withoutColorsAndFonts(html: string): string {
-  const body = parseInertHtml(html)
-  for (const { style } of body.querySelectorAll<HTMLElement>('[style]')) {
-    style.removeProperty('color')
-    style.removeProperty('font-family')
-  }
-  return body.innerHTML
-}
-
 export const cellsOf = (row: Element) => [...row.children].filter((cell) => cell.matches('th, td'))
 
 /** Browsers cap a span at 1,000 too. */
