@@ -129,6 +129,9 @@ it('loses only the last seconds of typing when the program or the page crashes, 
     await first.page.keyboard.type(` ${word}`, { delay: 100 })
     typed += ` ${word}`
   }
+  // The save may have held everything so far
+  await first.page.keyboard.type(' 9')
+  typed += ' 9'
   expect(await workspaceOf(first.page).note.textContent()).toContain(`salt water${typed}`)
   await first.program.call('kill').catch(() => {})
   await first.program.exited
