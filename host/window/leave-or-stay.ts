@@ -1,6 +1,7 @@
 import { dialog, type BrowserWindow } from 'electron'
 import { sleep } from '../../common/sleep.ts'
 import { withTimeLimit } from '../../common/time-limit.ts'
+import { bringForward } from './bring-forward.ts'
 
 /**
  * Asks the doctor when a page blocks unloading; by default Electron would silently cancel the close. During a quit the
@@ -18,8 +19,7 @@ export function askBeforeLeaving(
 function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
   const buttons = ['Leave', 'Stay']
   const stay = buttons.indexOf('Stay')
-  // On macOS a dialog belongs to its window, which may be hidden
-  window.show()
+  bringForward(window)
   const choice = dialog.showMessageBoxSync(window, {
     type: 'warning',
     message: recording ? 'A recording is still running' : 'This page has unsaved changes',
@@ -53,7 +53,7 @@ export async function saveEdits(window: BrowserWindow | null): Promise<boolean> 
   }
   const buttons = ['Restart anyway', 'Not now']
   const stay = buttons.indexOf('Not now')
-  window.show()
+  bringForward(window)
   const { response } = await dialog.showMessageBox(window, {
     type: 'warning',
     message: 'Your latest changes could not be saved',

@@ -4,6 +4,7 @@ import type { MainWindow, Reporting, ScribeState, TokenStore, WebServer, WriteLo
 import { push } from '../bridge/channels.ts'
 import type { HostEnvironment } from '../environment.ts'
 import { launchedAtLoginArgument } from '../preferences/auto-launch.ts'
+import { bringForward } from './bring-forward.ts'
 import { reloadAfterCrashes } from './crash-reload.ts'
 import { askBeforeLeaving } from './leave-or-stay.ts'
 import { createPageLoader, wasAborted, type PageLoader } from './load.ts'
@@ -224,12 +225,6 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     },
     destroy: () => get()?.destroy(),
   }
-}
-
-function bringForward(window: BrowserWindow): void {
-  if (window.isMinimized()) window.restore()
-  window.show()
-  window.focus()
 }
 
 function launchedAtLogin({ platform, argv }: HostEnvironment): boolean {

@@ -29,11 +29,14 @@ function setUp() {
   })
   const loadURL = vi.fn<(url: string) => Promise<void>>(async () => {})
   const loadFile = vi.fn<(path: string) => Promise<void>>(async () => {})
-  const window = { webContents: page, isDestroyed: () => false, show() {}, loadURL, loadFile }
+  const restore = vi.fn<() => void>()
+  const minimized = { isMinimized: () => true, restore, show() {}, focus() {} }
+  const window = { webContents: page, isDestroyed: () => false, ...minimized, loadURL, loadFile }
   return {
     reporting,
     reports,
     page,
+    restore,
     window: window as unknown as BrowserWindow,
     loadURL,
     loadFile,
@@ -192,8 +195,8 @@ it('opens the print settings in its own window, and other URLs in the browser', 
   expect(desk.opened).toEqual(['https://elsewhere.test/', 'https://other.test/'])
 })
 
-it('a page that blocks unload closes on confirmation or at quit', () => {
-  const { page, window } = setUp()
+it('asks in the restored window before it closes a page that blocks unload, except at a quit', () => {
+  const { page, restore, window } = setUp()
   let ending = false
   askBeforeLeaving(window, { records: () => false, isEnding: () => ending, waitForSaves: () => false })
   const goes = () => {
@@ -203,6 +206,7 @@ it('a page that blocks unload closes on confirmation or at quit', () => {
   }
   desk.pressedButtons = [0, 1]
   expect([goes(), goes(), goes()]).toEqual([true, false, false])
+  expect(restore).toHaveBeenCalledTimes(3)
   ending = true
   expect(goes()).toBe(true)
 })
