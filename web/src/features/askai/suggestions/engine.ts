@@ -153,11 +153,12 @@ function withoutDeletedColumns(doc: Node, edit: NoteEdit, filledKeys: readonly s
 
 function cellsEdit(doc: Node, from: number, cells: SuggestedCells, keys: readonly string[]): NoteEdit {
   let attrs: NodeAttrs = { ...doc.nodeAt(from)?.attrs, ...(takesExtra(cells, keys) && cells.extra) }
-  const shownKeys = keys.filter((key) => !deletedColumnsAt(doc, from).includes(key))
-  for (const { key, value, custom } of cells.changes.filter((change) => shownKeys.includes(change.key))) {
+  const deleted = deletedColumnsAt(doc, from)
+  const taken = cells.changes.filter(({ key }) => keys.includes(key) && !deleted.includes(key))
+  for (const { key, value, custom, idAttr } of taken) {
     const patch = custom
       ? { customFields: { ...recordOrEmpty(attrs.customFields), [key]: value } }
-      : { [key]: value }
+      : { [key]: value, ...(idAttr && { [idAttr]: '' }) }
     attrs = { ...attrs, ...patch }
   }
   return { index: 0, kind: 'attrs', from, to: from + 1, attrs }

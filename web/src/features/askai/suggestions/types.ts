@@ -70,9 +70,9 @@ export interface SuggestionView {
 export interface SuggestedCells {
   /**
    * The value of a custom column lives in the row's `customFields`. One that is cleared because of another column's
-   * new value is accepted along with it.
+   * new value is accepted along with it. `idAttr` names the attribute with the old value's id, which is dropped.
    */
-  changes: { key: string; value: string; custom: boolean; becauseOf: string[] }[]
+  changes: { key: string; value: string; custom: boolean; idAttr: string | undefined; becauseOf: string[] }[]
   /** Attributes that no column shows, such as the catalogue ids of a medicine. */
   extra: NodeAttrs
   /** The column that `extra` belongs to. With null it goes with whichever is accepted first. */

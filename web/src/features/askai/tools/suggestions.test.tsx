@@ -161,14 +161,15 @@ describe('accepting', () => {
     expect(note.payload().rows).toEqual([{ [key]: 'New' }])
   })
 
-  it("keeps a hospital's id until its new name is accepted", async () => {
-    const row = { hospital: 'Old', place_id: 'p1' }
+  it("drops a hospital's id with its name, and not before", async () => {
+    const row = { referred_to: 'Dr A', hospital: 'Old', place_id: 'p1' }
     const note = openNote(section('a', 'REFERRAL', { rows: [row] }))
-    await note.edit(setCell('0/hospital', 'New'), setCell('0/notes', 'Urgent'))
-    acceptSuggestionCells(note.editor, note.pending()[0]!.id, ['notes'])
-    expect(note.payload().rows).toEqual([{ ...row, notes: 'Urgent' }])
-    note.accept()
-    expect(note.payload().rows).toEqual([{ hospital: 'New', notes: 'Urgent' }])
+    await note.edit(setCell('0/referred_to', 'Dr B'), setCell('0/hospital', 'New'), setCell('0/notes', 'x'))
+    const accept = (key: string) => acceptSuggestionCells(note.editor, note.pending()[0]!.id, [key])
+    accept('notes')
+    expect(note.payload().rows).toEqual([{ ...row, notes: 'x' }])
+    accept('hospital')
+    expect(note.payload().rows).toEqual([{ referred_to: 'Dr A', hospital: 'New', notes: 'x' }])
   })
 
   it("clears a lab value's status with the value or the test, unless the agent has set it", async () => {

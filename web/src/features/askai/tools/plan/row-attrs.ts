@@ -47,10 +47,7 @@ export function cellPatch(
   return {
     [key]: value,
     ...withoutCatalogueChoice(config, column),
-    ...(value !== row[key] && {
-      ...withoutNameCodes(column, row),
-      ...set(column.idAttr ?? column.picker?.idAttr, ''),
-    }),
+    ...(value !== row[key] && withoutNameCodes(column, row)),
     ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
     ...staleReadingAttrs(config, column, row, value),
   }

@@ -77,6 +77,7 @@ function cellChanges(
       key: column.key,
       value: cellTextOf(attrs, column),
       custom: column.origin === 'custom',
+      idAttr: column.origin === 'builtin' ? column.column.idAttr : undefined,
       becauseOf: cellText(attrs[column.key]) ? [] : clearedBy(column.key),
     }))
   if (!changes.length) return undefined
@@ -86,18 +87,15 @@ function cellChanges(
     name === 'customFields' || config.columns.some(({ key, kind }) => key === name && kind !== 'pills')
   const nameColumn = config.columns.find(({ onSelect }) => onSelect)
   const nameKey = nameColumn?.key
-  // An id goes with the text that it belongs to
-  const extraWith =
-    config.columns.find(({ key, onSelect, idAttr }) => (onSelect ?? idAttr) && keys.includes(key))?.key ??
-    null
+  const extraWith = nameKey !== undefined && keys.includes(nameKey) ? nameKey : null
   // Includes those that are empty now: the doctor may still pick the old name from the catalogue
-  const resetByName = nameColumn && extraWith === nameKey ? withoutCatalogueChoice(config, nameColumn) : {}
+  const resetByName = nameColumn && extraWith ? withoutCatalogueChoice(config, nameColumn) : {}
   const extra = Object.entries(attrs).filter(
     ([name, value]) =>
       !isCell(name) && (name in resetByName || canonicalJson(value) !== canonicalJson(old[name])),
   )
   // A dose or an id that was meant for this name must not land on another
-  if (nameKey !== undefined && extraWith !== nameKey) keys.push(nameKey)
+  if (nameKey !== undefined && !extraWith) keys.push(nameKey)
   return {
     kind: 'cells',
     edits: [],
