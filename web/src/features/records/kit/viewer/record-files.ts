@@ -29,7 +29,7 @@ interface RecordHtml {
 const markupOf = (document: Document) =>
   `${document.doctype ? '<!doctype html>' : ''}${document.documentElement.outerHTML}`
 
-/** In the encoding of older systems, the "µ" of "5 µg" is not valid UTF-8. Beside valid ones, it is a damaged character. */
+/** In older systems' encoding, "5 µg" is not valid UTF-8. A text that also has valid special characters is UTF-8. */
 export function decodeHtml(bytes: BufferSource): string {
   const utf8 = new TextDecoder().decode(bytes)
   const isUtf8 = !utf8.includes('\uFFFD') || /[^\p{ASCII}\uFFFD]/u.test(utf8)
