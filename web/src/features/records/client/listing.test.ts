@@ -168,6 +168,14 @@ it('drops a record that was deleted elsewhere once everything is listed again', 
   expect(await client.listLocalDocuments(ravi)).toHaveLength(9)
 })
 
+it('keeps the records when a refresh is answered with an error and status 200', async () => {
+  const { client, services } = await setUpRecords()
+  await client.listDocuments(ravi)
+  services.fail({ path: DOCS, status: 200, body: { message: 'Internal error' } })
+  await expect(client.listDocuments({ ...ravi, forceRefresh: true })).rejects.toThrow('without a list')
+  expect(await client.listLocalDocuments(ravi)).toHaveLength(10)
+})
+
 it('lists everything again ten seconds after a refresh of the sources', async () => {
   const { client, requests, store } = await setUpRecords()
   await client.listDocuments(ravi)

@@ -4,7 +4,7 @@ import { watchChanges } from '../db/changes'
 import type { RecordsDb } from '../db/records-db'
 import { isRecordPending, type LocalRecord } from '../db/schema'
 import { thumbnailUrlsForList } from '../db/thumbnail-urls'
-import { errorLogFields } from '../errors'
+import { errorLogFields, NalvoCareApiError } from '../errors'
 import { DOCUMENTS, withQuery } from '../paths'
 import type { MedicalRecord, PatientScope, RecordFileType } from '../types'
 import { listings } from './locks'
@@ -140,6 +140,7 @@ async function syncOidDocuments(
       patientId: oid,
       preferenceType,
       filter: { ...filter, updatedAfter },
+      forceRefresh,
     })
     const isFromPartialList = Boolean(filter?.fileType) || (updatedAfter ?? 0) > watermark
     if (forceRefresh && !isFromPartialList) await removeUnlisted(db, cached, items)
@@ -184,7 +185,7 @@ async function removeUnlisted(db: RecordsDb, rows: LocalRecord[], items: Medical
 
 async function fetchDocumentsFromNetwork(
   repo: RecordsRepository,
-  { patientId, preferenceType, limit, filter = {} }: Omit<ListDocumentsOptions, 'bid'>,
+  { patientId, preferenceType, limit, filter = {}, forceRefresh }: Omit<ListDocumentsOptions, 'bid'>,
 ): Promise<MedicalRecord[]> {
   const { fileType, maxFileTypeFetch = DEFAULT_FILE_TYPE_FETCH, updatedAfter } = filter
   const stopCount = fileType ? maxFileTypeFetch : (limit ?? Infinity)
@@ -194,6 +195,9 @@ async function fetchDocumentsFromNetwork(
 
   const items: MedicalRecord[] = []
   for await (const page of pagesOf(fetchPage)) {
+    // An error may come with status 200, and would remove all cached records.
+    if (forceRefresh && page.items === undefined)
+      throw new NalvoCareApiError('The records service answered without a list')
     repo.sourceRefreshedAt = page.source_refreshed_at ?? repo.sourceRefreshedAt
     for (const { record } of recordsOf(page.items)) {
       const item = toMedicalRecord(recordOf(record)['item'])
