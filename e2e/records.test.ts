@@ -87,6 +87,8 @@ it('copies sections and readings from the records into a note, attaches a file a
   await openEntry(/Appendectomy/)
   await openCard(/Discharge Summary.*\d\d$/)
   await page.getByAltText('Page 1').waitFor()
+  // Under the mouse pointer, the message would stay above the buttons
+  await page.getByText('Review the conflict').waitFor({ state: 'detached' })
   for (const position of ['2 / 4', '3 / 4']) {
     await press('Next page')
     await page.getByText(position).waitFor()
