@@ -1,8 +1,8 @@
 import { act, renderHook, screen, waitFor } from '@testing-library/react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
-import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
-import { hasAgentRun, startAgentRun } from '@/features/note'
+import { newSessionDocument, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { documentSaveQueue, finishAllSaves, hasAgentRun, startAgentRun } from '@/features/note'
 import { discardSessionById, pollUntilProcessed } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
@@ -198,6 +198,18 @@ describe('deleting', () => {
     expect(hasAgentRun('stream')).toBe(true)
     await deleteFirst()
     await waitFor(() => expect(hasAgentRun('stream')).toBe(false))
+  })
+
+  it('gives up the failed save of its note', async () => {
+    const patient_details = { oid: '', username: 'Patient 0', age: 0, biologicalSex: '' }
+    const documents = [
+      newSessionDocument({ document_id: 'n1', document_name: 'Note', document_type: 'notes' }),
+    ]
+    setRecordingSession('s0', { phase: 'output', patient_details, documents })
+    expect(await documentSaveQueue({ sessionId: 's0', documentId: 'n1', markdown: 'Rest' })).toBe(false)
+    await deleteFirst()
+    await waitFor(() => expect(sessionOf('s0')).toBeUndefined())
+    expect(await finishAllSaves()).toBe(true)
   })
 
   it('stops waiting for its translations', async () => {
