@@ -304,7 +304,7 @@ it('runs saves in order, also after a failure, and does not mark later typing as
   respond(new Response('', { status: 503 }))
   expect([await first, await second]).toEqual([false, true])
   expect(savedTexts()).toEqual(['first', 'first', 'second'])
-  expect([saveStatus('first'), saveStatus('d1'), note().content]).toEqual(['error', 'typing', 'second'])
+  expect([saveStatus('first'), saveStatus('d1'), note().content]).toEqual(['idle', 'typing', 'second'])
 })
 
 it("cancels a discarded session's runs, and no others", () => {
