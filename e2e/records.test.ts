@@ -86,11 +86,10 @@ it('copies sections and readings from the records into a note, attaches a file a
   await page.getByText('1 / 1').waitFor()
   await openEntry(/Appendectomy/)
   await openCard(/Discharge Summary.*\d\d$/)
-  await page.getByAltText('Page 1').waitFor()
-  // Under the mouse pointer, the message would stay above the buttons
-  await page.getByText('Review the conflict').waitFor({ state: 'detached' })
+  await page.getByText('1 / 4').waitFor()
   for (const position of ['2 / 4', '3 / 4']) {
-    await press('Next page')
+    // A message may be above the button
+    await page.getByRole('button', { name: 'Next page' }).press('Enter')
     await page.getByText(position).waitFor()
   }
 })
