@@ -1,5 +1,4 @@
-// A sign-out has to know what to keep, also before these pages are opened
-import './pages/template-draft'
+import './stored-drafts'
 
 export {
   addToMyTemplates,

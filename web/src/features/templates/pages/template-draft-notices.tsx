@@ -2,7 +2,8 @@ import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { Button, Notice, singleClick } from '@/core/ui'
 import { CREATE_ROUTE, EDIT_ROUTE } from './routes'
-import { dropTemplateDraft, readTemplateDrafts, resumeDraft, type TemplateDraft } from './template-draft'
+import type { TemplateDraft } from '../stored-drafts'
+import { dropTemplateDraft, readTemplateDrafts, resumeDraft } from './template-draft'
 
 /** Lead back to the templates that the doctor left without saving. */
 export function TemplateDraftNotices() {

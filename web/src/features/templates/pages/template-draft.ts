@@ -2,28 +2,12 @@
  * Unsaved templates are kept on this computer, so that they survive leaving the editor, a restart and a sign-out. Only
  * the doctor who typed them sees them.
  */
-import { isRecord } from '@common/is-record.ts'
-import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
-import { addLocalDataCleaner, keepAfterSignOut, lastUser } from '@/core/request'
+import { lastUser } from '@/core/request'
 import { useAppStore, type EditableTemplate } from '@/core/store'
-
-const KEY = 'nalvoscribe.template-drafts'
-
-keepAfterSignOut(KEY)
-// A generated template may hold details of the patient whose document it was made from.
-addLocalDataCleaner(() => writeDrafts(readEveryonesDrafts().filter(({ action }) => action !== 'ai')))
+import { readEveryonesDrafts, writeDrafts, type TemplateDraft } from '../stored-drafts'
 
 const signedInDoctor = () => lastUser()?.uuid
-
-export interface TemplateDraft {
-  id: string
-  doctor?: string | undefined
-  template: EditableTemplate | null
-  action: 'create' | 'ai' | 'edit'
-  /** The template before the doctor's changes. */
-  original?: EditableTemplate | null
-}
 
 /** The draft's id of the template in the editor, and the template before the doctor's changes. */
 let openId: string = crypto.randomUUID()
@@ -57,11 +41,6 @@ export function resumeDraft(draft: TemplateDraft): void {
   setTemplateAction(draft.action)
 }
 
-function readEveryonesDrafts(): TemplateDraft[] {
-  const stored = parseJson(getStorage().local.get(KEY) ?? '')
-  return Array.isArray(stored) ? stored.filter((draft) => isRecord(draft) && isRecord(draft['template'])) : []
-}
-
 /** The latest last. */
 export const readTemplateDrafts = () =>
   readEveryonesDrafts().filter(({ doctor }) => doctor === signedInDoctor())
@@ -73,8 +52,6 @@ export function draftLeftOn(page: 'create' | 'edit'): TemplateDraft | undefined 
     ({ id, action }) => pageOf(action) === page && (lastOpened === null || id === lastOpened),
   )
 }
-
-const writeDrafts = (drafts: TemplateDraft[]) => void getStorage().local.set(KEY, JSON.stringify(drafts))
 
 const othersThan = (id: string) => readEveryonesDrafts().filter((draft) => draft.id !== id)
 
