@@ -3,8 +3,9 @@ import { rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createBlobStore } from './blob-store.ts'
+import { createBlobStore, registerBlobChannels } from './blob-store.ts'
 import { createSettingsStore } from './settings-store.ts'
+import { testChannels } from './testing.ts'
 
 const system = vi.hoisted(() => ({ available: true, key: 1 }))
 vi.mock('electron', () => ({
@@ -103,7 +104,9 @@ it('deletes only audio that was uploaded', async () => {
   for (const session of ['sent', 'unsent', 'continued']) await blobs.save(session, '1.mp3', bytes(session))
   for (const session of ['sent', 'continued', 'never recorded here']) await blobs.markSent(session)
   await blobs.save('continued', '2.mp3', bytes(' later'))
-  await openStore().deleteSent()
+  const page = testChannels()
+  registerBlobChannels(page.channels, openStore())
+  await page.say('storage:deleteAll')
   expect((await blobs.list('')).sort()).toEqual(['continued', 'unsent'])
 })
 

@@ -140,7 +140,8 @@ export function registerBlobChannels(channels: HostChannels, blobs: BlobStore): 
   channels.handle('storage:saveAudio', (_page, ...args) => blobs.save(...args))
   channels.handle('storage:fetchAudio', (_page, ...args) => blobs.fetchStoredAudio(...args))
   channels.handle('storage:listFiles', (_page, folder) => blobs.list(folder))
-  channels.handle('storage:deleteAll', () => blobs.deleteAll())
+  // The page can't know of every recording that an old failure left unsent.
+  channels.handle('storage:deleteAll', () => blobs.deleteSent())
 }
 
 function openStoredKey(sealed: unknown): Buffer | null {

@@ -13,7 +13,7 @@ export interface BlobStore {
   /** With an empty name, returns the whole folder's audio as one blob. Null if there is none. */
   get(folder: string, name: string): Promise<Blob | null>
   list(folder: string): Promise<string[]>
-  /** Clears the whole store; both arguments are ignored. */
+  /** Clears the whole store; both arguments are ignored. The host keeps what was not sent. */
   delete(folder: string, name: string): Promise<void>
   has(folder: string): Promise<boolean>
 }

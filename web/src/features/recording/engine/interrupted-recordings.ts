@@ -32,10 +32,7 @@ function searchHistory(): void {
 /** A session that was recorded stays "init" when the "recording_started" patch did not reach the service. */
 const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' || userStatus === 'init'
 
-/**
- * Those of several busy days: what an old failure left unsent is only found here, and the queue then deletes the copies
- * of all other recordings.
- */
+/** Those of several busy days: what an old failure left unsent is only found here. */
 const RECENT_SESSIONS = 300
 
 let isSearchComplete = false

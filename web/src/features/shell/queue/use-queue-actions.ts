@@ -13,7 +13,6 @@ import {
   useEndVisit,
   useMicrophonePermission,
 } from '@/features/recording/engine'
-import { hasUnsavedTyping } from '../lost-typing'
 import { useOpenPage } from '../sidebar/open-page'
 import {
   findReusableSession,
@@ -134,9 +133,8 @@ async function record(
 
 async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
   const { patient } = handOff(item, clinics)
-  // This deletes the local copies of all this doctor's sessions, including those from earlier runs of the
-  // app, and the list of notes with unsaved text.
-  if (!hasUnsentAudio() && !hasUnsavedTyping())
+  // The host deletes only the copies of sent audio, but a page without it deletes them all.
+  if (!hasUnsentAudio())
     getBlobStore()
       .delete('', '')
       .catch(() => {})
