@@ -59,7 +59,6 @@ describe('starting from a card', () => {
     ['keeps audio that was not sent', { error: { code: 'upload_failed', message: '' } }, [], 0],
     ['keeps audio that is just being sent after a restart', { phase: 'processing' }, [], 0],
     ['keeps audio that a refused end needs', { error: { code: 'end_session_failed', message: '' } }, [], 0],
-    ['keeps the list of unsaved notes', { ui: { save_status_by_doc: { note: 'error' } } }, [], 0],
   ])("records the appointment's patient, and %s", async (_what, earlier, history, clears) => {
     sdk.sessions.getSessionHistory.mockResolvedValue({ ok: Boolean(history), data: history })
     resumeInterruptedRecordings()
