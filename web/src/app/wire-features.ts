@@ -1,6 +1,6 @@
 import { addExpiredSignOutHold, addLocalDataCleaner, setUnsentAudioCheck } from '@/core/request'
 import { provideUserConfigSources } from '@/core/user-config'
-import { cancelSessionRuns, startSessionRuns } from '@/features/note'
+import { cancelSessionRuns, discardUnsavedNotes, startSessionRuns } from '@/features/note'
 import { onPrintConfigUpdated } from '@/features/print'
 import {
   hasUnsentAudio,
@@ -35,4 +35,5 @@ export function wireFeatures(): void {
       .catch((error: unknown) => console.error('What was prepared could not be moved:', error))
   })
   sessionDiscarded.add(cancelSessionRuns)
+  sessionDiscarded.add(discardUnsavedNotes)
 }

@@ -54,4 +54,4 @@ export {
   registerOpenEditor,
   type EditorHandle,
 } from './workspace/open-editor-registry'
-export { discardUnsavedContent, finishAllSaves, finishPendingWithdrawals } from './documents/save-queue'
+export { discardUnsavedNotes, finishAllSaves, finishPendingWithdrawals } from './documents/save-queue'

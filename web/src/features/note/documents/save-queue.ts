@@ -119,6 +119,12 @@ export function discardUnsavedContent(documentId: string): void {
   if (failedDocuments.delete(documentId)) saveOutcomeChanged.emit()
 }
 
+/** For a session that is gone, whose failed saves would be retried for ever. */
+export function discardUnsavedNotes(sessionId: string): void {
+  for (const [documentId, request] of Array.from(unsavedRequests))
+    if (request.sessionId === sessionId) discardUnsavedContent(documentId)
+}
+
 async function save({ sessionId, documentId, json, markdown }: DocumentSaveRequest): Promise<boolean> {
   const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
   const done = await Promise.all([

@@ -13,6 +13,7 @@ import {
   cancelAgentRun,
   cancelSessionRuns,
   decodeMarkdown,
+  discardUnsavedNotes,
   documentBackendVerified,
   documentSaveQueue,
   getAgentRunSnapshot,
@@ -23,6 +24,7 @@ import {
   subscribeAgentRun,
   type AgentRunSnapshot,
 } from '..'
+import { hasFailedSave } from '../documents'
 import { aguiRunRegistry } from './run-registry'
 
 vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
@@ -307,12 +309,18 @@ it('runs saves in order, also after a failure, and does not mark later typing as
   expect([saveStatus('first'), saveStatus('d1'), note().content]).toEqual(['idle', 'typing', 'second'])
 })
 
-it("cancels a discarded session's runs, and no others", () => {
+it("cancels a discarded session's runs and gives up its failed saves, but no others", async () => {
   vi.spyOn(scribeService, 'cancelSession').mockReturnValue(new Promise(() => {}))
   agent.mockReturnValue(new Promise(() => {}))
   start()
   startAgentRun({ sessionId: 's2', templateId: 't/1', streamKey: 'other' })
+  storage.mockResolvedValue(new Response('', { status: 503 }))
+  for (const sessionId of ['s1', 's2'])
+    await documentSaveQueue({ sessionId, documentId: `note of ${sessionId}`, markdown: '' })
+  onTestFinished(() => discardUnsavedNotes('s2'))
   onTestFinished(sessionDiscarded.add(cancelSessionRuns))
+  onTestFinished(sessionDiscarded.add(discardUnsavedNotes))
   discardSessionById('s1', () => {})
   expect(agent.mock.calls.map(([, { signal }]) => signal!.aborted)).toEqual([true, false])
+  expect([hasFailedSave('note of s1'), hasFailedSave('note of s2')]).toEqual([false, true])
 })

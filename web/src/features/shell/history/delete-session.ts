@@ -1,6 +1,6 @@
 import { withAuthRetry } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
-import { cancelSessionRuns, discardUnsavedContent } from '@/features/note'
+import { cancelSessionRuns, discardUnsavedNotes } from '@/features/note'
 import {
   abortSessionPoll,
   discardSessionById,
@@ -41,8 +41,7 @@ export async function deleteSession(
   void eraseLocalAudio(txn_id)
   if (appointmentId) void unlinkSessionFromAppointment(appointmentId, txn_id)
   if (recordingSessionId() === txn_id) store.clearRecordingSessionId()
-  // Otherwise the failed saves of its notes would be retried for ever
-  for (const { document_id } of sessionOf(txn_id)?.documents ?? []) discardUnsavedContent(document_id)
+  discardUnsavedNotes(txn_id)
   store.clearSessionV2Content(txn_id)
   abortSessionPoll(txn_id)
   cancelSessionRuns(txn_id)
