@@ -55,6 +55,11 @@ describe('sections', () => {
     [['10 mg'], ['20 mg', '10 mg', '5 mg'], ['10 mg', '20 mg', '5 mg']],
     [['40 mg'], ['20 mg', '10 mg'], ['40 mg', '20 mg', '10 mg']],
     [['20 mg', '10 mg'], ['10 mg'], ['20 mg', '10 mg']],
+    [
+      ['20mg', '10mg'],
+      ['20 mg', '10 mg'],
+      ['20mg', '10mg'],
+    ],
     [['40 mg'], ['20 mg'], ['40 mg']],
     [[''], ['20 mg'], ['20 mg']],
   ])('with the doses %j in the note, copying %j gives %j', (own, incoming, merged) => {
@@ -62,6 +67,23 @@ describe('sections', () => {
     const { mergedContent } = copy([named(note, 'Rx')], doses(...incoming))
     expect(mergedContent).toHaveLength(1)
     expect(rowsOf(mergedContent).map(({ dosage }) => dosage)).toEqual(merged)
+  })
+
+  it("doesn't repeat a taper that was heard differently in another session", () => {
+    const taper = (...heard: string[]) =>
+      table(
+        'MEDICATION_TABLE',
+        ...heard.map((raw_name, step) => ({
+          drug_name: 'Prednisolone',
+          raw_name,
+          dosage: `${20 - 10 * step} mg`,
+        })),
+      )
+    const note = [taper('pred twenty', 'pred ten')]
+    expect(copy(note, taper('prednisolone 20', 'then 10'))).toMatchObject({
+      outcome: 'present',
+      mergedContent: note,
+    })
   })
 
   it('fills empty cells and adds columns, without overwriting or repeating anything', () => {

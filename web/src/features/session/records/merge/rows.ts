@@ -103,7 +103,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
   const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : []
   const fillable = (configOf(target)?.columns ?? []).filter(
-    ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
+    ({ key, kind, forceHidden }) => FILLABLE_KINDS.includes(kind) && !forceHidden && !kept.includes(key),
   )
   const cells = fillable
     .filter(({ key }) => attr(incoming, key) && !attr(target, key))
@@ -123,14 +123,19 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
 /** Where another start is another episode. In the medical history it is the same illness. */
 const EPISODIC: unknown[] = [lineItemCategoryKeys.symptoms, lineItemCategoryKeys.diagnosis]
 
-const describe = (row: JSONContent) => ({ row, key: copyRowKey(row), cells: cellsOf(row) })
+function describe(row: JSONContent) {
+  const cells = cellsOf(row)
+  // The same medicine may have been heard differently in each session.
+  cells.delete('raw_name')
+  return { row, key: copyRowKey(row), cells }
+}
 type Described = ReturnType<typeof describe>
 
-const covers = (a: Described, b: Described) =>
-  a.key === b.key && [...b.cells].every(([name, value]) => a.cells.get(name) === value)
-const areEqual = (a: Described, b: Described) => covers(a, b) && covers(b, a)
 const agree = (a: Described, b: Described) =>
-  [...b.cells].every(([name, value]) => (a.cells.get(name) ?? value) === value)
+  [...b.cells].every(([name, value]) => !conflict(a.cells.get(name), value))
+const covers = (a: Described, b: Described) =>
+  agree(a, b) && [...b.cells.keys()].every((name) => a.cells.has(name))
+const areEqual = (a: Described, b: Described) => a.key === b.key && covers(a, b) && covers(b, a)
 
 /**
  * Two measurements, two clinics of a doctor, or the illnesses of two relatives or sides. What is said of one must not go
@@ -151,7 +156,7 @@ export interface RowMergeResult {
   rows: JSONContent[]
   skipped: number
   filled: number
-  /** Rows of the target that kept another value than the incoming one. */
+  /** Incoming rows that the target has with other details, or without some of them. */
   differing: number
 }
 
@@ -190,8 +195,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     const filled = isOtherEpisode || isContradicted ? match.row : fillRow(match.row, one.row)
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
-    const hasConflict = [...one.cells].some(([name, value]) => conflict(match.cells.get(name), value))
-    if (isOtherEpisode || isContradicted || hasConflict) result.differing++
+    if (!covers(describe(filled), one)) result.differing++
   }
   return result
 }
