@@ -138,6 +138,8 @@ describe('sections', () => {
       { finding: 'Oedema', status: 'present', detail: 'Both legs' },
     ],
     ['EXAMINATION_FINDINGS', { finding: 'Rash' }, { finding: 'Rash', status: 'absent' }],
+    ['EXAMINATION_FINDINGS', { finding: 'Chest', status: 'Clear' }, { finding: 'Chest', detail: 'Wheeze' }],
+    ['EXAMINATION_FINDINGS', { finding: 'Chest', detail: 'Wheeze' }, { finding: 'Chest', status: 'Clear' }],
     [
       'DIAGNOSIS',
       { diagnosis: 'Otitis', since: '2 days' },

@@ -96,11 +96,9 @@ function fillLineItem(target: JSONContent, incoming: JSONContent): JSONContent {
 
 /** The target with its empty cells filled; the same object if there was nothing to fill. */
 function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
+  if (target.type === 'lineItem') return fillLineItem(target, incoming)
   const [own, other] = [cellsOf(target), cellsOf(incoming)]
   const differs = (key: string) => conflict(own.get(key), other.get(key))
-  // What describes a present finding must not go onto an absent one.
-  if (differs('status') || differs('attribute:status')) return target
-  if (target.type === 'lineItem') return fillLineItem(target, incoming)
   const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : []
   const fillable = (configOf(target)?.columns ?? []).filter(
     ({ key, kind, forceHidden }) => FILLABLE_KINDS.includes(kind) && !forceHidden && !kept.includes(key),
@@ -149,6 +147,19 @@ const areDistinct = (a: Described, b: Described) =>
 /** For a diagnosis, the note editor offers a duration where a record has the start. */
 const startOf = ({ cells }: Described) => cells.get('attribute:since') ?? cells.get('attribute:duration')
 
+const statusOf = ({ cells }: Described) => cells.get('status') ?? cells.get('attribute:status')
+const remarkOf = ({ cells }: Described) =>
+  cells.get('detail') ?? cells.get('attribute:note') ?? cells.get('attribute:notes')
+
+/** "Both legs" must not go onto an absent oedema, nor "clear" beside "Crepitations". */
+function haveSameStatus(own: Described, incoming: Described): boolean {
+  const [status, copied] = [statusOf(own), statusOf(incoming)]
+  if (!copied) return !status
+  if (status) return !conflict(status, copied)
+  const remark = remarkOf(own)
+  return !DENIAL.test(copied) && (!remark || remark === remarkOf(incoming))
+}
+
 export interface RowMergeResult {
   /** The target's rows, some of them filled. */
   existingRows: JSONContent[]
@@ -189,10 +200,8 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     // Last year's headache may have been severe; this week's need not be.
     const isOtherEpisode =
       EPISODIC.includes(target.attrs?.categoryKey) && conflict(startOf(match), startOf(one))
-    const isContradicted = ['status', 'attribute:status'].some(
-      (name) => !match.cells.has(name) && DENIAL.test(one.cells.get(name) ?? ''),
-    )
-    const filled = isOtherEpisode || isContradicted ? match.row : fillRow(match.row, one.row)
+    const canFill = !isOtherEpisode && haveSameStatus(match, one)
+    const filled = canFill ? fillRow(match.row, one.row) : match.row
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
     if (!covers(describe(filled), one)) result.differing++
