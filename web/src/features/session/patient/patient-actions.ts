@@ -91,20 +91,20 @@ async function ensureInDirectory(sessionId: string, body: PatientFields, form?: 
   return oid
 }
 
-/** `shown` is what the form started from: the directory's full profile, or only the session's short copy. */
+/** `shown` is what the form started from. */
 export async function updatePatient(
   sessionId: string,
   values: PatientFormValues,
-  shown: { patient: SessionPatient; isFullProfile: boolean },
+  shown: SessionPatient,
 ): Promise<boolean> {
-  const { oid, email } = shown.patient
+  const { oid, email } = shown
   log('patient_edit_requested', sessionId, oid)
   if (!oid) {
     logBlocked('patient_edit', sessionId, 'no_patient_oid')
     return showPatientWarning('Cannot edit a patient without an ID.')
   }
   return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED }, async (id) => {
-    await updateInDirectory(oid, toDirectoryChanges(values, shown.patient, shown.isFullProfile))
+    await updateInDirectory(oid, toDirectoryChanges(values, shown))
     return setSessionPatient(id, { ...values, oid, email }, 'Failed to sync patient with session.')
   })
 }

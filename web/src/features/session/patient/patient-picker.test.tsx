@@ -290,7 +290,9 @@ describe('editing', () => {
   it.each([
     ['Full name', ' Jr', { fln: 'Ravi Sample Jr' }],
     ['Age', '{Backspace}7', { dob: dobFromAge(47), is_age: true }],
-  ])('writes a date of birth only for a changed age: %s', async (name, keys, changed) => {
+    ['UHID', '0', { username: 'SC10' }],
+  ])('leaves alone what the doctor has not changed: %s', async (name, keys, changed) => {
+    directory.patients.get.mockResolvedValue({ ...ravi, mobile: '98765 43210, 98111 22222' })
     const user = await openForm()
     await screen.findByDisplayValue('SC1')
     await user.type(screen.getByRole('textbox', { name }), `${keys}{Enter}`)
@@ -298,8 +300,6 @@ describe('editing', () => {
     expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual({
       fln: 'Ravi Sample',
       gen: 'M',
-      mobile: '+919876543210',
-      username: 'SC1',
       ...changed,
     })
     expect(removeContext).not.toHaveBeenCalled()
@@ -317,8 +317,6 @@ describe('editing', () => {
     expect(directory.updatePatient.mock.calls[0]?.[0].data).toMatchObject({
       fln: 'Ravi Sample',
       dob: dobFromAge(52),
-      mobile: '+919876543210',
-      username: 'SC1',
     })
   })
 

@@ -95,19 +95,14 @@ export const toDirectoryPatient = (values: PatientFormValues): PatientFields => 
   username: values.uhid,
 })
 
-/** The body of an update. It leaves out what would replace the directory's data with a guess. */
-export function toDirectoryChanges(
-  values: PatientFormValues,
-  shown: SessionPatient,
-  isFullProfile: boolean,
-): PatientFields {
+/** The body of an update. It leaves out what would replace the directory's data with a guess, or with older data. */
+export function toDirectoryChanges(values: PatientFormValues, shown: SessionPatient): PatientFields {
   const { dob, is_age, mobile, username, ...always } = toDirectoryPatient(values)
   const { phone, uhid } = toDraft(shown)
   return {
     ...always,
     ...(values.age !== shown.age && { dob, is_age }),
-    // The session's copy has no UHID and no dial code, and may lack the number.
-    ...((isFullProfile || mobile !== (phone.digits && toInternational(phone))) && { mobile }),
-    ...((isFullProfile || username !== uhid.trim()) && { username }),
+    ...(mobile !== (phone.digits && toInternational(phone)) && { mobile }),
+    ...(username !== uhid.trim() && { username }),
   }
 }

@@ -33,7 +33,7 @@ export function PatientFormView(props: PatientFormViewProps) {
   const [shown, setShown] = useState({ patient: props.patient, isFullProfile: props.isFullProfile })
   if (!shown.isFullProfile && props.patient && props.patient !== shown.patient)
     setShown({ patient: props.patient, isFullProfile: props.isFullProfile })
-  const { patient, isFullProfile } = shown
+  const { patient } = shown
 
   const form = useRef({ isOpen: true })
   useEffect(() => {
@@ -54,9 +54,7 @@ export function PatientFormView(props: PatientFormViewProps) {
       telemetry.log({ name: 'patient_save_and_start_clicked', properties: { session_id: sessionId } })
     const recordingId = recordingSessionId()
     const isSaved = await run(
-      patient
-        ? updatePatient(sessionId, values, { patient, isFullProfile })
-        : createPatient(sessionId, values, form.current),
+      patient ? updatePatient(sessionId, values, patient) : createPatient(sessionId, values, form.current),
     )
     if (!isSaved || !andStart) return
     // A late start would end the next patient's recording, and record their consultation into this session.
