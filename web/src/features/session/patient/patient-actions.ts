@@ -15,7 +15,7 @@ import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
 import { withPatientDirectory, type PatientFields } from '@/features/patient'
-import { findContextDocument, whenCreated } from '@/features/recording/engine'
+import { findContextDocument, releaseAppointmentOfAnother, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
 import { releaseNotes } from './release-notes'
@@ -139,7 +139,10 @@ async function writePatient(id: string, patient: SessionPatient | null, failure:
   if (!sessionOf(id)) return false
   if (!result.success) return warnAbout(id, result.error.message || failure)
   changeSession(id, { patient_details: patient })
-  if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
+  if (patient?.oid) {
+    useAppStore.getState().setPatientByOid(patient.oid, patient)
+    void releaseAppointmentOfAnother(id, patient.oid)
+  }
   return true
 }
 
