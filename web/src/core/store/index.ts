@@ -12,7 +12,7 @@ export { latestPublishState, LOCAL_PUBLISH_STATUS, mayBeInRecord } from './publi
 export { isOnlyAnotherSessionOnScreen, markSessionOnScreen } from './reloadable-texts'
 export { PERSISTED_STORE_KEYS } from './restore'
 export { whenStore } from './when-store'
-export { isBlankSession, isRecordingEndable, wasNeverCreated } from './recording-phase'
+export { isBlankSession, isRecordingEndable, mayRecordElsewhere, wasNeverCreated } from './recording-phase'
 export { defaultMaxSelection, defaultPreferences } from './defaults'
 export type { AppStore, SidebarTab } from './state'
 export type * from './session-types'

@@ -8,6 +8,10 @@ const isAtLimit = ({ phase, error }: SessionContent) =>
 export const isRecordingEndable = (session: SessionContent | null | undefined): boolean =>
   !!session && (session.phase === 'recording' || session.phase === 'paused' || isAtLimit(session))
 
+/** Opened from the history, but not ended there: another computer may still be recording it. */
+export const mayRecordElsewhere = (session: SessionContent | undefined): boolean =>
+  session?.phase === 'output' && session.user_status === 'recording_started'
+
 /** The service refused to create this session, so it only has its local id. */
 export const wasNeverCreated = (session: SessionContent | undefined): boolean =>
   session?.error?.code === 'create_session_failed' && !session.created_at

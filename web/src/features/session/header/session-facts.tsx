@@ -1,5 +1,5 @@
 import { CircleAlert, Info, Pencil } from 'lucide-react'
-import { useAppStore, useSession } from '@/core/store'
+import { mayRecordElsewhere, useAppStore, useSession } from '@/core/store'
 import { Button, cn, dayLabel, formatDateTime, TooltipContent, TooltipRoot, TooltipTrigger } from '@/core/ui'
 import { effectiveOutputTemplates } from '@/features/note'
 import { useToday } from '@/features/queue'
@@ -56,10 +56,11 @@ export function SessionCompletion({ sessionId }: { sessionId: string }) {
   // At midnight "Today" becomes "Yesterday"
   useToday()
   const label = completionLabel(useSession(sessionId, (session) => session?.created_at ?? ''))
+  const isNotEnded = useSession(sessionId, mayRecordElsewhere)
   return (
     label && (
       <span className="text-ink-soft">
-        <span className="@max-xl/header:sr-only">Session complete · </span>
+        {!isNotEnded && <span className="@max-xl/header:sr-only">Session complete · </span>}
         {label}
       </span>
     )

@@ -45,3 +45,12 @@ it.each([
   expect(screen.getByLabelText('Output language')).toHaveProperty('disabled', true)
   expect(read).not.toHaveBeenCalled()
 })
+
+it.each([
+  ['recording_started', 'This session was not ended'],
+  ['commit', 'We could not process this session'],
+])('does not call a recording that may still run elsewhere failed: %s', (user_status, title) => {
+  setSession({ phase: 'output', user_status, transcript: [] })
+  render(<TranscriptReader sessionId="s1" errorAction={{ label: 'Try again', onClick: () => {} }} />)
+  screen.getByText(title)
+})

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useId, useRef, useState } from 'react'
-import { sessionOf, useAppStore, useSession, type SessionDocument } from '@/core/store'
+import { mayRecordElsewhere, sessionOf, useAppStore, useSession, type SessionDocument } from '@/core/store'
 import { OptionSelect, ScrollRegion, SessionBodySkeleton, Spinner } from '@/core/ui'
 import { OUTPUT_LANGUAGES } from '@/core/user-config'
 import { ErrorStatePanel, StatusPanel, type ErrorState } from '@/features/editor/status'
@@ -20,6 +20,13 @@ const NOT_PROCESSED: ErrorState = {
   showDownload: true,
 }
 
+const NOT_ENDED: ErrorState = {
+  title: 'This session was not ended',
+  description: 'It may still be recording on another computer. If not, try again to get its notes.',
+  iconVariant: 'processing',
+  showDownload: true,
+}
+
 const UNREADABLE: ErrorState = {
   title: 'Failed to load transcript',
   description: 'Check your internet connection and try again.',
@@ -33,6 +40,7 @@ const isEmpty = (entry: SessionDocument) => entry.status === 'success' && entry.
 /** The transcript of a processed session, in the language that the doctor picks. */
 export function TranscriptReader({ sessionId, errorAction }: TranscriptTabProps) {
   const entry = useSession(sessionId, transcriptOnDisplay)
+  const isNotEnded = useSession(sessionId, mayRecordElsewhere)
   const selected = useSession(sessionId, (session) => session?.ui.selected_transcript_lang)
   // A language that was requested has no entry until it is translated.
   const shownLanguage = selected || (entry ? transcriptLanguage(entry) : 'raw')
@@ -52,7 +60,8 @@ export function TranscriptReader({ sessionId, errorAction }: TranscriptTabProps)
       const failed = describeSessionError(null)
       const [problem] = entry?.errors ?? []
       const description = problem?.message || problem?.code || failed.description
-      const state = errorAction ? NOT_PROCESSED : { ...failed, description }
+      const unprocessed = isNotEnded ? NOT_ENDED : NOT_PROCESSED
+      const state = errorAction ? unprocessed : { ...failed, description }
       return <ErrorStatePanel sessionId={sessionId} state={state} action={errorAction} />
     }
     if (isEmpty(entry))

@@ -1,7 +1,7 @@
 import { Trash2, UserRound } from 'lucide-react'
 import { memo } from 'react'
 import { sessionRoute } from '@/core/app-constants'
-import { useSession } from '@/core/store'
+import { mayRecordElsewhere, useSession } from '@/core/store'
 import { DropdownMenuItem } from '@/core/ui'
 import { patientInitials, usePatientByOid } from '@/features/patient'
 import { ListRow, RowMenu, RowTitle } from '../controls/list-parts'
@@ -20,10 +20,14 @@ interface PastSessionRowProps {
 
 export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRowProps) {
   const { txn_id, time, processing_status } = props.session
-  const phase = useSession(txn_id, (session) => session?.phase)
+  const ownStatus = useSession(txn_id, (session) =>
+    !session || session.phase === 'idle' || mayRecordElsewhere(session)
+      ? undefined
+      : STATUS_OF_PHASE[session.phase],
+  )
   const linked = useSession(txn_id, (session) => linkedPatientOf(props.session, session))
   const patient = usePatientByOid(linked?.oid, props.mayLoadPatient) ?? linked
-  const status = phase && phase !== 'idle' ? STATUS_OF_PHASE[phase] : processing_status
+  const status = ownStatus ?? processing_status
   const name = patient?.username
   const title = name || `Session at ${time}`
   const ageAndSex = [patient?.age, patient?.biologicalSex].filter(Boolean).join(', ')
