@@ -4,7 +4,7 @@ import { samplePrescription } from '@services/sample/records/prescription.ts'
 import { noteSchema, readableDocument } from '@/features/editor'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { blocksToMarkdown, blocksToPayload, sectionToBlock, type SectionKind } from '@/features/note/sections'
-import { fhirBundleToSections } from '@/features/records/view'
+import { fhirBundleToSections, type PrescriptionSection } from '@/features/records/view'
 import { toCopiedSection } from '../copy/prepare-copy'
 import { mergeCopiedSections, textCopy } from './merge-copy'
 
@@ -174,6 +174,16 @@ describe('sections', () => {
       mergedContent: note,
     })
     expect(blocksToMarkdown(copy(note, headache(['Severity', 'Severe'])).mergedContent)).toContain('Severe')
+  })
+
+  it('keeps the lines of free text', () => {
+    const text = '**Right** 6/9\nLeft 6/12'
+    const sections: PrescriptionSection[] = [
+      { key: 's', display_name: 'Vision', kind: 'NARRATIVE', payload: { markdown: text }, order: 1 },
+      { key: 'a', display_name: 'Advice', kind: 'LIST', payload: { items: [text] }, order: 2 },
+    ]
+    const blocks = sections.map(toCopiedSection).map(sectionToBlock)
+    expect(blocksToMarkdown(copy([], ...blocks).mergedContent).match(/6\/9\nLeft/g)).toHaveLength(2)
   })
 
   it('merges a list into the one of the same name, and adds its trailing text once', () => {
