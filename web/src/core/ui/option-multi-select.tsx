@@ -30,7 +30,7 @@ interface OptionMultiSelectProps<T extends MultiSelectOption> {
 /** A searchable multi-select. */
 export function OptionMultiSelect<T extends MultiSelectOption>({
   options,
-  selected,
+  selected: saved,
   onSelectionChange,
   placeholder = 'Select items...',
   maxSelections = Infinity,
@@ -42,6 +42,8 @@ export function OptionMultiSelect<T extends MultiSelectOption>({
 }: OptionMultiSelectProps<T>) {
   const [open, setOpen] = useState(false)
   const [search, setSearch] = useState('')
+  // An option may have been renamed since it was selected.
+  const selected = saved.map((one) => options.find((option) => option.id === one.id) ?? one)
   const isSelected = (option: T) => selected.some((one) => one.id === option.id)
   const isFull = selected.length >= maxSelections
   const found = options.filter((option) => option.name.toLowerCase().includes(search.toLowerCase()))
