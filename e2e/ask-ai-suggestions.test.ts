@@ -123,6 +123,7 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     <style>@import "${leak}"; h1 { background: u@import;rl(${leak}) }</style>
     <h1>Care plan</h1><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
     <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
+    <p>پیراسیٹامول 650 mg صبح</p>
     <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}">Rest</a></td></tr></table>`
   const results: ToolResult[] = []
   agent.replyWith(async (turn) => {
@@ -154,6 +155,8 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     'Care plan',
     'SBP <target for 2 days, never with alcohol',
     'Rest',
+    // The Urdu line from left to right, as it is drawn
+    'mg 650',
     'AI-generated from the note.',
   ])
     expect(text).toContain(words)
