@@ -77,6 +77,18 @@ test('opens the running recording on start-up', async () => {
   expect(latestSession.getLatestSessionId).not.toHaveBeenCalled()
 })
 
+test('opens no latest session over a page that is still loading for a start from the tray', async () => {
+  latestSession.getLatestSessionId.mockImplementation(async () => {
+    window.history.pushState(null, '', '/new-session')
+    return 'latest'
+  })
+  start('/')
+  await waitFor(() => expect(latestSession.loadSessionDetails).toHaveBeenCalled())
+  await act(async () => {})
+  window.history.replaceState(null, '', '/')
+  expect(place()).toBe('/')
+})
+
 test('redirects a new user to the onboarding without showing another page', async () => {
   readUserConfig.mockResolvedValue({})
   const seen = new Set<unknown>()

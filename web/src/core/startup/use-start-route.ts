@@ -24,7 +24,6 @@ export function useStartRoute(known: boolean, onboarded: boolean, latestSession:
   const { pathname, search } = useLocation()
   const navigate = useNavigate()
   const firstVisit = useRef<'open' | 'routing' | 'done'>('open')
-  const currentPath = useLatest(pathname)
   const latest = useLatest(latestSession)
 
   useEffect(() => {
@@ -39,9 +38,10 @@ export function useStartRoute(known: boolean, onboarded: boolean, latestSession:
         .catch(() => '/new-session')
         .then((page) => {
           firstVisit.current = 'done'
-          // A recording started from the tray may have navigated elsewhere meanwhile.
-          if (currentPath.current === '/') void navigate(page, { replace: true })
+          // A recording started from the tray may have navigated elsewhere meanwhile. The rendered path lags behind
+          // until that page's code is loaded.
+          if (window.location.pathname === '/') void navigate(page, { replace: true })
         })
     }
-  }, [known, onboarded, pathname, search, navigate, currentPath, latest])
+  }, [known, onboarded, pathname, search, navigate, latest])
 }
