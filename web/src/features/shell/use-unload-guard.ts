@@ -1,17 +1,21 @@
 import { useEffect } from 'react'
 import { addLocalDataCleaner } from '@/core/request'
 import { recordingSession, storeNow, useAppStore } from '@/core/store'
-import { cancelAtService, getAppointmentIdForSession } from '@/features/recording/engine'
+import {
+  cancelAtService,
+  getAppointmentIdForSession,
+  hasAudioOnlyInMemory,
+} from '@/features/recording/engine'
 import { hasUnsavedTyping } from './lost-typing'
 import { addPendingUnlink } from './pending-session-unlinks'
 
-/** The saves would be aborted with the page, also those of a session that is no longer on screen. */
-function keepUnsavedTyping(event: Event): void {
-  if (hasUnsavedTyping()) event.preventDefault()
+/** Saves and uploads would be aborted with the page, also those of a session that is no longer on screen. */
+function keepUnsaved(event: Event): void {
+  if (hasUnsavedTyping() || hasAudioOnlyInMemory()) event.preventDefault()
 }
 
 // A doctor who is signed out can save nothing, and must not be kept on the page
-addLocalDataCleaner(() => window.removeEventListener('beforeunload', keepUnsavedTyping))
+addLocalDataCleaner(() => window.removeEventListener('beforeunload', keepUnsaved))
 
 /**
  * Unsaved text and a recording can't outlive their page, so unloading asks for confirmation. If the page unloads
@@ -23,8 +27,8 @@ export function useUnloadGuard(): void {
   const isLive = phase === 'recording' || phase === 'paused'
 
   useEffect(() => {
-    window.addEventListener('beforeunload', keepUnsavedTyping)
-    return () => window.removeEventListener('beforeunload', keepUnsavedTyping)
+    window.addEventListener('beforeunload', keepUnsaved)
+    return () => window.removeEventListener('beforeunload', keepUnsaved)
   }, [])
 
   useEffect(() => {

@@ -57,7 +57,7 @@ export {
 } from './session-poll'
 export { changeSessionSettings, hasSameSettings, keepWaitingSessionUpToDate } from './session-settings'
 export { startRecording } from './start-recording'
-export { hasUnsentAudio } from './unsent-audio'
+export { hasAudioOnlyInMemory, hasUnsentAudio } from './unsent-audio'
 export { useEndVisit } from './use-end-visit'
 export { useRecordingEvents } from './use-recording-events'
 export { useRecordingSession } from './use-recording-session'

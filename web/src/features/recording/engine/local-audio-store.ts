@@ -5,14 +5,24 @@ import { noteSafeAudio } from './recording-note'
 const has = async (sessionId: string, fileName: string) =>
   (await getBlobStore().list(sessionId)).includes(fileName)
 
+/** Sessions with audio that is only in memory, for example because the disk is full. */
+const unstored = new Set<string>()
+
+export const hasUnstoredAudio = (sessionId: string) => unstored.has(sessionId)
+
 /**
  * Local copies of recorded audio, encrypted by the host. Without a host, single files can't be read back, so
  * `put` fails and the recording keeps its file in memory.
  */
 export const localAudioStore: AudioStore = {
   async put(sessionId, fileName, file) {
-    await getBlobStore().put(sessionId, fileName, file)
-    if (!(await has(sessionId, fileName))) throw new Error(`${fileName} can't be read back by its name`)
+    try {
+      await getBlobStore().put(sessionId, fileName, file)
+      if (!(await has(sessionId, fileName))) throw new Error(`${fileName} can't be read back by its name`)
+    } catch (error) {
+      unstored.add(sessionId)
+      throw error
+    }
     noteSafeAudio(sessionId)
   },
   list: (sessionId) => getBlobStore().list(sessionId),

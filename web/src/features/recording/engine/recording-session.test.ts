@@ -15,6 +15,7 @@ import {
   discardSessionById,
   endRecording,
   finishRecording,
+  hasAudioOnlyInMemory,
   pauseRecording,
   resumeRecording,
   resumeInterruptedRecordings,
@@ -24,6 +25,7 @@ import {
 } from '.'
 import { createSession, dropFailedCreation } from './create-session'
 import { loadSession } from './load-session'
+import { localAudioStore } from './local-audio-store'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { later, standInSdk } from './sdk.testing'
 
@@ -446,6 +448,16 @@ it('keeps a recording whose upload failed, and finishes it later', async () => {
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   expect(await finishRecording(id)).toBe(true)
   expect(sdk.sessions.endSession.mock.calls).toEqual([[{ audio_files_sent: 1, audio_files_uploaded: 1 }, id]])
+})
+
+it('knows unsent audio that would be lost with the page, because the disk is full', async () => {
+  store().setSessionV2Content('s1', { phase: 'processing' })
+  expect(hasAudioOnlyInMemory()).toBe(false)
+  vi.spyOn(blobStore, 'put').mockRejectedValueOnce(new Error('The disk is full'))
+  await expect(localAudioStore.put('s1', '1.mp3', new Blob())).rejects.toThrow('full')
+  expect(hasAudioOnlyInMemory()).toBe(true)
+  store().setSessionV2Content('s1', { phase: 'output' })
+  expect(hasAudioOnlyInMemory()).toBe(false)
 })
 
 it('says when the end of a recording was lost', async () => {
