@@ -26,11 +26,12 @@ it('creates templates manually and with AI, loses none to a failed read, and wri
   await press('AI Generate Template')
   await page
     .getByLabel('Paste Text Content')
-    .fill('Knee review\n<img src="/x" onerror="document.title=1"> [More](/x)')
+    .fill('Knee review\n<img src="/x" onerror="document.title=1"> [More](/x)\nDear <doctor>')
   await press('Process Template')
   await press('Undo')
   await press('Preview')
   await page.getByRole('heading', { name: 'Examination' }).waitFor()
+  await page.locator('.template-markdown').getByText('Dear <doctor>').waitFor()
   expect(await page.locator('.template-markdown :is(img, a)').count()).toBe(0)
   await press('Save Template')
   await page.waitForURL(/tab=my-library/)

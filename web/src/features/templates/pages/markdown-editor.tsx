@@ -78,7 +78,11 @@ export function MarkdownEditor({ label, placeholder, initialValue, onChange }: M
       toolbar: false,
       maxHeight: 'max(80px, 100dvh - 22rem)',
       previewClass: 'template-markdown',
-      renderingConfig: { sanitizerFunction: sanitize },
+      renderingConfig: {
+        sanitizerFunction: sanitize,
+        // A placeholder such as "<dose>" is text, not HTML.
+        markedOptions: { tokenizer: { html: () => undefined, tag: () => undefined } },
+      },
       shortcuts: { togglePreview: null, toggleSideBySide: null, toggleFullScreen: null },
     })
     const { codemirror } = created
