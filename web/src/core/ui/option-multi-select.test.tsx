@@ -6,7 +6,7 @@ import { OptionMultiSelect } from './option-multi-select'
 const options = ['Hindi', 'Tamil', 'Telugu'].map((name) => ({ id: name.toLowerCase(), name }))
 
 function Languages() {
-  const [selected, setSelected] = useState(options.slice(0, 1))
+  const [selected, setSelected] = useState([{ id: 'hindi', name: 'Before it was renamed' }])
   return (
     <OptionMultiSelect
       options={options}
