@@ -4,7 +4,7 @@ import { cancelSessionRuns, discardUnsavedNotes, startSessionRuns } from '@/feat
 import { onPrintConfigUpdated } from '@/features/print'
 import {
   hasUnsentAudio,
-  keepWaitingSessionUpToDate,
+  keepWaitingSessionsUpToDate,
   notesDue,
   provideContextWriter,
   readUserConfig,
@@ -24,7 +24,7 @@ export function wireFeatures(): void {
   addExpiredSignOutHold(warnOfPendingRecords)
 
   // Recording
-  keepWaitingSessionUpToDate()
+  keepWaitingSessionsUpToDate()
   provideContextWriter(async (sessionId, markdown) =>
     (await import('@/features/session/context')).prependToContext(sessionId, markdown),
   )

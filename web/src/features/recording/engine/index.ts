@@ -55,7 +55,7 @@ export {
   PROCESSING_FAILED,
   startBackgroundPoll,
 } from './session-poll'
-export { changeSessionSettings, hasSameSettings, keepWaitingSessionUpToDate } from './session-settings'
+export { changeSessionSettings, hasSameSettings, keepWaitingSessionsUpToDate } from './session-settings'
 export { startRecording } from './start-recording'
 export { hasAudioOnlyInMemory, hasUnsentAudio } from './unsent-audio'
 export { useEndVisit } from './use-end-visit'

@@ -6,6 +6,7 @@ import { recordingSessionId, sessionOf, useAppStore, whenStore, type SessionCont
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { createSession } from './create-session'
 import { cancelAtService } from './pending-cancels'
+import { waitsForRecording } from './recording-phase'
 
 /** Emits when a new session takes the place of one that was prepared on an earlier day. */
 export const sessionRenewed = new Listeners<[from: string, to: string]>()
@@ -16,7 +17,7 @@ const isExpired = ({ expires_at }: SessionContent) => {
 }
 
 function isOutdated(session: SessionContent | undefined): boolean {
-  if (session?.phase !== 'idle' || !['', 'init'].includes(session.user_status)) return false
+  if (!waitsForRecording(session)) return false
   const created = parseServiceTime(session.created_at)
   return isExpired(session) || (created !== null && created < startOfDay())
 }

@@ -3,7 +3,7 @@ import { recordingSessionId, sessionOf } from '@/core/store'
 import { provideUserConfigSources, readServerLists } from '@/core/user-config'
 import { createSession } from './create-session'
 import { standInSdk } from './sdk.testing'
-import { changeSessionSettings, keepWaitingSessionUpToDate } from './session-settings'
+import { changeSessionSettings, keepWaitingSessionsUpToDate } from './session-settings'
 
 const sdk = standInSdk()
 vi.mock('./sdk-provider', () => ({ getSDK: () => sdk }))
@@ -27,16 +27,18 @@ async function readDefaults(language: typeof english, consent: boolean) {
   await readServerLists()
 }
 
-it('gives new defaults to the session that waits to be started, except where it has its own settings', async () => {
-  onTestFinished(keepWaitingSessionUpToDate())
+it('gives new defaults to sessions that wait to be recorded, except where they have their own settings', async () => {
+  onTestFinished(keepWaitingSessionsUpToDate())
   await readDefaults(english, true)
-  const id = await createSession()
+  const ids = [await createSession(), await createSession({ force: true })]
   await readDefaults(hindi, false)
-  await vi.waitFor(() => expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledTimes(2))
-  expect(sdk.sessions.patchSessionStatus.mock.calls).toMatchObject([
-    [{ language_hint: ['hi'] }, id],
-    [{ additional_data: { model_training_consent: false } }, id],
-  ])
+  await vi.waitFor(() => expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledTimes(4))
+  expect(sdk.sessions.patchSessionStatus.mock.calls).toMatchObject(
+    ids.flatMap((id) => [
+      [{ language_hint: ['hi'] }, id],
+      [{ additional_data: { model_training_consent: false } }, id],
+    ]),
+  )
 
   const own = sessionOf(recordingSessionId())!.session_config!
   await changeSessionSettings(recordingSessionId(), { ...own, input_languages: [tamil] })

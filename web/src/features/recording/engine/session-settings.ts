@@ -1,7 +1,7 @@
 import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
-  recordingSessionId,
+  namePatientIfElsewhere,
   sessionOf,
   useAppStore,
   type NamedOption,
@@ -11,6 +11,7 @@ import {
 import { toast } from '@/core/ui'
 import { isUserConfigMirrored } from '@/core/user-config'
 import { whenCreated } from './create-session'
+import { waitsForRecording } from './recording-phase'
 import { scribeService } from './scribe-service'
 
 const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
@@ -48,15 +49,20 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
   return false
 }
 
-/** From now on, the session that waits to be started takes over the defaults that change. */
-export function keepWaitingSessionUpToDate(): () => void {
-  return useAppStore.subscribe(({ userLevelPreferences: defaults }, { userLevelPreferences: before }) => {
+/**
+ * From now on, sessions that wait to be recorded take over the defaults that change: also those of patients whom the
+ * doctor has only looked at in the queue.
+ */
+export function keepWaitingSessionsUpToDate(): () => void {
+  return useAppStore.subscribe((state, { userLevelPreferences: before }) => {
+    const { userLevelPreferences: defaults, sessionV2ContentById } = state
     // Fallbacks after a failed read are not the doctor's choice.
     if (defaults === before || !isUserConfigMirrored()) return
-    const sessionId = recordingSessionId()
-    if (sessionOf(sessionId)?.phase !== 'idle') return
-    void takeOverSettings(sessionId, before, defaults)
-    void takeOverConsent(sessionId, defaults.model_training_consent.value)
+    for (const [sessionId, session] of Object.entries(sessionV2ContentById)) {
+      if (!waitsForRecording(session)) continue
+      void takeOverSettings(sessionId, before, defaults)
+      void takeOverConsent(sessionId, defaults.model_training_consent.value)
+    }
   })
 }
 
@@ -75,9 +81,9 @@ async function takeOverSettings(sessionId: string, before: UserLevelPreferences,
     model_type: text('model_type'),
   }
   if (hasSameSettings(config, own) || (await changeSessionSettings(sessionId, config))) return
-  toast.error(
-    'Your new defaults did not reach the session that is already open. Choose Edit there to change it.',
-  )
+  const message =
+    'Your new defaults did not reach the session that is already open. Choose Edit there to change it.'
+  toast.error(namePatientIfElsewhere(sessionId, message))
 }
 
 async function takeOverConsent(sessionId: string, model_training_consent: boolean): Promise<void> {
