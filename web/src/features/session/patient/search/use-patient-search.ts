@@ -13,6 +13,14 @@ const toPickerPatient = (record: PatientRecord): SessionPatient => ({
   ...(!record.fln && record.username && { username: record.username }),
 })
 
+/** The directory holds numbers without spaces and dial code, but they are typed and pasted as "+91 98765 43210" too. */
+async function toDirectoryPrefix(query: string): Promise<string> {
+  if (!/^[+\d][\d\s()-]{9,}$/.test(query)) return query
+  const { isValidPhone, nationalDigits, splitPhone } = await import('@/features/patient/phone')
+  const phone = splitPhone(query)
+  return isValidPhone(phone) ? nationalDigits(phone) : query
+}
+
 /** Searches the directory after a pause in typing. The matches go to the store's `searchedPatientsList`. */
 export function usePatientSearch() {
   const [status, setStatus] = useState<{ isLoading: boolean; error?: string }>({ isLoading: false })
@@ -33,9 +41,10 @@ export function usePatientSearch() {
 
     const search = async () => {
       try {
+        const prefix = await toDirectoryPrefix(query)
         const found = await withPatientDirectory(
           workspaceID,
-          (directory) => directory.searchPatientByPrefix(query, MAX_MATCHES, 'gen,ccd,dob', true),
+          (directory) => directory.searchPatientByPrefix(prefix, MAX_MATCHES, 'gen,ccd,dob', true),
           'patient search',
         )
         finish(Array.isArray(found) ? found.map(toPickerPatient) : [])
