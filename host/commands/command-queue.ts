@@ -6,6 +6,8 @@ import type { PageReadiness } from '../window/page-readiness.ts'
 
 const ackTimeoutMs = 1200
 const maxResends = 2
+/** Long enough for the application to start on a slow computer. */
+const startExpiresMs = 60_000
 
 export type CommandChannel = `scribe:${CommandWord}`
 
@@ -40,6 +42,7 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
   let commandQueue: CommandChannel[] = []
   const ackTimers = new Map<CommandChannel, NodeJS.Timeout>()
   const ackRetries = new Map<CommandChannel, number>()
+  let startAskedAt = 0
 
   const loadedWindow = () => {
     const window = mainWindow.get()
@@ -48,13 +51,16 @@ export function createCommandQueue(options: CommandQueueOptions): CommandQueue {
 
   /**
    * Starting during a recording would discard that recording. While nobody is signed in, a start would wait for the next
-   * sign-in, and then record by itself, perhaps for another doctor.
+   * sign-in, and then record by itself, perhaps for another doctor. So would a start that the page could not take for
+   * long, such as without a connection.
    */
   const mustNotStart = (channel: CommandChannel) =>
-    channel === 'scribe:start' && (scribe.recordingRunning || !tokens.isSignedIn())
+    channel === 'scribe:start' &&
+    (scribe.recordingRunning || !tokens.isSignedIn() || performance.now() - startAskedAt > startExpiresMs)
 
   function sendScribeCommand(word: CommandWord, sourceEvent: string): void {
     const channel: CommandChannel = `scribe:${word}`
+    if (word === 'start') startAskedAt = performance.now()
     if (mustNotStart(channel)) {
       const reason = scribe.recordingRunning ? 'already recording' : 'signed out'
       writeOverlayLog(`ignored start command — ${reason}`, { sourceEvent })

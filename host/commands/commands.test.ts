@@ -52,6 +52,22 @@ it('queues a start until the page is ready, and other commands until it has load
   expect([commands.commandQueue.length, commands.ackTimers.has('scribe:start')]).toEqual([0, true])
 })
 
+it('drops a start that the page could not take within a minute, unless the doctor asks again', () => {
+  const { commands, readiness, sent, window } = setUp()
+  commands.sendScribeCommand('start', 'tray')
+  vi.advanceTimersByTime(61_000)
+  readiness.signalled()
+  commands.flushCommandQueue(window)
+  readiness.reset()
+  commands.sendScribeCommand('start', 'tray')
+  vi.advanceTimersByTime(40_000)
+  commands.sendScribeCommand('start', 'tray')
+  vi.advanceTimersByTime(40_000)
+  readiness.signalled()
+  commands.flushCommandQueue(window)
+  expect(sent).toEqual(['scribe:start 141000'])
+})
+
 it('opens a window for a start when the doctor has closed it', () => {
   const { commands, focus, readiness, sent, state, window } = setUp()
   state.window = null
