@@ -67,6 +67,7 @@ describe('keys', () => {
       ['{Tab}', 'verity', '{Tab}', 'x'],
       ['Latex; verity=x'],
     ],
+    ['does not complete an abbreviation', ['{Tab}', 'SE', '{Tab}', 'x'], ['Latex; SE=x']],
     ['takes Shift-Enter as Enter', ['{Shift-Enter}', 'a'], ['Latex; a=']],
     ['never joins fields', ['{Tab}', 'a', '{Tab}', 'b', '{Shift-Tab}', '{Delete}'], ['Latex; a=b']],
   ])('%s', async (_, keys, lines) => {

@@ -5,13 +5,16 @@ export const wrapAround = (index: number, count: number) => (index + count) % co
 
 const comparable = (text: string) => text.toLowerCase().replace(/\s+/g, '')
 
+const abbreviation = /^\s*\p{Lu}{2,4}\s*$/u
+
 /**
  * The label that Enter may take for the typed text: the same or a completion of it, never one that only contains it.
- * -1 if there is none.
+ * "MI" is an abbreviation, and isn't completed to "Migraine". -1 if there is none.
  */
 export function completionIndex(typed: string, labels: readonly (string | undefined)[]): number {
   const wanted = comparable(typed)
   const comparables = labels.map((label) => label && comparable(label))
   const exact = comparables.indexOf(wanted)
-  return exact < 0 ? comparables.findIndex((label) => label?.startsWith(wanted)) : exact
+  if (exact >= 0 || abbreviation.test(typed)) return exact
+  return comparables.findIndex((label) => label?.startsWith(wanted))
 }
