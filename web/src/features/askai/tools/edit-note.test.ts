@@ -55,10 +55,10 @@ describe('text', () => {
       'A b\n\nc',
     ],
     [
-      'rewrites a narrative',
-      'old',
-      [inPayload('replace', 'markdown', { value: 'new\n\ntext' })],
-      'new\n\ntext',
+      'rewrites a narrative, and keeps its lines',
+      'Aspirin\nMetformin 500 mg',
+      [inPayload('replace', 'markdown', { value: 'Aspirin\nMetformin 1 g\n\nRest' })],
+      'Aspirin\nMetformin 1 g\n\nRest',
     ],
   ])('%s', async (_name, before, ops, after) => {
     const note = openNote(narrative('History', before), narrative('Other', before))

@@ -31,7 +31,7 @@ export function copiedHtml(schema: Schema, nodes: Fragment, markdown: string): H
     box.append(serializer.serializeFragment(content, { document: box.ownerDocument }))
     return box
   }
-  const readable = schema.nodeFromJSON(noteMarkdownToJson(markdown, { breaks: true }))
+  const readable = schema.nodeFromJSON(noteMarkdownToJson(markdown))
   const box = write(readable.content)
   box.setAttribute(NOTE_HTML, write(nodes).innerHTML)
   return box

@@ -58,7 +58,7 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
 /** A single line is parsed inline, so that "> 90%" keeps its ">". */
 function parseText(text: string, schema: Schema): Slice | null {
   if (/[\r\n]/.test(text.trim())) {
-    const blocks = noteMarkdownToJson(text, { breaks: true })?.content
+    const blocks = noteMarkdownToJson(text)?.content
     return blocks?.length ? Slice.maxOpen(Fragment.fromJSON(schema, blocks), false) : null
   }
   const inline = inlineMarkdownToJson(text.trim())

@@ -21,7 +21,7 @@ describe('markdown in a note', () => {
   ])("matches the editor's own import: %j", (markdown) => {
     const loaded = (document: JSONContent): unknown => noteSchema.nodeFromJSON(document).toJSON()
     expect(loaded({ type: 'doc', content: narrative(markdown) })).toEqual(
-      loaded(generateJSON(marked.parse(markdown, { async: false }), standardExtensions)),
+      loaded(generateJSON(marked.parse(markdown, { async: false, breaks: true }), standardExtensions)),
     )
   })
 
@@ -40,8 +40,8 @@ describe('markdown in a note', () => {
     ['> 3 weeks'],
     ['>= 3 weeks'],
     ['# femur'],
-    ['Allergies:\n-', 'Allergies: -'],
-    ['98. 6 at noon\n101. 2 at night', '98. 6 at noon 101. 2 at night'],
+    ['Allergies:\n-'],
+    ['98. 6 at noon\n101. 2 at night'],
     ['0. 5 mg'],
     ['2024.'],
     ['[Plan]: rest'],
@@ -50,7 +50,9 @@ describe('markdown in a note', () => {
   ])('keeps as plain text what only looks like markup: %j', (markdown, text = markdown) => {
     expect(narrative(`Seen.\n\n${markdown}`)[1]).toEqual({
       type: 'paragraph',
-      content: [{ type: 'text', text }],
+      content: text
+        .split(/(\n)/)
+        .map((part) => (part === '\n' ? { type: 'hardBreak' } : { type: 'text', text: part })),
     })
   })
 

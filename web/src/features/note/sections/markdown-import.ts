@@ -20,6 +20,8 @@ function losesNumbers({ ordered, items }: Tokens.List): boolean {
 
 const converter = new Marked({
   gfm: true,
+  // A line break that the doctor typed in a paragraph is a single one in the note's markdown
+  breaks: true,
   // `false` falls back to the standard rule; `undefined` means that the text is not markup
   tokenizer: {
     // "[Plan]: rest" is not a link definition, which would render as nothing
@@ -46,30 +48,19 @@ const converter = new Marked({
   renderer: { html: ({ text }) => text.replace(strayBracket, '&lt;') },
 })
 
-interface MarkdownImportOptions {
-  /** Keeps single line breaks, which markdown turns into spaces. */
-  breaks?: boolean
-}
-
 /** The result is not sanitised: parse it inertly, never assign it to `innerHTML`. */
-export function markdownToHtml(markdown: string, { breaks = false }: MarkdownImportOptions = {}): string {
-  return converter.parse(markdown, { async: false, breaks })
-}
+export const markdownToHtml = (markdown: string): string => converter.parse(markdown, { async: false })
 
 /** Undefined when the markdown cannot be parsed: callers fall back to the plain text. */
-export function noteMarkdownToJson(
-  markdown: string,
-  options?: MarkdownImportOptions,
-): JSONContent | undefined {
-  return importHtml(() => markdownToHtml(markdown, options))
-}
+export const noteMarkdownToJson = (markdown: string): JSONContent | undefined =>
+  importHtml(() => markdownToHtml(markdown))
 
 const markupSign = /[`*\\~[\]_<&]|^\s*([-+>#=]|\d+[.)])/m
 
 /** Whether a paragraph's text reads back as it is, and so needs no escapes. */
 export function isPlainMarkdown(text: string): boolean {
   if (!markupSign.test(text)) return true
-  const [block, ...others] = noteMarkdownToJson(text, { breaks: true })?.content ?? []
+  const [block, ...others] = noteMarkdownToJson(text)?.content ?? []
   const words = (line: string) => line.replace(/\s+/g, ' ').trim()
   return block?.type === 'paragraph' && !others.length && words(nodeText(block)) === words(text)
 }
@@ -77,7 +68,7 @@ export function isPlainMarkdown(text: string): boolean {
 /** Inline marks only: a value such as "> 90 %" or "+ ve" does not start a quote or a list. */
 export function inlineMarkdownToJson(markdown: string): JSONContent[] | undefined {
   const lines = markdown.replace(/\n\s*\n/g, '\n')
-  const blocks = importHtml(() => converter.parseInline(lines, { async: false, breaks: true }))?.content
+  const blocks = importHtml(() => converter.parseInline(lines, { async: false }))?.content
   return blocks?.length === 1 && blocks[0]?.type === 'paragraph' ? blocks[0].content : undefined
 }
 

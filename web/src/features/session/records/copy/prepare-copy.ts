@@ -21,8 +21,6 @@ function listPayload(payload: ListPayload): ListPayload {
 
 function payloadOf({ kind, payload }: PrescriptionSection): NoteSection['payload'] {
   if (kind === 'LIST') return listPayload(payload)
-  // The records view shows each line on its own.
-  if (kind === 'NARRATIVE') return { markdown: payload.markdown.replaceAll('\n', '  \n') }
   const day = kind === 'FOLLOW_UP' && parseFhirDay(payload.date)
   return day ? { ...payload, date: toIsoDate(day) } : payload
 }
