@@ -8,6 +8,7 @@ import {
   MERGED,
   runTogether,
   STRUCK,
+  withColonIfBlank,
   type Entry,
 } from './markup'
 import { orNull } from './table-blocks'
@@ -77,7 +78,8 @@ function foldTable(table: Element): Entry[] | null {
     if (names.length > 0 && !LABEL.test(texts.join(', '))) return { detail: joined(named, ', ') }
     const [label = '', ...details] = texts
     const isNamed = table.matches(`.${NAMED_COLUMNS}`)
-    return { label, detail: isNamed ? joined(named.slice(1), ', ') : runTogether(details) }
+    const detail = isNamed ? joined(named.slice(1), ', ') : runTogether(details)
+    return details.length > 0 ? withColonIfBlank({ label, detail }) : { label, detail }
   }
   return orNull(
     rows.filter((row) => row.querySelector('td')).map((row) => fold([...row.children].map(flattenText))),

@@ -130,8 +130,9 @@ describe('the compact layout', () => {
         ['Drug', 'Noon', 'Night'],
         ['Zinc', '1', '2'],
         ['Iron', '', '1'],
+        ['Calcium', '', ''],
       ),
-      'Zinc: NOON: 1, NIGHT: 2 | Iron: NIGHT: 1',
+      'Zinc: NOON: 1, NIGHT: 2 | Iron: NIGHT: 1 | Calcium:',
     ],
     [
       'PATIENT_MEDICAL_HISTORY',
