@@ -13,8 +13,8 @@ import {
 } from './markup'
 import { orNull } from './table-blocks'
 
-/** What a line of plain text can't show. */
-const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, table, img, ${STRUCK}`
+/** What a line of plain text can't show, such as which problem a nested "Stop glimepiride" belongs to. */
+const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, ${STRUCK}`
 
 /** The class of a table whose columns are named in a line too: "14; 16" doesn't say which eye. */
 export const NAMED_COLUMNS = 'print-named-columns'

@@ -181,6 +181,7 @@ describe('the compact layout', () => {
     ['LAB_RESULTS', table('lab-result-table', 'lab-result-row', ['method'], ['CBC']), 'table'],
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
+    ['NARRATIVE', '<ol><li>Diabetes<ul><li>Stop glimepiride</li></ul></li><li>Asthma</li></ol>', 'li li'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
