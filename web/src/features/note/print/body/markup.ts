@@ -35,9 +35,11 @@ export const runTogether = (parts: readonly string[]) =>
 export const joinLines = (lines: readonly string[]) =>
   lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
-/** "No vomiting, loose stools" would deny both. */
+const NEGATION = /^(no|not|never|without|den(y|ies)|avoid|stop|do(n['’]t| not))\b/i
+
+/** "No vomiting, loose stools" would deny both, and "Stop aspirin, insulin 10 units" stop both. */
 export const joinItems = (items: readonly (string | undefined)[]) =>
-  joined(items, items.some((item) => /^(no|not)\b/i.test(item ?? '')) ? '; ' : ', ')
+  joined(items, items.some((item) => NEGATION.test(item ?? '')) ? '; ' : ', ')
 
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
