@@ -19,8 +19,17 @@ function listPayload(payload: ListPayload): ListPayload {
   return { ...payload, items: items.map(withBoldLead) }
 }
 
+/** A note's fields hold one line each. "For 5 days" above "2 tablets" must not become "For 5 days 2 tablets". */
+const onOneLine = (cell: string) => cell.replace(/(?<![\s.,:;!?।])\s*\n\s*/g, '; ')
+
 function payloadOf({ kind, payload }: PrescriptionSection): NoteSection['payload'] {
   if (kind === 'LIST') return listPayload(payload)
+  if ('rows' in payload) {
+    const rows = payload.rows.map((row) =>
+      Object.fromEntries(Object.entries(row).map(([key, cell]) => [key, onOneLine(cell)])),
+    )
+    return { ...payload, rows }
+  }
   const day = kind === 'FOLLOW_UP' && parseFhirDay(payload.date)
   return day ? { ...payload, date: toIsoDate(day) } : payload
 }

@@ -186,6 +186,20 @@ describe('sections', () => {
     expect(blocksToMarkdown(copy([], ...blocks).mergedContent).match(/6\/9\nLeft/g)).toHaveLength(2)
   })
 
+  it('keeps the steps of a taper apart in a field', () => {
+    const dosageInstruction = [3, 2].map((dose) => ({ text: `${dose} tablets for 5 days` }))
+    const resource = {
+      resourceType: 'MedicationRequest',
+      medicationCodeableConcept: { text: 'Deflazacort' },
+      dosageInstruction,
+    }
+    const { sections } = fhirBundleToSections({ entry: [{ resource }] })
+    const blocks = sections.map(toCopiedSection).map(sectionToBlock)
+    expect(rowsOf(copy([], ...blocks).mergedContent)).toMatchObject([
+      { notes: '3 tablets for 5 days; 2 tablets for 5 days' },
+    ])
+  })
+
   it('merges a list into the one of the same name, and adds its trailing text once', () => {
     const list = (name: string, ...items: string[]) => named(sectionOf('LIST', { items }), name)
     const incoming = list(' ADVICE ', 'Rest', 'Fluids')
