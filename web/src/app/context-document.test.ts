@@ -97,6 +97,13 @@ describe("a partner's summary", { timeout: 60_000 }, () => {
       () => services.fail({ method: 'GET', path: '/documents/', status: 503 }),
     ],
     ['it is blank', () => answerSummary('  ')],
+    [
+      'the session gets another patient meanwhile',
+      () =>
+        queueMicrotask(() =>
+          useAppStore.getState().setSessionV2Content(sessionId, { patient_details: null }),
+        ),
+    ],
   ])('is not written when %s', async (_name, arrange) => {
     await typeContext('My own notes')
     arrange()

@@ -1,7 +1,7 @@
 /** Copies the partner agent's patient summary into the session's Context document. */
 import { apiFetch } from '@/core/request'
 import { settings } from '@/core/settings'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 
 const PARTNER_SOURCE = 'rodadaruzur'
 const HEADING = '## Patient information — for reference only, not used in output generation'
@@ -25,7 +25,10 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
     useAppStore.getState().setSessionV2Ui(sessionId, { context_summary_loading })
   showLoading(true)
   try {
+    const patientOid = sessionOf(sessionId)?.patient_details?.oid
     const summary = await fetchSummary(conversationId)
+    // Opened from a wrong queue card, the session may have got another patient meanwhile
+    if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return false
     return summary !== null && (await prependToContext(sessionId, `${HEADING}\n\n${summary}`))
   } catch (error) {
     console.error('Failed to seed RodadAruzur patient context:', error)
