@@ -136,13 +136,13 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
 
 async function writePatient(id: string, patient: SessionPatient | null, failure: string) {
   const result = await addPatientToSession(id, patient)
-  if (!sessionOf(id)) return false
+  const previous = sessionOf(id)
+  if (!previous) return false
   if (!result.success) return warnAbout(id, result.error.message || failure)
   changeSession(id, { patient_details: patient })
-  if (patient?.oid) {
-    useAppStore.getState().setPatientByOid(patient.oid, patient)
+  if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
+  if (patient?.oid && patient.oid !== previous.patient_details?.oid)
     void releaseAppointmentOfAnother(id, patient.oid)
-  }
   return true
 }
 
