@@ -21,10 +21,9 @@ interface MicrophoneSelectorProps {
 }
 
 export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: MicrophoneSelectorProps) {
-  const { inputs, readable, reveal } = useMicrophones()
+  const { inputs, readable, reveal, choose } = useMicrophones()
   const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'start_session' })
   const selected = useAppStore((state) => state.selectedMicrophone)
-  const select = useAppStore((state) => state.setSelectedMicrophone)
 
   if (readable === null) return null
   if (!readable) {
@@ -71,7 +70,7 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
           <DropdownMenuCheckboxItem
             key={input.deviceId}
             checked={input.deviceId === selected?.deviceId}
-            onCheckedChange={() => select(input)}
+            onCheckedChange={() => choose(input)}
           >
             {input.label}
           </DropdownMenuCheckboxItem>

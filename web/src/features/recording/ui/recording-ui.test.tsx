@@ -62,7 +62,7 @@ it('does not end or pause a recording with the second click of a double click', 
   expect([onEnd, onPause].map((action) => action.mock.calls.length)).toEqual([1, 1])
 })
 
-it('uses another microphone while the chosen one is gone', async () => {
+it('uses another microphone while the chosen one is gone, and the chosen one after a restart', async () => {
   const { audioCapture } = getPlatform()
   const inputs = vi.spyOn(audioCapture, 'enumerateInputs').mockResolvedValue([{ deviceId: '', label: '' }])
   let changed = () => {}
@@ -70,23 +70,33 @@ it('uses another microphone while the chosen one is gone', async () => {
     changed = handler
     return () => {}
   })
-  useAppStore.getState().setSelectedMicrophone({ deviceId: 'headset', label: 'Headset' })
-  render(
-    <PlatformProvider>
-      <MicrophoneSelector isMicrophoneSelectorEnabled />
-    </PlatformProvider>,
-  )
+  const start = () => {
+    cleanup()
+    useAppStore.setState(useAppStore.getInitialState(), true)
+    render(
+      <PlatformProvider>
+        <MicrophoneSelector isMicrophoneSelectorEnabled />
+      </PlatformProvider>,
+    )
+  }
+  start()
   await screen.findByText('No microphone access')
   const others = [
     { deviceId: 'default', label: 'Default' },
     { deviceId: 'desk', label: 'Desk microphone' },
   ]
+  const all = [...others, { deviceId: 'headset', label: 'Headset' }]
+  inputs.mockResolvedValue(all)
+  changed()
+  fireEvent.keyDown(await screen.findByText('Desk microphone'), { key: 'Enter' })
+  fireEvent.click(await screen.findByRole('menuitemcheckbox', { name: 'Headset' }))
+
   inputs.mockResolvedValue(others)
   changed()
-  await screen.findByText('Desk microphone')
-  expect(useAppStore.getState().selectedMicrophone?.deviceId).toBe('desk')
-  inputs.mockResolvedValue([...others, { deviceId: 'headset', label: 'Headset' }])
+  await screen.findByRole('button', { name: 'Microphone: Desk microphone' })
+  inputs.mockResolvedValue(all)
   changed()
-  await screen.findByText('Headset')
-  expect(useAppStore.getState().selectedMicrophone?.deviceId).toBe('headset')
+  await screen.findByRole('button', { name: 'Microphone: Headset' })
+  start()
+  await screen.findByRole('button', { name: 'Microphone: Headset' })
 })
