@@ -2,6 +2,7 @@ import { singleFlightByKey } from '@common/single-flight.ts'
 import { getBlobStore } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
+import { completeAppointmentOf } from './appointment-scribe-sessions'
 import { reportCutOffRecording, wasCutOffWithAudio } from './cut-off-recording'
 import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
@@ -81,7 +82,11 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
   if (!session || isSessionBusy(session) || hasPendingCancel(sessionId)) return
   if (isNotEnded(session.user_status)) {
     if (!(await wasRecordedHere(sessionId)) || isSessionBusy(sessionOf(sessionId))) return
-  } else if (!isWithoutResults(session)) return
+  } else if (!isWithoutResults(session)) {
+    // The program may have been closed before the results came
+    if (session.user_status === 'commit') completeAppointmentOf(sessionId)
+    return
+  }
 
   changeSession(sessionId, { phase: 'processing', error: null })
   if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return

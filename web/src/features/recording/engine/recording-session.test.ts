@@ -506,6 +506,14 @@ describe('after a reload', () => {
     expect(sdk.sessions.endSession).not.toHaveBeenCalled()
   })
 
+  it('completes the appointment of a session whose results came after the program was closed', async () => {
+    const documents = [{ document_id: 't1', document_type: 'transcript' }]
+    const data = { user_status: 'commit', created_at: 1, documents, additional_data: { a_id: 'a1' } }
+    sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+    await loadSession('late')
+    expect(store().completedQueueAppointments).toEqual(['a1'])
+  })
+
   it.each(['recording_started', 'init'])(
     'finishes a recording with the status %s that only the service knows of',
     async (status) => {
