@@ -61,7 +61,7 @@ describe('several lines', () => {
     expect(note.editor.state.doc.childCount).toBe(5)
   })
 
-  it('replace a selection of several fields as one, and Enter leaves it', async () => {
+  it('replace a selection of several fields in the first, and Enter leaves it', async () => {
     const note = await openFields()
     const [first, second] = note.find('kvItem')
     const selection = { from: first!.pos + 1, to: second!.pos + 1 }
@@ -69,7 +69,7 @@ describe('several lines', () => {
     await note.keys('{Enter}')
     expect(note.texts('kvItem')).toEqual(['in the morning', ''])
     await act(async () => note.editor.view.pasteHTML('<p>at</p><p>night</p>'))
-    expect(note.texts('kvItem')).toEqual(['at night'])
+    expect(note.texts('kvItem')).toEqual(['at night', ''])
   })
 
   it('are dropped as one', async () => {
@@ -106,6 +106,22 @@ it('never joins two values, since that would drop a label', async () => {
   await act(async () => void note.editor.commands.setTextSelection(note.find('kvItem')[0]!.pos + 1))
   await note.keys('{Backspace}')
   expect(note.attrs('kvItem')).toMatchObject([{ keyName: 'Amlodipine 5 mg' }, { keyName: 'Metformin' }])
+})
+
+it.each([
+  ['A digit', new Event('keypress', { bubbles: true }), '1 5'],
+  ['Delete', new KeyboardEvent('keydown', { bubbles: true, key: 'Delete' }), '1 '],
+])('%s over parts of two values leaves each its label', async (_, press, text) => {
+  const items = [
+    { key: 'LMP', value: '1 May' },
+    { key: 'EDD', value: '5 February' },
+  ]
+  const note = await openNote(sectionOf('KEY_VALUE', { items }))
+  const [first, second] = note.find('kvItem')
+  const selection = { from: first!.pos + 3, to: second!.pos + 3 }
+  await act(async () => void note.editor.commands.setTextSelection(selection))
+  await act(async () => void fireEvent(note.editor.view.dom, Object.assign(press, { charCode: 53 })))
+  expect(note.texts('kvItem')).toEqual([text, 'February'])
 })
 
 it.each(['{Backspace}', '{Delete}', '{Enter}'])('keeps an emptied value in its list on %s', async (key) => {

@@ -55,7 +55,33 @@ function textOnOneLine({ content, openStart }: Slice, data: DataTransfer | null)
   return onOneLine(hasBlocks || !text ? (data?.getData('text/plain') ?? '') : text)
 }
 
+const spansClinicalFields = ({ selection: { $from, $to } }: EditorState) =>
+  !$from.sameParent($to) && isClinicalField($from.parent) && isClinicalField($to.parent)
+
+/**
+ * Removes what is selected of each field. The editor's own commands would also join the fields, and so give the rest
+ * of the last the label of the first.
+ */
+function emptySelectedFields({ state, dispatch }: EditorView): boolean {
+  if (!spansClinicalFields(state)) return false
+  const { doc, tr, selection } = state
+  const { from, to } = selection
+  doc.nodesBetween(from, to, (node, pos) => {
+    if (!node.isTextblock) return
+    const [start, end] = [Math.max(from, pos + 1), Math.min(to, pos + 1 + node.content.size)]
+    tr.delete(tr.mapping.map(start), tr.mapping.map(end))
+  })
+  dispatch(tr.setSelection(TextSelection.create(tr.doc, from)))
+  return true
+}
+
+/** Whole lines are selected from the start of one field to an edge of another, and go with their labels. */
+function selectsPartOfLines({ selection: { $from, $to } }: EditorState): boolean {
+  return $from.parentOffset > 0 || ($to.parentOffset > 0 && $to.parentOffset < $to.parent.content.size)
+}
+
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
+  emptySelectedFields(view)
   const { selection, tr } = view.state
   if (!isClinicalField(selection.$from.parent) || !isClinicalField(selection.$to.parent)) return false
   const text = textOnOneLine(slice, clipboardData)
@@ -95,11 +121,10 @@ export const clinicalFields = Extension.create({
   name: 'clinicalFields',
   addCommands: () => Object.assign({}, ...paragraphCommands.map(onlyInParagraphs)) as Partial<RawCommands>,
   addKeyboardShortcuts: () => ({
-    // Over a selection from one field to another, it would give the rest of the second the label of the first
-    Enter({ editor }) {
-      const { $from, $to } = editor.state.selection
-      return !$from.sameParent($to) && isClinicalField($from.parent) && isClinicalField($to.parent)
-    },
+    // Leaves such a selection as it is
+    Enter: ({ editor }) => spansClinicalFields(editor.state),
+    Backspace: ({ editor }) => selectsPartOfLines(editor.state) && emptySelectedFields(editor.view),
+    Delete: ({ editor }) => selectsPartOfLines(editor.state) && emptySelectedFields(editor.view),
     // Selects the field first, as in a table's cells: the next letter would replace the whole note
     'Mod-a'({ editor }) {
       const { $from, $to } = editor.state.selection
@@ -109,6 +134,14 @@ export const clinicalFields = Extension.create({
     },
   }),
   addProseMirrorPlugins: () => [
-    new Plugin({ props: { handlePaste, handleDrop, handleDOMEvents: { keydown: stopHeldBackspace } } }),
+    new Plugin({
+      props: {
+        handlePaste,
+        handleDrop,
+        // The letter is then inserted where the selection began
+        handleTextInput: (view) => emptySelectedFields(view) && false,
+        handleDOMEvents: { keydown: stopHeldBackspace },
+      },
+    }),
   ],
 })
