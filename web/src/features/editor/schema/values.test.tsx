@@ -60,7 +60,8 @@ it('has a section of every kind in the sample that the other tests open', () => 
   expect(Object.keys(PAYLOADS).filter((kind) => !kinds.includes(kind))).toEqual([])
 })
 
-const plain = (text: string) => text.replaceAll('\\|', '|').replace(/\s+/g, ' ')
+/** A value's lines are printed on one, with a semicolon. */
+const plain = (text: string) => text.replaceAll('\\|', '|').replace(/;?\s+/g, ' ')
 
 const leaves = (value: unknown): unknown[] =>
   typeof value === 'object' && value ? Object.values(value).flatMap(leaves) : [value]

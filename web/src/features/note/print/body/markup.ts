@@ -35,6 +35,9 @@ export const runTogether = (parts: readonly string[]) =>
 export const joinLines = (lines: readonly string[]) =>
   lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
+/** Text that was typed or generated, whose line breaks show on screen. */
+const onOneLine = (text: string | null | undefined) => joinLines((text ?? '').split('\n').map(normalise))
+
 const NEGATION = /^(no|not|never|without|den(y|ies)|avoid|stop|do(n['’]t| not))\b/i
 
 /** "No vomiting, loose stools" would deny both, and "Stop aspirin, insulin 10 units" stop both. */
@@ -49,19 +52,19 @@ const BLOCKS = 'div, p, ul, ol, li, br, blockquote, h1, h2, h3, h4, h5, h6, inpu
 /** An element's text on one line: blocks are joined by a space, list items by a comma. */
 export function flattenText(element: Element | null | undefined): string {
   if (!element || element.matches('button')) return ''
-  if (element.matches('input')) return normalise(element.getAttribute('value'))
+  if (element.matches('input')) return onOneLine(element.getAttribute('value'))
   if (element.matches('ul, ol')) return joinItems([...element.children].map(flattenText))
-  if (!element.querySelector(BLOCKS)) return normalise(element.textContent)
+  if (!element.querySelector(BLOCKS)) return onOneLine(element.textContent)
   const parts: string[] = []
   let inline = ''
   for (const node of element.childNodes) {
     if (node instanceof Element && (node.matches(BLOCKS) || node.querySelector(BLOCKS))) {
-      parts.push(normalise(inline), flattenText(node))
+      parts.push(onOneLine(inline), flattenText(node))
       inline = ''
     } else inline += node.textContent ?? ''
   }
   const hasLines = [...element.children].some((child) => child.matches('br, p + p'))
-  return (hasLines ? joinLines : runTogether)([...parts, normalise(inline)])
+  return (hasLines ? joinLines : runTogether)([...parts, onOneLine(inline)])
 }
 
 /** Struck-out text would read as valid in a line of plain text. */
@@ -74,7 +77,7 @@ export const textAt = (root: Element, selector: string) => flattenText(root.quer
 
 /** The value of a field inside the element, which the capture copied into attributes. */
 export const fieldValue = (element: Element | undefined) =>
-  normalise(
+  onOneLine(
     element?.querySelector('input')?.getAttribute('value') ??
       element?.querySelector('[data-print-value]')?.getAttribute('data-print-value'),
   )
