@@ -38,7 +38,8 @@ export const joinLines = (lines: readonly string[]) =>
 /** Text that was typed or generated, whose line breaks show on screen. */
 const onOneLine = (text: string | null | undefined) => joinLines((text ?? '').split('\n').map(normalise))
 
-const NEGATION = /^(no|not|never|without|den(y|ies)|avoid|stop|do(n['’]t| not))\b/i
+const NEGATION =
+  /^(no|not|nil|never|without|den(y|ies)|avoid|stop|hold|omit|discontinue|do(es)?(n['’]t| not))\b/i
 
 /** "No vomiting, loose stools" would deny both, and "Stop aspirin, insulin 10 units" stop both. */
 export const joinItems = (items: readonly (string | undefined)[]) =>
