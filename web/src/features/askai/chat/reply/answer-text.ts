@@ -36,7 +36,8 @@ export function splitBlocks(markdown: string): string[] {
   let openFence = ''
   let isInList = false
   for (const written of markdown.split('\n')) {
-    const line = openFence ? written : escapeSign(written)
+    // Two spaces at its end keep a line from being joined with the next
+    const line = openFence ? written : `${escapeSign(written)}  `
     if (!openFence && /^\S/.test(line)) {
       const followsBlankLine = blocks.at(-1)!.at(-1)?.trim() === ''
       const isItem = LIST_ITEM.test(line)

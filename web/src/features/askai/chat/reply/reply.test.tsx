@@ -25,8 +25,10 @@ it.each([
   '> 90 % on room air',
   '5~10 mg, then 20~30 mg',
   'WBC 5*10**9/L, platelets 200*10**9/L',
+  'Morning: Amlodipine 5 mg\nNight: Aspirin 75 mg',
 ])('shows and copies %j as the agent wrote it', (text) => {
   const { container } = render(<AskAiAnswer text={text} references={[]} />)
+  expect(container.querySelectorAll('br')).toHaveLength(text.split('\n').length - 1)
   expect([container.textContent, stripReferenceMarkup(text)]).toEqual([text, text])
 })
 
