@@ -56,7 +56,7 @@ export {
   startBackgroundPoll,
 } from './session-poll'
 export { changeSessionSettings, hasSameSettings, keepWaitingSessionsUpToDate } from './session-settings'
-export { startRecording } from './start-recording'
+export { sessionsWithAudioFile, startRecording } from './start-recording'
 export { hasAudioOnlyInMemory, hasUnsentAudio } from './unsent-audio'
 export { useEndVisit } from './use-end-visit'
 export { useRecordingEvents } from './use-recording-events'

@@ -26,6 +26,9 @@ import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './sess
 
 const START_FAILED = 'Failed to start recording. Please try again.'
 
+/** Sessions that get their audio from an uploaded file. A recording beside it would be refused, or mixed with it. */
+export const sessionsWithAudioFile = new Set<string>()
+
 interface Start {
   /** True if the doctor has switched to another session since this start was requested. */
   isSuperseded: () => boolean
@@ -51,6 +54,8 @@ export async function startRecording(sessionId: string): Promise<void> {
     logBlocked('start_recording', sessionId, isRunning ? 'in_flight' : 'no_session', session?.phase)
     return
   }
+  if (sessionsWithAudioFile.has(sessionId))
+    return failStart(sessionId, 'This session already has an audio file. Start a new session to record.')
   const isSuperseded = () => !ownIds.has(recordingSessionId())
   const done = start(sessionId, ownIds, isSuperseded).finally(() => (startInFlight = null))
   startInFlight = { isSuperseded, done }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { sessionOf, useAppStore } from '@/core/store'
-import { scribeService } from '@/features/recording/engine'
+import { scribeService, startRecording } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { resetStore, setSession } from '../session.testing'
 import { isAcceptedAudio, processAudio, processTranscript } from './uploads'
@@ -52,6 +52,18 @@ it('does not end a session whose recording began during the upload', async () =>
   })
   expect(await processAudio('s1', file)).toBe(NO_SESSION)
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
+})
+
+it('does not record into a session while it receives a file', async () => {
+  vi.spyOn(scribeService, 'processPreRecordedAudio').mockImplementation(async () => {
+    await startRecording('s1')
+    expect(useAppStore.getState().warningMessage).toContain('already has an audio file')
+    return { ok: false, status_code: 503 }
+  })
+  await processAudio('s1', file)
+  expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
+  await startRecording('s1')
+  expect(sdk.startRecordingForExistingSession).toHaveBeenCalledOnce()
 })
 
 it('leaves a session whose file was refused open for a recording', async () => {

@@ -6,6 +6,7 @@ import {
   createSession,
   isSessionBusy,
   scribeService,
+  sessionsWithAudioFile,
   startBackgroundPoll,
   whenCreated,
 } from '@/features/recording/engine'
@@ -65,13 +66,17 @@ async function sendAudio(sessionId: string, audioFile: File): Promise<string | n
   const patched = await setUploadType(target, 'single')
   if (!patched.success) return patched.error.message || 'Failed to prepare session. Please try again.'
   let isSent = false
+  sessionsWithAudioFile.add(target)
   try {
     const problem = await uploadFile(target, audioFile)
     if (problem) return problem
     isSent = true
   } finally {
     // The doctor may record the consultation instead.
-    if (!isSent) await setUploadType(target, 'chunked').catch(() => {})
+    if (!isSent) {
+      sessionsWithAudioFile.delete(target)
+      await setUploadType(target, 'chunked').catch(() => {})
+    }
   }
 
   const ended = await withAuthRetry(
