@@ -176,6 +176,15 @@ describe('sections', () => {
     expect(blocksToMarkdown(copy(note, headache(['Severity', 'Severe'])).mergedContent)).toContain('Severe')
   })
 
+  it('recognises a medicine that only one of the two has from the catalogue', () => {
+    const drug = (more: Record<string, string>) =>
+      table('MEDICATION_TABLE', { drug_name: 'Amlodipine', dosage: '5 mg', ...more })
+    const [typed, chosen] = [drug({}), drug({ medication_id: 'm1' })]
+    expect(copy([typed], chosen)).toMatchObject({ outcome: 'present', mergedContent: [typed] })
+    expect(copy([chosen], typed)).toMatchObject({ outcome: 'present', mergedContent: [chosen] })
+    expect(rowsOf(copy([chosen], drug({ medication_id: 'm2' })).mergedContent)).toHaveLength(2)
+  })
+
   it('keeps the lines of free text', () => {
     const text = '**Right** 6/9\nLeft 6/12'
     const sections: PrescriptionSection[] = [

@@ -28,20 +28,15 @@ function catalogueId({ columns }: TableConfig, row: JSONContent): string | undef
     .find(Boolean)
 }
 
-/** Rows with the same key are about the same thing. Empty for a row that nothing identifies. */
-function copyRowKey(row: JSONContent): string {
-  const keyed = (prefix: string, value: string | undefined) => (value ? `${prefix}:${value}` : '')
+/** What a row is about. Both are empty for a row that nothing identifies. */
+function identityOf(row: JSONContent): { id: string; name: string } {
   const config = configByRowName(row.type)
-  if (config) return keyed('id', catalogueId(config, row)) || keyed('text', attr(row, config.columns[0]?.key))
-  if (row.type === 'lineItem')
-    return keyed('id', attr(row, 'codeId')) || keyed('text', normalised(textOf(row.content?.[0])))
-  if (row.type === 'vitalRow')
-    return (
-      attr(row, 'vital_name') &&
-      `vital:${['vital_name', 'value', 'unit'].map((name) => attr(row, name)).join('|')}`
-    )
-  if (row.type === 'kvItem') return keyed('key', attr(row, 'keyName'))
-  return row.type === 'listItem' ? keyed('text', normalised(textOf(row))) : ''
+  if (config) return { id: catalogueId(config, row) ?? '', name: attr(row, config.columns[0]?.key) }
+  if (row.type === 'lineItem') return { id: attr(row, 'codeId'), name: normalised(textOf(row.content?.[0])) }
+  const vital = ['vital_name', 'value', 'unit'].map((name) => attr(row, name))
+  if (row.type === 'vitalRow') return { id: '', name: vital[0] ? vital.join('|') : '' }
+  if (row.type === 'kvItem') return { id: '', name: attr(row, 'keyName') }
+  return { id: '', name: row.type === 'listItem' ? normalised(textOf(row)) : '' }
 }
 
 /** A row's non-empty cells, by name. */
@@ -66,7 +61,7 @@ const KNOWN_ROW_TYPES = ['vitalRow', 'kvItem', 'lineItem', 'listItem', 'tableRow
 export function isBlankRow(row: JSONContent): boolean {
   if (row.type === 'vitalRow') return !attr(row, 'vital_name') && !attr(row, 'value')
   const isKnown = configByRowName(row.type) || KNOWN_ROW_TYPES.includes(row.type ?? '')
-  return Boolean(isKnown) && !copyRowKey(row) && cellsOf(row).size === 0
+  return Boolean(isKnown) && !identityOf(row).id && cellsOf(row).size === 0
 }
 
 /** One regimen: the frequency or length of one dose must not go onto another dose. */
@@ -125,15 +120,17 @@ function describe(row: JSONContent) {
   const cells = cellsOf(row)
   // The same medicine may have been heard differently in each session.
   cells.delete('raw_name')
-  return { row, key: copyRowKey(row), cells }
+  return { row, ...identityOf(row), cells }
 }
 type Described = ReturnType<typeof describe>
 
+/** By catalogue id if both have one. A medicine that was typed has none. */
+const isSameItem = (a: Described, b: Described) => (a.id && b.id ? a.id === b.id : a.name === b.name)
 const agree = (a: Described, b: Described) =>
   [...b.cells].every(([name, value]) => !conflict(a.cells.get(name), value))
 const covers = (a: Described, b: Described) =>
   agree(a, b) && [...b.cells.keys()].every((name) => a.cells.has(name))
-const areEqual = (a: Described, b: Described) => a.key === b.key && covers(a, b) && covers(b, a)
+const areEqual = (a: Described, b: Described) => isSameItem(a, b) && covers(a, b) && covers(b, a)
 
 /**
  * Two measurements, two clinics of a doctor, or the illnesses of two relatives or sides. What is said of one must not go
@@ -172,26 +169,27 @@ export interface RowMergeResult {
 }
 
 /**
- * An incoming row fills in or duplicates the target's row with the same key. Several rows with one key, such
+ * An incoming row fills in or duplicates the target's row for the same item. Several rows for one item, such
  * as the steps of a taper, are distinct: each is new unless a row of the target has the same content.
  */
 export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): RowMergeResult {
   const existingRows = [...childrenOf(target)]
   const all = childrenOf(incoming).map(describe)
+  const isIdentified = ({ id, name }: Described) => Boolean(id || name)
   const distinct = all.filter(
-    (one, index) => !one.key || all.findIndex((other) => areEqual(one, other)) === index,
+    (one, index) => !isIdentified(one) || all.findIndex((other) => areEqual(one, other)) === index,
   )
   const skipped = all.length - distinct.length
   const result = { existingRows, rows: [] as JSONContent[], skipped, filled: 0, differing: 0 }
   const unclaimed = new Set(existingRows.map(describe))
 
   for (const one of distinct) {
-    const sameKey = [...unclaimed].filter(({ key }) => key === one.key)
-    const isAlone = distinct.every((other) => other === one || other.key !== one.key)
+    const candidates = [...unclaimed].filter((own) => isSameItem(own, one))
+    const isAlone = distinct.every((other) => other === one || !isSameItem(other, one))
     const sameItem =
-      sameKey.find((own) => agree(own, one)) ??
-      (isAlone ? sameKey.find((own) => !areDistinct(own, one)) : undefined)
-    const match = sameKey.find((own) => covers(own, one)) ?? (one.key ? sameItem : undefined)
+      candidates.find((own) => agree(own, one)) ??
+      (isAlone ? candidates.find((own) => !areDistinct(own, one)) : undefined)
+    const match = candidates.find((own) => covers(own, one)) ?? (isIdentified(one) ? sameItem : undefined)
     if (!match) {
       result.rows.push(one.row)
       continue
