@@ -2,7 +2,7 @@ import { terminate } from 'firebase/firestore'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { getFirestoreDb } from '@/core/realtime'
 import { settings } from '@/core/settings'
-import { sessionOf, useAppStore } from '@/core/store'
+import { useAppStore } from '@/core/store'
 import { realtimeDatabase } from '@services/realtime/index.ts'
 import { startServices, type ServicesServer } from '@services/server.ts'
 import {
@@ -11,8 +11,6 @@ import {
   readScribeSessions,
   unlinkSessionFromAppointment,
 } from './appointment-scribe-sessions'
-import { releaseAppointmentOfAnother } from './release-appointment'
-import { scribeService } from './scribe-service'
 
 // Use the browser builds, as the page does, instead of the packages' Node builds.
 const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
@@ -59,25 +57,4 @@ it("stores an appointment's sessions separately for each doctor", async () => {
   })
   expect(await linkSessionToAppointment('no such appointment', 'new')).toBe(true)
   expect(readScribeSessions(undefined, 'doctor')).toEqual([])
-})
-
-it('frees the appointment of a session once another patient is linked to it', async () => {
-  const patched = { success: true as const, data: { session_id: 's', status: 'init', message: '' } }
-  const patch = vi.spyOn(scribeService, 'patchSessionStatus').mockResolvedValue(patched)
-  database.put('appointments/a2', { patient_oid: 'ravi' })
-  await linkSessionToAppointment('a2', 's')
-  const link = async (oid: string) => {
-    useAppStore.getState().setSessionV2Content('s', {
-      patient_details: { oid, username: oid, age: 0, biologicalSex: '' },
-      additional_data: { a_id: 'a2', encounter_id: 'e2', clinic_id: 'c' },
-    })
-    await releaseAppointmentOfAnother('s', oid)
-    return sessionOf('s')?.additional_data
-  }
-  expect(await link('ravi')).toMatchObject({ a_id: 'a2', encounter_id: 'e2' })
-  expect(await link('meera')).toEqual({ clinic_id: 'c' })
-  expect(patch.mock.calls).toEqual([[{ additional_data: { clinic_id: 'c' } }, 's']])
-  await vi.waitFor(() =>
-    expect(database.get('appointments/a2')).toMatchObject({ meta_data: { scribe_sessions: { doctor: [] } } }),
-  )
 })

@@ -15,9 +15,10 @@ import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
 import { withPatientDirectory, type PatientFields } from '@/features/patient'
-import { findContextDocument, releaseAppointmentOfAnother, whenCreated } from '@/features/recording/engine'
+import { findContextDocument, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
+import { moveToOwnAppointment } from './own-appointment'
 import { releaseNotes } from './release-notes'
 import { addPatientToSession, clearPatientContext } from './session-requests'
 
@@ -142,7 +143,7 @@ async function writePatient(id: string, patient: SessionPatient | null, failure:
   changeSession(id, { patient_details: patient })
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
   if (patient?.oid && patient.oid !== previous.patient_details?.oid)
-    void releaseAppointmentOfAnother(id, patient.oid)
+    void moveToOwnAppointment(id, patient.oid)
   return true
 }
 

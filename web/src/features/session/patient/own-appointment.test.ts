@@ -1,0 +1,38 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { sessionOf, useAppStore } from '@/core/store'
+import { readWaitingAppointments } from '@/features/queue'
+import { linkSessionToAppointment, unlinkSessionFromAppointment } from '@/features/recording/engine'
+import { moveToOwnAppointment } from './own-appointment'
+
+vi.mock('@/features/queue', () => ({ readWaitingAppointments: vi.fn() }))
+vi.mock('@/features/recording/engine', async (original) => ({
+  ...(await original<object>()),
+  linkSessionToAppointment: vi.fn(),
+  unlinkSessionFromAppointment: vi.fn(),
+  scribeService: { patchSessionStatus: vi.fn() },
+}))
+
+beforeEach(() => vi.clearAllMocks())
+
+it.each([
+  ['of a patient who waits too moves to their own', 'meera', 'a2'],
+  ["of a patient without one stays a relative's", 'child', 'a1'],
+  ['of its own patient stays theirs', 'ravi', 'a1'],
+])('the appointment %s', async (_name, oid, expected) => {
+  vi.mocked(readWaitingAppointments).mockResolvedValue([
+    { id: 'a0', patient_oid: 'ravi' },
+    { id: 'a1', patient_oid: 'ravi', encounter_id: 'e1' },
+    { id: 'a2', patient_oid: 'meera', encounter_id: 'e2' },
+  ] as Awaited<ReturnType<typeof readWaitingAppointments>>)
+  useAppStore.getState().setSessionV2Content('s', {
+    patient_details: { oid, username: oid, age: 0, biologicalSex: '' },
+    additional_data: { a_id: 'a1', encounter_id: 'e1', clinic_id: 'c' },
+  })
+  await moveToOwnAppointment('s', oid)
+  const encounter_id = expected.replace('a', 'e')
+  expect(sessionOf('s')?.additional_data).toEqual({ a_id: expected, encounter_id, clinic_id: 'c' })
+  const calls = [unlinkSessionFromAppointment, linkSessionToAppointment].map(
+    (one) => vi.mocked(one).mock.calls,
+  )
+  expect(calls).toEqual(expected === 'a2' ? [[['a1', 's']], [['a2', 's']]] : [[], []])
+})

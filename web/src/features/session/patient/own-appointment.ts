@@ -1,0 +1,44 @@
+import { withAuthRetry } from '@/core/request'
+import { changeSession, sessionOf, useAppStore } from '@/core/store'
+import { readWaitingAppointments } from '@/features/queue'
+import {
+  getAppointmentIdForSession,
+  linkSessionToAppointment,
+  markSessionCompleted,
+  scribeService,
+  unlinkSessionFromAppointment,
+} from '@/features/recording/engine'
+
+/**
+ * Call when a patient has been linked to a session. If it was opened from somebody else's queue card although the patient
+ * waits in the queue too, that was the wrong card, and the session moves to the patient's own appointment. A patient
+ * without one was booked under a relative's name.
+ */
+export async function moveToOwnAppointment(sessionId: string, patientOid: string): Promise<void> {
+  const openedId = getAppointmentIdForSession(sessionId)
+  if (!openedId) return
+  try {
+    const waiting = await readWaitingAppointments()
+    const opened = waiting.find(({ id }) => id === openedId)
+    const own = waiting.find(({ patient_oid }) => patient_oid === patientOid)
+    const session = sessionOf(sessionId)
+    if (!opened || !own || opened.patient_oid === patientOid) return
+    if (session?.patient_details?.oid !== patientOid) return
+
+    const additional_data = { ...session.additional_data, a_id: own.id, encounter_id: own.encounter_id }
+    changeSession(sessionId, { additional_data, tele_link: own.tele_link })
+    const store = useAppStore.getState()
+    if (store.queueRecordingAppointmentId === openedId) store.setQueueRecordingAppointmentId(own.id)
+    await Promise.all([
+      unlinkSessionFromAppointment(openedId, sessionId),
+      linkSessionToAppointment(own.id, sessionId),
+      withAuthRetry(
+        () => scribeService.patchSessionStatus({ additional_data }, sessionId),
+        'patch appointment',
+      ),
+    ])
+    if (sessionOf(sessionId)?.phase === 'output') await markSessionCompleted(own.id, sessionId)
+  } catch (error) {
+    console.error("Failed to move the session to the patient's own appointment:", error)
+  }
+}
