@@ -30,6 +30,14 @@ it.each([
   expect([note.row(), note.caretIn()]).toEqual([row, caret])
 })
 
+it('shows the right weekday when only the day is changed', async () => {
+  const note = await openFollowUp({ date: '2024-03-12', interval: '1 week' })
+  const from = note.find('followUpDateText')[0]!.pos + 1 + 'Tue, '.length
+  await act(async () => void note.editor.commands.setTextSelection({ from, to: from + 2 }))
+  await note.keys('1', '4')
+  expect(note.row()).toEqual(['Thu, 14 Mar 24', '', '2024-03-14'])
+})
+
 it('keeps the time of day when a day is picked in the calendar', async () => {
   const note = await openFollowUp({ date: '2024-03-12T15:30:00', interval: '1 week' })
   await userEvent.click(screen.getByTitle('Pick a date'))

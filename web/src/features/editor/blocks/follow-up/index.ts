@@ -42,12 +42,18 @@ const followUpDateSync = fixUpExtension('followUpDateSync', editedDocument, (tr,
     syncWithInterval(tr, context, previous.fieldNode)
 })
 
-function syncWithDateText(tr: Transaction, { rowPos, fieldNode }: FollowUpFieldContext): void {
+function syncWithDateText(tr: Transaction, { rowPos, fieldPos, fieldNode }: FollowUpFieldContext): void {
+  const text = fieldNode.textContent
   const isoDate = isoDateOf(tr.doc.nodeAt(rowPos))
   const date = parseIsoDate(isoDate)
   // A chosen date keeps the phrase that it came from
-  if (date && fieldNode.textContent === formatShortDate(date)) return
-  setIsoDate(tr, rowPos, isoFromTypedDate(isoDate, fieldNode.textContent), '')
+  if (date && text === formatShortDate(date)) return
+  const typedIsoDate = isoFromTypedDate(isoDate, text)
+  setIsoDate(tr, rowPos, typedIsoDate, '')
+  // "Tue, 12 Mar 24" was changed to "Tue, 13 Mar 24", which is a Wednesday
+  const typedDate = parseIsoDate(typedIsoDate)
+  const [weekday, day] = typedDate ? formatShortDate(typedDate).split(',') : []
+  if (day && text.slice(3) === `,${day}`) tr.insertText(weekday!, fieldPos + 1, fieldPos + 4)
 }
 
 /** Half-typed texts in place of an interval that the date came from. */
