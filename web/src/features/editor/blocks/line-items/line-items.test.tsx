@@ -33,6 +33,7 @@ describe('keys', () => {
       ['{Tab}', 'since', '{Enter}', '2 w', '{Tab}'],
       ['Latex; Since=2 Weeks'],
     ],
+    ['gives a year no units', ['{Tab}', 'since', '{Enter}', '2010', '{Tab}'], ['Latex; Since=2010; =']],
     [
       'completes the last of several values',
       ['{Tab}', 'rea', '{Enter}', 'Rash,hiv', '{Tab}'],
