@@ -33,7 +33,6 @@ describe('keys', () => {
       ['{Tab}', 'since', '{Enter}', '2 w', '{Tab}'],
       ['Latex; Since=2 Weeks'],
     ],
-    ['gives a year no units', ['{Tab}', 'since', '{Enter}', '2010', '{Tab}'], ['Latex; Since=2010; =']],
     [
       'completes the last of several values',
       ['{Tab}', 'rea', '{Enter}', 'Rash,hiv', '{Tab}'],
@@ -69,6 +68,7 @@ describe('keys', () => {
       ['Latex; verity=x'],
     ],
     ['does not complete an abbreviation', ['{Tab}', 'SE', '{Tab}', 'x'], ['Latex; SE=x']],
+    ['adds no unit to a number', ['{Tab}', 'since', '{Enter}', '2010', '{Enter}'], ['Latex; Since=2010; =']],
     ['takes Shift-Enter as Enter', ['{Shift-Enter}', 'a'], ['Latex; a=']],
     ['never joins fields', ['{Tab}', 'a', '{Tab}', 'b', '{Shift-Tab}', '{Delete}'], ['Latex; a=b']],
   ])('%s', async (_, keys, lines) => {

@@ -62,8 +62,7 @@ export function splitMultiValue(context: LineItemFieldContext): { head: string; 
 
 function valueOptions({ values, units }: SubLabel, tail: string): LineItemOption[] {
   if (!units?.length) return values.length ? withTypedOption(rankLabels(tail, values), tail) : []
-  // Four digits are a year: "Since 2010"
-  const [, count, rest = ''] = /^(\d{1,3})(?!\d)\s*(.*)$/.exec(tail) ?? []
+  const [, count, rest = ''] = /^(\d+)\s*(.*)$/.exec(tail) ?? []
   if (!count) return []
   const phrases = units.map(({ singular, plural }) => `${count} ${Number(count) === 1 ? singular : plural}`)
   const matches = rankLabels(`${count} ${rest}`, phrases)

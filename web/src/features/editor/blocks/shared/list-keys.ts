@@ -5,16 +5,16 @@ export const wrapAround = (index: number, count: number) => (index + count) % co
 
 const comparable = (text: string) => text.toLowerCase().replace(/\s+/g, '')
 
-const abbreviation = /^\s*\p{Lu}{2,4}\s*$/u
+const abbreviationOrNumber = /^\s*(\p{Lu}{2,4}|\d+)\s*$/u
 
 /**
  * The label that Enter may take for the typed text: the same or a completion of it, never one that only contains it.
- * "MI" is an abbreviation, and isn't completed to "Migraine". -1 if there is none.
+ * "MI" isn't the beginning of "Migraine", nor "2010" of "2010 Days". -1 if there is none.
  */
 export function completionIndex(typed: string, labels: readonly (string | undefined)[]): number {
   const wanted = comparable(typed)
   const comparables = labels.map((label) => label && comparable(label))
   const exact = comparables.indexOf(wanted)
-  if (exact >= 0 || abbreviation.test(typed)) return exact
+  if (exact >= 0 || abbreviationOrNumber.test(typed)) return exact
   return comparables.findIndex((label) => label?.startsWith(wanted))
 }
