@@ -35,8 +35,12 @@ export const runTogether = (parts: readonly string[]) =>
 export const joinLines = (lines: readonly string[]) =>
   lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
-/** Text that was typed or generated, whose line breaks show on screen. */
-const onOneLine = (text: string | null | undefined) => joinLines((text ?? '').split('\n').map(normalise))
+/** In text from a PDF, a sentence goes on in the next line: "No evidence of" and "DVT" are one statement. */
+const LINE_WRAP = /(?<=[^\n]{45}) *\n *(?=\p{Ll})|(?<= (an?|and|by|for|in|of|or|the|to|with|without)) *\n/gu
+
+/** Text that was typed, pasted or generated, whose line breaks show on screen. */
+const onOneLine = (text: string | null | undefined) =>
+  joinLines((text ?? '').replace(LINE_WRAP, ' ').split('\n').map(normalise))
 
 const NEGATION =
   /^(no|not|nil|never|without|den(y|ies)|avoid|stop|hold|omit|discontinue|do(es)?(n['’]t| not))\b/i
@@ -48,24 +52,27 @@ export const joinItems = (items: readonly (string | undefined)[]) =>
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
 
-const BLOCKS = 'div, p, ul, ol, li, br, blockquote, h1, h2, h3, h4, h5, h6, input, button'
+const BLOCKS = 'div, p, ul, ol, li, blockquote, h1, h2, h3, h4, h5, h6, input, button'
+
+const textWithBreaks = (node: Node): string =>
+  node.nodeName === 'BR' ? '\n' : [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
 
 /** An element's text on one line: blocks are joined by a space, list items by a comma. */
 export function flattenText(element: Element | null | undefined): string {
   if (!element || element.matches('button')) return ''
   if (element.matches('input')) return onOneLine(element.getAttribute('value'))
   if (element.matches('ul, ol')) return joinItems([...element.children].map(flattenText))
-  if (!element.querySelector(BLOCKS)) return onOneLine(element.textContent)
+  if (!element.querySelector(BLOCKS)) return onOneLine(textWithBreaks(element))
   const parts: string[] = []
   let inline = ''
   for (const node of element.childNodes) {
     if (node instanceof Element && (node.matches(BLOCKS) || node.querySelector(BLOCKS))) {
       parts.push(onOneLine(inline), flattenText(node))
       inline = ''
-    } else inline += node.textContent ?? ''
+    } else inline += textWithBreaks(node)
   }
-  const hasLines = [...element.children].some((child) => child.matches('br, p + p'))
-  return (hasLines ? joinLines : runTogether)([...parts, onOneLine(inline)])
+  const hasParagraphs = [...element.children].some((child) => child.matches('p + p'))
+  return (hasParagraphs ? joinLines : runTogether)([...parts, onOneLine(inline)])
 }
 
 /** Struck-out text would read as valid in a line of plain text. */

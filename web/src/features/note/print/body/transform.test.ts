@@ -167,6 +167,11 @@ describe('the compact layout', () => {
       '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid</p><ul><li>salt</li></ul></div>',
       'Not diabetic; Dengue +; malaria -. Avoid salt',
     ],
+    [
+      'NARRATIVE',
+      '<p>The liver is normal in size and in its texture<br>throughout. No signs of <br>DVT<br>asthma: no<br>BP normal</p>',
+      'The liver is normal in size and in its texture throughout. No signs of DVT; asthma: no; BP normal',
+    ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting, ☐ Consent'],
     [
