@@ -19,6 +19,7 @@ export {
 } from './appointment-scribe-sessions'
 export { audioLevel } from './audio-level'
 export { setSessionError } from './session-error'
+export { chooseMicrophone, chosenMicrophone } from './chosen-microphone'
 export { contextLinkChanges, ensureContextDocument, findContextDocument } from './context-document'
 export {
   createSession,

@@ -1,5 +1,5 @@
 import { getPlatform } from '@/core/platform'
-import { useAppStore } from '@/core/store'
+import { chosenMicrophone } from './chosen-microphone'
 
 const problems: Record<string, string> = {
   NotFoundError: 'No microphone was found. Connect one and try again.',
@@ -12,8 +12,7 @@ const problems: Record<string, string> = {
 export async function microphoneProblem(): Promise<string | null> {
   const { audioCapture } = getPlatform()
   try {
-    const { selectedMicrophone } = useAppStore.getState()
-    audioCapture.stop(await audioCapture.start({ deviceId: selectedMicrophone?.deviceId }))
+    audioCapture.stop(await audioCapture.start({ deviceId: chosenMicrophone()?.deviceId }))
     return null
   } catch (error) {
     return problems[(error as Error).name] ?? null

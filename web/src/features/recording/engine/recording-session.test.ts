@@ -12,6 +12,7 @@ import {
 } from '@/core/store'
 import { refreshPatientByOid } from '@/features/patient'
 import {
+  chooseMicrophone,
   discardSessionById,
   endRecording,
   finishRecording,
@@ -415,6 +416,13 @@ it.each([
   await endRecording()
   expect(sdk.retryUploadRecording.mock.calls).toEqual([[id]])
   expect(sessionOf(id)?.phase).toBe('output')
+})
+
+it("records with the doctor's microphone before a page has listed the microphones", async () => {
+  chooseMicrophone({ deviceId: 'headset', label: 'Headset' })
+  store().setSelectedMicrophone(null)
+  await record()
+  expect(sdk.startRecordingForExistingSession.mock.calls).toMatchObject([[{ microphoneID: 'headset' }]])
 })
 
 it('refuses a second start, and keeps recording', async () => {

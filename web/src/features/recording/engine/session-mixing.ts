@@ -4,6 +4,7 @@ import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
+import { chosenMicrophone } from './chosen-microphone'
 import { reportMicrophone } from './microphone-loss'
 import { isRecordingEndable } from './recording-phase'
 
@@ -36,7 +37,7 @@ export async function startSessionMixing(sessionId: string): Promise<SessionMixi
     if (SYSTEM_AUDIO_PREFERENCE_ENABLED && (await audioCapture.getSystemAudioPermission()) === 'denied')
       throw new Error('System audio permission denied')
     audioCapture.installSessionMixing({
-      deviceId: useAppStore.getState().selectedMicrophone?.deviceId,
+      deviceId: chosenMicrophone()?.deviceId,
       onError: onFailure,
       onMicrophoneChange: (isConnected) => reportMicrophone(sessionId, isConnected),
     })

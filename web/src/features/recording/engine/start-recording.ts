@@ -12,6 +12,7 @@ import {
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
+import { chosenMicrophone } from './chosen-microphone'
 import { whenCreated } from './create-session'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
@@ -98,7 +99,7 @@ async function record(sessionId: string, isSuperseded: () => boolean): Promise<v
       scribeService.startRecordingForExistingSession({
         txn_id: sessionId,
         created_at: toEpochSeconds(session.created_at) ?? Math.floor(Date.now() / 1000),
-        microphoneID: useAppStore.getState().selectedMicrophone?.deviceId,
+        microphoneID: chosenMicrophone()?.deviceId,
         expires_at: session.expires_at,
         upload_url: session.upload_url,
         version: 'v2',

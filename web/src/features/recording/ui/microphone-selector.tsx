@@ -11,7 +11,7 @@ import {
   DropdownMenuContent,
   DropdownMenuTrigger,
 } from '@/core/ui'
-import { useMicrophonePermission } from '../engine'
+import { chooseMicrophone, useMicrophonePermission } from '../engine'
 import { SystemAudioChoice, SystemAudioStatus } from './system-audio-choice'
 import { useMicrophones } from './use-microphones'
 
@@ -21,7 +21,7 @@ interface MicrophoneSelectorProps {
 }
 
 export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: MicrophoneSelectorProps) {
-  const { inputs, readable, reveal, choose } = useMicrophones()
+  const { inputs, readable, reveal } = useMicrophones()
   const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'start_session' })
   const selected = useAppStore((state) => state.selectedMicrophone)
 
@@ -70,7 +70,7 @@ export function MicrophoneSelector({ isMicrophoneSelectorEnabled, className }: M
           <DropdownMenuCheckboxItem
             key={input.deviceId}
             checked={input.deviceId === selected?.deviceId}
-            onCheckedChange={() => choose(input)}
+            onCheckedChange={() => chooseMicrophone(input)}
           >
             {input.label}
           </DropdownMenuCheckboxItem>

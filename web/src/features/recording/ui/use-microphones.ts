@@ -1,16 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
-import { parseJson } from '@common/parse-json.ts'
-import { getStorage, usePlatform, type AudioInput } from '@/core/platform'
+import { usePlatform, type AudioInput } from '@/core/platform'
 import { useAppStore } from '@/core/store'
-
-/** The store lasts only until the program is closed, but the doctor's microphone is on the desk every day. */
-const CHOSEN_KEY = 'nalvoscribe.microphone'
-const lastChosen = () => parseJson(getStorage().local.get(CHOSEN_KEY) ?? '') as AudioInput | null
-
-function choose(microphone: AudioInput): void {
-  getStorage().local.set(CHOSEN_KEY, JSON.stringify(microphone))
-  useAppStore.getState().setSelectedMicrophone(microphone)
-}
+import { chosenMicrophone } from '../engine'
 
 /** The microphone that stands in for an unplugged one. */
 let substitute: { microphone: AudioInput; chosen: AudioInput | null } | null = null
@@ -33,7 +24,7 @@ export function useMicrophones() {
       const choices = found.filter(({ deviceId }) => deviceId !== '' && deviceId !== 'default')
       setInputs(choices)
       const { selectedMicrophone: selected, setSelectedMicrophone } = useAppStore.getState()
-      const chosen = substitute?.microphone === selected ? substitute.chosen : (selected ?? lastChosen())
+      const chosen = substitute?.microphone === selected ? substitute.chosen : chosenMicrophone()
       const isConnected = (input: AudioInput | null) =>
         choices.some(({ deviceId }) => deviceId === input?.deviceId)
       const next = [chosen, selected].find(isConnected) ?? choices[0]
@@ -62,5 +53,5 @@ export function useMicrophones() {
     await update()
   }, [audioCapture, update])
 
-  return { inputs, readable, reveal, choose }
+  return { inputs, readable, reveal }
 }
