@@ -16,6 +16,8 @@ export function registerPrintChannel(
       show: false,
       webPreferences: { offscreen: true, sandbox: true, javascript: false },
     })
+    // A quit closes all windows, even if the page holds it up to finish a publish that needs this PDF
+    window.on('close', (event) => event.preventDefault())
     const print = async () => {
       // Served over HTTP: a data URL has a size limit, and can't load the application's styles and fonts
       await window.loadURL(webServer.serveOnce(html) ?? dataUrl(html))

@@ -7,7 +7,6 @@ import { ConfirmDialog, toast } from '@/core/ui'
 import { finishAllSaves } from '@/features/note'
 import { endRecording, isRecordingEndable, PROCESSING_FAILED } from '@/features/recording/engine'
 import { sendPendingRecords } from '@/features/records'
-import { hasUnsavedTyping } from './lost-typing'
 
 const useIsAsking = create<boolean>(() => false)
 const useUnsavedPrompt = create(() => ({ open: false, description: '' }))
@@ -37,9 +36,12 @@ async function saveAndLogout(): Promise<void> {
   useUnsavedPrompt.setState({ open: true, description: losses.filter(Boolean).join(' ') })
 }
 
+/** What may not be cut off, such as unsaved typing or a publish, also blocks the page's unload. */
+const isSafeToLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
 /** What was typed last may not be queued yet: the session's context is read again before it is written. */
 async function saveNotes(signal: AbortSignal): Promise<boolean> {
-  while (hasUnsavedTyping() && !signal.aborted) {
+  while (!isSafeToLeave() && !signal.aborted) {
     if (!(await finishAllSaves())) return false
     await sleep(50)
   }

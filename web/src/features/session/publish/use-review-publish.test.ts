@@ -68,6 +68,13 @@ it("finishes before the session's patient is removed", async () => {
   expect(steps).toEqual(['saved', 'published', 'removed'])
 })
 
+it('keeps the page from unloading until it has finished', async () => {
+  const mayUnload = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const answers: boolean[] = []
+  await publish(() => answers.push(mayUnload()))
+  expect([...answers, mayUnload()]).toEqual([false, true])
+})
+
 it('does not hide typing that began during the publish', async () => {
   expect(await publish(() => setStatus('typing'))).toBe('typing')
 })

@@ -65,6 +65,18 @@ describe('logging out during a recording', () => {
   })
 })
 
+it('waits with the logout for what keeps the page from unloading, such as a publish', async () => {
+  let checks = 0
+  const publishing = (event: Event) => {
+    if (++checks < 3) event.preventDefault()
+  }
+  window.addEventListener('beforeunload', publishing)
+  onTestFinished(() => window.removeEventListener('beforeunload', publishing))
+  requestLogout()
+  await waitFor(() => expect(logout).toHaveBeenCalledOnce())
+  expect(checks).toBe(3)
+})
+
 async function queueRecord() {
   const client = createRecordsClient()
   await client.addDocument({
