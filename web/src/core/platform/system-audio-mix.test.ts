@@ -80,6 +80,14 @@ it('serves microphone requests from one shared mix, and closes everything on tea
   expect(navigator.mediaDevices).toHaveProperty('getUserMedia', getUserMedia)
 })
 
+it('mixes the default microphone if the chosen one is gone', async () => {
+  getUserMedia.mockRejectedValueOnce(new DOMException('Gone', 'OverconstrainedError'))
+  capture.installSessionMixing({ deviceId: 'A' })
+  await request()
+  expect(getUserMedia).toHaveBeenLastCalledWith({ audio: true, video: false })
+  expect(openKinds()).toEqual(['microphone', 'system', 'mixed', 'clone'])
+})
+
 it.each([{ audio: true, video: true }, { audio: false }])(
   'passes other requests through: %o',
   async (asked) => {

@@ -62,13 +62,10 @@ export function installSystemAudioMix(devices: MediaDevices, options: MixOptions
 
   const build = async (requested: AudioConstraints) => {
     try {
-      const microphone = resources.keep(
-        await requestPlainly({
-          audio: deviceId ? { deviceId: { exact: deviceId } } : (requested ?? true),
-          video: false,
-        }),
-        stopTracks,
-      )
+      const open = (audio: AudioConstraints) => requestPlainly({ audio, video: false })
+      const chosen = deviceId ? { deviceId: { exact: deviceId } } : (requested ?? true)
+      // Without the doctor's headset, the other side of a call must still be recorded
+      const microphone = resources.keep(await open(chosen).catch(() => open(true)), stopTracks)
       const systemAudio = await openSystemAudio(devices, resources)
       const reportEnd = () => reportFailure(new Error('System audio stopped'))
       systemAudio.addEventListener('ended', reportEnd)
