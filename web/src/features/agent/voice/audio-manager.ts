@@ -1,3 +1,4 @@
+import { useAppStore } from '@/core/store'
 import { normalizeError, RecordingError } from '../errors'
 
 /** One recorded voice message. */
@@ -97,6 +98,14 @@ function toBase64(blob: Blob): Promise<string> {
   })
 }
 
+/** Opens the microphone that the doctor records with, or the default one if that fails. */
+async function openMicrophone(): Promise<MediaStream> {
+  const open = (audio: MediaTrackConstraints) => navigator.mediaDevices.getUserMedia({ audio })
+  const chosen = useAppStore.getState().selectedMicrophone
+  if (!chosen) return open(MICROPHONE)
+  return open({ ...MICROPHONE, deviceId: { exact: chosen.deviceId } }).catch(() => open(MICROPHONE))
+}
+
 /** Records the microphone as one compressed clip. */
 export class AudioManager {
   private readonly config: AudioManagerConfig
@@ -115,7 +124,7 @@ export class AudioManager {
     if (this.current?.state === 'active') this.cancel()
     const recording: Recording = (this.current = { onAudioData, onAudioError, state: 'active' })
     try {
-      recording.stream = await navigator.mediaDevices.getUserMedia({ audio: MICROPHONE })
+      recording.stream = await openMicrophone()
       if (recording.state === 'active') this.record(recording, recording.stream, mimeType)
       else release(recording)
     } catch (error) {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { useAppStore } from '@/core/store'
 import { UnauthorizedError } from '../errors'
 import { gate } from '../platform.testing'
 import { AudioManager } from './audio-manager'
@@ -59,6 +60,14 @@ describe('a voice message', () => {
     open()
     await expect(new AudioManager().start(() => {})).rejects.toMatchObject({ code: 'RECORDING_ERROR' })
     expect(track.stop).toHaveBeenCalled()
+  })
+
+  it('is recorded with the chosen microphone', async () => {
+    useAppStore.getState().setSelectedMicrophone({ deviceId: 'headset', label: 'Headset' })
+    const { open, getUserMedia } = slowMicrophone()
+    open()
+    await new AudioManager().start(() => {})
+    expect(getUserMedia.mock.calls).toMatchObject([[{ audio: { deviceId: { exact: 'headset' } } }]])
   })
 
   it('is dropped on cancel, and delivered automatically after 15 minutes', async () => {
