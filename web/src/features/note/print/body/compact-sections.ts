@@ -73,10 +73,10 @@ function foldTable(table: Element): Entry[] | null {
   const names = all(rows[0]!, 'th').map(flattenText)
   if (table.querySelector(STRUCK) || (names.length > 0 && table.querySelector(MERGED))) return null
   const fold = (texts: string[]): Entry => {
-    const named = texts.map((text, column) => text && joined([names[column], text], ': '))
-    // Without the names, "14: 16" doesn't say which eye
-    if (names.length > 0 && !LABEL.test(texts.join(', '))) return { detail: joined(named, ', ') }
     const [label = '', ...details] = texts
+    const named = texts.map((text, column) => text && joined([names[column], text], ': '))
+    // Without the names, "14: 16" doesn't say which eye, and "1: 40 mg" not whether it is for a day or a week
+    if (names.length > 0 && !LABEL.test(label)) return { detail: joined(named, ', ') }
     const isNamed = table.matches(`.${NAMED_COLUMNS}`)
     const detail = isNamed ? joined(named.slice(1), ', ') : runTogether(details)
     return details.length > 0 ? withColonIfBlank({ label, detail }) : { label, detail }

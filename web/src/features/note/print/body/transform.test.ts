@@ -114,6 +114,11 @@ describe('the compact layout', () => {
     ],
     [
       'TABLE',
+      '<table><tr><th>Week</th><th>Dose</th></tr><tr><td>1</td><td>40 mg</td></tr></table>',
+      'Week: 1, Dose: 40 mg',
+    ],
+    [
+      'TABLE',
       '<table><tr><th>Date</th><th>BP</th></tr><tr><td>5/3/2026</td><td>130/80</td></tr></table>',
       '5/3/2026: 130/80',
     ],
