@@ -46,8 +46,11 @@ const NEGATION =
   /^(no|not|nil|never|without|den(y|ies)|avoid|stop|hold|omit|discontinue|do(es)?(n['’]t| not))\b/i
 
 /** "No vomiting, loose stools" would deny both, and "Stop aspirin, insulin 10 units" stop both. */
-export const joinItems = (items: readonly (string | undefined)[]) =>
-  joined(items, items.some((item) => NEGATION.test(item ?? '')) ? '; ' : ', ')
+export function joinItems(items: readonly (string | undefined)[]): string {
+  const texts = items.flatMap((item) => item || [])
+  const areSentences = texts.every((text) => /[.!?।]$/.test(text))
+  return areSentences || texts.some((text) => NEGATION.test(text)) ? joinLines(texts) : joined(texts, ', ')
+}
 
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
