@@ -1,3 +1,4 @@
+import type { JSONContent } from '@tiptap/core'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { markdownToEditorJson } from '@/features/editor'
 import { searchMedicine } from '.'
@@ -284,6 +285,15 @@ describe('coded entries', () => {
     await note.edit(inPayload('add', 'items/0', { value: 'Fever' }))
     note.accept()
     expect(note.attrs('lineItem')).toMatchObject([uncoded, { codeId: 'cough' }])
+  })
+
+  it('keeps the labels that the doctor typed in a history when an allergy is added', async () => {
+    const rows = [{ condition: 'Diabetes', category: 'condition', note: '8.2 %' }]
+    const history = JSON.stringify(section('History', 'PATIENT_MEDICAL_HISTORY', { rows }))
+    const note = openNote(JSON.parse(history.replace('"Note"', '"HbA1c"')) as JSONContent)
+    await note.edit(inPayload('add', 'rows/-', { value: { condition: 'Latex', category: 'other_allergy' } }))
+    note.accept()
+    expect(note.editor.state.doc.textContent).toBe('DiabetesHbA1c8.2 %Latex')
   })
 
   it("keeps a history's headers, and drops the code of a renamed condition", async () => {

@@ -82,7 +82,17 @@ function untouchedNodes(old: readonly Node[], nodes: readonly Node[], unchanged:
 }
 
 function withUntouchedEntries(old: Node, block: Node, unchanged: Node | undefined): Node {
-  if (!old.type.isInGroup('list') && old.type.name !== 'kvList') return block
+  // A history has a list for each category
+  if (old.type.name === 'lineItemGroups') {
+    const listIn = (groups: Node | undefined, key: unknown) =>
+      groups?.children.find(({ attrs }) => attrs.categoryKey === key)
+    const lists = block.children.map((list) => {
+      const key: unknown = list.attrs.categoryKey
+      return withUntouchedEntries(listIn(old, key) ?? list, list, listIn(unchanged, key))
+    })
+    return block.copy(Fragment.from(lists))
+  }
+  if (!old.type.isInGroup('list') && !['kvList', 'lineItemList'].includes(old.type.name)) return block
   const filled = old.children.filter(({ textContent, attrs }) => textContent.trim() || attrs.keyName)
   return block.copy(Fragment.from(untouchedNodes(filled, block.children, unchanged?.children ?? [])))
 }
