@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react'
+import { act, screen, waitFor } from '@testing-library/react'
 import { Editor } from '@tiptap/core'
 import { describe, expect, it } from 'vitest'
 import { openNote, sectionOf } from '../blocks/blocks.testing'
@@ -65,6 +65,14 @@ describe('inserting a section', () => {
       { kind: 'VITAL_TABLE' },
     ])
     expect(note.caretIn()).toBe('lineItemName')
+  })
+
+  it('focuses the first cell of a table after an entry with an empty detail', async () => {
+    const note = await openNote(sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Asthma' }] }))
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}')
+    await run(note.editor, 'medicationTable')
+    await waitFor(() => expect(screen.getByLabelText('Medicine')).toBe(document.activeElement))
   })
 
   it("suggests each of the note's procedures once for an admission", async () => {

@@ -34,6 +34,15 @@ function placeCaret(tr: Transaction, sectionPos: number, section: Node): boolean
   return placed
 }
 
+/** The blank detail that the caret has left before the section is removed, and so the section moves. */
+function positionOfSection(doc: Node, { attrs }: Node): number {
+  let pos = 0
+  doc.forEach((node, offset) => {
+    if (node.attrs.sectionKey === attrs.sectionKey) pos = offset
+  })
+  return pos
+}
+
 const insertSection = (nodeType: string, build: SectionBuilder) => (editor: Editor) => {
   const { schema, doc, tr } = editor.state
   if (!schema.nodes[nodeType]) return
@@ -47,9 +56,10 @@ const insertSection = (nodeType: string, build: SectionBuilder) => (editor: Edit
   const hasText = placeCaret(tr, from, section)
   editor.view.dispatch(closeHistory(tr).setMeta(userEdit, true))
   editor.view.focus()
+  const pos = positionOfSection(editor.state.doc, section)
   // A blank vital starts with its name, which is a button
-  if (!hasText) focusFieldOf(editor, from + 1, `.vital-row button, ${FIELDS}`)
-  const element = editor.view.nodeDOM(from)
+  if (!hasText) focusFieldOf(editor, pos + 1, `.vital-row button, ${FIELDS}`)
+  const element = editor.view.nodeDOM(pos)
   if (element instanceof Element)
     requestAnimationFrame(() => element.scrollIntoView({ block: 'center', behavior: 'smooth' }))
 }
