@@ -2,6 +2,7 @@ import { Check, Send } from 'lucide-react'
 import { useEffect, useState, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
+import { keepPageDuring } from '@/core/request'
 import { namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
 import {
   Button,
@@ -114,7 +115,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     if (!isValid || phase !== 'editing') return
     setTyped(phone)
     setPhase('sending')
-    const problem = await sendNote(note, toE164(phone), details, mayLackImage)
+    const problem = await keepPageDuring(() => sendNote(note, toE164(phone), details, mayLackImage))
     if (problem === LACKS_IMAGE) setMayLackImage(true)
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
     const about = (text: string) => namePatientIfElsewhere(note.sessionId, text)

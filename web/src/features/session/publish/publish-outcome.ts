@@ -1,5 +1,4 @@
 import { create } from 'zustand'
-import { addLocalDataCleaner } from '@/core/request'
 import { toast } from '@/core/ui'
 import type { PublishFailure } from '@/features/note/publish'
 import type { ActionStatus } from '../footer/footer-config'
@@ -18,13 +17,6 @@ export const PUBLISH_FAILURE_TEXTS: Record<PublishFailure, string> = {
 
 /** By document id. A publish goes on when its workspace is closed, and the note still shows the outcome later. */
 export const usePublishStatuses = create<Record<string, ActionStatus>>(() => ({}))
-
-/** The requests would be aborted with the page. A quit waits for them, and the host asks the doctor if they take long. */
-function stayWhilePublishing(event: Event): void {
-  if (Object.values(usePublishStatuses.getState()).includes('pending')) event.preventDefault()
-}
-window.addEventListener('beforeunload', stayWhilePublishing)
-addLocalDataCleaner(() => window.removeEventListener('beforeunload', stayWhilePublishing))
 
 /** The ids of the documents whose review is on screen, and shows the outcome itself. */
 export const openReviews = new Set<string>()

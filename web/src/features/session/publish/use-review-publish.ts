@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { useRef, useState } from 'react'
+import { keepPageDuring } from '@/core/request'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { awaitDocumentSaves, hasFailedSave } from '@/features/note/documents'
@@ -63,7 +64,9 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     printed: PrintedNote | null,
     documentType: string,
   ): Promise<PublishResult> {
-    const result = await withPatientLocked(sessionId, () => publish(reviewed, printed, documentType))
+    const result = await withPatientLocked(sessionId, () =>
+      keepPageDuring(() => publish(reviewed, printed, documentType)),
+    )
     return result ?? { ok: false, reason: 'no_document' }
   }
 
