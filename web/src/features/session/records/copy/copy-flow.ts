@@ -8,7 +8,7 @@ import { sectionToBlock } from '@/features/note/sections'
 import type { CopyAnchor, CopiedVitalRow } from '@/features/records/kit'
 import type { PrescriptionSection } from '@/features/records/view'
 import { textCopy, type Copy } from '../merge/merge-copy'
-import { toCopiedSection, toLabResultInput, withoutFollowUpInterval } from './prepare-copy'
+import { forAnotherSession, toCopiedSection, toLabResultInput } from './prepare-copy'
 
 /** A copy that waits for the doctor to choose its target. */
 export interface PendingCopy {
@@ -63,7 +63,7 @@ export function createCopyFlow(sessionId: string) {
     log(`${event}_requested`, details)
     const hasSections = sectionBlocks.length > 0
     if (hasSections && !state.getState().isInFlight)
-      return request({ kind: 'sections', sectionBlocks: sectionBlocks.map(withoutFollowUpInterval) }, anchor)
+      return request({ kind: 'sections', sectionBlocks: sectionBlocks.map(forAnotherSession) }, anchor)
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
     if (hasSections) toast.info('A copy is already in progress')
     return false

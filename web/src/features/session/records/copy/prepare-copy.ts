@@ -42,11 +42,14 @@ export const toCopiedSection = (section: PrescriptionSection, order: number): No
   edited_by_user: true,
 })
 
-/** "30 days" counted from the day of the record. With a date, only a remark after it is copied. */
-export function withoutFollowUpInterval(node: JSONContent): JSONContent {
+/**
+ * Drops what holds only for the record's own session. A medicine was heard there, and "30 days" counted from its day: with
+ * a date, only a remark after it is copied.
+ */
+export function forAnotherSession(node: JSONContent): JSONContent {
   const { type, attrs, content } = node
-  if (type !== 'followUpDateRow')
-    return content ? { ...node, content: content.map(withoutFollowUpInterval) } : node
+  if (attrs?.raw_name) return { ...node, attrs: { ...attrs, raw_name: '' } }
+  if (type !== 'followUpDateRow') return content ? { ...node, content: content.map(forAnotherSession) } : node
   const [date, interval] = childrenOf(node)
   if (!attrs?.isoDate || !date || !interval) return node
   const text = followUpRemark(textOf(interval))

@@ -5,7 +5,7 @@ import { noteSchema, readableDocument } from '@/features/editor'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { blocksToMarkdown, blocksToPayload, sectionToBlock, type SectionKind } from '@/features/note/sections'
 import { fhirBundleToSections, type PrescriptionSection } from '@/features/records/view'
-import { toCopiedSection } from '../copy/prepare-copy'
+import { forAnotherSession, toCopiedSection } from '../copy/prepare-copy'
 import { mergeCopiedSections, textCopy } from './merge-copy'
 
 const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
@@ -69,7 +69,7 @@ describe('sections', () => {
     expect(rowsOf(mergedContent).map(({ dosage }) => dosage)).toEqual(merged)
   })
 
-  it("doesn't repeat a taper that was heard differently in another session", () => {
+  it('drops what was heard in another session, and recognises the taper without it', () => {
     const taper = (...heard: string[]) =>
       table(
         'MEDICATION_TABLE',
@@ -80,10 +80,9 @@ describe('sections', () => {
         })),
       )
     const note = [taper('pred twenty', 'pred ten')]
-    expect(copy(note, taper('prednisolone 20', 'then 10'))).toMatchObject({
-      outcome: 'present',
-      mergedContent: note,
-    })
+    const copied = forAnotherSession(taper('prednisolone 20', 'then 10'))
+    expect(copy(note, copied)).toMatchObject({ outcome: 'present', mergedContent: note })
+    expect(JSON.stringify(copy([], copied).mergedContent)).not.toContain('then 10')
   })
 
   it('fills empty cells and adds columns, without overwriting or repeating anything', () => {

@@ -96,7 +96,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : []
   const fillable = (configOf(target)?.columns ?? []).filter(
-    ({ key, kind, forceHidden }) => FILLABLE_KINDS.includes(kind) && !forceHidden && !kept.includes(key),
+    ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
   )
   const cells = fillable
     .filter(({ key }) => attr(incoming, key) && !attr(target, key))
@@ -116,12 +116,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
 /** Where another start is another episode. In the medical history it is the same illness. */
 const EPISODIC: unknown[] = [lineItemCategoryKeys.symptoms, lineItemCategoryKeys.diagnosis]
 
-function describe(row: JSONContent) {
-  const cells = cellsOf(row)
-  // The same medicine may have been heard differently in each session.
-  cells.delete('raw_name')
-  return { row, ...identityOf(row), cells }
-}
+const describe = (row: JSONContent) => ({ row, ...identityOf(row), cells: cellsOf(row) })
 type Described = ReturnType<typeof describe>
 
 /** By catalogue id if both have one. A medicine that was typed has none. */
