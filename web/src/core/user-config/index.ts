@@ -1,7 +1,7 @@
 export { autoDetectFirst, isAutoDetect, languageChoice } from './language-choice'
 export * from './options'
 export { readOnce, scribeConfigQueryKey, useScribeConfig } from './queries'
-export { ensureServerListsKnown, readServerLists } from './reads'
+export { defaultsSaves, ensureServerListsKnown, readServerLists } from './reads'
 export { provideUserConfigSources } from './sources'
 export { isUserConfigMirrored } from './store-mirror'
 export { useAppConfigFetch } from './use-app-config-fetch'

@@ -1,3 +1,4 @@
+import { SerialQueue } from '@common/serial-queue.ts'
 import { userConfigSource } from './sources'
 import { isUserConfigMirrored, mirrorUserConfig } from './store-mirror'
 import type { UserConfig } from './user-config'
@@ -49,3 +50,9 @@ export async function readServerLists(): Promise<boolean> {
     return false
   }
 }
+
+/**
+ * Saves of the doctor's defaults go one at a time. Each writes the whole record, and would undo a slow one before it that
+ * the server does not hold yet.
+ */
+export const defaultsSaves = new SerialQueue()

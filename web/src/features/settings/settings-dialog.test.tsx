@@ -1,4 +1,4 @@
-import { screen, waitFor } from '@testing-library/react'
+import { cleanup, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { captureShortcut } from './desktop-widget/shortcut-keys'
@@ -67,6 +67,22 @@ it('keeps what another computer has saved since, and shows it when the doctor re
   await saveElsewhere({ scribe_enabled: true })
   window.dispatchEvent(new Event('focus'))
   await waitFor(() => expect(consent()).toBe(true))
+})
+
+it('keeps both changes when the dialog is used again during a slow save', async () => {
+  const app = await openApp()
+  app.server.fail({ method: 'PUT', path: '/config/', delayMs: 1500, times: 1 })
+  app.show()
+  await screen.findByRole('button', { name: 'English (India)' })
+  await userEvent.click(screen.getByRole('switch', { name: 'Auto Download' }))
+  await userEvent.click(button('Save changes'))
+  cleanup()
+  app.show()
+  await userEvent.click(await screen.findByRole('button', { name: 'English (India)' }))
+  await userEvent.click(screen.getByRole('option', { name: 'Hindi' }))
+  await userEvent.click(button('Save changes'))
+  await waitFor(() => expect(app.writes()).toHaveLength(2), { timeout: 5000 })
+  expect(app.writes()[1]).toMatchObject({ auto_download: true, input_languages: [{}, { id: 'hi' }] })
 })
 
 it('lets automatic detection replace the other languages, and needs a language to save', async () => {

@@ -5,7 +5,7 @@ import { withAuthRetry } from '@/core/request'
 import { sessionOf, useAppStore, type SessionConfig, type UserLevelPreferences } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { readServerLists, isAutoDetect, scribeConfigQueryKey } from '@/core/user-config'
+import { defaultsSaves, isAutoDetect, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
 import { changeSessionSettings, scribeService } from '@/features/recording/engine'
 
 /** The doctor's defaults, overlaid with the session's own settings. */
@@ -33,7 +33,10 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
   if (!(await changeSessionSettings(sessionId, config))) toast.error(GENERIC_ERROR)
 }
 
-export async function saveAsDefaults(chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
+export const saveAsDefaults = (chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> =>
+  defaultsSaves.run(() => writeDefaults(chosen, queryClient))
+
+async function writeDefaults(chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
   // What the dialog does not show is written too, and must be what the server holds now.
   if (!(await readServerLists())) return toast.error(GENERIC_ERROR)
   const { auto_download, model_training_consent, integrations } = useAppStore.getState().userLevelPreferences

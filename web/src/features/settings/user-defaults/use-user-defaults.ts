@@ -4,7 +4,7 @@ import { GENERIC_ERROR, SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-const
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type NamedOption, type UserLevelPreferences } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
-import { isAutoDetect, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
+import { defaultsSaves, isAutoDetect, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
 import { getSDK, useSystemAudio } from '@/features/recording/engine'
 
 function updateUserPreferences({
@@ -71,7 +71,7 @@ export function useUserDefaults(onSaved: () => void) {
   async function write(): Promise<boolean> {
     if (systemAudioChanged) await updateDefault(systemAudio)
     if (!formChanged) return true
-    if (!(await saveEdits(edits))) return false
+    if (!(await defaultsSaves.run(() => saveEdits(edits)))) return false
     await queries.invalidateQueries({ queryKey: scribeConfigQueryKey() })
     window.postMessage({ source: 'scribe-web', type: 'USER_DEFAULTS_UPDATED' }, '*')
     return true
