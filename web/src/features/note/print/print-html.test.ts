@@ -51,6 +51,7 @@ it("accepts only plain lengths and a URL from a profile's letterhead", () => {
   })
   const page = new DOMParser().parseFromString(html, 'text/html')
   expect(page.querySelector('h1, [onload], .print-footer-frame')).toBeNull()
+  expect(page.title).not.toBe('')
   expect(html).toMatch(/--header-height: 3cm;\s+--header-top: 0.5CM;/)
 })
 

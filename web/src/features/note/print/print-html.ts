@@ -60,8 +60,9 @@ export function buildPage(bodyHtml: string, { letterhead, patientLine, mode, com
       ? `${header}${footer}<div class="print-flow">${table}</div>`
       : header + patient + body + footer
   const classes = [mode === 'print' && 'paged', compact && 'compact'].filter(Boolean).join(' ')
+  // Without a title, a PDF's viewer shows this computer's address
   return `<!DOCTYPE html>
-<html><head><meta charset="utf-8"><base href="${escapeHtml(window.location.origin)}">
+<html><head><meta charset="utf-8"><title>Clinical note</title><base href="${escapeHtml(window.location.origin)}">
 <style>${fontFaces()}\n${frameSizes(letterhead)}\n${printStyles}</style>
 </head><body class="${classes}">${content}</body></html>`
 }
