@@ -100,13 +100,16 @@ describe('searching', () => {
     ])
   })
 
-  it.each(['+91 98765 43210', '098765 43210'])('finds the number 9876543210 by %s', async (typed) => {
-    const { user } = show()
-    await user.keyboard('/')
-    await user.paste(typed)
-    await screen.findByRole('option', { name: /46 yrs/ })
-    expect(directory.searchPatientByPrefix.mock.calls[0]?.[0]).toBe('9876543210')
-  })
+  it.each(['\u202a+91 98765 43210\u202c', '098765 43210'])(
+    'finds the number 9876543210 by %s',
+    async (typed) => {
+      const { user } = show()
+      await user.keyboard('/')
+      await user.paste(typed)
+      await screen.findByRole('option', { name: /46 yrs/ })
+      expect(directory.searchPatientByPrefix.mock.calls[0]?.[0]).toBe('9876543210')
+    },
+  )
 
   it('drops the response to an older search', async () => {
     const older = later<object[]>()

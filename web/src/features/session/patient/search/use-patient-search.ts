@@ -15,9 +15,11 @@ const toPickerPatient = (record: PatientRecord): SessionPatient => ({
 
 /** The directory holds numbers without spaces and dial code, but they are typed and pasted as "+91 98765 43210" too. */
 async function toDirectoryPrefix(query: string): Promise<string> {
-  if (!/^[+\d][\d\s()-]{9,}$/.test(query)) return query
+  // Phones and chat programs copy numbers with invisible direction marks
+  const number = query.replace(/\p{Cf}/gu, '')
+  if (!/^[+\d][\d\s()-]{9,}$/.test(number)) return query
   const { isValidPhone, nationalDigits, splitPhone } = await import('@/features/patient/phone')
-  const phone = splitPhone(query)
+  const phone = splitPhone(number)
   return isValidPhone(phone) ? nationalDigits(phone) : query
 }
 
