@@ -1,4 +1,4 @@
-import { act, screen, waitFor, within } from '@testing-library/react'
+import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
 import type { ServicesServer } from '@services/server.ts'
@@ -94,6 +94,21 @@ describe('starting from a card', () => {
     await screen.findByText('Recording...')
     expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
   })
+})
+
+it('leaves the note that the doctor types in open until they pause, though the next recording has begun', async () => {
+  const { user, currentUrl } = showSidebar('my_queue', '/session')
+  await deliver(appointment('a1', ravi.oid))
+  const creation = later<Awaited<ReturnType<typeof sdk.sessions.createSession>>>()
+  sdk.sessions.createSession.mockReturnValueOnce(creation.promise)
+  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  render(<textarea aria-label="Note" />, { wrapper: (props) => <div role="tabpanel" {...props} /> })
+  await user.type(screen.getByLabelText('Note'), 'Review in')
+  creation.settle({ success: true, status_code: 201, data: { session_id: 's1' } } as never)
+  await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
+  expect(currentUrl()).toBe('/session')
+  act(() => screen.getByLabelText('Note').blur())
+  await waitFor(() => expect(currentUrl()).toBe('/new-session'))
 })
 
 it("does not count another session's recording as that of an appointment whose session was slow to create", async () => {

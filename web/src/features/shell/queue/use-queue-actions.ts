@@ -3,7 +3,7 @@ import { create } from 'zustand'
 import { sessionRoute } from '@/core/app-constants'
 import { getBlobStore, getPlatform } from '@/core/platform'
 import { recordingSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
-import { toast } from '@/core/ui'
+import { afterTyping, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
   createSession,
@@ -61,8 +61,9 @@ export function useQueueActions() {
       async startQueueRecording(item: QueueItem, options: StartOptions = {}) {
         if (isBusy() || store().queueRecordingAppointmentId) return
         await runAlone(item.id, options.viaTele ? 'tele' : 'mic', async () => {
+          // On a slow network the doctor may go back to the last patient's note meanwhile
           if ((await checkMicrophonePermission()) && (await record(item, options, clinics)))
-            openPage('/new-session')
+            afterTyping(() => openPage('/new-session'))
         })
       },
       onCardClick(item: QueueItem, looksCompleted: boolean) {
