@@ -388,12 +388,13 @@ describe('sections', () => {
   it('appends markdown as sections of the kinds that fit', async () => {
     const note = openNote()
     const text =
-      'Loose\n## Plan\n| Dose (mg) | Dose mg | ? |\n|-|-|-|\n| 1 | 2 | 3 |\n## Advice\n- Rest\n## Empty'
+      'BP 120/80\n98 %\n## Plan\n| Dose (mg) | Dose mg | ? |\n|-|-|-|\n| 1 | 2 | 3 |\n## Advice\n- Rest\n## Empty'
     const result = await note.edit({ op: 'append', path: '/sections/-', text })
     expect(summariesOf(result)[0]).toBe('Add section "Additional notes"')
+    expect(note.pending()[0]!.view.after).toBe('Additional notes: BP 120/80 98 %')
     note.accept()
     expect(note.sections()).toMatchObject([
-      { kind: 'NARRATIVE', payload: { markdown: 'Loose' } },
+      { kind: 'NARRATIVE', payload: { markdown: 'BP 120/80\n98 %' } },
       {
         display_name: 'Plan',
         kind: 'TABLE',

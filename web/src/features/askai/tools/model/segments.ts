@@ -23,6 +23,8 @@ export interface PlacedNode {
 
 export const isSectionBlock = (node: Node | null | undefined) => node?.type.name === 'sectionBlock'
 export const isEmptyParagraph = (node: Node | null) => node?.type.name === 'paragraph' && !node.content.size
+/** In one line. `textContent` would join "BP 120/80⏎98 %" to "BP 120/8098 %". */
+export const lineOf = (node: Node) => node.textBetween(0, node.content.size, ' ', ' ').trim()
 export const jsonOf = (node: Node) => node.toJSON() as JSONContent
 export const rangeOf = ({ pos, node }: PlacedNode) => ({ from: pos, to: pos + node.nodeSize })
 

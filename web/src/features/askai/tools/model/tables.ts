@@ -10,7 +10,7 @@ import {
   type TableColumn,
   type TableConfig,
 } from '@/features/note/blocks'
-import { ancestorAt, childrenOf, payloadBlockOf, type NoteSegment, type PlacedNode } from './segments'
+import { ancestorAt, childrenOf, lineOf, payloadBlockOf, type NoteSegment, type PlacedNode } from './segments'
 
 /** A clinical table, whose rows hold their cells as attributes. */
 export interface TypedTable extends PlacedNode {
@@ -46,7 +46,7 @@ export function sectionTable(section: NoteSegment | undefined): SectionTableRef 
     const own = cellText(cell.attrs.colKey)
     // As in the section's payload: a copied column has the same key as its original
     const key = own && !columns.some((column) => column.key === own) ? own : `col_${index}`
-    columns.push({ key, label: cell.textContent.trim() })
+    columns.push({ key, label: lineOf(cell) })
   }
   return { ...block, kind: 'generic', columns }
 }
@@ -83,4 +83,4 @@ export const defaultRowAttrs = (table: TypedTable): NodeAttrs => rowTypeOf(table
 export const rowTexts = (table: SectionTableRef, row: Node): string[] =>
   table.kind === 'typed'
     ? textColumnsOf(table).map((column) => cellTextOf(row.attrs, column))
-    : row.children.map((cell) => cell.textContent.trim())
+    : row.children.map((cell) => lineOf(cell))

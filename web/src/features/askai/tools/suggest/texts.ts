@@ -3,7 +3,7 @@
 import type { Node } from '@tiptap/pm/model'
 import { cellText, detailLabel, rowNounOf, titleCaseKey } from '@/features/note/blocks'
 import type { SectionPreview } from '../../suggestions'
-import { sectionTitleOf, type BlockSegment, type NoteSegment } from '../model/segments'
+import { lineOf, sectionTitleOf, type BlockSegment, type NoteSegment } from '../model/segments'
 import { rowTexts, sectionTable, tableRowsOf, textColumnsOf, type SectionTableRef } from '../model/tables'
 
 const SUMMARY_LENGTH = 80
@@ -20,7 +20,7 @@ export const sectionLabel = (section: NoteSegment | undefined) =>
 export const rowSummary = (table: SectionTableRef, row: Node | null | undefined) =>
   row ? joinFilled(rowTexts(table, row)) : ''
 
-const trimmedText = (node: Node | null | undefined) => node?.textContent.trim() ?? ''
+const trimmedText = (node: Node | null | undefined) => (node ? lineOf(node) : '')
 
 export const lineItemNameText = (item: Node | null) => trimmedText(item?.firstChild)
 
