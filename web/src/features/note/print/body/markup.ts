@@ -36,7 +36,7 @@ export const joinLines = (lines: readonly string[]) =>
   lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
 /** In text from a PDF, a sentence goes on in the next line: "No evidence of" and "DVT" are one statement. */
-const LINE_WRAP = /(?<=[^\n]{45}) *\n *(?=\p{Ll})|(?<= (an?|and|by|for|in|of|or|the|to|with|without)) *\n/gu
+const LINE_WRAP = /(?<= (an?|and|by|for|in|of|or|the|to|with|without|(and|are|has|is|shows|with) no)) *\n/g
 
 /** Text that was typed, pasted or generated, whose line breaks show on screen. */
 const onOneLine = (text: string | null | undefined) =>

@@ -175,8 +175,8 @@ describe('the compact layout', () => {
     ],
     [
       'NARRATIVE',
-      '<p>The liver is normal in size and in its texture<br>throughout. No signs of <br>DVT<br>asthma: no<br>BP normal</p>',
-      'The liver is normal in size and in its texture throughout. No signs of DVT; asthma: no; BP normal',
+      '<p>No signs of <br>DVT<br>There is no<br>calculus<br>asthma: no<br>BP normal</p>',
+      'No signs of DVT; There is no calculus; asthma: no; BP normal',
     ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting, ☐ Consent'],
