@@ -177,6 +177,15 @@ const handleClick = searchOnClick(lineItemKey, ($pos) => {
   )
 })
 
+/** A label without a value becomes an entry also when the focus leaves the text, and the caret stays behind. */
+function keepNextEntry({ state, view }: Editor): void {
+  const context = caretContext(state)
+  if (!document.hasFocus() || !context || context.field === 'name' || !isNextEntry(context)) return
+  const { tr } = state
+  moveCaretToNodeEnd(tr, splitOffEntry(tr, context) + 1)
+  view.dispatch(tr)
+}
+
 function searchAt(state: EditorState) {
   const context = caretContext(state)
   return context?.field === 'name' && !context.category.free ? context.category.search : undefined
@@ -203,7 +212,12 @@ export const lineItemFields = Extension.create({
           decorations: ghostDecorations,
           handleKeyDown: (_, event) => handleKey(editor, event),
           handleClick,
-          handleDOMEvents: focusHandlers(lineItemKey, false),
+          handleDOMEvents: {
+            blur(view) {
+              keepNextEntry(editor)
+              focusHandlers(lineItemKey, false).blur(view)
+            },
+          },
         },
         view(view) {
           const lineItemSearchView = catalogueSearchView(view, lineItemKey, searchAt)

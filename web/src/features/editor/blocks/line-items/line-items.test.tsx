@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { describe, expect, it } from 'vitest'
 import { buildLineItemList, readLineItem, type LineItemEntry } from '@/features/note/sections'
@@ -76,6 +76,14 @@ describe('keys', () => {
     await note.placeCaret('lineItemName')
     await note.keys(...keys)
     expect(note.lines()).toEqual(lines)
+  })
+
+  it('keeps an entry that is typed in the place of a detail when the focus leaves', async () => {
+    const note = await openList('other_allergy', latex)
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', 'Egg')
+    await act(async () => void fireEvent.blur(note.editor.view.dom))
+    expect(note.lines()).toEqual(['Latex', 'Egg'])
   })
 
   it('opens the next entry directly in a category of plain lines', async () => {
