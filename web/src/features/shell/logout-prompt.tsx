@@ -12,7 +12,8 @@ const useIsAsking = create<boolean>(() => false)
 const useUnsavedPrompt = create(() => ({ open: false, description: '' }))
 const TOAST_ID = 'logout'
 const SAVE_LIMIT_MS = 5000
-const UNSAVED_NOTE = 'A note could not be saved. Its latest changes are lost if you log out now.'
+const UNSAVED_NOTE =
+  'A note could not be saved, published or sent yet. Whatever is missing is lost if you log out now.'
 const UNSENT_RECORDS =
   'Some medical record uploads or changes have not been sent. They are lost if you log out now.'
 
