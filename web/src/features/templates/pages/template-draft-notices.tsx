@@ -1,18 +1,16 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
 import { Button, Notice, singleClick } from '@/core/ui'
 import { CREATE_ROUTE, EDIT_ROUTE } from './routes'
 import type { TemplateDraft } from '../stored-drafts'
-import { dropTemplateDraft, readTemplateDrafts, resumeDraft } from './template-draft'
+import { draftDropped, dropTemplateDraft, readTemplateDrafts, resumeDraft } from './template-draft'
 
 /** Lead back to the templates that the doctor left without saving. */
 export function TemplateDraftNotices() {
   const navigate = useNavigate()
   const [drafts, setDrafts] = useState(readTemplateDrafts)
-  const discard = (id: string) => {
-    dropTemplateDraft(id)
-    setDrafts(readTemplateDrafts())
-  }
+  // Also by a slow save that ends only now
+  useEffect(() => draftDropped.add(() => setDrafts(readTemplateDrafts())), [])
   const resume = (draft: TemplateDraft) => {
     resumeDraft(draft)
     void navigate(draft.action === 'create' ? CREATE_ROUTE : EDIT_ROUTE)
@@ -26,7 +24,7 @@ export function TemplateDraftNotices() {
         className="mx-5 mt-5 py-1.5"
         action={
           <>
-            <Button variant="quiet" size="sm" onClick={singleClick(() => discard(draft.id))}>
+            <Button variant="quiet" size="sm" onClick={singleClick(() => dropTemplateDraft(draft.id))}>
               Discard
             </Button>
             <Button variant="outline" size="sm" onClick={() => resume(draft)}>

@@ -2,6 +2,7 @@
  * Unsaved templates are kept on this computer, so that they survive leaving the editor, a restart and a sign-out. Only
  * the doctor who typed them sees them.
  */
+import { Listeners } from '@common/listeners.ts'
 import { getStorage } from '@/core/platform'
 import { lastUser } from '@/core/request'
 import { useAppStore, type EditableTemplate } from '@/core/store'
@@ -66,7 +67,13 @@ export function keepTemplateDraft(): void {
   rememberOpen(action)
 }
 
-export const dropTemplateDraft = (id: string) => writeDrafts(othersThan(id))
+/** Emits when a draft was saved or discarded. */
+export const draftDropped = new Listeners()
+
+export function dropTemplateDraft(id: string): void {
+  writeDrafts(othersThan(id))
+  draftDropped.emit()
+}
 
 export const openDraftId = () => openId
 export const originalTemplate = () => original

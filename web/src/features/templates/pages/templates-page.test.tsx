@@ -178,6 +178,19 @@ it('keeps an unsaved template across a reload, and while the doctor is elsewhere
   expect(screen.queryByText(/not saved yet/)).toBeNull()
 })
 
+it('calls a template unsaved only until its slow save has ended', async () => {
+  const app = await openApp()
+  const { heldUntil, release } = gate()
+  app.server.fail({ method: 'POST', path: '/v1/template', heldUntil, times: 1 })
+  app.show('/template/create')
+  await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
+  await press('Save Template')
+  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  await screen.findByText('“Diet” is not saved yet.')
+  release()
+  await waitFor(() => expect(screen.queryByText(/not saved yet/)).toBeNull())
+})
+
 it('keeps what the doctor typed after a sign-out, for that doctor only', async () => {
   const app = await openApp()
   const { clearLocalUserData, rememberUser } = await import('@/core/request')
