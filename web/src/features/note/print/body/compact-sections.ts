@@ -16,9 +16,6 @@ import { orNull } from './table-blocks'
 /** What a line of plain text can't show, such as which problem a nested "Stop glimepiride" belongs to. */
 const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, ${STRUCK}`
 
-/** The class of a table whose columns are named in a line too: "14; 16" doesn't say which eye. */
-export const NAMED_COLUMNS = 'print-named-columns'
-
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
  * `foldedBlocks` holds the entries of the clinical blocks.
@@ -77,8 +74,8 @@ function foldTable(table: Element): Entry[] | null {
     const named = texts.map((text, column) => text && joined([names[column], text], ': '))
     // Without the names, "14: 16" doesn't say which eye, and "1: 40 mg" not whether it is for a day or a week
     if (names.length > 0 && !LABEL.test(label)) return { detail: joined(named, ', ') }
-    const isNamed = table.matches(`.${NAMED_COLUMNS}`)
-    const detail = isNamed ? joined(named.slice(1), ', ') : runTogether(details)
+    // Nor would "Aspirin: yes" say that it was stopped
+    const detail = names.length > 0 ? joined(named.slice(1), ', ') : runTogether(details)
     return details.length > 0 ? withColonIfBlank({ label, detail }) : { label, detail }
   }
   return orNull(

@@ -6,7 +6,7 @@ import {
   flattenText,
   inParentheses,
   joined,
-  joinItems,
+  joinLines,
   textAt,
   withColonIfBlank,
   type BlockPrinter,
@@ -47,7 +47,7 @@ export const lineItems: BlockPrinter = {
     const list = build('ul', '', ...items.map(listItem))
     return {
       element: build('div', '', label ? build('p', 'print-category', label) : '', list),
-      entries: label ? [{ label, detail: joinItems(texts) }] : items,
+      entries: label ? [{ label, detail: joinLines(texts) }] : items,
     }
   },
 }

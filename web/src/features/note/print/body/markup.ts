@@ -31,9 +31,14 @@ export const runTogether = (parts: readonly string[]) =>
       '',
     )
 
-/** Puts lines of text on one. "Not diabetic" and "hypertensive", or "Dengue +" and "malaria -", stay two statements. */
-export const joinLines = (lines: readonly string[]) =>
-  lines.filter(Boolean).reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
+/**
+ * Puts lines or list items on one line. They stay separate statements: "No vomiting, loose stools" would deny both, and
+ * "Stop aspirin, insulin 10 units" stop both.
+ */
+export const joinLines = (lines: readonly (string | undefined)[]) =>
+  lines
+    .flatMap((line) => line || [])
+    .reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
 
 /** In text from a PDF, a sentence goes on in the next line: "No evidence of" and "DVT" are one statement. */
 const LINE_WRAP = /(?<= (an?|and|by|for|in|of|or|the|to|with|without|(and|are|has|is|shows|with) no)) *\n/g
@@ -41,16 +46,6 @@ const LINE_WRAP = /(?<= (an?|and|by|for|in|of|or|the|to|with|without|(and|are|ha
 /** Text that was typed, pasted or generated, whose line breaks show on screen. */
 const onOneLine = (text: string | null | undefined) =>
   joinLines((text ?? '').replace(LINE_WRAP, ' ').split('\n').map(normalise))
-
-const NEGATION =
-  /^(no|not|nil|never|without|den(y|ies)|avoid|stop|hold|omit|discontinue|do(es)?(n['’]t| not))\b/i
-
-/** "No vomiting, loose stools" would deny both, and "Stop aspirin, insulin 10 units" stop both. */
-export function joinItems(items: readonly (string | undefined)[]): string {
-  const texts = items.flatMap((item) => item || [])
-  const areSentences = texts.every((text) => /[.!?।]$/.test(text))
-  return areSentences || texts.some((text) => NEGATION.test(text)) ? joinLines(texts) : joined(texts, ', ')
-}
 
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
@@ -60,11 +55,11 @@ const BLOCKS = 'div, p, ul, ol, li, blockquote, h1, h2, h3, h4, h5, h6, input, b
 const textWithBreaks = (node: Node): string =>
   node.nodeName === 'BR' ? '\n' : [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
 
-/** An element's text on one line: blocks are joined by a space, list items by a comma. */
+/** An element's text on one line: blocks are joined by a space, list items by a semicolon. */
 export function flattenText(element: Element | null | undefined): string {
   if (!element || element.matches('button')) return ''
   if (element.matches('input')) return onOneLine(element.getAttribute('value'))
-  if (element.matches('ul, ol')) return joinItems([...element.children].map(flattenText))
+  if (element.matches('ul, ol')) return joinLines([...element.children].map(flattenText))
   if (!element.querySelector(BLOCKS)) return onOneLine(textWithBreaks(element))
   const parts: string[] = []
   let inline = ''

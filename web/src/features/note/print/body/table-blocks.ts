@@ -5,7 +5,7 @@ import {
   inBrackets,
   inParentheses,
   joined,
-  joinItems,
+  joinLines,
   plainTable,
   withColonIfBlank,
   type BlockPrinter,
@@ -57,7 +57,7 @@ export function orNull(entries: Entry[]): Entry[] | null {
 }
 
 const spaced = (...parts: (string | undefined)[]) => joined(parts, ' ')
-const listed = (...parts: (string | undefined)[]) => joinItems(parts)
+const listed = (...parts: (string | undefined)[]) => joinLines(parts)
 
 function configuredTable(name: string, rowClass: string, fold?: Fold): BlockPrinter {
   return {

@@ -73,7 +73,7 @@ describe('the compact layout', () => {
         ['investigation', 'test_on', 'repeat_on', 'remarks'],
         ['TSH', 'Monday', '6 weeks', 'fasting'],
       ),
-      'TSH: Monday, Repeat: 6 weeks [fasting]',
+      'TSH: Monday; Repeat: 6 weeks [fasting]',
     ],
     [
       'PROCEDURES',
@@ -106,7 +106,11 @@ describe('the compact layout', () => {
       ),
       'Throat: no pus; red | Knee: LEFT: swollen',
     ],
-    ['TABLE', '<table><tr><th>A</th><th>B</th></tr><tr><td>Left</td><td>6/6</td></tr></table>', 'Left: 6/6'],
+    [
+      'TABLE',
+      '<table><tr><th>Drug</th><th>Stopped</th></tr><tr><td>Aspirin</td><td>Yes</td></tr></table>',
+      'Aspirin: Stopped: Yes',
+    ],
     [
       'TABLE',
       '<table><tr><th>Right</th><th>Left</th></tr><tr><td>14</td><td>16</td></tr></table>',
@@ -120,7 +124,7 @@ describe('the compact layout', () => {
     [
       'TABLE',
       '<table><tr><th>Date</th><th>BP</th></tr><tr><td>5/3/2026</td><td>130/80</td></tr></table>',
-      '5/3/2026: 130/80',
+      '5/3/2026: BP: 130/80',
     ],
     [
       'TABLE',
@@ -143,7 +147,7 @@ describe('the compact layout', () => {
       'PATIENT_MEDICAL_HISTORY',
       category('Allergies', lineItem('Penicillin', 'Reaction', 'rash') + lineItem('Dust')) +
         category('Surgery', lineItem('')),
-      'Allergies: Penicillin (Reaction: rash), Dust',
+      'Allergies: Penicillin (Reaction: rash); Dust',
     ],
     [
       'DIAGNOSIS',
@@ -162,7 +166,7 @@ describe('the compact layout', () => {
         <div class="kv-item"><input value="Smoking"><div></div></div></dl>`,
       'Diet: Low salt | Smoking:',
     ],
-    ['LIST', '<ul><li><p>Rest</p></li><li><p>Fluids</p></li></ul>', 'Rest, Fluids'],
+    ['LIST', '<ul><li><p>Rest</p></li><li><p>Fluids</p></li></ul>', 'Rest; Fluids'],
     ['LIST', '<ul><li><p>No vomiting</p></li><li><p>Loose stools</p></li></ul>', 'No vomiting; Loose stools'],
     ['LIST', '<ul><li>Stop aspirin</li><li>Insulin 10 units</li></ul>', 'Stop aspirin; Insulin 10 units'],
     ['LIST', '<ul><li>Take rest.</li><li>Drink water.</li></ul>', 'Take rest. Drink water.'],
@@ -179,7 +183,7 @@ describe('the compact layout', () => {
       'No signs of DVT; There is no calculus; asthma: no; BP normal',
     ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
-    ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting, ☐ Consent'],
+    ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting; ☐ Consent'],
     [
       'VITAL_TABLE',
       `<p>Sitting.</p><div class="vital-table">${vital('Pulse', '72', 'bpm')}</div><p>Recheck.</p>`,

@@ -1,5 +1,5 @@
 import type { SectionKind } from '../../sections'
-import { foldSections, NAMED_COLUMNS } from './compact-sections'
+import { foldSections } from './compact-sections'
 import { FIELD_PRINTERS, lineItems } from './field-blocks'
 import {
   all,
@@ -49,10 +49,6 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   printCheckboxes(body)
   const foldedBlocks = printBlocks(body)
   removeControls(body)
-  // Before the trimming, which may leave one of "Left" and "Right"
-  all(body, 'table')
-    .filter(hasNamedColumns)
-    .forEach((table) => table.classList.add(NAMED_COLUMNS))
   all(body, 'table').forEach(trimTable)
   all(body, '[data-kind="MEDICATION_TABLE"] table:has(thead)').forEach(sizeColumns)
   if (compact) foldSections(body, foldedBlocks)
@@ -119,12 +115,6 @@ function removeControls(body: Element): void {
     field.replaceWith(field.getAttribute('data-print-value') ?? field.getAttribute('value') ?? '')
   for (const element of all(body, 'p, li')) if (isBlank(element)) element.remove()
   for (const element of all(body, '[contenteditable]')) element.removeAttribute('contenteditable')
-}
-
-/** Whether there are several columns beside the first, and some have a name. */
-function hasNamedColumns(table: Element): boolean {
-  const [, ...cells] = table.querySelector('tr')?.children ?? []
-  return cells.length > 1 && cells.some((cell) => cell.matches('th') && !isBlank(cell))
 }
 
 /** Drops blank rows and columns, and the table if no row is left. */
