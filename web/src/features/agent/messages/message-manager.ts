@@ -31,6 +31,8 @@ interface MessageManagerCallbacks {
 export interface RecordingHandlers {
   onChunks: (clip: AudioChunk) => void
   onError?: (error: RecordingError) => void
+  /** By default the system's own choice. */
+  microphoneId?: string | undefined
 }
 
 /** Builds the outbound envelopes, and turns the inbound ones into events on the current transport. */
@@ -134,7 +136,7 @@ export class MessageManager {
     this.connection?.emit(TIRSA_REALTIME_EVENTS.DISCONNECTED, details)
   }
 
-  async startRecording({ onChunks, onError }: RecordingHandlers): Promise<void> {
+  async startRecording({ onChunks, onError, microphoneId }: RecordingHandlers): Promise<void> {
     const context = { stage: 'startRecording' }
     const missing = 'onChunks is required'
     if (!onChunks) throw this.report(new RecordingError(missing, { hint: missing, context }))
@@ -144,7 +146,7 @@ export class MessageManager {
       return this.report(error)
     }
     try {
-      await (this.audioManager ??= new AudioManager()).start(onChunks, reportFailure)
+      await (this.audioManager ??= new AudioManager()).start(onChunks, reportFailure, microphoneId)
     } catch (error) {
       throw reportFailure(error)
     }

@@ -1,4 +1,3 @@
-import { useAppStore } from '@/core/store'
 import { normalizeError, RecordingError } from '../errors'
 
 /** One recorded voice message. */
@@ -98,12 +97,11 @@ function toBase64(blob: Blob): Promise<string> {
   })
 }
 
-/** Opens the microphone that the doctor records with, or the default one if that fails. */
-async function openMicrophone(): Promise<MediaStream> {
+/** Opens the given microphone, or the default one if there is none or it fails. */
+async function openMicrophone(id: string | undefined): Promise<MediaStream> {
   const open = (audio: MediaTrackConstraints) => navigator.mediaDevices.getUserMedia({ audio })
-  const chosen = useAppStore.getState().selectedMicrophone
-  if (!chosen) return open(MICROPHONE)
-  return open({ ...MICROPHONE, deviceId: { exact: chosen.deviceId } }).catch(() => open(MICROPHONE))
+  if (!id) return open(MICROPHONE)
+  return open({ ...MICROPHONE, deviceId: { exact: id } }).catch(() => open(MICROPHONE))
 }
 
 /** Records the microphone as one compressed clip. */
@@ -119,12 +117,13 @@ export class AudioManager {
   async start(
     onAudioData: Recording['onAudioData'],
     onAudioError?: Recording['onAudioError'],
+    microphoneId?: string,
   ): Promise<void> {
     const mimeType = supportedMimeType()
     if (this.current?.state === 'active') this.cancel()
     const recording: Recording = (this.current = { onAudioData, onAudioError, state: 'active' })
     try {
-      recording.stream = await openMicrophone()
+      recording.stream = await openMicrophone(microphoneId)
       if (recording.state === 'active') this.record(recording, recording.stream, mimeType)
       else release(recording)
     } catch (error) {

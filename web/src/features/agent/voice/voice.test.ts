@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { useAppStore } from '@/core/store'
 import { UnauthorizedError } from '../errors'
 import { gate } from '../platform.testing'
 import { AudioManager } from './audio-manager'
@@ -62,11 +61,10 @@ describe('a voice message', () => {
     expect(track.stop).toHaveBeenCalled()
   })
 
-  it('is recorded with the chosen microphone', async () => {
-    useAppStore.getState().setSelectedMicrophone({ deviceId: 'headset', label: 'Headset' })
+  it('is recorded with the given microphone', async () => {
     const { open, getUserMedia } = slowMicrophone()
     open()
-    await new AudioManager().start(() => {})
+    await new AudioManager().start(() => {}, undefined, 'headset')
     expect(getUserMedia.mock.calls).toMatchObject([[{ audio: { deviceId: { exact: 'headset' } } }]])
   })
 

@@ -69,7 +69,7 @@ function createActions(ctx: AssistantContext) {
     startNewChat: () => startNewChat(ctx),
     retry: () => retry(ctx),
     end: () => end(ctx),
-    startRecording: () => startRecording(ctx),
+    startRecording: (microphoneId?: string) => startRecording(ctx, microphoneId),
     stopRecording: () => stopRecording(ctx),
     cancelRecording: () => cancelRecording(ctx),
 

@@ -27,12 +27,13 @@ async function sendClip(ctx: AssistantContext, audio: AudioChunk): Promise<void>
 }
 
 /** Does nothing while the microphone is opening or open. Rejects when it cannot be opened. */
-export async function startRecording(ctx: AssistantContext): Promise<void> {
+export async function startRecording(ctx: AssistantContext, microphoneId?: string): Promise<void> {
   const { sdk, runtime } = ctx
   if (runtime.isMicrophoneOpening || sdk.getRecordingStream()) return
   runtime.isMicrophoneOpening = true
   try {
     await sdk.startRecording({
+      microphoneId,
       onChunks: (clip) => void sendClip(ctx, clip),
       onError: (error) => {
         logFailure('recording error', error)

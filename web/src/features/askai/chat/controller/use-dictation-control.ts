@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
+import { useAppStore } from '@/core/store'
 import { logAskAiEvent } from '@/core/telemetry'
 import { toast, useLatest } from '@/core/ui'
 import { RecordingStatus, type Vantri } from '../../binding'
@@ -26,7 +27,7 @@ export function useDictationControl(sessionId: string, binding: Vantri, flags: C
       logAskAiEvent('dictation_start_blocked', sessionId, { reason })
       return explainBlock(reason, latest.current.binding)
     }
-    startRecording().then(
+    startRecording(useAppStore.getState().selectedMicrophone?.deviceId).then(
       // A closed panel gives no sign that it is listening to the consultation
       () => askAiPanelStore.getState().isOpen || cancelRecording(),
       (error: unknown) => {
