@@ -175,13 +175,14 @@ describe('sections', () => {
     expect(blocksToMarkdown(copy(note, headache(['Severity', 'Severe'])).mergedContent)).toContain('Severe')
   })
 
-  it('recognises a medicine that only one of the two has from the catalogue', () => {
-    const drug = (more: Record<string, string>) =>
-      table('MEDICATION_TABLE', { drug_name: 'Amlodipine', dosage: '5 mg', ...more })
-    const [typed, chosen] = [drug({}), drug({ medication_id: 'm1' })]
+  it('recognises a medicine that only one of the two has from the catalogue, with its form in the name', () => {
+    const drug = (drug_name: string, medication_id = '') =>
+      table('MEDICATION_TABLE', { drug_name, medication_id, frequency: '1-0-0' })
+    const [typed, chosen] = [drug('Cetirizine 10mg'), drug('Cetirizine 10 mg Tablet', 'm1')]
     expect(copy([typed], chosen)).toMatchObject({ outcome: 'present', mergedContent: [typed] })
     expect(copy([chosen], typed)).toMatchObject({ outcome: 'present', mergedContent: [chosen] })
-    expect(rowsOf(copy([chosen], drug({ medication_id: 'm2' })).mergedContent)).toHaveLength(2)
+    for (const other of [drug('Cetirizine 10 mg', 'm2'), drug('Cetirizine 10 mg Syrup')])
+      expect(rowsOf(copy([chosen], other).mergedContent)).toHaveLength(2)
   })
 
   it('keeps the lines of free text', () => {

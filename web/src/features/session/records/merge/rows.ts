@@ -13,7 +13,15 @@ const FILLABLE_KINDS = ['text', 'dropdown', 'picker', 'value', 'phone']
 
 const configOf = ({ type }: JSONContent) => (type === 'vitalRow' ? vitalTableConfig : configByRowName(type))
 
-const attr = (row: JSONContent, name: string | undefined) => (name ? normalised(row.attrs?.[name]) : '')
+const TABLET = /^(tablet|tab|capsule|cap)s?\.? | (tablet|tab|capsule|cap)s?\.?$/g
+
+/** "Amlodipine 5 mg" in a note is "Amlodipine 5mg Tablet" in a record. A syrup or a cream is another medicine. */
+const comparableMedicine = (name: string) => name.replace(TABLET, '').replaceAll(' ', '')
+
+function attr(row: JSONContent, name: string | undefined): string {
+  const text = name ? normalised(row.attrs?.[name]) : ''
+  return name === 'drug_name' ? comparableMedicine(text) : text
+}
 const customFieldsOf = (row: JSONContent) => recordOrEmpty(row.attrs?.customFields)
 
 const attributesOf = (lineItem: JSONContent) =>
