@@ -275,6 +275,13 @@ describe('sections', () => {
     ])
   })
 
+  it("keeps today's follow-up, instead of adding the last visit's", () => {
+    const followUp = (date: string) => sectionOf('FOLLOW_UP', { date })
+    const note = [followUp('2026-03-20')]
+    expect(copy(note, followUp('2026-03-06'))).toMatchObject({ outcome: 'different', mergedContent: note })
+    expect(copy([followUp('')], followUp('2026-03-06')).outcome).toBe('copied')
+  })
+
   it('has nothing to copy from blank sections', () => {
     const blank = [table('MEDICATION_TABLE', { drug_name: ' ' }), sectionOf('NARRATIVE', { markdown: '' })]
     expect(copy([], ...blank).outcome).toBe('empty')

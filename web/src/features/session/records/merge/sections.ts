@@ -9,11 +9,13 @@ import {
   visibleColumnsOf,
 } from '@/features/note/blocks'
 import { blocksToMarkdown } from '@/features/note/sections'
-import { childrenOf, isEmptyParagraph, isRowContainer, normalised } from './nodes'
+import { childrenOf, isRowContainer, normalised } from './nodes'
 import { isBlankRow, mergeCopiedRows } from './rows'
 
 /** Sections of these kinds are the same section only if they have the same name. */
 const GENERIC_KINDS: unknown[] = ['LIST', 'TABLE', 'KEY_VALUE', 'NARRATIVE']
+/** A note has one of each: the last visit's date must not stand beside today's. */
+const SINGLE_KINDS: unknown[] = ['FOLLOW_UP', 'IP_ADMISSION']
 const GROUPS = 'lineItemGroups'
 
 export interface SectionMergeResult {
@@ -154,7 +156,8 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
   const result: SectionMergeResult = { content: [...existing], ...counts, applied: [] }
   for (const given of sections) {
     const blocks = childrenOf(given).flatMap(withoutBlankRows)
-    if (blocks.every(isEmptyParagraph)) continue
+    const text = comparableText(blocks)
+    if (!text) continue
     const [first] = blocks as [JSONContent]
     const incoming = withChildren(given, blocks)
     const isOfScope = (node: JSONContent) => groupsOf(node)?.attrs?.scope === groupsOf(incoming)?.attrs?.scope
@@ -164,11 +167,14 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
     const canMerge = isRowContainer(first) || first.type === GROUPS
     const target =
       canMerge && same.find((section) => childrenOf(section).some(({ type }) => type === first.type))
+    const texts = same.map((section) => comparableText(childrenOf(section)))
 
     if (target) mergeInto(result, target, incoming)
-    else if (same.some((section) => comparableText(childrenOf(section)) === comparableText(blocks)))
+    else if (texts.includes(text)) result.skipped++
+    else if (SINGLE_KINDS.includes(incoming.attrs?.kind) && texts.some(Boolean)) {
       result.skipped++
-    else {
+      result.differing++
+    } else {
       const attrs = { ...incoming.attrs, sectionKey: crypto.randomUUID(), order: result.content.length }
       result.content.push({ ...incoming, attrs })
       result.applied.push({ ...incoming, attrs })
