@@ -160,15 +160,20 @@ describe('sections', () => {
     expect(copy(note, table(kind, incoming))).toMatchObject({ outcome: 'different', mergedContent: note })
   })
 
-  it('never describes a symptom by an earlier episode', () => {
-    const headache = (...details: [label: string, value: string][]) => {
+  it('never describes or denies a symptom by an earlier episode', () => {
+    const symptom = (name: string, ...details: [label: string, value: string][]) => {
       const attributes = details.map(([label, value]) => ({ label, value }))
-      const payload = { items: [], entries: [{ name: 'Headache', attributes }] }
+      const payload = { items: [], entries: [{ name, attributes }] }
       const section = { key: 's', display_name: 'Symptoms', kind: 'LIST', payload, order: 1 } as const
       return sectionToBlock(toCopiedSection(section, 0))
     }
+    const headache = (...details: [label: string, value: string][]) => symptom('Headache', ...details)
     const note = [headache(['Since', '2 days'])]
     expect(copy(note, headache(['Since', '2019'], ['Severity', 'Severe']))).toMatchObject({
+      outcome: 'different',
+      mergedContent: note,
+    })
+    expect(copy(note, symptom('Headache (absent)'))).toMatchObject({
       outcome: 'different',
       mergedContent: note,
     })

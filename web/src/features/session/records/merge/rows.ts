@@ -78,6 +78,12 @@ const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quant
 /** "Rash" or "Asthma" without a status says that it is there, so no such status may be filled in. */
 const DENIAL = /\b(absent|no|not|never|negative|stopped|refuted|ruled out|resolved|inactive|remission)\b/
 
+/** "fever" for "fever (absent)". */
+function deniedBy(name: string): string | undefined {
+  const [, subject, qualifier = ''] = /^(.+) \(([^()]+)\)$/.exec(name) ?? []
+  return DENIAL.test(qualifier) ? subject : undefined
+}
+
 /** Whether both name a value, and not the same. */
 const conflict = (own: string | undefined, incoming: string | undefined) =>
   Boolean(own && incoming) && own?.replaceAll(' ', '') !== incoming?.replaceAll(' ', '')
@@ -187,6 +193,12 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
   const unclaimed = new Set(existingRows.map(describe))
 
   for (const one of distinct) {
+    const denied = deniedBy(one.name)
+    if (denied && existingRows.some((row) => identityOf(row).name === denied)) {
+      result.skipped++
+      result.differing++
+      continue
+    }
     const candidates = [...unclaimed].filter((own) => isSameItem(own, one))
     const isAlone = distinct.every((other) => other === one || !isSameItem(other, one))
     const sameItem =
