@@ -28,3 +28,13 @@ export class SerialQueue {
     await this.last
   }
 }
+
+/** Runs the jobs of each key one at a time, in order: `const inOrder = serialByKey(); await inOrder(id, () => save(a))`. */
+export function serialByKey() {
+  const queues = new Map<string, SerialQueue>()
+  return <T>(key: string, work: () => Promise<T>): Promise<T> => {
+    const queue = queues.get(key) ?? new SerialQueue()
+    queues.set(key, queue)
+    return queue.run(work)
+  }
+}

@@ -1,8 +1,9 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { sleep } from '@common/sleep.ts'
 import { recordingSessionId, sessionOf } from '@/core/store'
 import { provideUserConfigSources, readServerLists } from '@/core/user-config'
 import { createSession } from './create-session'
-import { standInSdk } from './sdk.testing'
+import { later, standInSdk } from './sdk.testing'
 import { changeSessionSettings, keepWaitingSessionsUpToDate } from './session-settings'
 
 const sdk = standInSdk()
@@ -33,15 +34,33 @@ it('gives new defaults to sessions that wait to be recorded, except where they h
   const ids = [await createSession(), await createSession({ force: true })]
   await readDefaults(hindi, false)
   await vi.waitFor(() => expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledTimes(4))
-  expect(sdk.sessions.patchSessionStatus.mock.calls).toMatchObject(
-    ids.flatMap((id) => [
-      [{ language_hint: ['hi'] }, id],
-      [{ additional_data: { model_training_consent: false } }, id],
-    ]),
-  )
+  const consent = expect.objectContaining({ model_training_consent: false }) as object
+  for (const id of ids)
+    for (const patch of [{ language_hint: ['hi'] }, { additional_data: consent }])
+      expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledWith(expect.objectContaining(patch), id)
 
   const own = sessionOf(recordingSessionId())!.session_config!
   await changeSessionSettings(recordingSessionId(), { ...own, input_languages: [tamil] })
   await readDefaults(english, false)
   expect(sessionOf(recordingSessionId())?.session_config?.input_languages).toEqual([tamil])
+})
+
+it('sends changed settings only when the earlier ones have arrived', async () => {
+  await readDefaults(english, true)
+  const id = (await createSession({ force: true }))!
+  const own = sessionOf(id)!.session_config!
+  sdk.sessions.patchSessionStatus.mockClear()
+  const first = later<{ success: boolean }>()
+  sdk.sessions.patchSessionStatus.mockReturnValueOnce(first.promise)
+  const changes = [hindi, tamil].map((language) =>
+    changeSessionSettings(id, { ...own, input_languages: [language] }),
+  )
+  await sleep(0)
+  expect(sdk.sessions.patchSessionStatus).toHaveBeenCalledOnce()
+  first.settle({ success: true })
+  await Promise.all(changes)
+  expect(sdk.sessions.patchSessionStatus).toHaveBeenLastCalledWith(
+    expect.objectContaining({ language_hint: ['ta'] }),
+    id,
+  )
 })

@@ -1,3 +1,4 @@
+import { serialByKey } from '@common/serial-queue.ts'
 import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
@@ -23,6 +24,9 @@ export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
   a.consultation_mode === b.consultation_mode &&
   a.model_type === b.model_type
 
+/** A slow request that arrives after the next one would bring the earlier settings back. */
+const inOrder = serialByKey()
+
 /**
  * Shows the settings at once and sends them when the session exists. A failure restores the previous ones and returns
  * false.
@@ -38,9 +42,8 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
     model: config.model_type,
     session_mode: config.consultation_mode,
   }
-  const response = await withAuthRetry(
-    () => scribeService.patchSessionStatus(patch, createdId),
-    'patch session preferences',
+  const response = await inOrder(createdId, () =>
+    withAuthRetry(() => scribeService.patchSessionStatus(patch, createdId), 'patch session preferences'),
   ).catch(() => null)
   if (response?.success) return true
   changeSession(createdId, ({ session_config }) =>
