@@ -135,6 +135,14 @@ it('marks FAILED on an error before the send, and retries a failed write of SENT
   expect(stateOf(id)).toBe('SENT')
 })
 
+it('keeps the page open while a prescription is being sent', async () => {
+  const mayLeave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const sending = sendPrescriptionViaWhatsApp(completed())
+  expect(mayLeave()).toBe(false)
+  await sending
+  expect(mayLeave()).toBe(true)
+})
+
 it('lets only one send take the last slot of the daily limit', async () => {
   setDailyCount(19)
   const [first, second] = [completed(), completed()]

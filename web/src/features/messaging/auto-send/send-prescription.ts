@@ -1,6 +1,7 @@
 import { errorText } from '@common/error-text.ts'
 import { retry } from '@common/retry.ts'
 import { getPlatform } from '@/core/platform'
+import { keepPageDuring } from '@/core/request'
 import { telemetry } from '@/core/telemetry'
 import { fetchPatientsBulk } from '@/features/patient'
 import { buildPrescriptionCaption } from '../caption'
@@ -58,13 +59,17 @@ function refusalOf({ status, pdfUrl, prescription_whatsapp_status: state }: Pres
 }
 
 /**
- * Sends a completed appointment's prescription to its patient, at most once.
+ * Sends a completed appointment's prescription to its patient, at most once. If the page closed meanwhile, the
+ * appointment would stay at SENDING.
  *
  * @throws when the database, the patient directory, `onMissingMobile` or the channel to the host fails.
  */
-export async function sendPrescriptionViaWhatsApp(
+export const sendPrescriptionViaWhatsApp = (appointmentId: string, options: PrescriptionSendOptions = {}) =>
+  keepPageDuring(() => sendOnce(appointmentId, options))
+
+async function sendOnce(
   appointmentId: string,
-  options: PrescriptionSendOptions = {},
+  options: PrescriptionSendOptions,
 ): Promise<PrescriptionSendResult> {
   const appointment = await setStatusIf(appointmentId, 'SENDING', (found) => !refusalOf(found))
   if (!appointment) return failure('appointment_not_found')
