@@ -35,11 +35,26 @@ export function formBlockProps(editor: Editor) {
 }
 
 /**
+ * Tab in a field skips the buttons that delete a row or a column: what is typed next would press them with its first
+ * space. Shift+Tab stops there.
+ */
+function skipRemoveButtons({ currentTarget, target }: KeyboardEvent): void {
+  if (!(target instanceof Element) || !target.matches(FIELDS)) return
+  const buttons = currentTarget.querySelectorAll<HTMLElement>('.block-remove')
+  const setTabIndex = (tabIndex: number) => {
+    for (const button of buttons) button.tabIndex = tabIndex
+  }
+  setTabIndex(-1)
+  target.addEventListener('blur', () => setTabIndex(0), { once: true })
+}
+
+/**
  * Tab on a block's last control goes to the text after the block. The browser would skip that text, since it only
  * stops at controls.
  */
-export function tabToTextAfter(place: NodePlace, event: KeyboardEvent): void {
+export function handleTab(place: NodePlace, event: KeyboardEvent): void {
   if (event.key !== 'Tab' || event.shiftKey) return
+  skipRemoveButtons(event)
   const controls = event.currentTarget.querySelectorAll(`:is(button, ${FIELDS}):enabled`)
   const found = findViewNode(place)
   if (!found || event.target !== controls[controls.length - 1]) return

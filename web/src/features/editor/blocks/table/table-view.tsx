@@ -11,7 +11,7 @@ import { cellText, listOrEmpty, rowNounOf, visibleColumnsOf, type TableConfig } 
 import { pressHandlers } from '../../node-views/press-handlers'
 import { useEditorEditable } from '../../node-views/use-editor-value'
 import { AiSuggestionCards } from '../shared/ai-suggestion-cards'
-import { formBlockProps, tabToTextAfter } from '../shared/form-block'
+import { formBlockProps, handleTab } from '../shared/form-block'
 import { ColumnHeaderRow } from './column-header'
 import { sanitizeColumnWidths } from './column-widths'
 import { addRow, isSuggestionsOnly, suggestionCardHandlers } from './table-actions'
@@ -46,7 +46,7 @@ export function ClinicalTableView({ node, editor, getPos, config }: TableViewPro
     <NodeViewWrapper
       className={`scribe-table ${config.cssClass}`}
       {...formBlockProps(editor)}
-      onKeyDownCapture={(event: KeyboardEvent) => tabToTextAfter(place, event)}
+      onKeyDownCapture={(event: KeyboardEvent) => handleTab(place, event)}
     >
       <div
         className="scribe-table-frame"

@@ -213,6 +213,15 @@ describe('rows and columns', () => {
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
   })
 
+  it('goes from a row to the next with Tab, not to the button that deletes the row', async () => {
+    await openNote(tableOf('procedure', [{}, {}]))
+    await userEvent.click(cell('Note'))
+    await userEvent.tab()
+    expect(document.activeElement).toBe(cell('Procedure', 1))
+    await userEvent.tab({ shift: true })
+    expect(document.activeElement).toBe(screen.getAllByTitle('Delete row')[0])
+  })
+
   it('deletes only optional columns, with their values, and one undo brings both back', async () => {
     const rows = [{ strength: '5 mg', route: 'Oral', customFields: { brand: 'A' } }, { strength: '10 mg' }]
     const columns = [{ key: 'brand', label: 'Brand' }]

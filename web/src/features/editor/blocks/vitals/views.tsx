@@ -7,7 +7,7 @@ import { cellText, unitOfReading, vitalCatalogue, type CatalogueVital } from '@/
 import { vitalTelemetry } from '../../editor-events'
 import { AttributeTextarea, onOneLine } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
-import { focusFieldOf, formBlockProps, tabToTextAfter } from '../shared/form-block'
+import { focusFieldOf, formBlockProps, handleTab } from '../shared/form-block'
 import { MenuButton } from '../shared/menu-button'
 import {
   changeNode,
@@ -56,7 +56,7 @@ export function VitalTableView({ node, editor, getPos }: ReactNodeViewProps) {
     <NodeViewWrapper
       className="vital-table"
       {...formBlockProps(editor)}
-      onKeyDownCapture={(event: KeyboardEvent) => tabToTextAfter({ editor, getPos }, event)}
+      onKeyDownCapture={(event: KeyboardEvent) => handleTab({ editor, getPos }, event)}
     >
       <NodeViewContent className="vital-grid" />
       {editable && available.length > 0 && (
