@@ -1,5 +1,5 @@
 import { getPlatform } from '@/core/platform'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore, whenStore } from '@/core/store'
 import { compactPrintTransform } from './body/transform'
 import { captureRenderedNote } from './capture'
 import { getPrintHeaderFooter } from './letterhead'
@@ -18,8 +18,8 @@ export interface PrintedNote {
 const storedLayout = () => useAppStore.getState().appConfig.print_compact ?? false
 
 /**
- * Lays a rendered note out for paper; null if it is not mounted. The note and its patient are read before the
- * first `await`, so a later change of tab or session has no effect.
+ * Lays a rendered note out for paper; null if it is not mounted. The note is read before the first `await`, so a later
+ * change of tab or session has no effect.
  */
 export async function previewDocument(
   sessionId: string,
@@ -27,6 +27,8 @@ export async function previewDocument(
   { compact = storedLayout(), noteHtml = captureRenderedNote(documentId) } = {},
 ): Promise<PrintedNote | null> {
   if (noteHtml === null) return null
+  // On a slow network, the patient whom the doctor has just chosen would be missing
+  await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
   const patientLine = buildPatientLine(sessionId)
   const reading = getPrintHeaderFooter()
   const body = compactPrintTransform(noteHtml, compact)

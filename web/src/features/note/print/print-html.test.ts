@@ -1,8 +1,13 @@
-import { afterEach, expect, it } from 'vitest'
-import { useAppStore, type SessionPatient } from '@/core/store'
+import { afterEach, expect, it, vi } from 'vitest'
+import { changeSession, useAppStore, type SessionPatient } from '@/core/store'
 import { captureRenderedNote } from './capture'
-import { pdfFileName } from './print-flows'
+import { pdfFileName, previewDocument } from './print-flows'
 import { buildPatientLine, buildPrintHtml } from './print-html'
+
+vi.mock('./letterhead', async (original) => ({
+  ...(await original<object>()),
+  getPrintHeaderFooter: async () => ({}),
+}))
 
 afterEach(() => document.body.replaceChildren())
 
@@ -41,6 +46,17 @@ it('prints the details that the directory has now, but the age of the day', () =
   }
   expect(printed('2020-01-01T10:00:00Z')).toMatch(/Meera.*30 yrs.*Female/)
   expect(printed(new Date().toISOString())).toMatch(/Meera.*31 yrs.*Female/)
+})
+
+it('waits for the patient who is just being linked', async () => {
+  useAppStore.getState().setSessionV2Content('s3', {})
+  const setChanging = (is_patient_changing: boolean) =>
+    changeSession('s3', ({ ui }) => ({ ui: { ...ui, is_patient_changing } }))
+  setChanging(true)
+  const preview = previewDocument('s3', undefined, { noteHtml: '<p>Note</p>' })
+  changeSession('s3', { patient_details: { oid: 'p3', username: 'Ravi', age: 46, biologicalSex: 'M' } })
+  setChanging(false)
+  expect((await preview)?.previewHtml).toContain('Ravi')
 })
 
 it("accepts only plain lengths and a URL from a profile's letterhead", () => {
