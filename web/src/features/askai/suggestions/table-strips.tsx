@@ -19,7 +19,7 @@ const outsideNote = {
 
 const tint = 'bg-[color-mix(in_srgb,var(--color-primary)_5%,var(--color-surface))]'
 const chip =
-  'min-w-0 rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 py-0.5 text-left text-xs'
+  'min-w-0 rounded-sm border border-dashed border-primary/50 bg-surface px-1.5 py-0.5 text-left text-xs [unicode-bidi:plaintext]'
 
 interface SuggestedValuesStripProps {
   columns: readonly OrderedColumn[]
@@ -53,10 +53,12 @@ export function SuggestedValuesStrip({
   ...all
 }: SuggestedValuesStripProps) {
   const values = new Map(Object.entries(pending))
-  // The first column is in view whenever the buttons are
+  // The first column is in view whenever the buttons are. The isolates keep "650 mg" together in Arabic and Urdu.
   const laterValues = columns
     .slice(1)
-    .flatMap(({ key, column }) => (values.has(key) ? `${column.label}: ${values.get(key) || '—'}` : []))
+    .flatMap(({ key, column }) =>
+      values.has(key) ? `${column.label}: \u2068${values.get(key) || '—'}\u2069` : [],
+    )
 
   function chipOf(key: string) {
     const value = values.get(key)
