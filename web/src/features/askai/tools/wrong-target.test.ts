@@ -172,11 +172,11 @@ it('renames the label of a pair, not the same words in another value', async () 
   expect(note.payload()).toEqual({ items: [{ key: 'Pressure', value: '120/80' }, items[1]] })
 })
 
-it('keeps the code of a diagnosis that only moves', async () => {
+it('moves a diagnosis with its code, in one suggestion', async () => {
   const rows = ['Asthma', 'Gout'].map((diagnosis) => ({ diagnosis, diagnosis_id: `id-${diagnosis}` }))
   const note = openNote(section('Dx', 'DIAGNOSIS', { rows }))
   await note.edit(inPayload('remove', 'rows/0'), inPayload('add', 'rows/-', { value: { diagnosis: 'Flu' } }))
-  note.accept()
+  note.accept(0)
   expect(note.payload().rows).toMatchObject([
     { diagnosis: 'Gout', diagnosis_id: 'id-Gout' },
     { diagnosis: 'Flu', diagnosis_id: '' },

@@ -53,11 +53,13 @@ export function diagnosisSuggestions(
     guard: contentGuard(range),
   })
   const end = existing.length ? rangeOf(existing.at(-1)!).to : list.pos + 1
+  // When paired by position, a diagnosis that has only moved is paired with a different one
+  const namesakes = wanted.map(({ name }, at) =>
+    [partners[at], ...existing].find((entry) => entry?.item.name === name),
+  )
 
   const changes = wanted.flatMap((given, at): SuggestionSketch[] => {
-    const partner = partners[at]
-    // When paired by position, a diagnosis that has only moved is paired with a different one
-    const namesake = [partner, ...existing].find((entry) => entry?.item.name === given.name)
+    const [partner, namesake] = [partners[at], namesakes[at]]
     const item = withCodesOf(namesake?.item, given)
     if (partner && canonicalJson(item) === canonicalJson(partner.item)) return []
     const { subLabelOptions } = normaliseLineItemCoding((namesake ?? partner)?.node.attrs ?? {})
@@ -66,6 +68,11 @@ export function diagnosisSuggestions(
     const from = partners.slice(at).find(Boolean)?.pos ?? end
     return [{ ...sketch({ from, to: from }, [node]), kind: 'addition', guard: nodeGuard(list.pos) }]
   })
+  // Were they accepted one by one, the list could hold a moved diagnosis twice, and another no longer
+  if (partners.some((partner, at) => partner && namesakes[at] && namesakes[at] !== partner)) {
+    const edits = changes.flatMap((change) => change.edits)
+    return [{ ...sketch(rangeOf(list), []), kind: 'narrative', edits }]
+  }
   const removals = existing
     .filter((entry) => !partners.includes(entry))
     .map((entry): SuggestionSketch => {
