@@ -1,4 +1,4 @@
-import { BrowserWindow } from 'electron'
+import { app, BrowserWindow } from 'electron'
 import { withTimeLimit } from '../common/time-limit.ts'
 import type { HostChannels } from './bridge/channels.ts'
 import type { Reporting, WebServer } from './contracts.ts'
@@ -10,14 +10,22 @@ export function registerPrintChannel(
 ): void {
   const { webServer, reporting, timeLimitMs = 30_000 } = options
   const message = `Printing did not finish within ${timeLimitMs / 1000} s. A picture in the document may be unreachable: check the connection and try again.`
-  channels.handle('print:htmlToPdf', async (_page, html: unknown) => {
+  channels.handle('print:htmlToPdf', async (page, html: unknown) => {
     if (typeof html !== 'string' || !html) throw new Error('print:htmlToPdf requires an HTML string')
     const window = new BrowserWindow({
       show: false,
       webPreferences: { offscreen: true, sandbox: true, javascript: false },
     })
     // A quit closes all windows, even if the page holds it up to finish a publish that needs this PDF
-    window.on('close', (event) => event.preventDefault())
+    let hasHeldQuit = false
+    window.on('close', (event) => {
+      event.preventDefault()
+      hasHeldQuit = true
+    })
+    // Electron drops a quit that a window refuses, although the other windows have closed
+    window.on('closed', () => {
+      if (hasHeldQuit && page.isDestroyed()) app.quit()
+    })
     const print = async () => {
       // Served over HTTP: a data URL has a size limit, and can't load the application's styles and fonts
       await window.loadURL(webServer.serveOnce(html) ?? dataUrl(html))
