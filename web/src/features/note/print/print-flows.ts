@@ -72,6 +72,7 @@ export async function exportDocumentPdf(
 }
 
 export function pdfFileName(title: string): string {
-  const name = (title || 'document').replace(/[^\w.-]+/g, '-')
+  // Nothing but hyphens is left of a title in Hindi
+  const name = title.replace(/[^\w.-]+/g, '-').replace(/^-*(\.pdf)?$/i, 'document')
   return /\.pdf$/i.test(name) ? name : `${name}.pdf`
 }

@@ -75,4 +75,5 @@ it.each([
   ['Rx: follow up / 2025', 'Rx-follow-up-2025.pdf'],
   ['scan.PDF', 'scan.PDF'],
   ['', 'document.pdf'],
+  ['मरीज़ सारांश.pdf', 'document.pdf'],
 ])('names the PDF of %j %s', (title, name) => expect(pdfFileName(title)).toBe(name))
