@@ -1,6 +1,7 @@
 import {
   all,
   build,
+  ENDS_WITH_PUNCTUATION,
   entryNodes,
   flattenText,
   joined,
@@ -52,9 +53,10 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     if (holdsBlock(element) || (element.matches('div') && element.querySelector(`p, ${NOT_SIMPLE}`)))
       return [...element.children].every(read)
     if (element.querySelector(NOT_SIMPLE)) return false
+    // "No fever" would run into a list that begins with "Cough"
+    if (element.matches('ul, ol') && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
     const detail = flattenText(element)
-    const join = element.matches('p') ? joinLines : runTogether
-    if (detail && text) text.detail = join([text.detail, detail])
+    if (detail && text) text.detail = joinLines([text.detail, detail])
     else if (detail) entries.push((text = { detail }))
     return true
   }

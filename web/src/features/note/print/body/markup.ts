@@ -31,6 +31,8 @@ export const runTogether = (parts: readonly string[]) =>
       '',
     )
 
+export const ENDS_WITH_PUNCTUATION = /[.,:;!?।]$/
+
 /**
  * Puts lines or list items on one line. They stay separate statements: "No vomiting, loose stools" would deny both, and
  * "Stop aspirin, insulin 10 units" stop both.
@@ -38,7 +40,7 @@ export const runTogether = (parts: readonly string[]) =>
 export const joinLines = (lines: readonly (string | undefined)[]) =>
   lines
     .flatMap((line) => line || [])
-    .reduce((text, line) => joined([text, line], /[.,:;!?।]$/.test(text) ? ' ' : '; '), '')
+    .reduce((text, line) => joined([text, line], ENDS_WITH_PUNCTUATION.test(text) ? ' ' : '; '), '')
 
 /** In text from a PDF, a sentence goes on in the next line: "No evidence of" and "DVT" are one statement. */
 const LINE_WRAP = /(?<= (an?|and|by|for|in|of|or|the|to|with|without|(and|are|has|is|shows|with) no)) *\n/g

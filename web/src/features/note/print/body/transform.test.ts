@@ -174,8 +174,8 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>Take 5<br>10 days</p><p>Hb &lt;b&gt;9</p>', 'Take 5; 10 days; Hb <b>9'],
     [
       'NARRATIVE',
-      '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid</p><ul><li>salt</li></ul></div>',
-      'Not diabetic; Dengue +; malaria -. Avoid salt',
+      '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid:</p><ul><li>salt</li></ul></div>',
+      'Not diabetic; Dengue +; malaria -. Avoid: salt',
     ],
     [
       'NARRATIVE',
@@ -199,6 +199,7 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
     ['NARRATIVE', '<ol><li>Diabetes<ul><li>Stop glimepiride</li></ul></li><li>Asthma</li></ol>', 'li li'],
+    ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
       'TABLE',
