@@ -55,7 +55,7 @@ interface Creation {
   /** The queue's patient that it is for. */
   handoff: PendingQueueHandoff | null
   /** What a retry takes over. */
-  request: Pick<NewSession, 'encounter_id' | 'onCreated'>
+  request: Pick<NewSession, 'encounter_id' | 'session_config' | 'onCreated'>
 }
 let latest: Creation | null = null
 /** Was refused, and is about to be tried again. */
@@ -100,13 +100,15 @@ export async function whenCreated(sessionId: string): Promise<string | null> {
 
 /**
  * Drops the current session, which the service refused to create. The new-session page then creates another, for the
- * same patient and appointment.
+ * same patient and appointment, with the same settings.
  */
 export function dropFailedCreation(): void {
   const store = useAppStore.getState()
   const failedId = recordingSessionId()
   if (latest?.localId === failedId) {
-    dropped = latest
+    // The doctor may have chosen other settings while the request was running.
+    const session_config = sessionOf(failedId)?.session_config
+    dropped = { ...latest, request: { ...latest.request, session_config } }
     store.setPendingQueueHandoff(latest.handoff)
   }
   store.clearSessionV2Content(failedId)
@@ -125,7 +127,7 @@ async function create(request: NewSession): Promise<string | null> {
   store.setPendingQueueHandoff(null)
   const retried = !request.force && dropped?.handoff === handoff ? dropped : null
   dropped = null
-  const { encounter_id, onCreated } = { ...retried?.request, ...request }
+  const { encounter_id, session_config: chosen, onCreated } = { ...retried?.request, ...request }
   latest = { localId, handoff, request: { encounter_id, onCreated } }
   if (retried) sessionReplaced.emit(retried.localId, localId)
   const knownPatient = request.patient_details ?? handoff?.patient ?? null
@@ -135,7 +137,7 @@ async function create(request: NewSession): Promise<string | null> {
   const { input_languages, output_format_template, consultation_mode, model_type } =
     store.userLevelPreferences
   const preferred = { input_languages, output_format_template, consultation_mode, model_type }
-  const session_config = request.session_config ?? preferred
+  const session_config = chosen ?? preferred
 
   try {
     store.setSessionV2Content(localId, {

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { getFlavour, getPlatform } from '@/core/platform'
 import { clearLocalUserData, rememberUser } from '@/core/request'
 import {
+  changeSession,
   markSessionOnScreen,
   recordingSessionId,
   sessionOf,
@@ -281,11 +282,16 @@ describe('a session that was prepared earlier', () => {
 
     const renewed = vi.fn()
     const stop = sessionRenewed.add(renewed)
+    const session_config = { ...sessionOf(recordingSessionId())!.session_config!, model_type: 'lite' }
+    changeSession(recordingSessionId(), { session_config })
     dropFailedCreation()
     const created = await createSession()
     stop()
     expect(renewed.mock.calls).toEqual([[expired, created]])
-    expect(sessionOf(created!)?.additional_data).toMatchObject({ a_id: 'a1', encounter_id: 'e1' })
+    expect(sessionOf(created!)).toMatchObject({
+      session_config,
+      additional_data: { a_id: 'a1', encounter_id: 'e1' },
+    })
   })
 })
 
