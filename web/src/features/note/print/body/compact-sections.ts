@@ -75,9 +75,9 @@ function foldTable(table: Element): Entry[] | null {
     const [label = '', ...details] = texts
     const named = texts.map((text, column) => text && joined([names[column], text], ': '))
     // Without the names, "14: 16" doesn't say which eye, and "1: 40 mg" not whether it is for a day or a week
-    if (names.length > 0 && !LABEL.test(label)) return { detail: joined(named, ', ') }
+    if (names.length > 0 && !LABEL.test(label)) return { detail: joinLines(named) }
     // Nor would "Aspirin: yes" say that it was stopped
-    const detail = names.length > 0 ? joined(named.slice(1), ', ') : runTogether(details)
+    const detail = names.length > 0 ? joinLines(named.slice(1)) : runTogether(details)
     return details.length > 0 ? withColonIfBlank({ label, detail }) : { label, detail }
   }
   return orNull(

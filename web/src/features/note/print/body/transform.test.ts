@@ -114,12 +114,12 @@ describe('the compact layout', () => {
     [
       'TABLE',
       '<table><tr><th>Right</th><th>Left</th></tr><tr><td>14</td><td>16</td></tr></table>',
-      'Right: 14, Left: 16',
+      'Right: 14; Left: 16',
     ],
     [
       'TABLE',
       '<table><tr><th>Week</th><th>Dose</th></tr><tr><td>1</td><td>40 mg</td></tr></table>',
-      'Week: 1, Dose: 40 mg',
+      'Week: 1; Dose: 40 mg',
     ],
     [
       'TABLE',
@@ -129,7 +129,7 @@ describe('the compact layout', () => {
     [
       'TABLE',
       '<table><tr><th>Eye</th><th></th><th>Right</th></tr><tr><td>IOP</td><td>14</td><td>28</td></tr></table>',
-      'IOP: 14, Right: 28',
+      'IOP: 14; Right: 28',
     ],
     [
       'TABLE',
@@ -141,7 +141,7 @@ describe('the compact layout', () => {
         ['Iron', '', '1'],
         ['Calcium', '', ''],
       ),
-      'Zinc: NOON: 1, NIGHT: 2 | Iron: NIGHT: 1 | Calcium:',
+      'Zinc: NOON: 1; NIGHT: 2 | Iron: NIGHT: 1 | Calcium:',
     ],
     [
       'PATIENT_MEDICAL_HISTORY',
