@@ -64,3 +64,15 @@ it('sends changed settings only when the earlier ones have arrived', async () =>
     id,
   )
 })
+
+it('sends settings again that were lost by a short failure of the network', async () => {
+  await readDefaults(english, true)
+  const id = (await createSession({ force: true }))!
+  const config = { ...sessionOf(id)!.session_config!, input_languages: [hindi] }
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  sdk.sessions.patchSessionStatus.mockResolvedValueOnce({ success: false })
+  const change = changeSessionSettings(id, config)
+  await vi.runAllTimersAsync()
+  expect([await change, sessionOf(id)?.session_config]).toEqual([true, config])
+})

@@ -11,6 +11,7 @@ import {
 } from '@/core/store'
 import { toast } from '@/core/ui'
 import { isUserConfigMirrored } from '@/core/user-config'
+import { withRetry } from '../sdk/protocol/with-retry'
 import { whenCreated } from './create-session'
 import { waitsForRecording } from './recording-phase'
 import { scribeService } from './scribe-service'
@@ -42,14 +43,25 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
     model: config.model_type,
     session_mode: config.consultation_mode,
   }
-  const response = await inOrder(createdId, () =>
-    withAuthRetry(() => scribeService.patchSessionStatus(patch, createdId), 'patch session preferences'),
-  ).catch(() => null)
-  if (response?.success) return true
-  changeSession(createdId, ({ session_config }) =>
-    session_config === config ? { session_config: previous } : {},
-  )
-  return false
+  const isReplaced = () => sessionOf(createdId)?.session_config !== config
+  const send = async () => {
+    const response = await withAuthRetry(
+      () => scribeService.patchSessionStatus(patch, createdId),
+      'patch session preferences',
+    )
+    if (!response.success) throw Object.assign(new Error(), response.error)
+  }
+  try {
+    // The doctor may already be recording, and can't choose them again.
+    await inOrder(createdId, () =>
+      withRetry(send, { maxRetries: 5, delayMs: 5000, onRetry: () => !isReplaced() }),
+    )
+    return true
+  } catch {
+    if (isReplaced()) return true
+    changeSession(createdId, { session_config: previous })
+    return false
+  }
 }
 
 /**

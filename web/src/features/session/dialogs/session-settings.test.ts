@@ -51,11 +51,12 @@ it('restores the settings and shows an error when the change is rejected', async
   const toasts = watchToasts()
   const before = { ...edited, model_type: 'pro' }
   setSession({ created_at: '1770000000', session_config: before })
-  sdk.sessions.patchSessionStatus.mockResolvedValue({ success: false })
+  const refusal = { success: false, error: { httpStatus: 400 } }
+  sdk.sessions.patchSessionStatus.mockResolvedValue(refusal)
   await saveSessionSettings('s1', edited)
   expect([sessionOf('s1')?.session_config, toasts]).toEqual([
     before,
-    ['Something went wrong. Please try again.'],
+    ['The new settings could not be saved. The earlier ones apply.'],
   ])
 })
 

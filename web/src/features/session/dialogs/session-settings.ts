@@ -2,7 +2,13 @@ import type { QueryClient } from '@tanstack/react-query'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
-import { sessionOf, useAppStore, type SessionConfig, type UserLevelPreferences } from '@/core/store'
+import {
+  namePatientIfElsewhere,
+  sessionOf,
+  useAppStore,
+  type SessionConfig,
+  type UserLevelPreferences,
+} from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { defaultsSaves, isAutoDetect, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
@@ -30,7 +36,10 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
   const { input_languages, output_format_template, consultation_mode, model_type } = form
   telemetry.log({ name: AnalyticsEvent.SCRIBEWEB_NEW_SESSION, type: AnalyticsEventType.EDIT_PREFERENCES })
   const config = { input_languages, output_format_template, consultation_mode, model_type }
-  if (!(await changeSessionSettings(sessionId, config))) toast.error(GENERIC_ERROR)
+  if (!(await changeSessionSettings(sessionId, config)))
+    toast.error(
+      namePatientIfElsewhere(sessionId, 'The new settings could not be saved. The earlier ones apply.'),
+    )
 }
 
 export const saveAsDefaults = (chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> =>
