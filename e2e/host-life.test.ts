@@ -168,17 +168,24 @@ it('holds a Windows shutdown during a recording until the last audio is uploaded
   expect(program.output.join('')).toContain('recording stopped; resuming deferred quit')
 })
 
-it('asks before closing a page with unsaved changes', async () => {
+it('lets a page save before it closes, and asks if it still has unsaved changes', async () => {
   const program = await start({ platform: 'win32' })
   const page = await readyPage(program)
-  await page.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
-  await page.click('body')
+  await page.evaluate(() => {
+    const stay = (event: Event) => event.preventDefault()
+    addEventListener('beforeunload', stay)
+    addEventListener('click', () => setTimeout(() => removeEventListener('beforeunload', stay), 1000))
+  })
+  await page.keyboard.press('a')
   await program.call('pressButton', 1)
   await program.call('closeWindow')
+  await until('the question', async () => (await program.call('desk')).messages.length)
   expect((await program.call('desk')).messages).toEqual(['This page has unsaved changes'])
   expect(await program.call('windows')).toHaveLength(1)
-  await program.call('pressButton', 0)
-  await program.call('closeWindow').catch(() => {})
+  // Another question would keep the program running
+  await program.call('pressButton', 1)
+  await page.click('body')
+  await program.call('closeWindow')
   expect(await program.exited).toBe(0)
 })
 

@@ -125,6 +125,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     loginPage,
     isEnding: () => quit.isQuitting() || updates.isInstallingUpdate(),
     waitForSaves: () => !updates.isInstallingUpdate() && quit.waitForSaves(),
+    closesLast: () => quit.onLastClose(),
     systemEnds: () => updates.postponeInstall(),
   })
   const commands = createCommandQueue({

@@ -14,6 +14,8 @@ interface QuitControl {
   /** True during a quit, when closing a window closes it instead of hiding it. */
   isQuitting(): boolean
   onBeforeQuit(event: { preventDefault(): void }): void
+  /** Closing the only window on Windows ends the program, so the page gets time to save as well. */
+  onLastClose(): void
   /**
    * A page with unsaved edits blocks its unload and saves them. True if the quit will be repeated after that. If the saves
    * go on failing, the quit ends, and the doctor has to decide.
@@ -82,6 +84,13 @@ export function createQuitControl(options: {
     app.quit()
   }
 
+  function beginQuit(): void {
+    isQuitting = true
+    // If something cancels the quit, closing the window must hide it again.
+    clearTimeout(quittingTimer)
+    if (!forced) quittingTimer = setTimeout(() => (isQuitting = false), quittingMs).unref()
+  }
+
   scribe.changed.add(() => {
     const { processingStatus, sessionId } = scribe.hostScribeStatus
     if (scribe.recordingRunning) lastEnded = null
@@ -105,11 +114,9 @@ export function createQuitControl(options: {
         if (stopActiveNativeSession) helperStopTimer = setTimeout(stopActiveNativeSession, helperStopMs)
         return
       }
-      isQuitting = true
-      // If something cancels the quit, closing the window must hide it again.
-      clearTimeout(quittingTimer)
-      if (!forced) quittingTimer = setTimeout(() => (isQuitting = false), quittingMs).unref()
+      beginQuit()
     },
+    onLastClose: beginQuit,
     waitForSaves() {
       if (!isQuitting || isUpdating || scribe.recordingRunning) return false
       if (saveChecks >= maxSaveChecks) {

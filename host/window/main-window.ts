@@ -28,6 +28,8 @@ interface MainWindowOptions {
   isEnding: () => boolean
   /** True if a quit waits for the page to save its edits. */
   waitForSaves: () => boolean
+  /** The doctor closes the only window, which ends the program. */
+  closesLast: () => void
   /** Windows is shutting down. */
   systemEnds: () => void
 }
@@ -183,7 +185,11 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
 
   function handleClose(window: BrowserWindow): void {
     window.on('close', (event) => {
-      if (isEnding() || scribe.recordingRunning || platform === 'win32') return
+      if (isEnding() || scribe.recordingRunning) return
+      if (platform === 'win32') {
+        if (!opened.size) options.closesLast()
+        return
+      }
       event.preventDefault()
       if (!window.isFullScreen()) {
         window.hide()
