@@ -54,7 +54,7 @@ export const inParentheses = (text: string | undefined) => text && `(${text})`
 
 const BLOCKS = 'div, p, ul, ol, li, blockquote, h1, h2, h3, h4, h5, h6, input, button'
 
-const textWithBreaks = (node: Node): string =>
+export const textWithBreaks = (node: Node): string =>
   node.nodeName === 'BR' ? '\n' : [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
 
 /** An element's text on one line: blocks are joined by a space, list items by a semicolon. */

@@ -199,6 +199,11 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
     ['NARRATIVE', '<ol><li>Diabetes<ul><li>Stop glimepiride</li></ul></li><li>Asthma</li></ol>', 'li li'],
+    [
+      'NARRATIVE',
+      '<p>The kidneys have normal differentiation with no obvious<br>hydronephrosis or calculus.</p>',
+      'br',
+    ],
     ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
