@@ -3,14 +3,14 @@ import { useNavigate } from 'react-router'
 import { Button, Notice, singleClick } from '@/core/ui'
 import { CREATE_ROUTE, EDIT_ROUTE } from './routes'
 import type { TemplateDraft } from '../stored-drafts'
-import { draftDropped, dropTemplateDraft, readTemplateDrafts, resumeDraft } from './template-draft'
+import { dropTemplateDraft, readUnsavedDrafts, resumeDraft, unsavedDraftsChanged } from './template-draft'
 
 /** Lead back to the templates that the doctor left without saving. */
 export function TemplateDraftNotices() {
   const navigate = useNavigate()
-  const [drafts, setDrafts] = useState(readTemplateDrafts)
+  const [drafts, setDrafts] = useState(readUnsavedDrafts)
   // Also by a slow save that ends only now
-  useEffect(() => draftDropped.add(() => setDrafts(readTemplateDrafts())), [])
+  useEffect(() => unsavedDraftsChanged.add(() => setDrafts(readUnsavedDrafts())), [])
   const resume = (draft: TemplateDraft) => {
     resumeDraft(draft)
     void navigate(draft.action === 'create' ? CREATE_ROUTE : EDIT_ROUTE)

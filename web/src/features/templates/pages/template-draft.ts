@@ -67,12 +67,26 @@ export function keepTemplateDraft(): void {
   rememberOpen(action)
 }
 
-/** Emits when a draft was saved or discarded. */
-export const draftDropped = new Listeners()
+const saving = new Set<string>()
+/** Emits when a draft was saved or discarded, or could not be saved. */
+export const unsavedDraftsChanged = new Listeners()
+
+/** Without those that are being saved: the doctor would save them a second time. */
+export const readUnsavedDrafts = () => readTemplateDrafts().filter(({ id }) => !saving.has(id))
+
+/** Drops the draft once the work has saved it. */
+export async function whileSavingDraft<T>(id: string, save: () => Promise<T | null>): Promise<T | null> {
+  saving.add(id)
+  const saved = await save()
+  saving.delete(id)
+  if (saved) dropTemplateDraft(id)
+  else unsavedDraftsChanged.emit()
+  return saved
+}
 
 export function dropTemplateDraft(id: string): void {
   writeDrafts(othersThan(id))
-  draftDropped.emit()
+  unsavedDraftsChanged.emit()
 }
 
 export const openDraftId = () => openId

@@ -178,17 +178,22 @@ it('keeps an unsaved template across a reload, and while the doctor is elsewhere
   expect(screen.queryByText(/not saved yet/)).toBeNull()
 })
 
-it('calls a template unsaved only until its slow save has ended', async () => {
+it.each([
+  ['once its slow save has failed', 500, 1],
+  ['neither during a slow save nor after it', undefined, 0],
+])('calls a template unsaved %s', async (_when, status, notices) => {
   const app = await openApp()
   const { heldUntil, release } = gate()
-  app.server.fail({ method: 'POST', path: '/v1/template', heldUntil, times: 1 })
+  app.server.fail({ method: 'POST', path: '/v1/template', heldUntil, times: 1, status })
   app.show('/template/create')
   await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
   await press('Save Template')
   await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
-  await screen.findByText('“Diet” is not saved yet.')
+  await card('Clinical Notes')
+  expect(screen.queryByText(/not saved yet/)).toBeNull()
   release()
-  await waitFor(() => expect(screen.queryByText(/not saved yet/)).toBeNull())
+  await waitFor(() => expect(app.toasts).toHaveLength(1))
+  expect(screen.queryAllByText(/not saved yet/)).toHaveLength(notices)
 })
 
 it('keeps what the doctor typed after a sign-out, for that doctor only', async () => {

@@ -10,7 +10,7 @@ import { getSDK } from '@/features/recording/engine'
 import { addCreatedTemplateToLibrary, loadAllTemplates, showLibraryChange } from '../template-config'
 import { allTemplatesQueryKey } from '../use-all-templates'
 import { templatesRoute } from './routes'
-import { dropTemplateDraft, openDraftId, originalTemplate } from './template-draft'
+import { openDraftId, originalTemplate, whileSavingDraft } from './template-draft'
 
 const LOG_TAG = 'add/update template error'
 
@@ -63,19 +63,19 @@ export function useSaveTemplate() {
   async function saveTemplate(): Promise<void> {
     const { templateData, templateAction, setTemplateData } = useAppStore.getState()
     if (!templateData) return console.error(LOG_TAG, 'Template data is not set')
-    const draftId = openDraftId()
     // Stays set after a success: a second press before the next page shows would create a second template.
     setIsSaving(true)
     const ownId = templateAction === 'edit' && !templateData.default && templateData.id
-    const tab = await (ownId ? update(ownId, templateData) : create(templateData)).catch((error: unknown) => {
-      console.error(LOG_TAG, error)
-      return null
-    })
+    const tab = await whileSavingDraft(openDraftId(), () =>
+      (ownId ? update(ownId, templateData) : create(templateData)).catch((error: unknown) => {
+        console.error(LOG_TAG, error)
+        return null
+      }),
+    )
     if (!tab) {
       toast.error(GENERIC_ERROR)
       return setIsSaving(false)
     }
-    dropTemplateDraft(draftId)
     void queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
     if (!isMounted()) return
     setTemplateData(null)
