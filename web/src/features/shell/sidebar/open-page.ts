@@ -9,8 +9,7 @@ export const trackSidebarClick = (type: AnalyticsEventType) =>
   telemetry.track({ name: AnalyticsEvent.SCRIBEWEB_SIDEBAR_CLICKS, type })
 
 /**
- * Navigates to a page unless it is open already, and takes a keyboard user's focus along. The function is stable, so
- * it re-renders no list rows.
+ * Navigates to a page, and takes a keyboard user's focus along. The function is stable, so it re-renders no list rows.
  */
 export function useOpenPage(): (address: string) => void {
   const { pathname, search } = useLocation()
@@ -18,7 +17,9 @@ export function useOpenPage(): (address: string) => void {
   return useCallback(
     (address) => {
       closeSidebarSheet()
-      if (address !== router.current.current) void router.current.navigate(address)
+      const { navigate, current } = router.current
+      // Also to the page on screen: another one may be loading
+      void navigate(address, { replace: address === current })
       focusMainContent()
     },
     [router],
