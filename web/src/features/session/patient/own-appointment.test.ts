@@ -15,14 +15,15 @@ vi.mock('@/features/recording/engine', async (original) => ({
 beforeEach(() => vi.clearAllMocks())
 
 it.each([
-  ['of a patient who waits too moves to their own', 'meera', 'a2'],
+  ['of a patient who waits too moves to their own, which has no session yet', 'meera', 'a2'],
   ["of a patient without one stays a relative's", 'child', 'a1'],
   ['of its own patient stays theirs', 'ravi', 'a1'],
 ])('the appointment %s', async (_name, oid, expected) => {
   vi.mocked(readWaitingAppointments).mockResolvedValue([
-    { id: 'a0', patient_oid: 'ravi' },
-    { id: 'a1', patient_oid: 'ravi', encounter_id: 'e1' },
-    { id: 'a2', patient_oid: 'meera', encounter_id: 'e2' },
+    { id: 'a0', patient_oid: 'ravi', scribe_sessions: [] },
+    { id: 'a1', patient_oid: 'ravi', encounter_id: 'e1', scribe_sessions: [{ txn_id: 's' }] },
+    { id: 'seen', patient_oid: 'meera', scribe_sessions: [{ txn_id: 'earlier' }] },
+    { id: 'a2', patient_oid: 'meera', encounter_id: 'e2', scribe_sessions: [] },
   ] as Awaited<ReturnType<typeof readWaitingAppointments>>)
   useAppStore.getState().setSessionV2Content('s', {
     patient_details: { oid, username: oid, age: 0, biologicalSex: '' },

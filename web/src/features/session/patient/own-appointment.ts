@@ -20,7 +20,9 @@ export async function moveToOwnAppointment(sessionId: string, patientOid: string
   try {
     const waiting = await readWaitingAppointments()
     const opened = waiting.find(({ id }) => id === openedId)
-    const own = waiting.find(({ patient_oid }) => patient_oid === patientOid)
+    const allOwn = waiting.filter(({ patient_oid }) => patient_oid === patientOid)
+    // On a second visit of the day, the first has its session already
+    const own = allOwn.find(({ scribe_sessions }) => scribe_sessions.length === 0) ?? allOwn[0]
     const session = sessionOf(sessionId)
     if (!opened || !own || opened.patient_oid === patientOid) return
     if (session?.patient_details?.oid !== patientOid) return
