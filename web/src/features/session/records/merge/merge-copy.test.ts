@@ -186,6 +186,7 @@ describe('sections', () => {
     const [typed, chosen] = [drug('Cetirizine 10mg'), drug('Cetirizine 10 mg Tablet', 'm1')]
     expect(copy([typed], chosen)).toMatchObject({ outcome: 'present', mergedContent: [typed] })
     expect(copy([chosen], typed)).toMatchObject({ outcome: 'present', mergedContent: [chosen] })
+    expect(copy([typed], drug('Tab. Cetirizine 10 mg (stopped)'))).toMatchObject({ mergedContent: [typed] })
     for (const other of [drug('Cetirizine 10 mg', 'm2'), drug('Cetirizine 10 mg Syrup')])
       expect(rowsOf(copy([chosen], other).mergedContent)).toHaveLength(2)
   })

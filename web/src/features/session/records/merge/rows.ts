@@ -13,10 +13,14 @@ const FILLABLE_KINDS = ['text', 'dropdown', 'picker', 'value', 'phone']
 
 const configOf = ({ type }: JSONContent) => (type === 'vitalRow' ? vitalTableConfig : configByRowName(type))
 
-const TABLET = /^(tablet|tab|capsule|cap)s?\.? | (tablet|tab|capsule|cap)s?\.?$/g
+const TABLET = /^(tablet|tab|capsule|cap)s?\.?$/
 
 /** "Amlodipine 5 mg" in a note is "Amlodipine 5mg Tablet" in a record. A syrup or a cream is another medicine. */
-const comparableMedicine = (name: string) => name.replace(TABLET, '').replaceAll(' ', '')
+const comparableMedicine = (name: string) =>
+  name
+    .split(' ')
+    .filter((word) => !TABLET.test(word))
+    .join('') || name
 
 function attr(row: JSONContent, name: string | undefined): string {
   const text = name ? normalised(row.attrs?.[name]) : ''
@@ -78,9 +82,9 @@ const REGIMEN = ['strength', 'dosage', 'frequency', 'timing', 'duration', 'quant
 /** "Rash" or "Asthma" without a status says that it is there, so no such status may be filled in. */
 const DENIAL = /\b(absent|no|not|never|negative|stopped|refuted|ruled out|resolved|inactive|remission)\b/
 
-/** "fever" for "fever (absent)". */
+/** What the name says that there is none of: "fever" for "fever (absent)", or a medicine that was stopped. */
 function deniedBy(name: string): string | undefined {
-  const [, subject, qualifier = ''] = /^(.+) \(([^()]+)\)$/.exec(name) ?? []
+  const [, subject, qualifier = ''] = /^(.+?) ?\(([^()]+)\)$/.exec(name) ?? []
   return DENIAL.test(qualifier) ? subject : undefined
 }
 
