@@ -22,7 +22,8 @@ const NOT_PROCESSED: ErrorState = {
 
 const NOT_ENDED: ErrorState = {
   title: 'This session was not ended',
-  description: 'It may still be recording on another computer. If not, try again to get its notes.',
+  description:
+    'If another computer is still recording it, “Try again” cuts it off there. Otherwise it gets the notes.',
   iconVariant: 'processing',
   showDownload: true,
 }
