@@ -109,6 +109,7 @@ export interface QueueSelection {
 /** Data passed to the new-session page when a recording is started from the queue or the tray. */
 export interface PendingQueueHandoff {
   appointmentId: string | null
+  encounterId?: string | undefined
   doctorId: string | null
   clinicId: string | null
   patient: SessionPatient | null

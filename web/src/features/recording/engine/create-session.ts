@@ -127,7 +127,11 @@ async function create(request: NewSession): Promise<string | null> {
   store.setPendingQueueHandoff(null)
   const retried = !request.force && dropped?.handoff === handoff ? dropped : null
   dropped = null
-  const { encounter_id, session_config: chosen, onCreated } = { ...retried?.request, ...request }
+  const {
+    encounter_id = handoff?.encounterId,
+    session_config: chosen,
+    onCreated,
+  } = { ...retried?.request, ...request }
   latest = { localId, handoff, request: { encounter_id, onCreated } }
   if (retried) sessionReplaced.emit(retried.localId, localId)
   const knownPatient = request.patient_details ?? handoff?.patient ?? null

@@ -241,8 +241,8 @@ it.each([
 describe('a session that was prepared earlier', () => {
   const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
   const prepare = async (times: { created_at?: string; expires_at?: string }) => {
-    store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
-    const id = (await createSession({ encounter_id: 'e1' }))!
+    store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', encounterId: 'e1' })
+    const id = (await createSession())!
     store().setSessionV2Content(id, times)
     return id
   }

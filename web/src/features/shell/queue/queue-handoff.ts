@@ -15,6 +15,7 @@ export function handOff(item: QueueItem, clinics: Clinic[]): PendingQueueHandoff
   const { patientInfo, partner_meta } = item
   const handoff: PendingQueueHandoff = {
     appointmentId: item.id,
+    encounterId: item.encounter_id,
     ...doctorAndClinicOf(item.doctor_oid, clinics),
     patient: patientInfo
       ? {
