@@ -21,7 +21,7 @@ const open = (sessionId: string) =>
   render(<UploadDialog open onOpenChange={() => {}} initialStep="transcript" sessionId={sessionId} />)
 const pastedText = () => screen.getByRole<HTMLTextAreaElement>('textbox').value
 
-it('reports a failure to a doctor who has moved on, and keeps the pasted text for their return', async () => {
+it('finishes an upload before a quit, and keeps the text of a failed one for a doctor who has moved on', async () => {
   resetStore()
   setSession({ patient_details: { username: 'Asha' } as SessionPatient })
   const toasts = watchToasts()
@@ -33,6 +33,7 @@ it('reports a failure to a doctor who has moved on, and keeps the pasted text fo
   fireEvent.click(screen.getByRole('button', { name: 'Generate notes' }))
   unmount()
   const next = open('s2')
+  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   fail('The service is busy.')
   await expect.poll(() => toasts).toEqual(['Asha: The service is busy.'])
   expect([pastedText(), screen.queryByRole('alert')]).toEqual(['', null])

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { keepPageDuring } from '@/core/request'
 import { sessionOf } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import {
@@ -72,7 +73,7 @@ export function UploadDialog({
     const patient = sessionOf(sessionId)?.patient_details?.username
     change({ isSending: true, failure: null })
     toast.dismiss(toastId)
-    const message = await send()
+    const message = await keepPageDuring(send)
     if (!message) {
       clearUploadDraft(draftId)
       return onOpenChange(false)
