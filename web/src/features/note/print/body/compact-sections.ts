@@ -56,7 +56,8 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     if (element.matches(NOT_SIMPLE)) return false
     if (holdsBlock(element) || (element.matches('div') && element.querySelector(`p, ${NOT_SIMPLE}`)))
       return [...element.children].every(read)
-    if (element.querySelector(NOT_SIMPLE) || WRAPPED.test(textWithBreaks(element))) return false
+    const end = element.matches('p:not(:last-child)') ? '\n' : ''
+    if (element.querySelector(NOT_SIMPLE) || WRAPPED.test(textWithBreaks(element) + end)) return false
     // "No fever" would run into a list that begins with "Cough"
     if (element.matches('ul, ol') && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
     const detail = flattenText(element)

@@ -204,6 +204,11 @@ describe('the compact layout', () => {
       '<p>The kidneys have normal differentiation with no obvious<br>hydronephrosis or calculus.</p>',
       'br',
     ],
+    [
+      'NARRATIVE',
+      '<p>The kidneys have normal differentiation with no obvious</p><p>hydronephrosis or calculus.</p>',
+      'p + p',
+    ],
     ['NARRATIVE', '<p>No fever</p><ul><li>Cough</li></ul>', 'li'],
     ['TABLE', '<table><tr><td>Zinc</td><td><s>10 mg</s> 5 mg</td></tr></table>', 's'],
     [
