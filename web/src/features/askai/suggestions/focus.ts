@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { afterTyping } from '@/core/ui'
 import { getPendingSuggestions } from './plugin'
 import type { AskAiSuggestion } from './types'
 
@@ -10,9 +11,12 @@ const orderedIds = (editor: Editor) =>
     .toSorted((a, b) => a.guard.from - b.guard.from)
     .map(({ id }) => id)
 
+/** Waits until the doctor pauses, and does not scroll away from what they are typing. */
 export function scrollToFirstSuggestion(editor: Editor, ids: readonly string[]): void {
-  const first = orderedIds(editor).find((id) => ids.includes(id))
-  if (first) reveal(editor, first, false)
+  afterTyping(() => {
+    const first = orderedIds(editor).find((id) => ids.includes(id))
+    if (first) reveal(editor, first, false)
+  })
 }
 
 /**

@@ -238,6 +238,25 @@ describe('on screen', () => {
     expect(document.activeElement).toBe(cell)
   })
 
+  it('scrolls to a suggestion only once the doctor has stopped typing', async () => {
+    const scroll = vi.spyOn(Element.prototype, 'scrollIntoView')
+    document.body.setAttribute('role', 'tabpanel')
+    onTestFinished(() => {
+      scroll.mockRestore()
+      document.body.removeAttribute('role')
+    })
+    const note = openNote(prescription({ drug_name: 'A' }))
+    await note.show()
+    const cell = screen.getByLabelText('Instructions')
+    act(() => cell.focus())
+    fireEvent.keyDown(cell, { key: 'a' })
+    await act(() => note.edit(inPayload('add', 'rows/-', { value: { drug_name: 'X' } })))
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    expect(scroll).not.toHaveBeenCalled()
+    act(() => cell.blur())
+    await vi.waitFor(() => expect(scroll).toHaveBeenCalledOnce())
+  })
+
   it.each(['2*5 mg in the morning and 1*5 mg at night', '> 90 % on room air'])(
     'shows %j on its card as it will read in the note',
     async (text) => {
