@@ -5,7 +5,8 @@ import { SIGNED_VALUE } from './values'
 
 type Syntax = ReturnType<typeof gfmTable>
 
-export const WORD_CHAR_PATTERN = /[\p{L}\p{N}]/u
+/** Indian vowel signs, as at the end of "गोली", are marks. */
+export const WORD_CHAR_PATTERN = /[\p{L}\p{M}\p{N}]/u
 const STAR = 42
 
 const isWordCode = (code: number | null) =>

@@ -21,6 +21,7 @@ it('shows references as chips, and no images or links', () => {
 
 it.each([
   '2*5 mg in the morning and 1*5 mg at night',
+  'गोली*2 सुबह, गोली*3 शाम',
   '+ ve for NS1',
   '> 90 % on room air',
   '5~10 mg, then 20~30 mg',

@@ -2,7 +2,7 @@
 import { escapeSign, WORD_CHAR_PATTERN } from '@/features/note/blocks'
 
 const FENCE_START_PATTERN = /^\s*(```|~~~)/
-const SYMBOL_CHAR_PATTERN = /[^\s\p{L}\p{N}]/u
+const SYMBOL_CHAR_PATTERN = /[^\s\p{L}\p{M}\p{N}]/u
 const TABLE_SEPARATOR_PATTERN = /^\s*\|?\s*:?-+:?\s*(\|\s*:?-+:?\s*)*(\|\s*)?$/
 const UNESCAPED_PIPE_PATTERN = /(?<!\\)\|/
 
