@@ -124,6 +124,18 @@ it.each([
   expect(note.texts('kvItem')).toEqual([text, 'February'])
 })
 
+it('Delete over parts of two sections leaves each its title', async () => {
+  const note = await openNote(
+    sectionOf('NARRATIVE', { markdown: 'Rest at home.\n\nDrink plenty.' }),
+    sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Cold' }] }),
+    sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Fever' }, { diagnosis: 'Asthma' }] }),
+  )
+  const selection = { from: note.find('paragraph')[0]!.pos + 5, to: note.find('lineItemName')[2]!.pos + 4 }
+  await act(async () => void note.editor.commands.setTextSelection(selection))
+  await note.keys('{Delete}')
+  expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(['Rest', 'hma', ''])
+})
+
 it.each(['{Backspace}', '{Delete}', '{Enter}'])('keeps an emptied value in its list on %s', async (key) => {
   const note = await openNote(sectionOf('KEY_VALUE', { items: [{ key: 'Amlodipine 5 mg' }] }))
   await note.placeCaret('kvItem')

@@ -58,30 +58,46 @@ function textOnOneLine({ content, openStart }: Slice, data: DataTransfer | null)
 const spansClinicalFields = ({ selection: { $from, $to } }: EditorState) =>
   !$from.sameParent($to) && isClinicalField($from.parent) && isClinicalField($to.parent)
 
+/** From the text of one section to that of another, or of a line outside. */
+function spansSections({ doc, selection: { $from, $to } }: EditorState): boolean {
+  const [first, last] = [$from, $to].map(($pos) => doc.maybeChild($pos.index(0)))
+  const isSection = first?.type.name === 'sectionBlock' || last?.type.name === 'sectionBlock'
+  return !!$from.depth && !!$to.depth && first !== last && isSection
+}
+
 /**
- * Removes what is selected of each field. The editor's own commands would also join the fields, and so give the rest
- * of the last the label of the first.
+ * Removes what is selected of each field or section. The editor's own commands would also join them, and so give the
+ * rest of the last the label or title of the first.
  */
-function emptySelectedFields({ state, dispatch }: EditorView): boolean {
-  if (!spansClinicalFields(state)) return false
+function deleteWithoutJoining({ state, dispatch }: EditorView): boolean {
   const { doc, tr, selection } = state
-  const { from, to } = selection
-  doc.nodesBetween(from, to, (node, pos) => {
-    if (!node.isTextblock) return
-    const [start, end] = [Math.max(from, pos + 1), Math.min(to, pos + 1 + node.content.size)]
-    tr.delete(tr.mapping.map(start), tr.mapping.map(end))
-  })
+  const { from, to, $from, $to } = selection
+  if (spansSections(state)) {
+    // Backwards, as a deletion moves what follows it
+    tr.delete($to.start(1), to).delete($from.after(1), $to.before(1)).delete(from, $from.end(1))
+  } else if (spansClinicalFields(state)) {
+    doc.nodesBetween(from, to, (node, pos) => {
+      if (!node.isTextblock) return
+      const [start, end] = [Math.max(from, pos + 1), Math.min(to, pos + 1 + node.content.size)]
+      tr.delete(tr.mapping.map(start), tr.mapping.map(end))
+    })
+  } else return false
   dispatch(tr.setSelection(TextSelection.create(tr.doc, from)))
   return true
 }
 
 /** Whole lines are selected from the start of one field to an edge of another, and go with their labels. */
-function selectsPartOfLines({ selection: { $from, $to } }: EditorState): boolean {
-  return $from.parentOffset > 0 || ($to.parentOffset > 0 && $to.parentOffset < $to.parent.content.size)
+function selectsPartOfLines(state: EditorState): boolean {
+  const { $from, $to } = state.selection
+  return (
+    spansSections(state) ||
+    $from.parentOffset > 0 ||
+    ($to.parentOffset > 0 && $to.parentOffset < $to.parent.content.size)
+  )
 }
 
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
-  emptySelectedFields(view)
+  deleteWithoutJoining(view)
   const { selection, tr } = view.state
   if (!isClinicalField(selection.$from.parent) || !isClinicalField(selection.$to.parent)) return false
   const text = textOnOneLine(slice, clipboardData)
@@ -122,9 +138,9 @@ export const clinicalFields = Extension.create({
   addCommands: () => Object.assign({}, ...paragraphCommands.map(onlyInParagraphs)) as Partial<RawCommands>,
   addKeyboardShortcuts: () => ({
     // Leaves such a selection as it is
-    Enter: ({ editor }) => spansClinicalFields(editor.state),
-    Backspace: ({ editor }) => selectsPartOfLines(editor.state) && emptySelectedFields(editor.view),
-    Delete: ({ editor }) => selectsPartOfLines(editor.state) && emptySelectedFields(editor.view),
+    Enter: ({ editor }) => spansClinicalFields(editor.state) || spansSections(editor.state),
+    Backspace: ({ editor }) => selectsPartOfLines(editor.state) && deleteWithoutJoining(editor.view),
+    Delete: ({ editor }) => selectsPartOfLines(editor.state) && deleteWithoutJoining(editor.view),
     // Selects the field first, as in a table's cells: the next letter would replace the whole note
     'Mod-a'({ editor }) {
       const { $from, $to } = editor.state.selection
@@ -139,7 +155,7 @@ export const clinicalFields = Extension.create({
         handlePaste,
         handleDrop,
         // The letter is then inserted where the selection began
-        handleTextInput: (view) => emptySelectedFields(view) && false,
+        handleTextInput: (view) => deleteWithoutJoining(view) && false,
         handleDOMEvents: { keydown: stopHeldBackspace },
       },
     }),
