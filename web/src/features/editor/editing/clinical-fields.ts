@@ -96,6 +96,16 @@ function selectsPartOfLines(state: EditorState): boolean {
   )
 }
 
+function handleCut(view: EditorView, event: ClipboardEvent): boolean {
+  const { selection } = view.state
+  if (!event.clipboardData || !deleteWithoutJoining(view)) return false
+  const { dom, text } = view.serializeForClipboard(selection.content())
+  event.clipboardData.setData('text/html', dom.innerHTML)
+  event.clipboardData.setData('text/plain', text)
+  event.preventDefault()
+  return true
+}
+
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
   deleteWithoutJoining(view)
   const { selection, tr } = view.state
@@ -156,7 +166,7 @@ export const clinicalFields = Extension.create({
         handleDrop,
         // The letter is then inserted where the selection began
         handleTextInput: (view) => deleteWithoutJoining(view) && false,
-        handleDOMEvents: { keydown: stopHeldBackspace },
+        handleDOMEvents: { keydown: stopHeldBackspace, cut: handleCut },
       },
     }),
   ],
