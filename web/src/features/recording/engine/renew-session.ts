@@ -11,7 +11,7 @@ import { waitsForRecording } from './recording-phase'
 /** Emits when a new session takes the place of one that was prepared on an earlier day. */
 export const sessionRenewed = new Listeners<[from: string, to: string]>()
 
-const isExpired = ({ expires_at }: SessionContent) => {
+export const isExpired = ({ expires_at }: SessionContent) => {
   const end = parseServiceTime(expires_at)
   return end !== null && end.getTime() <= Date.now()
 }

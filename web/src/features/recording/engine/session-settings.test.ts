@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { sleep } from '@common/sleep.ts'
-import { recordingSessionId, sessionOf } from '@/core/store'
+import { changeSession, recordingSessionId, sessionOf } from '@/core/store'
 import { provideUserConfigSources, readServerLists } from '@/core/user-config'
 import { createSession } from './create-session'
 import { later, standInSdk } from './sdk.testing'
@@ -75,4 +75,13 @@ it('sends settings again that were lost by a short failure of the network', asyn
   const change = changeSessionSettings(id, config)
   await vi.runAllTimersAsync()
   expect([await change, sessionOf(id)?.session_config]).toEqual([true, config])
+})
+
+it('keeps the settings of an expired session for the one that its recording will go into', async () => {
+  await readDefaults(english, true)
+  const id = (await createSession({ force: true }))!
+  const config = { ...sessionOf(id)!.session_config!, input_languages: [hindi] }
+  changeSession(id, { expires_at: new Date(0).toISOString() })
+  sdk.sessions.patchSessionStatus.mockResolvedValue({ success: false })
+  expect([await changeSessionSettings(id, config), sessionOf(id)?.session_config]).toEqual([true, config])
 })

@@ -2,7 +2,6 @@ import { serialByKey } from '@common/serial-queue.ts'
 import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
-  namePatientIfElsewhere,
   sessionOf,
   useAppStore,
   type NamedOption,
@@ -14,6 +13,7 @@ import { isUserConfigMirrored } from '@/core/user-config'
 import { withRetry } from '../sdk/protocol/with-retry'
 import { whenCreated } from './create-session'
 import { waitsForRecording } from './recording-phase'
+import { isExpired } from './renew-session'
 import { scribeService } from './scribe-service'
 
 const idsOf = (options: readonly NamedOption[]) => options.map(({ id }) => id)
@@ -36,7 +36,9 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
   const previous = sessionOf(sessionId)?.session_config ?? null
   changeSession(sessionId, { session_config: config })
   const createdId = await whenCreated(sessionId)
-  if (!createdId) return true
+  const session = sessionOf(createdId ?? '')
+  // An expired session may take no changes. Its recording will go into a new one, with these settings.
+  if (!createdId || !session || isExpired(session)) return true
   const patch = {
     templates: idsOf(config.output_format_template),
     language_hint: idsOf(config.input_languages),
@@ -96,9 +98,11 @@ async function takeOverSettings(sessionId: string, before: UserLevelPreferences,
     model_type: text('model_type'),
   }
   if (hasSameSettings(config, own) || (await changeSessionSettings(sessionId, config))) return
-  const message =
-    'Your new defaults did not reach the session that is already open. Choose Edit there to change it.'
-  toast.error(namePatientIfElsewhere(sessionId, message))
+  // One message, however many patients the doctor has looked at
+  toast.error(
+    'Some open sessions keep your earlier defaults. Check their settings before you record, and choose Edit to change them.',
+    { id: 'new-defaults' },
+  )
 }
 
 async function takeOverConsent(sessionId: string, model_training_consent: boolean): Promise<void> {
