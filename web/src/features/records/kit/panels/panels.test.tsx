@@ -125,6 +125,15 @@ describe('the original record', () => {
     expect(actions.onCopyToNote.mock.calls[0]![0]).toBe('Hb: 10.5 g/dL (Ref: 12-16)')
   })
 
+  it('says while a photo is loading', async () => {
+    const slow = { files: [{ asset_url: 'https://files.test/photo', file_type: 'IMG' }] }
+    renderInKit(original, { client: clientWith(slow), records })
+    const image = await screen.findByAltText(/ 1$/)
+    screen.getByText('Loading document…')
+    fireEvent.load(image)
+    expect(screen.queryByText('Loading document…')).toBeNull()
+  })
+
   it('loads the vitals and files of a report again that was corrected while it is open', async () => {
     const getSmartReport = vi
       .fn<MedicalRecordsClient['getSmartReport']>()

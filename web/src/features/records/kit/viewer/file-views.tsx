@@ -58,10 +58,22 @@ export function RecordImages({ urls, title, zoom }: { urls: string[]; title: str
 }
 
 function RecordImage({ url, alt, zoom }: { url: string; alt: string; zoom: number }) {
-  const [hasFailed, setFailed] = useState(false)
+  const [status, setStatus] = useState<ViewerStatus>('loading')
   if (isInsecureLink(url)) return <InsecureLinkNotice url={url} />
-  if (hasFailed) return <LoadFailed />
-  return <img src={url} alt={alt} style={{ zoom }} className="shadow-card" onError={() => setFailed(true)} />
+  if (status === 'error') return <LoadFailed />
+  return (
+    <>
+      {status === 'loading' && <PanelMessage busy>Loading document…</PanelMessage>}
+      <img
+        src={url}
+        alt={alt}
+        style={{ zoom }}
+        className="shadow-card"
+        onLoad={() => setStatus('ready')}
+        onError={() => setStatus('error')}
+      />
+    </>
+  )
 }
 
 /** A link would replace the record inside its frame. */
