@@ -120,7 +120,7 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   const { page, agent, askAi, services } = await openAppWithAssistant()
   const leak = `${services.url}/leak`
   const html = `<link rel="stylesheet" href="${leak}"><meta http-equiv="refresh" content="0; ${leak}">
-    <style>@import "${leak}"; h1 { background: u@import;rl(${leak}) }</style>
+    <style>@import "${leak}"; @page { margin: 9cm } h1 { background: u@import;rl(${leak}) }</style>
     <h1>Care plan</h1><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
     <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
     <p>پیراسیٹامول 650 mg صبح</p>
