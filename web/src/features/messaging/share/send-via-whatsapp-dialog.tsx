@@ -75,10 +75,12 @@ async function sendNote(
   }
 }
 
-/** The caption's details and the patient's number, which is empty until the directory has responded. */
+/** The caption's details and the patient's number, which is empty until it is known to be current. */
 function useRecipient(sessionId: string): { details: CaptionDetails; number: string } {
   const patient = useSession(sessionId, (session) => session?.patient_details)
   const sessionCreatedAt = useSession(sessionId, (session) => session?.created_at)
+  // The doctor may have just corrected the number, and a slow network is still saving it
+  const isChanging = useSession(sessionId, (session) => session?.ui.is_patient_changing)
   const doctor = useAppStore((state) => state.loggedInUserDetails)
   const oid = patient?.oid
   const listed = usePatientByOid(oid)
@@ -92,10 +94,10 @@ function useRecipient(sessionId: string): { details: CaptionDetails; number: str
 
   // The session's copy often lacks the country code. Without the directory's, it could be a foreign number.
   const number = withCountryCode((listed?.mobile ? listed : patient) ?? {})
-  const isUncertain = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
+  const isUnchecked = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
   return {
     details: { patientName: (listed ?? patient)?.username, doctorName, sessionCreatedAt },
-    number: isUncertain ? '' : number,
+    number: isChanging || isUnchecked ? '' : number,
   }
 }
 

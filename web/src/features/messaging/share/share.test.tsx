@@ -1,9 +1,9 @@
 import { setDailyCount, whatsappApi } from '../whatsapp.testing'
-import { screen, waitFor } from '@testing-library/react'
+import { act, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
-import { useAppStore } from '@/core/store'
+import { changeSession, useAppStore } from '@/core/store'
 import { exportDocumentPdf } from '@/features/note/print'
 import { useWhatsAppShare } from '.'
 
@@ -73,6 +73,18 @@ it("waits for the directory's number, and sends the note that was shown when the
   expect(exportDocumentPdf).toHaveBeenCalledWith('s1', 'first', 'Prescription')
   expect(whatsappApi.sendDocument.mock.calls).toMatchObject([[{ phoneNumber: '+19175550123' }]])
   await button(/^19 of 20/)
+})
+
+it('offers no number while a correction of the patient is being saved', async () => {
+  await openSession({ oid: '', mobile: '919000000001' })
+  const setChanging = (is_patient_changing: boolean) =>
+    changeSession('s1', ({ ui }) => ({ ui: { ...ui, is_patient_changing } }))
+  setChanging(true)
+  renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^20 of 20/))
+  expect((await button('Send')).disabled).toBe(true)
+  act(() => setChanging(false))
+  await screen.findByDisplayValue('9000000001')
 })
 
 it('shows the cap first, counts no failed send, and blocks sharing at the limit', async () => {
