@@ -69,7 +69,7 @@ const labelledField = (className: string): BlockPrinter => ({
     if (!value || !detail) return asFields([])
     // The value keeps its formatting
     const heading = label ? [build('strong', '', label), ': '] : []
-    const line = build('p', 'print-field', ...heading, ...value.childNodes)
+    const line = build('p', 'print-field', ...heading, build('bdi', '', ...value.childNodes))
     return { element: build('div', '', line), entries: [{ label, detail }] }
   },
 })

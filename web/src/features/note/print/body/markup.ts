@@ -100,9 +100,10 @@ export function build(tag: string, className: string, ...children: (Node | strin
   return element
 }
 
+/** A value has a direction of its own: beside an English label, the "650 mg" of an Urdu one would be torn apart. */
 export function entryNodes({ label, detail }: Entry): (Node | string)[] {
   if (!label) return [detail]
-  return [build('strong', '', label), ...(detail ? [`: ${detail}`] : [])]
+  return [build('strong', '', label), ...(detail ? [': ', build('bdi', '', detail)] : [])]
 }
 
 export interface Grid {

@@ -230,6 +230,13 @@ describe('the compact layout', () => {
 })
 
 describe.each([false, true])('with compact %s', (compact) => {
+  it('lets an Urdu value run from right to left beside its English label', () => {
+    const value = 'بخار ہو تو 650 mg'
+    const notes = `<div class="follow-up-field" data-label="Notes"><div class="follow-up-field-value">${value}</div></div>`
+    const { body } = print(section('FOLLOW_UP', 'Follow-up', notes), compact)
+    expect(body.querySelector('bdi')?.textContent).toBe(value)
+  })
+
   it('prints the typed cells without blank rows and columns', () => {
     const medicines = table(
       'medication-table',
