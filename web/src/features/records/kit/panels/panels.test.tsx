@@ -5,6 +5,7 @@ import type { DescribeResponse, MedicalRecordsClient, ParameterTrend } from '../
 import { renderInKit } from '../kit.testing'
 import { parseDateText } from '../model/dates'
 import { toRecordView } from '../model/view-models'
+import { retryFailedLoads } from '../smart/use-load'
 import { useRecordDetail } from '../smart/use-record-detail'
 import { OriginalRecordPanel } from './original-record-panel'
 import { SmartUploadModal } from './upload-modal'
@@ -125,12 +126,14 @@ describe('the original record', () => {
     expect(actions.onCopyToNote.mock.calls[0]![0]).toBe('Hb: 10.5 g/dL (Ref: 12-16)')
   })
 
-  it('says while a photo is loading', async () => {
+  it('says while a photo is loading, and loads it again after a failure', async () => {
     const slow = { files: [{ asset_url: 'https://files.test/photo', file_type: 'IMG' }] }
     renderInKit(original, { client: clientWith(slow), records })
-    const image = await screen.findByAltText(/ 1$/)
+    fireEvent.error(await screen.findByAltText(/ 1$/))
+    screen.getByText("Couldn't load this document.")
+    act(retryFailedLoads)
     screen.getByText('Loading document…')
-    fireEvent.load(image)
+    fireEvent.load(screen.getByAltText(/ 1$/))
     expect(screen.queryByText('Loading document…')).toBeNull()
   })
 

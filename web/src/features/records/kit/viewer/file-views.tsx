@@ -4,7 +4,7 @@ import { getPlatform } from '@/core/platform'
 import { isInsecureLink } from '../../client'
 import { IconButton } from '../controls/icon-button'
 import { PanelMessage } from '../pieces/states'
-import { useLoad } from '../smart/use-load'
+import { useLoad, useRetry } from '../smart/use-load'
 import { loadRecordHtml, openOutside } from './record-files'
 
 export type ViewerStatus = 'loading' | 'ready' | 'error'
@@ -59,6 +59,7 @@ export function RecordImages({ urls, title, zoom }: { urls: string[]; title: str
 
 function RecordImage({ url, alt, zoom }: { url: string; alt: string; zoom: number }) {
   const [status, setStatus] = useState<ViewerStatus>('loading')
+  useRetry(() => status === 'error' && setStatus('loading'))
   if (isInsecureLink(url)) return <InsecureLinkNotice url={url} />
   if (status === 'error') return <LoadFailed />
   return (

@@ -1,7 +1,7 @@
 import { useEffect, useImperativeHandle, useLayoutEffect, useRef, useState, type Ref } from 'react'
 import { ScrollRegion } from '@/core/ui'
 import { PanelMessage } from '../pieces/states'
-import { useLoad } from '../smart/use-load'
+import { useLoad, useRetry } from '../smart/use-load'
 import { LoadFailed, type ViewerStatus } from './file-views'
 import { loadRenderer, renderPdfPages, type PdfPageImage } from './pdf-pages'
 
@@ -107,6 +107,13 @@ function PdfDocument({ url, baseWidth, scale, onPageInfo, onStatusChange, ref }:
 function usePdfPages(url: string, baseWidth: number) {
   const [pages, setPages] = useState<PdfPageImage[]>([])
   const [status, setStatus] = useState<ViewerStatus>('loading')
+  const [attempt, setAttempt] = useState(0)
+  useRetry(() => {
+    if (status !== 'error') return
+    setPages([])
+    setStatus('loading')
+    setAttempt(attempt + 1)
+  })
   useEffect(() => {
     const run = new AbortController()
     const { signal } = run
@@ -122,6 +129,7 @@ function usePdfPages(url: string, baseWidth: number) {
       run.abort()
       for (const page of drawn) URL.revokeObjectURL(page.url)
     }
-  }, [url, baseWidth])
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- another attempt draws it again
+  }, [url, baseWidth, attempt])
   return { pages, status }
 }
