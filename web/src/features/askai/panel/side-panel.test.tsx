@@ -8,7 +8,7 @@ import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { TirsaSDK } from '@/features/agent'
 import { gate, startAgentPlatform } from '@/features/agent/platform.testing'
-import { scribeService } from '@/features/recording/engine'
+import { chooseMicrophone, scribeService } from '@/features/recording/engine'
 import { saying, stallingAfter } from '../binding/controller.testing'
 import { dropAskAiChat } from '../conversation-id'
 import { askAiPanelStore } from '../panel-store'
@@ -266,14 +266,17 @@ describe('dictation', () => {
     return { open, start, end, cancel: vi.spyOn(client, 'cancelRecording') }
   }
 
-  it('opens the microphone once, and closes it when the panel has closed meanwhile', async () => {
+  it("opens the doctor's microphone once, and closes it when the panel has closed meanwhile", async () => {
     await renderPanel()
+    chooseMicrophone({ deviceId: 'headset', label: 'Headset' })
+    // As after a restart
+    useAppStore.getState().setSelectedMicrophone(null)
     const { open, start, cancel } = slowMicrophone()
     await userEvent.dblClick(await button('Dictate'))
     await userEvent.click(await button('Collapse Ask AI'))
     open()
     await waitFor(() => expect(cancel).toHaveBeenCalledOnce())
-    expect(start).toHaveBeenCalledOnce()
+    expect(start.mock.calls).toMatchObject([[{ microphoneId: 'headset' }]])
   })
 
   it('is sent when the panel closes', async () => {

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
-import { useAppStore } from '@/core/store'
 import { logAskAiEvent } from '@/core/telemetry'
 import { toast, useLatest } from '@/core/ui'
+import { chosenMicrophone } from '@/features/recording/engine'
 import { RecordingStatus, type Vantri } from '../../binding'
 import { askAiPanelStore } from '../../panel-store'
 import type { Dictation } from '../../panel/chrome/composer'
@@ -27,7 +27,7 @@ export function useDictationControl(sessionId: string, binding: Vantri, flags: C
       logAskAiEvent('dictation_start_blocked', sessionId, { reason })
       return explainBlock(reason, latest.current.binding)
     }
-    startRecording(useAppStore.getState().selectedMicrophone?.deviceId).then(
+    startRecording(chosenMicrophone()?.deviceId).then(
       // A closed panel gives no sign that it is listening to the consultation
       () => askAiPanelStore.getState().isOpen || cancelRecording(),
       (error: unknown) => {
