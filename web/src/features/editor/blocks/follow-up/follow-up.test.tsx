@@ -38,6 +38,14 @@ it('shows the right weekday when only the day is changed', async () => {
   expect(note.row()).toEqual(['Thu, 14 Mar 24', '', '2024-03-14'])
 })
 
+it('offers dates for a digit that replaces the selected text', async () => {
+  const note = await openFollowUp({ date: 'Soon' })
+  const from = note.find('followUpDateText')[0]!.pos + 1
+  await act(async () => void note.editor.commands.setTextSelection({ from, to: from + 'Soon'.length }))
+  await note.keys('5', '{Tab}')
+  expect(note.row()).toEqual(['Sun, 10 Mar 24', 'After 5 Days', '2024-03-10'])
+})
+
 it('keeps the time of day when a day is picked in the calendar', async () => {
   const note = await openFollowUp({ date: '2024-03-12T15:30:00', interval: '1 week' })
   await userEvent.click(screen.getByTitle('Pick a date'))

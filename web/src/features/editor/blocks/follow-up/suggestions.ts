@@ -3,7 +3,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { followUpOptionsFor, isoFromTypedDate, type FollowUpOption } from '@/features/note/blocks'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
-import { contextAtCaret } from '../shared/field-keymap'
+import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   focusHandlers,
   isPlainKey,
@@ -55,7 +55,7 @@ export const followUpSuggestions = Extension.create({
         state: {
           init: () => outsideFields,
           apply(tr, previous) {
-            const context = contextAtCaret(tr, followUpDateAt)
+            const context = contextOfSelection(tr, followUpDateAt)
             if (!context) return outsideFields
             return nextFieldState(previous, tr, followUpKey, context, ({ typed, query }) =>
               typed || !query.trim() ? followUpOptionsFor(query, new Date()) : [],

@@ -5,7 +5,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { cellText, listOrEmpty, recordOrEmpty } from '@/features/note/blocks'
 import { searchProceduresForDoctor, type SearchResult } from '@/features/note/catalogue'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
-import { contextAtCaret } from '../shared/field-keymap'
+import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   catalogueSearchView,
   focusHandlers,
@@ -117,7 +117,7 @@ export const ipProcedureSuggestions = Extension.create({
         state: {
           init: () => outsideFields,
           apply(tr, previous) {
-            const context = contextAtCaret(tr, ipSlotAt)
+            const context = contextOfSelection(tr, ipSlotAt)
             if (!context) return outsideFields
             return nextFieldState(
               previous,

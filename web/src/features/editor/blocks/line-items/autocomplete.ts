@@ -10,7 +10,7 @@ import {
   type LineItemCoding,
 } from '@/features/note/blocks'
 import { moveCaretToNodeEnd, replaceNodeText } from '../../editing/transactions'
-import { contextAtCaret, runFieldAction } from '../shared/field-keymap'
+import { contextAtCaret, contextOfSelection, runFieldAction } from '../shared/field-keymap'
 import {
   catalogueSearchView,
   focusHandlers,
@@ -62,20 +62,16 @@ const initialState: LineItemFieldState = {
 const caretContext = (state: Pick<EditorState, 'selection'>) => contextAtCaret(state, lineItemFieldAt)
 
 function nextState(tr: Transaction, previous: LineItemFieldState): LineItemFieldState {
-  const { $from, $to, empty } = tr.selection
-  const context = $from.sameParent($to) ? lineItemFieldAt($from) : undefined
+  const context = contextOfSelection(tr, lineItemFieldAt)
   if (!context) return initialState
-  // Selected text may be typed over, and Escape must know what it was
-  const state = empty
-    ? nextFieldState(
-        previous,
-        tr,
-        lineItemKey,
-        context,
-        ({ typed, forced, results }) => (typed || forced ? optionsOfField(context, results) : []),
-        (options) => preselectedOption(context, options),
-      )
-    : { ...outsideFields, fieldPos: context.fieldPos, query: context.fieldNode.textContent }
+  const state = nextFieldState(
+    previous,
+    tr,
+    lineItemKey,
+    context,
+    ({ typed, forced, results }) => (typed || forced ? optionsOfField(context, results) : []),
+    (options) => preselectedOption(context, options),
+  )
   return isSameField(previous, tr, context.fieldPos)
     ? { ...state, textOnEntry: previous.textOnEntry, codingOnEntry: previous.codingOnEntry }
     : { ...state, textOnEntry: state.query, codingOnEntry: normaliseLineItemCoding(context.itemNode.attrs) }

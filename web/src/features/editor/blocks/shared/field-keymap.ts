@@ -13,6 +13,12 @@ export const contextAtCaret = <Context>(
   locate: FieldLocator<Context>,
 ) => (selection.empty ? locate(selection.$from) : undefined)
 
+/** Also with text of the field selected, which may be typed over. */
+export const contextOfSelection = <Context>(
+  { selection: { $from, $to } }: Pick<EditorState, 'selection'>,
+  locate: FieldLocator<Context>,
+) => ($from.sameParent($to) ? locate($from) : undefined)
+
 /** "leave" also blurs the editor. */
 type FieldAction<Context> = (tr: Transaction, context: Context) => 'leave' | boolean | void
 

@@ -68,7 +68,7 @@ const flagChanges: Partial<Record<FieldRequest['type'], Partial<Flags>>> = {
 export const isSameField = (previous: FieldState<unknown>, tr: Transaction, fieldPos: number) =>
   previous.fieldPos !== undefined && tr.mapping.map(previous.fieldPos) === fieldPos
 
-/** The state after a transaction that leaves the caret in a field. */
+/** The state after a transaction that leaves the caret or a selection in a field. */
 export function nextFieldState<Option>(
   previous: FieldState<Option>,
   tr: Transaction,
@@ -80,6 +80,7 @@ export function nextFieldState<Option>(
 ): FieldState<Option> {
   const request = tr.getMeta(key) as FieldRequest | undefined
   const query = fieldNode.textContent
+  if (!tr.selection.empty) return { ...outsideFields, fieldPos, query }
   const same = isSameField(previous, tr, fieldPos)
   const unchanged = same && query === previous.query
   const carried = unchanged ? previous : { ...outsideFields, typed: same, forced: same && previous.forced }
