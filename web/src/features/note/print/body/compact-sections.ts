@@ -18,8 +18,8 @@ import { orNull } from './table-blocks'
 /** What a line of plain text can't show, such as which problem a nested "Stop glimepiride" belongs to. */
 const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, ${STRUCK}`
 
-/** In text from a PDF, a long line may end in the middle of a sentence: "no obvious" and "hydronephrosis". */
-const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n/
+/** In text from a PDF, a sentence may go on in the next line: "no obvious" and "hydronephrosis". */
+const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n\s*\p{Ll}/u
 
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
@@ -56,8 +56,8 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     if (element.matches(NOT_SIMPLE)) return false
     if (holdsBlock(element) || (element.matches('div') && element.querySelector(`p, ${NOT_SIMPLE}`)))
       return [...element.children].every(read)
-    const end = element.matches('p:not(:last-child)') ? '\n' : ''
-    if (element.querySelector(NOT_SIMPLE) || WRAPPED.test(textWithBreaks(element) + end)) return false
+    const lines = `${textWithBreaks(element)}\n${element.nextElementSibling?.textContent ?? ''}`
+    if (element.querySelector(NOT_SIMPLE) || WRAPPED.test(lines)) return false
     // "No fever" would run into a list that begins with "Cough"
     if (element.matches('ul, ol') && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
     const detail = flattenText(element)
