@@ -285,7 +285,10 @@ describe('sections', () => {
     const followUp = (date: string) => sectionOf('FOLLOW_UP', { date })
     const note = [followUp('2026-03-20')]
     expect(copy(note, followUp('2026-03-06'))).toMatchObject({ outcome: 'different', mergedContent: note })
-    expect(copy([followUp('')], followUp('2026-03-06')).outcome).toBe('copied')
+    expect(copy([followUp('')], followUp('2026-03-06'), followUp('2026-06-06'))).toMatchObject({
+      outcome: 'copied',
+      mergedContent: { length: 3 },
+    })
   })
 
   it('has nothing to copy from blank sections', () => {

@@ -14,7 +14,7 @@ import { isBlankRow, mergeCopiedRows } from './rows'
 
 /** Sections of these kinds are the same section only if they have the same name. */
 const GENERIC_KINDS: unknown[] = ['LIST', 'TABLE', 'KEY_VALUE', 'NARRATIVE']
-/** A note has one of each: the last visit's date must not stand beside today's. */
+/** The last visit's date must not stand beside today's. */
 const SINGLE_KINDS: unknown[] = ['FOLLOW_UP', 'IP_ADMISSION']
 const GROUPS = 'lineItemGroups'
 
@@ -171,7 +171,10 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
 
     if (target) mergeInto(result, target, incoming)
     else if (texts.includes(text)) result.skipped++
-    else if (SINGLE_KINDS.includes(incoming.attrs?.kind) && texts.some(Boolean)) {
+    else if (
+      SINGLE_KINDS.includes(incoming.attrs?.kind) &&
+      same.some((section, index) => existing.includes(section) && texts[index])
+    ) {
       result.skipped++
       result.differing++
     } else {
