@@ -1,5 +1,6 @@
+import { sleep } from '@common/sleep.ts'
 import { AnalyticsEventType } from '@/core/enums'
-import { withAuthRetry } from '@/core/request'
+import { keepPageDuring, withAuthRetry } from '@/core/request'
 import {
   changeSession,
   isOnlyAnotherSessionOnScreen,
@@ -28,6 +29,9 @@ interface EndMetrics {
   total_chunks: number
   uploads: SessionContent['upload_progress']
 }
+
+/** By then the last audio has its copy on this computer, from which the next start can upload it. */
+const STORED_WITHIN_MS = 3000
 
 const ending = new Set<string>()
 
@@ -88,7 +92,9 @@ function takeAppointment(sessionId: string, session: SessionContent): string | n
 }
 
 async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
-  const result = await withAuthRetry(() => scribeService.endRecording(session_id), 'end recording')
+  const sending = withAuthRetry(() => scribeService.endRecording(session_id), 'end recording')
+  void keepPageDuring(() => Promise.race([sending, sleep(STORED_WITHIN_MS)])).catch(() => {})
+  const result = await sending
   releaseRecording(session_id)
   const { ok, status_code, error_code, message, failed_files } = result
   telemetry.log({

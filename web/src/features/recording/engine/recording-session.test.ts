@@ -89,6 +89,8 @@ it('takes a consultation from its creation to its results', async () => {
   sdk.endRecording.mockReturnValue(response.promise)
   const ending = endRecording()
   expect(sessionOf(id)?.phase).toBe('processing')
+  // The last audio may still be only in memory
+  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   // The last chunk arrives while the recording ends, and the first one is reported twice.
   chunk(id, '1.mp3')
   chunk(id, '2.mp3')
