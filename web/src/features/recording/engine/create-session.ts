@@ -56,6 +56,8 @@ interface Creation {
   handoff: PendingQueueHandoff | null
   /** What a retry takes over. */
   request: Pick<NewSession, 'encounter_id' | 'session_config' | 'onCreated'>
+  /** The doctor's preferences at that time. */
+  preferred: SessionConfig
 }
 let latest: Creation | null = null
 /** Was refused, and is about to be tried again. */
@@ -100,15 +102,19 @@ export async function whenCreated(sessionId: string): Promise<string | null> {
 
 /**
  * Drops the current session, which the service refused to create. The new-session page then creates another, for the
- * same patient and appointment, with the same settings.
+ * same patient and appointment, with the settings that the doctor chose for this session alone.
  */
 export function dropFailedCreation(): void {
   const store = useAppStore.getState()
   const failedId = recordingSessionId()
   if (latest?.localId === failedId) {
-    // The doctor may have chosen other settings while the request was running.
-    const session_config = sessionOf(failedId)?.session_config
-    dropped = { ...latest, request: { ...latest.request, session_config } }
+    const { session_config, error } = sessionOf(failedId) ?? {}
+    // After a "bad_request", the doctor is asked to correct the preferences, which must then be used.
+    const isKept = session_config !== latest.preferred && error?.api_code?.toLowerCase() !== 'bad_request'
+    dropped = {
+      ...latest,
+      request: { ...latest.request, session_config: isKept ? session_config : undefined },
+    }
     store.setPendingQueueHandoff(latest.handoff)
   }
   store.clearSessionV2Content(failedId)
@@ -132,16 +138,16 @@ async function create(request: NewSession): Promise<string | null> {
     session_config: chosen,
     onCreated,
   } = { ...retried?.request, ...request }
-  latest = { localId, handoff, request: { encounter_id, onCreated } }
+  const { input_languages, output_format_template, consultation_mode, model_type } =
+    store.userLevelPreferences
+  const preferred = { input_languages, output_format_template, consultation_mode, model_type }
+  const session_config = chosen ?? preferred
+  latest = { localId, handoff, request: { encounter_id, onCreated }, preferred }
   if (retried) sessionReplaced.emit(retried.localId, localId)
   const knownPatient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
   // An appointment whose recording never began must not be completed by this patient's.
   if (!appointment) store.setQueueRecordingAppointmentId(null)
-  const { input_languages, output_format_template, consultation_mode, model_type } =
-    store.userLevelPreferences
-  const preferred = { input_languages, output_format_template, consultation_mode, model_type }
-  const session_config = chosen ?? preferred
 
   try {
     store.setSessionV2Content(localId, {

@@ -208,6 +208,20 @@ describe('createSession', () => {
     })
   })
 
+  it.each([
+    ['bad_request', true],
+    ['unavailable', false],
+  ])('is tried again with the corrected defaults after a "%s"', async (code, isEdited) => {
+    const error = { code, message: '' }
+    sdk.sessions.createSession.mockResolvedValueOnce({ success: false, error } as never)
+    await createSession()
+    const session_config = { ...sessionOf(recordingSessionId())!.session_config! }
+    if (isEdited) changeSession(recordingSessionId(), { session_config })
+    store().setUserLevelPreferences({ ...store().userLevelPreferences, model_type: 'lite' })
+    dropFailedCreation()
+    expect(sessionOf((await createSession())!)?.session_config?.model_type).toBe('lite')
+  })
+
   it('reports a failure to a caller that joined while the session was being created', async () => {
     sdk.sessions.createSession.mockRejectedValue(new Error('Offline'))
     void createSession()
