@@ -21,6 +21,7 @@ import {
   pauseRecording,
   resumeRecording,
   resumeInterruptedRecordings,
+  removeRenewed,
   sessionRenewed,
   startRecording,
   useEndVisit,
@@ -276,6 +277,15 @@ describe('a session that was prepared earlier', () => {
       patient_details: { username: 'Meera' },
       additional_data: { a_id: 'a1', encounter_id: 'e1' },
     })
+  })
+
+  it('is cancelled once it is replaced, unless another computer has recorded it', async () => {
+    const prepared = await prepare({ created_at: hoursAgo(24) })
+    sdk.getSessionStatus.mockResolvedValueOnce({ success: true, data: { audio_files_received: 3 } })
+    await removeRenewed(prepared)
+    expect(sdk.cancelSession).not.toHaveBeenCalled()
+    await removeRenewed(prepared)
+    expect(sdk.cancelSession).toHaveBeenCalledOnce()
   })
 
   it('is recorded into if no other can be had, unless it takes no audio', async () => {

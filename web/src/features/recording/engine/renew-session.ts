@@ -5,6 +5,7 @@ import { parseServiceTime } from '@common/service-time.ts'
 import { recordingSessionId, sessionOf, useAppStore, whenStore, type SessionContent } from '@/core/store'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { createSession } from './create-session'
+import { hasReachedService } from './cut-off-recording'
 import { cancelAtService } from './pending-cancels'
 import { waitsForRecording } from './recording-phase'
 
@@ -71,6 +72,8 @@ function handoffOf(sessionId: string, session: SessionContent) {
 
 /** Call once all that was prepared in the old session is in the new one. */
 export async function removeRenewed(sessionId: string): Promise<void> {
+  // Another computer may have opened and recorded it while it waited here
+  if ((await hasReachedService(sessionId)) !== false) return
   const appointmentId = getAppointmentIdForSession(sessionId)
   if (appointmentId) void unlinkSessionFromAppointment(appointmentId, sessionId)
   useAppStore.getState().clearSessionV2Content(sessionId)
