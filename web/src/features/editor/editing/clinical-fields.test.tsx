@@ -125,16 +125,20 @@ it.each([
   expect(note.texts('kvItem')).toEqual([text, 'February'])
 })
 
-it('Delete over parts of two sections leaves each its title', async () => {
+it.each([
+  ['Fev', ['Rest', 'erAsthma', '']],
+  ['Asthma', ['Rest', '']],
+])('Delete over two sections up to "%s" leaves only what was not selected', async (last, left) => {
   const note = await openNote(
     sectionOf('NARRATIVE', { markdown: 'Rest at home.\n\nDrink plenty.' }),
     sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Cold' }] }),
     sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Fever' }, { diagnosis: 'Asthma' }] }),
   )
-  const selection = { from: note.find('paragraph')[0]!.pos + 5, to: note.find('lineItemName')[2]!.pos + 4 }
+  const name = note.find('lineItemName').find(({ node }) => node.textContent.startsWith(last))!
+  const selection = { from: note.find('paragraph')[0]!.pos + 5, to: name.pos + 1 + last.length }
   await act(async () => void note.editor.commands.setTextSelection(selection))
   await note.keys('{Delete}')
-  expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(['Rest', 'hma', ''])
+  expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(left)
 })
 
 it.each(['{Backspace}', '{Delete}', '{Enter}'])('keeps an emptied value in its list on %s', async (key) => {

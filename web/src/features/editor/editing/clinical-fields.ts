@@ -73,8 +73,10 @@ function deleteWithoutJoining({ state, dispatch }: EditorView): boolean {
   const { doc, tr, selection } = state
   const { from, to, $from, $to } = selection
   if (spansSections(state)) {
-    // Backwards, as a deletion moves what follows it
-    tr.delete($to.start(1), to).delete($from.after(1), $to.before(1)).delete(from, $from.end(1))
+    // Backwards, as a deletion moves what follows it. A section that is selected to its end goes with its title.
+    const hasRest = !!doc.textBetween(to, $to.end(1), '', ' ')
+    if (hasRest) tr.delete($to.start(1), to)
+    tr.delete($from.after(1), hasRest ? $to.before(1) : $to.after(1)).delete(from, $from.end(1))
   } else if (spansClinicalFields(state)) {
     doc.nodesBetween(from, to, (node, pos) => {
       if (!node.isTextblock) return
