@@ -175,11 +175,15 @@ it('renames the label of a pair, not the same words in another value', async () 
 it('moves a diagnosis with its code, in one suggestion', async () => {
   const rows = ['Asthma', 'Gout'].map((diagnosis) => ({ diagnosis, diagnosis_id: `id-${diagnosis}` }))
   const note = openNote(section('Dx', 'DIAGNOSIS', { rows }))
-  await note.edit(inPayload('remove', 'rows/0'), inPayload('add', 'rows/-', { value: { diagnosis: 'Flu' } }))
+  await note.edit(
+    inPayload('replace', 'rows/0', { value: { diagnosis: 'Flu' } }),
+    inPayload('add', 'rows/-', { value: { diagnosis: 'Asthma' } }),
+  )
   note.accept(0)
   expect(note.payload().rows).toMatchObject([
-    { diagnosis: 'Gout', diagnosis_id: 'id-Gout' },
     { diagnosis: 'Flu', diagnosis_id: '' },
+    { diagnosis: 'Gout', diagnosis_id: 'id-Gout' },
+    { diagnosis: 'Asthma', diagnosis_id: 'id-Asthma' },
   ])
 })
 

@@ -69,7 +69,7 @@ export function diagnosisSuggestions(
     return [{ ...sketch({ from, to: from }, [node]), kind: 'addition', guard: nodeGuard(list.pos) }]
   })
   // Were they accepted one by one, the list could hold a moved diagnosis twice, and another no longer
-  if (partners.some((partner, at) => partner && namesakes[at] && namesakes[at] !== partner)) {
+  if (namesakes.some((namesake, at) => namesake && namesake !== partners[at])) {
     const edits = changes.flatMap((change) => change.edits)
     return [{ ...sketch(rangeOf(list), []), kind: 'narrative', edits }]
   }
