@@ -8,6 +8,7 @@ import type { SessionTabs } from '../tabs/use-session-tabs'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
 import { noteStateOf } from './footer-config'
+import { PrintModePopover } from './print-mode-popover'
 import { WorkspaceFooter } from './workspace-footer'
 
 afterEach(() => {
@@ -43,6 +44,17 @@ it('says "Copied" only when the clipboard write succeeded', async () => {
   await vi.waitFor(() => expect(toasts).toHaveLength(1))
   fireEvent.click(screen.getByRole('button', { name: 'Copy all' }))
   await screen.findByRole('button', { name: 'Copied' })
+})
+
+it('prints only once when it is pressed again before the print dialog opens', async () => {
+  const onPrint = vi.fn(() => new Promise<void>(() => {}))
+  renderPage(<PrintModePopover disabled={false} onPrint={onPrint} />)
+  const button = await screen.findByRole('button', { name: 'Print' })
+  fireEvent.click(button)
+  fireEvent.click(await screen.findByText('Print standard'))
+  fireEvent.click(button)
+  expect(screen.queryByText('Print standard')).toBeNull()
+  expect(onPrint).toHaveBeenCalledOnce()
 })
 
 it('never copies the stored text of a note that the doctor has just emptied', async () => {

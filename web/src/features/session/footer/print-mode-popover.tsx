@@ -1,7 +1,7 @@
 import { Printer } from 'lucide-react'
 import { useState } from 'react'
 import { useAppStore } from '@/core/store'
-import { Badge, Button, Popover, PopoverContent, PopoverTrigger } from '@/core/ui'
+import { Badge, Button, Popover, PopoverContent, PopoverTrigger, Spinner } from '@/core/ui'
 import { useCompactPrint } from '@/features/print'
 import { WithTooltip } from '../with-tooltip'
 import { footerButtonLook, footerLabelLook } from './session-footer'
@@ -19,26 +19,29 @@ const LAYOUTS = [
 interface PrintModePopoverProps {
   disabled: boolean
   disabledTooltip?: string | undefined
-  onPrint: (compact: boolean) => void
+  /** Resolves once the print dialog opens, which takes seconds on a slow network. */
+  onPrint: (compact: boolean) => Promise<void>
 }
 
 export function PrintModePopover({ disabled, disabledTooltip, onPrint }: PrintModePopoverProps) {
   const [isOpen, setIsOpen] = useState(false)
+  const [isPreparing, setIsPreparing] = useState(false)
   const stored = useAppStore((state) => state.appConfig.print_compact ?? false)
   const { updateCompactPrint } = useCompactPrint()
 
   const choose = (compact: boolean) => {
     setIsOpen(false)
     if (compact !== stored) void updateCompactPrint(compact)
-    onPrint(compact)
+    setIsPreparing(true)
+    void onPrint(compact).finally(() => setIsPreparing(false))
   }
 
   return (
-    <Popover open={isOpen && !disabled} onOpenChange={setIsOpen}>
+    <Popover open={isOpen && !disabled} onOpenChange={(open) => setIsOpen(open && !isPreparing)}>
       <WithTooltip text={disabled && disabledTooltip}>
         <PopoverTrigger asChild>
           <Button variant="outline" className={footerButtonLook} disabled={disabled}>
-            <Printer />
+            {isPreparing ? <Spinner /> : <Printer />}
             <span className={footerLabelLook}>Print</span>
           </Button>
         </PopoverTrigger>

@@ -67,7 +67,9 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
       <PrintModePopover
         disabled={!state.isPrintable || isBusy}
         disabledTooltip={state.hasContent && !isBusy ? 'Publish the note to print it' : undefined}
-        onPrint={(compact) => void print(sessionId, documentId, compact)}
+        onPrint={(compact) =>
+          new Promise((resolve) => void print(sessionId, documentId, compact, resolve).finally(resolve))
+        }
       />
     )
     const shareButton = share &&
@@ -153,7 +155,12 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   )
 }
 
-async function print(sessionId: string, documentId: string, compact: boolean): Promise<void> {
+async function print(
+  sessionId: string,
+  documentId: string,
+  compact: boolean,
+  onLaidOut: () => void,
+): Promise<void> {
   telemetry.log({
     name: 'print_mode_selected',
     properties: { session_id: sessionId, document_id: documentId, compact },
@@ -164,6 +171,7 @@ async function print(sessionId: string, documentId: string, compact: boolean): P
       documentId,
       compact,
       onLaidOut({ lacksImage }) {
+        onLaidOut()
         if (lacksImage) toast.warning('A letterhead image could not be loaded, and is missing in print.')
       },
     })
