@@ -1,10 +1,10 @@
 import type { JSONContent } from '@tiptap/core'
 import { act, renderHook } from '@testing-library/react'
 import { beforeEach, expect, it, vi } from 'vitest'
-import { sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
+import { changeSession, sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import type { NoteViewHandle } from '@/features/editor'
 import { awaitDocumentSaves, hasFailedSave } from '@/features/note/documents'
-import { publishNote } from '@/features/note/publish'
+import { fetchVaultUploadForm, publishNote } from '@/features/note/publish'
 import { withPatientRemoval } from '../patient-lock'
 import { note, resetStore, setSession } from '../session.testing'
 import { useReviewPublish } from './use-review-publish'
@@ -67,6 +67,16 @@ it("finishes before the session's patient is removed", async () => {
   await removal
   expect(steps).toEqual(['saved', 'published', 'removed'])
 })
+
+it.each([false, true])(
+  'prefetches no upload form while the patient is changing: %s',
+  async (is_patient_changing) => {
+    setSession({ documents: [{ ...note('n1'), publish_document_type: 'prescription' }] })
+    changeSession('s1', ({ ui }) => ({ ui: { ...ui, is_patient_changing } }))
+    await publish()
+    expect(fetchVaultUploadForm).toHaveBeenCalledTimes(is_patient_changing ? 0 : 1)
+  },
+)
 
 it('keeps the page from unloading until it has finished', async () => {
   const mayUnload = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))

@@ -46,10 +46,12 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     })
     const documentType = findNote(sessionOf(sessionId), documentId)?.publish_document_type ?? undefined
     setPublishProgress(documentId, 'idle')
-    // An upload form is specific to a document type, so it can be prefetched only when the type is fixed.
-    prefetchedForm.current = documentType
-      ? fetchVaultUploadForm({ sessionId, documentId, documentType })
-      : undefined
+    // An upload form is for one document type and one patient, so it can be prefetched only when both are fixed.
+    const isPatientChanging = sessionOf(sessionId)?.ui.is_patient_changing
+    prefetchedForm.current =
+      documentType && !isPatientChanging
+        ? fetchVaultUploadForm({ sessionId, documentId, documentType })
+        : undefined
     setReview({
       ...note,
       publishDocumentType: documentType,
