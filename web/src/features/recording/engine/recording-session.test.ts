@@ -279,6 +279,15 @@ describe('a session that was prepared earlier', () => {
     })
   })
 
+  it('takes no second recording after that of another computer', async () => {
+    const prepared = await prepare({ created_at: new Date(Date.now() - 120_000).toISOString() })
+    sdk.getSessionStatus.mockResolvedValueOnce({ success: true, data: { audio_files_received: 3 } })
+    await startRecording(prepared)
+    expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
+    expect(store().warningMessage).toContain('recorded on another computer')
+    expect(sessionOf(prepared)?.phase).toBe('output')
+  })
+
   it('is cancelled once it is replaced, unless another computer has recorded it', async () => {
     const prepared = await prepare({ created_at: hoursAgo(24) })
     sdk.getSessionStatus.mockResolvedValueOnce({ success: true, data: { audio_files_received: 3 } })

@@ -1,4 +1,5 @@
-import { toEpochSeconds } from '@common/service-time.ts'
+import { parseServiceTime, toEpochSeconds } from '@common/service-time.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { AnalyticsEventType } from '@/core/enums'
 import { withAuthRetry } from '@/core/request'
 import {
@@ -14,6 +15,7 @@ import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
 import { whenCreated } from './create-session'
+import { hasReachedService } from './cut-off-recording'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
@@ -23,6 +25,7 @@ import { noteWhileRecording } from './recording-note'
 import { releaseUnrecordedAppointment } from './release-appointment'
 import { renewOutdated } from './renew-session'
 import { scribeService } from './scribe-service'
+import { loadSessionDetails } from './session-loader'
 import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
 const START_FAILED = 'Failed to start recording. Please try again.'
@@ -88,9 +91,24 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
   releaseUnrecordedAppointment(session_id ?? sessionId)
 }
 
+/** A session that waits is open on all of the doctor's computers. Two recordings would overwrite each other's audio. */
+async function wasRecordedElsewhere(sessionId: string): Promise<boolean> {
+  const created = parseServiceTime(sessionOf(sessionId)?.created_at)
+  if (!created || Date.now() - created.getTime() < 60_000) return false
+  // A slow network must not hold the recording up.
+  return withTimeLimit(1000, () => hasReachedService(sessionId)).then(Boolean, () => false)
+}
+
 async function record(sessionId: string, isSuperseded: () => boolean): Promise<void> {
+  const isTaken = await wasRecordedElsewhere(sessionId)
   const session = sessionOf(sessionId)
   if (!session || isSuperseded()) return
+  if (isTaken) {
+    failStart(sessionId, 'This session was recorded on another computer. Start a new one.')
+    // The page offers the start no longer.
+    await loadSessionDetails(sessionId).catch(() => null)
+    return
+  }
   endOtherRecordings(sessionId)
   const mixing = await startSessionMixing(sessionId)
   holdRecording(sessionId)

@@ -109,7 +109,7 @@ export class RecordingManager {
       const { session_id: sessionId, upload_url: upload } = session
       Object.assign(start, { sessionId, session })
       sendEvent(eventsOfSession(this.parts.callbackRegistry, sessionId), 'onSessionEvent', 'created', session)
-      const isNew = await this.parts.sessionManager.takeUnused(baseUrl, sessionId, options.version)
+      const isNew = this.parts.sessionManager.takeUnused(sessionId)
       const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload, isNew })
       await this.record(start, { baseUrl, session, files, options, accessToken })
       this.log('Recording started:', sessionId)
@@ -130,7 +130,7 @@ export class RecordingManager {
       await this.stopped(sessionId)
       this.checkStillWanted(start)
       this.checkOpen(sessionId)
-      const isNew = await this.parts.sessionManager.takeUnused(baseUrl, sessionId, options.version)
+      const isNew = this.parts.sessionManager.takeUnused(sessionId)
       const files = this.sessions.find({ sessionId, baseUrl, version: options.version, upload, isNew })
       await files.recover()
       this.checkStillWanted(start)

@@ -184,23 +184,6 @@ it('continues a session that another computer recorded', async () => {
   expect(held(id)).toEqual({ files: ['1.mp3', '2.mp3'], end: [2, 2, 1] })
 })
 
-it('records nothing into a session that another computer has recorded while it waited here', async () => {
-  const body = { templates: [], session_id: newId(), upload_type: 'chunked', communication_protocol: 'http' }
-  await sdk.init()
-  const created = await sdk.createSession(body, 'v2')
-  if (!created.success) throw created.error
-  expect(await open().startRecordingWithSession(created.data)).toMatchObject({ success: true })
-  microphones[0]!.speak()
-  await uploadsDone(body.session_id, 1)
-  const later = performance.now() + 120_000
-  vi.spyOn(performance, 'now').mockImplementation(() => later)
-  for (let press = 0; press < 2; press++)
-    expect(await sdk.startRecordingWithSession(created.data)).toMatchObject({
-      error: { message: 'This session was recorded on another computer. Start a new one.' },
-    })
-  expect(microphones).toHaveLength(1)
-})
-
 it('records nothing into a session that has just ended', async () => {
   const { session, microphone } = await begin()
   microphone.speak()

@@ -1,5 +1,4 @@
 import { messageOf } from '@common/error-text.ts'
-import { withTimeLimit } from '@common/time-limit.ts'
 import { ScribeError } from '../errors'
 import type { WithStatus } from '../results'
 import { terminalStatuses } from '../types'
@@ -23,8 +22,8 @@ export class SessionManager {
   private readonly validator: RequestValidator
   private readonly debug: boolean
   private current: SessionRecord | null = null
-  /** The sessions that were created here but not recorded yet, with the time of their creation. */
-  private readonly unused = new Map<string, number>()
+  /** Created here, and not recorded into yet. */
+  private readonly unused = new Set<string>()
 
   constructor(transport: ProtocolTransport, validator: RequestValidator, debug = false) {
     this.transport = transport
@@ -40,21 +39,8 @@ export class SessionManager {
     this.current = null
   }
 
-  /**
-   * True once for each session created here: its first recording need not check for existing files. Rejects if another
-   * computer has opened the session while it waited here, and recorded it.
-   */
-  async takeUnused(base: string, sessionId: string, version?: string): Promise<boolean> {
-    const createdAt = this.unused.get(sessionId)
-    if (createdAt !== undefined && performance.now() - createdAt > 60_000) {
-      // A slow network must not hold the recording up.
-      const files = await withTimeLimit(1000, async (signal) => {
-        const { data } = await this.getSessionStatus(base, sessionId, undefined, version, signal)
-        return data.audio_files
-      }).catch(() => [])
-      if (files.length > 0)
-        throw new ScribeError('This session was recorded on another computer. Start a new one.')
-    }
+  /** True once for each session created here: its first recording need not check for existing files. */
+  takeUnused(sessionId: string): boolean {
     return this.unused.delete(sessionId)
   }
 
@@ -76,7 +62,7 @@ export class SessionManager {
         this.validator.validateCreateSessionResponse(data),
       )
       this.current = response.data
-      this.unused.set(response.data.session_id, performance.now())
+      this.unused.add(response.data.session_id)
       this.log('Session created:', response.data.session_id)
       return response
     })
