@@ -94,6 +94,9 @@ it('resumes the final upload after a reload', async () => {
   await until('the upload', () => uploads() > earlier)
   const { id } = await latest()
   await until('the copy on this computer', () => existsSync(join(userData, 'file-storage', id, '1.mp3')))
+  await until('the page to allow it', () =>
+    page.evaluate(() => dispatchEvent(new Event('beforeunload', { cancelable: true }))),
+  )
   await reload()
   await expectNothingMissing(spoken)
 })
