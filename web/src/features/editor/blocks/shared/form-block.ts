@@ -71,5 +71,8 @@ export function handleTab(place: NodePlace, event: KeyboardEvent): void {
 export function focusFieldOf(editor: Editor, pos: number, selector = FIELDS): void {
   const element = editor.view.nodeDOM(pos)
   if (!(element instanceof Element)) return
-  requestAnimationFrame(() => element.querySelector<HTMLElement>(selector)?.focus())
+  const focus = () => element.querySelector<HTMLElement>(selector)?.focus()
+  // Mostly that is in a microtask. In the next frame, a letter typed at once would be lost.
+  queueMicrotask(focus)
+  requestAnimationFrame(focus)
 }

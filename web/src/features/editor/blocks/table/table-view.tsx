@@ -103,6 +103,10 @@ function AddRowButton({ editable, onAddRow }: { editable: boolean; onAddRow: () 
       className="mt-0.5 flex h-4.5 w-full items-center justify-center rounded-sm text-ink-faint outline-offset-0 hover:bg-hover hover:text-ink disabled:invisible"
       disabled={!editable}
       {...pressHandlers(onAddRow)}
+      onKeyDown={(event) => {
+        // Tab in the last cell leads here, and the doctor types the next medicine
+        if (event.key.length === 1 && event.key !== ' ' && !event.ctrlKey && !event.metaKey) onAddRow()
+      }}
     >
       <Plus className="size-3.5" />
     </button>

@@ -209,7 +209,11 @@ describe('rows and columns', () => {
     screen.getByTitle('Add row').focus()
     await userEvent.keyboard('{Enter}')
     expect(note.attrs('procedureRow')).toHaveLength(3)
-    for (const index of [2, 1, 0]) await click('Delete row', index)
+    // The next procedure's name, typed after a Tab in the last cell
+    screen.getByTitle('Add row').focus()
+    await userEvent.keyboard('C')
+    expect(note.attrs('procedureRow')).toHaveLength(4)
+    for (const index of [3, 2, 1, 0]) await click('Delete row', index)
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
   })
 
