@@ -148,7 +148,11 @@ it('opens a new main window, not the print window, when it is started again duri
   await until('the request for the picture', () => requestsTo('/silent').length > 0)
   await program.call('closeWindow')
   await until('the main window to close', async () => (await program.call('windows')).length === 1)
-  await program.call('emitApp', 'second-instance', [])
+  // For a second after the close, the program may be quitting
+  await until('a new window', async () => {
+    await program.call('emitApp', 'second-instance', [])
+    return (await program.call('windows')).length === 2
+  })
   const [printing, main] = await program.call('windows')
   expect([printing?.visible, main?.title]).toEqual([false, 'NalvoScribe'])
 })
