@@ -18,7 +18,10 @@ import { orNull } from './table-blocks'
 /** What a line of plain text can't show, such as which problem a nested "Stop glimepiride" belongs to. */
 const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, ${STRUCK}`
 
-/** In text from a PDF, a sentence may go on in the next line: "no obvious" and "hydronephrosis". */
+/**
+ * A long line in text from a PDF, whose sentence may go on in the next: "no obvious" and "hydronephrosis". Whether a
+ * semicolon belongs between them can't be told.
+ */
 const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n\s*\p{Ll}/u
 
 /**

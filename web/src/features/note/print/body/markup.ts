@@ -38,9 +38,10 @@ export const ENDS_WITH_PUNCTUATION = /[.,:;!?।]$/
  * "Stop aspirin, insulin 10 units" stop both.
  */
 export const joinLines = (lines: readonly (string | undefined)[]) =>
-  lines
-    .flatMap((line) => line || [])
-    .reduce((text, line) => joined([text, line], ENDS_WITH_PUNCTUATION.test(text) ? ' ' : '; '), '')
+  lines.reduce<string>(
+    (text, line) => joined([text, line], ENDS_WITH_PUNCTUATION.test(text) ? ' ' : '; '),
+    '',
+  )
 
 /** In text from a PDF, a sentence goes on in the next line: "No evidence of" and "DVT" are one statement. */
 const LINE_WRAP = /(?<= (an?|and|by|for|in|of|or|the|to|with|without|(and|are|has|is|shows|with) no)) *\n/g

@@ -43,8 +43,8 @@ export const toCopiedSection = (section: PrescriptionSection, order: number): No
 })
 
 /**
- * Drops what holds only for the record's own session. A medicine was heard there, and "30 days" counted from its day: with
- * a date, only a remark after it is copied.
+ * Drops what holds only for the record's own session: the name by which a medicine was heard there, and beside a
+ * follow-up date its interval, such as "30 days", which counted from that day. A remark after the interval is kept.
  */
 export function forAnotherSession(node: JSONContent): JSONContent {
   const { type, attrs, content } = node

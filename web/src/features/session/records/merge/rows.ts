@@ -161,8 +161,8 @@ const statusOf = ({ cells }: Described) => cells.get('status') ?? cells.get('att
 const remarkOf = ({ cells }: Described) =>
   cells.get('detail') ?? cells.get('attribute:note') ?? cells.get('attribute:notes')
 
-/** "Both legs" must not go onto an absent oedema, nor "clear" beside "Crepitations". */
-function haveSameStatus(own: Described, incoming: Described): boolean {
+/** Details belong to a status: "Both legs" must not go onto an absent oedema, nor "clear" beside "Crepitations". */
+function statusAllowsFilling(own: Described, incoming: Described): boolean {
   const [status, copied] = [statusOf(own), statusOf(incoming)]
   if (!copied) return !status
   if (status) return !conflict(status, copied)
@@ -217,7 +217,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     // Last year's headache may have been severe; this week's need not be.
     const isOtherEpisode =
       EPISODIC.includes(target.attrs?.categoryKey) && conflict(startOf(match), startOf(one))
-    const canFill = !isOtherEpisode && haveSameStatus(match, one)
+    const canFill = !isOtherEpisode && statusAllowsFilling(match, one)
     const filled = canFill ? fillRow(match.row, one.row) : match.row
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++

@@ -14,7 +14,7 @@ import { isBlankRow, mergeCopiedRows } from './rows'
 
 /** Sections of these kinds are the same section only if they have the same name. */
 const GENERIC_KINDS: unknown[] = ['LIST', 'TABLE', 'KEY_VALUE', 'NARRATIVE']
-/** The last visit's date must not stand beside today's. */
+/** The last visit's date must not stand beside today's, but a record's several follow-ups are copied together. */
 const SINGLE_KINDS: unknown[] = ['FOLLOW_UP', 'IP_ADMISSION']
 const GROUPS = 'lineItemGroups'
 
