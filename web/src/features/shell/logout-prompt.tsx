@@ -12,8 +12,8 @@ const useIsAsking = create<boolean>(() => false)
 const useUnsavedPrompt = create(() => ({ open: false, description: '' }))
 const TOAST_ID = 'logout'
 const SAVE_LIMIT_MS = 5000
-const UNSAVED_NOTE =
-  'A note could not be saved, published or sent yet. Whatever is missing is lost if you log out now.'
+const UNSAVED =
+  'A note or recording could not be saved, published or sent yet. Whatever is missing is lost if you log out now.'
 const UNSENT_RECORDS =
   'Some medical record uploads or changes have not been sent. They are lost if you log out now.'
 
@@ -33,7 +33,7 @@ async function saveAndLogout(): Promise<void> {
   // A recording may have started meanwhile
   if (isRecordingLive()) return useIsAsking.setState(true)
   if (areNotesSaved && areRecordsSent) return logout()
-  const losses = [!areNotesSaved && UNSAVED_NOTE, !areRecordsSent && UNSENT_RECORDS]
+  const losses = [!areNotesSaved && UNSAVED, !areRecordsSent && UNSENT_RECORDS]
   useUnsavedPrompt.setState({ open: true, description: losses.filter(Boolean).join(' ') })
 }
 
