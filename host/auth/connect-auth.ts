@@ -1,7 +1,7 @@
 import { isRecord } from '../../common/is-record.ts'
 import { belongsToDomain } from '../../common/maker-url.ts'
 import { parseJson } from '../../common/parse-json.ts'
-import { SerialQueue } from '../../common/serial-queue.ts'
+import { serialByKey } from '../../common/serial-queue.ts'
 import { withTimeLimit } from '../../common/time-limit.ts'
 import type { ConnectAuthRefresh, Reporting, TokenStore, WriteLog } from '../contracts.ts'
 import type { HostEnvironment } from '../environment.ts'
@@ -28,7 +28,7 @@ const unanswered: Outcome = { ok: false, isNetworkError: true }
 /** Renews the token pair at an API host's account service. Each refresh uses the pair that the previous one stored. */
 export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAuthRefresh {
   const { environment, reporting, tokens, signOut, broadcastTokens, timeLimitMs = 15_000 } = options
-  const queues = new Map<string, SerialQueue>()
+  const inOrder = serialByKey()
 
   /** The only lines of the login log that also go into crash reports. */
   function log(message: string, data?: Record<string, unknown>): void {
@@ -92,9 +92,7 @@ export function createConnectAuthRefresh(options: ConnectAuthOptions): ConnectAu
       log('[connectAuthRefresh] refused — not a host of the maker', { host })
       return refused
     }
-    const queue = queues.get(host) ?? new SerialQueue()
-    queues.set(host, queue)
-    return queue.run(async () => {
+    return inOrder(host, async () => {
       if (!signOut.active) return postConnectAuthRefresh(host, clientId)
       log('[connectAuthRefresh] skipped — logout in progress')
       return refused
