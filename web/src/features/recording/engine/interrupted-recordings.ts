@@ -84,7 +84,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
     if (!(await wasRecordedHere(sessionId)) || isSessionBusy(sessionOf(sessionId))) return
   } else if (!isWithoutResults(session)) {
     // The program may have been closed before the results came
-    if (session.user_status === 'commit') completeAppointmentOf(sessionId)
+    if (session.phase === 'output' && session.user_status === 'commit') completeAppointmentOf(sessionId)
     return
   }
 

@@ -560,6 +560,10 @@ describe('after a reload', () => {
     const data = { user_status: 'commit', created_at: 1, documents, additional_data: { a_id: 'a1' } }
     sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
     await loadSession('late')
+    // Without results, the patient still has to be seen to
+    const failed = { phase: 'error', user_status: 'commit', additional_data: { a_id: 'a2' } } as const
+    store().setSessionV2Content('failed', failed)
+    resumeInterruptedRecordings()
     expect(store().completedQueueAppointments).toEqual(['a1'])
   })
 
