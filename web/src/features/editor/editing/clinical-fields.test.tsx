@@ -141,6 +141,19 @@ it.each([
   expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(left)
 })
 
+it('deletes nothing on an empty paste, or on Cut in a read-only note', async () => {
+  const note = await openFields()
+  const [first, second] = note.find('kvItem')
+  const selection = { from: first!.pos + 3, to: second!.pos + 1 }
+  await act(async () => void note.editor.commands.setTextSelection(selection))
+  await act(async () => void note.editor.view.pasteHTML(''))
+  expect(note.texts('kvItem')).toEqual(['in the morning', ''])
+  const cut = Object.assign(new Event('cut', { bubbles: true }), { clipboardData: { setData() {} } })
+  await act(async () => note.editor.setEditable(false))
+  await act(async () => void fireEvent(note.editor.view.dom, cut))
+  expect(note.texts('kvItem')).toEqual(['in the morning', ''])
+})
+
 it.each(['{Backspace}', '{Delete}', '{Enter}'])('keeps an emptied value in its list on %s', async (key) => {
   const note = await openNote(sectionOf('KEY_VALUE', { items: [{ key: 'Amlodipine 5 mg' }] }))
   await note.placeCaret('kvItem')

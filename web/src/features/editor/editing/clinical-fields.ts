@@ -88,7 +88,7 @@ function deleteWithoutJoining({ state, dispatch }: EditorView): boolean {
   return true
 }
 
-/** Whole lines are selected from the start of one field to an edge of another, and go with their labels. */
+/** False from the start of one field to an edge of another: such whole lines go with their labels. */
 function selectsPartOfLines(state: EditorState): boolean {
   const { $from, $to } = state.selection
   return (
@@ -100,7 +100,8 @@ function selectsPartOfLines(state: EditorState): boolean {
 
 function handleCut(view: EditorView, event: ClipboardEvent): boolean {
   const { selection } = view.state
-  if (!event.clipboardData || !deleteWithoutJoining(view)) return false
+  // Unlike the editor's own handler, this one is also called when the note is read-only
+  if (!view.editable || !event.clipboardData || !deleteWithoutJoining(view)) return false
   const { dom, text } = view.serializeForClipboard(selection.content())
   event.clipboardData.setData('text/html', dom.innerHTML)
   event.clipboardData.setData('text/plain', text)
@@ -109,7 +110,7 @@ function handleCut(view: EditorView, event: ClipboardEvent): boolean {
 }
 
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
-  deleteWithoutJoining(view)
+  if (slice.size) deleteWithoutJoining(view)
   const { selection, tr } = view.state
   if (!isClinicalField(selection.$from.parent) || !isClinicalField(selection.$to.parent)) return false
   const text = textOnOneLine(slice, clipboardData)
