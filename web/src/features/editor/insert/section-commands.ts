@@ -34,7 +34,7 @@ function placeCaret(tr: Transaction, sectionPos: number, section: Node): boolean
   return placed
 }
 
-/** The blank detail that the caret has left before the section is removed, and so the section moves. */
+/** It may have moved up since it was inserted: a blank detail above it is removed once the caret has left it. */
 function positionOfSection(doc: Node, { attrs }: Node): number {
   let pos = 0
   doc.forEach((node, offset) => {

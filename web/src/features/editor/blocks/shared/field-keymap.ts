@@ -70,8 +70,7 @@ export function fieldKeymap<Context>(
   )
   // Also with text selected: the editor's own Enter would split the field in two
   function enter({ editor }: { editor: Editor }) {
-    const { $from, $to } = editor.state.selection
-    const context = $from.sameParent($to) ? locate($from) : undefined
+    const context = contextOfSelection(editor.state, locate)
     if (context) runFieldAction(editor, context, actions.enter)
     return !!context
   }
