@@ -77,6 +77,20 @@ it('sends settings again that were lost by a short failure of the network', asyn
   expect([await change, sessionOf(id)?.session_config]).toEqual([true, config])
 })
 
+it('shows the settings that the service has after two changes in a row have failed', async () => {
+  await readDefaults(english, true)
+  const id = (await createSession({ force: true }))!
+  const own = sessionOf(id)!.session_config!
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  sdk.sessions.patchSessionStatus.mockResolvedValue({ success: false })
+  const changes = [hindi, tamil].map((language) =>
+    changeSessionSettings(id, { ...own, input_languages: [language] }),
+  )
+  await vi.runAllTimersAsync()
+  expect([await Promise.all(changes), sessionOf(id)?.session_config]).toEqual([[true, false], own])
+})
+
 it('keeps the settings of an expired session for the one that its recording will go into', async () => {
   await readDefaults(english, true)
   const id = (await createSession({ force: true }))!

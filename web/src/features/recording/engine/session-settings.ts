@@ -27,10 +27,12 @@ export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
 
 /** A slow request that arrives after the next one would bring the earlier settings back. */
 const inOrder = serialByKey()
+/** Settings that did not reach the service, with those that it has kept. */
+const unsent = new WeakMap<SessionConfig, SessionConfig | null>()
 
 /**
- * Shows the settings at once and sends them when the session exists. A failure restores the previous ones and returns
- * false.
+ * Shows the settings at once and sends them when the session exists. A failure restores those that the service has and
+ * returns false.
  */
 export async function changeSessionSettings(sessionId: string, config: SessionConfig): Promise<boolean> {
   const previous = sessionOf(sessionId)?.session_config ?? null
@@ -60,8 +62,10 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
     )
     return true
   } catch {
+    const kept = (previous && unsent.get(previous)) ?? previous
+    unsent.set(config, kept)
     if (isReplaced()) return true
-    changeSession(createdId, { session_config: previous })
+    changeSession(createdId, { session_config: kept })
     return false
   }
 }
