@@ -3,7 +3,6 @@ import { chosenMicrophone } from './chosen-microphone'
 
 const problems: Record<string, string> = {
   NotFoundError: 'No microphone was found. Connect one and try again.',
-  OverconstrainedError: 'The chosen microphone was not found. Connect it, or choose another one.',
   NotReadableError: 'The microphone could not be opened. Close other programs that use it and try again.',
   NotAllowedError: 'Microphone access blocked. Allow it in system settings to record.',
 }
