@@ -180,7 +180,7 @@ it('lets a page save before it closes, and asks if it still has unsaved changes'
   await program.call('pressButton', 1)
   await program.call('closeWindow')
   await until('the question', async () => (await program.call('desk')).messages.length)
-  expect((await program.call('desk')).messages).toEqual(['This page has unsaved changes'])
+  expect((await program.call('desk')).messages).toEqual(['Not everything is saved or sent yet'])
   expect(await program.call('windows')).toHaveLength(1)
   // Another question would keep the program running
   await program.call('pressButton', 1)

@@ -22,10 +22,10 @@ function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
   bringForward(window)
   const choice = dialog.showMessageBoxSync(window, {
     type: 'warning',
-    message: recording ? 'A recording is still running' : 'This page has unsaved changes',
+    message: recording ? 'A recording is still running' : 'Not everything is saved or sent yet',
     detail: recording
       ? 'If you leave now, the recording is discarded. Stay to end it first and get its notes.'
-      : 'If you leave now, your latest changes may be lost.',
+      : 'If you leave now, what is missing may be lost.',
     buttons,
     defaultId: stay,
     cancelId: stay,
