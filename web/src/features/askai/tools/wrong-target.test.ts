@@ -187,6 +187,14 @@ it('moves a diagnosis with its code, in one suggestion', async () => {
   ])
 })
 
+it('removes a diagnosis also when another takes its name', async () => {
+  const rows = ['Asthma', 'Gout'].map((diagnosis) => ({ diagnosis, diagnosis_id: `id-${diagnosis}` }))
+  const note = openNote(section('Dx', 'DIAGNOSIS', { rows }))
+  await note.edit(inPayload('replace', 'rows/0/diagnosis', { value: 'Gout' }), inPayload('remove', 'rows/1'))
+  note.accept()
+  expect(note.payload().rows).toMatchObject([{ diagnosis: 'Gout' }])
+})
+
 it('does not suggest a row inside a section that a pending removal hides', async () => {
   const note = openNote(prescription({ drug_name: 'A' }))
   await note.edit(inPayload('remove', 'rows/0'))

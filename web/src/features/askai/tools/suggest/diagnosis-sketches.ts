@@ -68,11 +68,6 @@ export function diagnosisSuggestions(
     const from = partners.slice(at).find(Boolean)?.pos ?? end
     return [{ ...sketch({ from, to: from }, [node]), kind: 'addition', guard: nodeGuard(list.pos) }]
   })
-  // Were they accepted one by one, the list could hold a moved diagnosis twice, and another no longer
-  if (namesakes.some((namesake, at) => namesake && namesake !== partners[at])) {
-    const edits = changes.flatMap((change) => change.edits)
-    return [{ ...sketch(rangeOf(list), []), kind: 'narrative', edits }]
-  }
   const removals = existing
     .filter((entry) => !partners.includes(entry))
     .map((entry): SuggestionSketch => {
@@ -80,7 +75,10 @@ export function diagnosisSuggestions(
       const view = { ...texts, after: `Remove from ${sectionName}`, sectionName }
       return { ...sketch(rangeOf(entry), []), kind: 'removal', view }
     })
-  return [...changes, ...removals]
+  const all = [...changes, ...removals]
+  if (!namesakes.some((namesake, at) => namesake && namesake !== partners[at])) return all
+  // Were they accepted one by one, the list could hold a moved diagnosis twice, and another no longer
+  return [{ ...sketch(rangeOf(list), []), kind: 'narrative', edits: all.flatMap(({ edits }) => edits) }]
 }
 
 function existingItems(list: PlacedNode, headers: TableHeader[]): Existing[] {
