@@ -212,6 +212,10 @@ export class Browser {
     await this.keeper.session.send('Network.clearBrowserCookies')
   }
 
+  async clearDatabases(): Promise<void> {
+    await this.keeper.session.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'indexeddb' })
+  }
+
   async close(): Promise<void> {
     await Promise.race([this.root.send('Browser.close').catch(() => {}), this.exited])
     await this.exited

@@ -66,8 +66,10 @@ export class Session {
   async clearCache(): Promise<void> {
     await (await this.browser()).clearCache()
   }
-  async clearStorageData(_options: { storages: ['cookies'] }): Promise<void> {
-    await (await this.browser()).clearCookies()
+  async clearStorageData(_options: { storages: ['cookies', 'indexdb'] }): Promise<void> {
+    const browser = await this.browser()
+    await browser.clearCookies()
+    await browser.clearDatabases()
   }
 
   readonly webRequest = {

@@ -165,8 +165,9 @@ export function createAuth(options: AuthOptions): Auth {
     await mainWindow.showLoginPage()
     // These hold names and notes. Cleared last, when no page can add to them any more.
     options.pageStorage.clear()
-    // Some services go by their cookie, and would take the next doctor for this one.
-    await session.defaultSession.clearStorageData({ storages: ['cookies'] })
+    // Some services go by their cookie, and would take the next doctor for this one. The page has deleted its databases,
+    // but Chromium may leave their text in its files.
+    await session.defaultSession.clearStorageData({ storages: ['cookies', 'indexdb'] })
     await session.defaultSession.clearCache()
     await deleteCrashDumps()
   }
