@@ -78,6 +78,8 @@ it('settles one suggestion with each gesture, and leaves the caret where the doc
       await turn.callTool('edit_note', { document_id, ops: [test, ...ops] })
     })
   await page.setViewportSize({ width: 1024, height: 660 })
+  // On a busy machine a smooth scroll would move the buttons away under the click
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await askAi.open()
 
   for (const [kind, column, button, ...names] of [

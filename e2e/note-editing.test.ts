@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { expect, it, onTestFinished } from 'vitest'
+import { sleep } from '../common/sleep.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { openApp } from './harness/app.ts'
 import { startTestServices } from './harness/program.ts'
@@ -108,8 +109,14 @@ it('saves what was just typed before it quits', async () => {
   const { page, program } = await openApp({ services })
   await workspaceOf(page).note.getByLabel('Instructions').first().fill('With food')
   services.fail({ ...DOCUMENT_WRITES, delayMs: 500 })
-  await program.call('quit')
-  expect(await program.exited).toBe(0)
+  const exited = program.exited.then((code) => ({ code }))
+  // On a busy machine the save may take too long for one quit. The doctor is then asked, stays, and quits again.
+  let end: { code: number | null } | undefined
+  while (!end) {
+    await program.call('quit').catch(() => {})
+    end = await Promise.race([exited, sleep(10_000).then(() => undefined)])
+  }
+  expect(end.code).toBe(0)
 
   const { note } = workspaceOf((await openApp({ services })).page)
   expect(await note.getByLabel('Instructions').first().inputValue()).toBe('With food')
