@@ -121,7 +121,7 @@ it('the main screens have no serious accessibility findings', { timeout: 240_000
 
 it('the onboarding has no serious accessibility findings', async () => {
   const userData = signedInFolder({ authToken: createToken(newSampleDoctor.uuid), refreshToken: 'refresh' })
-  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 3 }))
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 10 }))
   const { page } = await openApp({ userData })
   const { press } = workspaceOf(page)
 

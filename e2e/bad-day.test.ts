@@ -32,7 +32,7 @@ afterAll(async () => {
   await program.stop()
   await services.close()
   speech.remove()
-  rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 })
 })
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()

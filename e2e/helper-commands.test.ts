@@ -31,7 +31,7 @@ let helper: ScriptedHelper
 afterEach(async () => {
   await program.stop()
   await helper.close()
-  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 
 async function start(platform: 'win32' | 'darwin') {

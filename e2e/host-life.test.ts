@@ -64,7 +64,7 @@ afterEach(async () => {
     await program.stop()
     await program.services.close()
   }
-  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+  for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 
 it('forwards deep links from a second instance without disturbing a recording', async () => {

@@ -125,7 +125,7 @@ it('saves what was just typed before it quits', async () => {
 it('loses only the last seconds of typing when the program or the page crashes, and says so', async () => {
   const services = await startTestServices()
   const userData = signedInFolder()
-  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 3 }))
+  onTestFinished(() => rmSync(userData, { recursive: true, force: true, maxRetries: 10 }))
   const warning = 'What you typed last in Clinical Notes (Ravi Sample) may be missing.'
   const first = await openApp({ services, userData })
   await workspaceOf(first.page).note.getByText('Gargle with warm salt water').click()

@@ -14,7 +14,7 @@ it('takes a new doctor through the onboarding to a first recording', async () =>
   const { microphone, remove } = recordSpeech()
   onTestFinished(() => {
     remove()
-    rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
+    rmSync(userData, { recursive: true, force: true, maxRetries: 10 })
   })
   const { page, program, services } = await openApp({
     userData,

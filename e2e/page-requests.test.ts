@@ -70,7 +70,7 @@ afterAll(async () => {
   await program.stop()
   await services.close()
   for (const folder of [program.userData, appFolder])
-    rmSync(folder, { recursive: true, force: true, maxRetries: 3 })
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
 })
 
 async function embed(src: string) {

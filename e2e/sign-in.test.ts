@@ -25,7 +25,7 @@ beforeAll(async () => {
 })
 afterAll(async () => {
   await browser.close()
-  rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
+  rmSync(userData, { recursive: true, force: true, maxRetries: 10 })
 })
 
 const isLoginPage = (url: string) => url.startsWith('file:')

@@ -17,7 +17,7 @@ export async function openApp(
   const program = await startProgram({ ...options, userData })
   onTestFinished(async () => {
     await program.stop()
-    if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 3 })
+    if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 10 })
   })
   const page = await applicationPage(program)
   // The window's minimum size. A headless screen is smaller than that.
