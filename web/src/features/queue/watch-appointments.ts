@@ -2,7 +2,7 @@ import { messageOf } from '@common/error-text.ts'
 import { getFirestoreDb } from '@/core/realtime'
 import type { QueueAppointment } from './appointment'
 import { AppointmentList, type AppointmentFilter } from './appointment-list'
-import { addDays } from './days'
+import { dayQuery } from './day-query'
 
 /** The database accepts this many combinations of "in" values in one query. */
 const MAX_IN_VALUES = 30
@@ -53,8 +53,6 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
 
   const listen = async () => {
     const db = await getFirestoreDb()
-    const { collection, onSnapshot, orderBy, query, where } = await import('firebase/firestore')
-    if (isStopped) return
     const { workspaceId, doctors, statuses, dayStart } = filter
     const plan = planAppointmentQuery(statuses.length, doctors.length)
     const size = {
@@ -63,6 +61,18 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
       unfiltered: doctors.length,
     }[plan]
     const count = Math.ceil(doctors.length / size)
+    const queries = await Promise.all(
+      Array.from({ length: count }, (_, index) =>
+        dayQuery(db, {
+          workspaceId,
+          dayStart,
+          statuses: plan === 'status-and-doctor' ? statuses : undefined,
+          doctors: plan === 'unfiltered' ? undefined : doctors.slice(index * size, (index + 1) * size),
+        }),
+      ),
+    )
+    const { onSnapshot } = await import('firebase/firestore')
+    if (isStopped) return
     const list = new AppointmentList(filter)
     const states = Array<'waiting' | 'delivered' | 'unreachable'>(count).fill('waiting')
 
@@ -71,19 +81,7 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
       if (states.includes('unreachable')) watcher.onError(UNREACHABLE, false)
       else if (!states.includes('waiting')) watcher.onList(list.read())
     }
-    for (let index = 0; index < count; index++) {
-      const live = query(
-        collection(db, 'appointments'),
-        where('bid', '==', workspaceId),
-        where('archive', '==', false),
-        where('full_date', '>=', new Date(dayStart)),
-        where('full_date', '<', new Date(addDays(dayStart, 1))),
-        ...(plan === 'status-and-doctor' ? [where('status', 'in', statuses)] : []),
-        ...(plan === 'unfiltered'
-          ? []
-          : [where('doctor_oid', 'in', doctors.slice(index * size, (index + 1) * size))]),
-        orderBy('full_date'),
-      )
+    for (const [index, live] of queries.entries()) {
       const stopQuery = onSnapshot(
         live,
         // Otherwise the server's confirmation of an empty list would never arrive.
