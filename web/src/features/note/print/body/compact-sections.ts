@@ -19,10 +19,10 @@ import { orNull } from './table-blocks'
 const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, ${STRUCK}`
 
 /**
- * A long line in text from a PDF, whose sentence may go on in the next: "no obvious" and "hydronephrosis". Whether a
- * semicolon belongs between them can't be told.
+ * A long line without punctuation at its end, as in text from a PDF. Whether its sentence goes on in the next line
+ * can't be told: "no evidence of; DVT" would read as a finding.
  */
-const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n\s*\p{Ll}/u
+const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n\s*\S/
 
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
@@ -43,6 +43,7 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
+  if (WRAPPED.test(textWithBreaks(section))) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))
@@ -59,8 +60,7 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
     if (element.matches(NOT_SIMPLE)) return false
     if (holdsBlock(element) || (element.matches('div') && element.querySelector(`p, ${NOT_SIMPLE}`)))
       return [...element.children].every(read)
-    const lines = `${textWithBreaks(element)}\n${element.nextElementSibling?.textContent ?? ''}`
-    if (element.querySelector(NOT_SIMPLE) || WRAPPED.test(lines)) return false
+    if (element.querySelector(NOT_SIMPLE)) return false
     // "No fever" would run into a list that begins with "Cough"
     if (element.matches('ul, ol') && text && !ENDS_WITH_PUNCTUATION.test(text.detail)) return false
     const detail = flattenText(element)

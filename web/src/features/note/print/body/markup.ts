@@ -43,20 +43,19 @@ export const joinLines = (lines: readonly (string | undefined)[]) =>
     '',
   )
 
-/** In text from a PDF, a sentence goes on in the next line: "No evidence of" and "DVT" are one statement. */
-const LINE_WRAP = /(?<= (an?|and|by|for|in|of|or|the|to|with|without|(and|are|has|is|shows|with) no)) *\n/g
-
 /** Text that was typed, pasted or generated, whose line breaks show on screen. */
-const onOneLine = (text: string | null | undefined) =>
-  joinLines((text ?? '').replace(LINE_WRAP, ' ').split('\n').map(normalise))
+const onOneLine = (text: string | null | undefined) => joinLines((text ?? '').split('\n').map(normalise))
 
 export const inBrackets = (text: string | undefined) => text && `[${text}]`
 export const inParentheses = (text: string | undefined) => text && `(${text})`
 
 const BLOCKS = 'div, p, ul, ol, li, blockquote, h1, h2, h3, h4, h5, h6, input, button'
 
-export const textWithBreaks = (node: Node): string =>
-  node.nodeName === 'BR' ? '\n' : [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
+export function textWithBreaks(node: Node): string {
+  if (node.nodeName === 'BR') return '\n'
+  const text = [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
+  return node instanceof Element && node.matches('p:not(:last-child)') ? `${text}\n` : text
+}
 
 /** An element's text on one line: blocks are joined by a space, list items by a semicolon. */
 export function flattenText(element: Element | null | undefined): string {

@@ -177,11 +177,6 @@ describe('the compact layout', () => {
       '<div><p>Not diabetic</p><p>Dengue +</p><p>malaria -.</p><p>Avoid:</p><ul><li>salt</li></ul></div>',
       'Not diabetic; Dengue +; malaria -. Avoid: salt',
     ],
-    [
-      'NARRATIVE',
-      '<p>No signs of <br>DVT<br>There is no<br>calculus<br>asthma: no<br>BP normal</p>',
-      'No signs of DVT; There is no calculus; asthma: no; BP normal',
-    ],
     ['TABLE', '<table><tr><td>Zinc</td><td>1</td><td>5</td><td>days</td></tr></table>', 'Zinc: 1; 5 days'],
     ['NARRATIVE', `<ul>${task('Fasting', true)}${task('Consent', false)}</ul>`, '☑ Fasting; ☐ Consent'],
     [
@@ -199,11 +194,7 @@ describe('the compact layout', () => {
     ['NARRATIVE', '<p>See</p><table><tr><td>this</td></tr></table>', 'table'],
     ['NARRATIVE', '<p>Take <s>10 mg</s> 5 mg</p>', 's'],
     ['NARRATIVE', '<ol><li>Diabetes<ul><li>Stop glimepiride</li></ul></li><li>Asthma</li></ol>', 'li li'],
-    [
-      'NARRATIVE',
-      '<p>The kidneys have normal differentiation with no obvious<br>hydronephrosis or calculus.</p>',
-      'br',
-    ],
+    ['NARRATIVE', '<p>Both legs were examined by Doppler. No evidence of<br>DVT is seen.</p>', 'br'],
     [
       'NARRATIVE',
       '<p>The kidneys have normal differentiation with no obvious</p><p>hydronephrosis or calculus.</p>',
@@ -215,6 +206,11 @@ describe('the compact layout', () => {
       'TABLE',
       '<table><tr><th>Eye</th><th>Left</th><th>Right</th></tr><tr><td>IOP</td><td colspan="2">28</td></tr></table>',
       'table',
+    ],
+    [
+      'KEY_VALUE',
+      '<div class="kv-item"><input value="USG"><div><p>The kidneys have normal differentiation with no</p><p>calculus.</p></div></div>',
+      'p + p',
     ],
     ['KEY_VALUE', '<div class="kv-item"><input value="Zinc"><div><s>10 mg</s> 5 mg</div></div>', 's'],
     [
