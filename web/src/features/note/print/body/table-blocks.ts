@@ -139,11 +139,13 @@ export const TABLE_PRINTERS = {
       spaced(listed(...details, ...extras), inBrackets(notes)),
     ),
   ),
-  EXAMINATION_FINDINGS: configuredTable(
-    'examination-findings-table',
-    'examination-findings-row',
-    byColumns(['finding', 'status', 'detail'], (values, extras) => listed(...values, ...extras)),
-  ),
+  EXAMINATION_FINDINGS: configuredTable('examination-findings-table', 'examination-findings-row', (grid) => {
+    const entries = byColumns(['finding', 'status', 'detail'], (values, extras) =>
+      listed(...values, ...extras),
+    )(grid)
+    // Beside others with a status, "Pallor" was not filled in; "Chest clear" on its own says all
+    return entries?.some(({ detail }) => detail) ? entries.map(withColonIfBlank) : entries
+  }),
   // Folded like any other table
   TABLE: configuredTable('plain-table', 'plain-table-row'),
 }

@@ -103,8 +103,19 @@ describe('the compact layout', () => {
         ['finding', 'status', 'detail', 'left'],
         ['Throat', 'no pus', 'red', ''],
         ['Knee', '', '', 'swollen'],
+        ['Pallor', '', '', ''],
       ),
-      'Throat: no pus; red | Knee: LEFT: swollen',
+      'Throat: no pus; red | Knee: LEFT: swollen | Pallor:',
+    ],
+    [
+      'EXAMINATION_FINDINGS',
+      table(
+        'examination-findings-table',
+        'examination-findings-row',
+        ['finding', 'status'],
+        ['Chest clear', ''],
+      ),
+      'Chest clear',
     ],
     [
       'TABLE',
