@@ -38,6 +38,7 @@ export {
   detailLabel,
   findSubLabel,
   mergeSubLabels,
+  shownDetail,
   subLabelLabel,
   subLabelSlug,
   type SubLabel,

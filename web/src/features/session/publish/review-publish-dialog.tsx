@@ -175,7 +175,10 @@ function Fact({ label, children }: { label: string; children: ReactNode }) {
   return (
     <div className="min-w-0">
       <dt className="text-xs text-ink-faint">{label}</dt>
-      <dd className="-m-1 truncate p-1 leading-7 font-medium">{children || '—'}</dd>
+      {/* Otherwise the age would stand before a name in Urdu or Arabic */}
+      <dd className="-m-1 truncate p-1 text-left leading-7 font-medium [unicode-bidi:plaintext]">
+        {children || '—'}
+      </dd>
     </div>
   )
 }

@@ -1,7 +1,7 @@
 // Short descriptions of parts of a note, for cards and summaries.
 
 import type { Node } from '@tiptap/pm/model'
-import { cellText, detailLabel, rowNounOf, titleCaseKey } from '@/features/note/blocks'
+import { cellText, rowNounOf, shownDetail, titleCaseKey } from '@/features/note/blocks'
 import type { SectionPreview } from '../../suggestions'
 import { lineOf, sectionTitleOf, type BlockSegment, type NoteSegment } from '../model/segments'
 import { rowTexts, sectionTable, tableRowsOf, textColumnsOf, type SectionTableRef } from '../model/tables'
@@ -26,10 +26,9 @@ export const lineItemNameText = (item: Node | null) => trimmedText(item?.firstCh
 
 export const lineItemAttributes = (item: Node | null) =>
   joinFilled(
-    (item?.children.slice(1) ?? []).map(({ firstChild, lastChild }) => {
-      const value = trimmedText(lastChild)
-      return value && `${detailLabel(trimmedText(firstChild))}: ${value}`
-    }),
+    (item?.children.slice(1) ?? []).map(({ firstChild, lastChild }) =>
+      shownDetail(trimmedText(firstChild), trimmedText(lastChild)),
+    ),
   )
 
 export function lineItemText(item: Node): string {

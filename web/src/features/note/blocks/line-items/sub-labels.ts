@@ -33,3 +33,9 @@ export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubL
 
 /** A detail whose label was left blank is a note. Every form of the text names it so, and none drops it. */
 export const detailLabel = (label: string) => label.trim() || 'Note'
+
+/** One detail in a line of text. An Urdu value keeps its own direction: "101 °F" would be torn apart beside the label. */
+export function shownDetail(label: string, value: string): string {
+  const isRightToLeft = /[\u0590-\u08ff]/.test(value)
+  return value && `${detailLabel(label)}: ${isRightToLeft ? `\u2068${value}\u2069` : value}`
+}

@@ -1,4 +1,4 @@
-import { detailLabel } from '../../blocks/line-items/sub-labels'
+import { shownDetail } from '../../blocks/line-items/sub-labels'
 import {
   all,
   build,
@@ -23,13 +23,9 @@ const asFields = (entries: Entry[]): PrintedBlock => ({
 const hasDetail = ({ detail }: Entry) => detail !== ''
 
 function readLineItem(item: Element): Entry {
-  const details = all(item, '.line-item-attribute').map((attribute) => {
-    const [key, value] = [
-      textAt(attribute, '.line-item-attr-key'),
-      textAt(attribute, '.line-item-attr-value'),
-    ]
-    return value && `${detailLabel(key)}: ${value}`
-  })
+  const details = all(item, '.line-item-attribute').map((attribute) =>
+    shownDetail(textAt(attribute, '.line-item-attr-key'), textAt(attribute, '.line-item-attr-value')),
+  )
   return { label: textAt(item, '.line-item-name'), detail: joined(details, ', ') }
 }
 

@@ -242,6 +242,12 @@ describe.each([false, true])('with compact %s', (compact) => {
     const notes = `<div class="follow-up-field" data-label="Notes"><div class="follow-up-field-value">${value}</div></div>`
     const { body } = print(section('FOLLOW_UP', 'Follow-up', notes), compact)
     expect(body.querySelector('bdi')?.textContent).toBe(value)
+
+    const symptoms = print(
+      section('SYMPTOMS', 'Symptoms', category('', lineItem('Fever', 'Note', value))),
+      compact,
+    )
+    expect(symptoms.body.textContent).toContain(`Note: \u2068${value}\u2069`)
   })
 
   it('prints the typed cells without blank rows and columns', () => {
