@@ -169,7 +169,12 @@ export const clinicalFields = Extension.create({
         handleDrop,
         // The letter is then inserted where the selection began
         handleTextInput: (view) => deleteWithoutJoining(view) && false,
-        handleDOMEvents: { keydown: stopHeldBackspace, cut: handleCut },
+        handleDOMEvents: {
+          keydown: stopHeldBackspace,
+          cut: handleCut,
+          // The input method then inserts its text where the selection began
+          compositionstart: (view) => deleteWithoutJoining(view) && false,
+        },
       },
     }),
   ],
