@@ -65,14 +65,17 @@ it('sends changed settings only when the earlier ones have arrived', async () =>
   )
 })
 
-it('sends settings again that were lost by a short failure of the network', async () => {
+it('sends settings again that were lost by a short failure, even if the session was opened again meanwhile', async () => {
   await readDefaults(english, true)
   const id = (await createSession({ force: true }))!
-  const config = { ...sessionOf(id)!.session_config!, input_languages: [hindi] }
+  const own = sessionOf(id)!.session_config!
+  const config = { ...own, input_languages: [hindi] }
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   sdk.sessions.patchSessionStatus.mockResolvedValueOnce({ success: false })
   const change = changeSessionSettings(id, config)
+  await vi.advanceTimersByTimeAsync(1000)
+  changeSession(id, { session_config: { ...own } })
   await vi.runAllTimersAsync()
   expect([await change, sessionOf(id)?.session_config]).toEqual([true, config])
 })

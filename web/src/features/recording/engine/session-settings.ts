@@ -27,6 +27,8 @@ export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
 
 /** A slow request that arrives after the next one would bring the earlier settings back. */
 const inOrder = serialByKey()
+/** By session. Its details, when they are read again meanwhile, still have the earlier settings. */
+const latestChange = new Map<string, SessionConfig>()
 /** Settings that did not reach the service, with those that it has kept. */
 const unsent = new WeakMap<SessionConfig, SessionConfig | null>()
 
@@ -47,7 +49,8 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
     model: config.model_type,
     session_mode: config.consultation_mode,
   }
-  const isReplaced = () => sessionOf(createdId)?.session_config !== config
+  latestChange.set(createdId, config)
+  const isReplaced = () => latestChange.get(createdId) !== config || !sessionOf(createdId)
   const send = async () => {
     const response = await withAuthRetry(
       () => scribeService.patchSessionStatus(patch, createdId),
@@ -60,6 +63,7 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
     await inOrder(createdId, () =>
       withRetry(send, { maxRetries: 5, delayMs: 5000, onRetry: () => !isReplaced() }),
     )
+    if (!isReplaced()) changeSession(createdId, { session_config: { ...config } })
     return true
   } catch {
     const kept = (previous && unsent.get(previous)) ?? previous
