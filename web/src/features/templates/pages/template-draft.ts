@@ -74,6 +74,10 @@ export const unsavedDraftsChanged = new Listeners()
 /** Without those that are being saved: the doctor would save them a second time. */
 export const readUnsavedDrafts = () => readTemplateDrafts().filter(({ id }) => !saving.has(id))
 
+/** Whether what was last opened on this page is being saved. */
+export const isBeingSaved = (page: 'create' | 'edit') =>
+  saving.has(getStorage().session.get(openKey(page)) ?? '')
+
 /** Drops the draft once the work has saved it. */
 export async function whileSavingDraft<T>(id: string, save: () => Promise<T | null>): Promise<T | null> {
   saving.add(id)

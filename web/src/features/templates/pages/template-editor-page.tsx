@@ -3,7 +3,7 @@ import { Navigate, NavigationType, useNavigationType } from 'react-router'
 import { useAppStore, type EditableTemplate } from '@/core/store'
 import { Button, Dialog, DialogContent, DialogTrigger, Field, Input, onDemand, Skeleton } from '@/core/ui'
 import { TEMPLATES_ROUTE } from './routes'
-import { draftLeftOn, keepTemplateDraft, resumeDraft } from './template-draft'
+import { draftLeftOn, isBeingSaved, keepTemplateDraft, resumeDraft } from './template-draft'
 import { TemplatePageHeader } from './template-page-header'
 import { useSaveTemplate } from './use-save-template'
 
@@ -19,6 +19,8 @@ function TemplateEditorPage({ mode }: { mode: 'create' | 'edit' }) {
   const { isSaving, saveTemplate } = useSaveTemplate()
   const isReturning = useNavigationType() === NavigationType.Pop
   const [isOpen] = useState(() => {
+    // Saving it once more would create a second template.
+    if (isReturning && isBeingSaved(mode)) return false
     const draft = isReturning && draftLeftOn(mode)
     if (draft) resumeDraft(draft)
     return mode === 'create' || useAppStore.getState().templateData !== null

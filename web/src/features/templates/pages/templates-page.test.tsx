@@ -179,21 +179,25 @@ it('keeps an unsaved template across a reload, and while the doctor is elsewhere
 })
 
 it.each([
-  ['once its slow save has failed', 500, 1],
-  ['neither during a slow save nor after it', undefined, 0],
-])('calls a template unsaved %s', async (_when, status, notices) => {
+  ['once its slow save has failed', 500, 'Diet'],
+  ['neither during a slow save nor after it', undefined, ''],
+])('calls a template unsaved, and opens it again, %s', async (_when, status, unsaved) => {
   const app = await openApp()
   const { heldUntil, release } = gate()
   app.server.fail({ method: 'POST', path: '/v1/template', heldUntil, times: 1, status })
   app.show('/template/create')
   await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
   await press('Save Template')
-  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  cleanup()
+  app.show('/template/create')
   await card('Clinical Notes')
   expect(screen.queryByText(/not saved yet/)).toBeNull()
   release()
   await waitFor(() => expect(app.toasts).toHaveLength(1))
-  expect(screen.queryAllByText(/not saved yet/)).toHaveLength(notices)
+  expect(screen.queryAllByText(/not saved yet/)).toHaveLength(unsaved ? 1 : 0)
+  cleanup()
+  app.show('/template/create')
+  expect(screen.getByLabelText<HTMLInputElement>('Template Name').value).toBe(unsaved)
 })
 
 it('keeps what the doctor typed after a sign-out, for that doctor only', async () => {

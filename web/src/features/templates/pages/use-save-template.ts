@@ -77,9 +77,9 @@ export function useSaveTemplate() {
       return setIsSaving(false)
     }
     void queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
-    if (!isMounted()) return
-    setTemplateData(null)
-    void navigate(templatesRoute(tab))
+    // Back to the editor must not offer to save it again.
+    if (useAppStore.getState().templateData === templateData) setTemplateData(null)
+    if (isMounted()) void navigate(templatesRoute(tab))
   }
 
   return { isSaving, saveTemplate }
