@@ -22,6 +22,8 @@ export interface ScribeCopyState {
 export interface ScribeDocumentRequest {
   documentId: string
   recordId: string
+  /** The record's day, as displayed. */
+  date: string
   setCopyState: (state: ScribeCopyState | null) => void
   onUnavailable: (reason?: string) => void
 }
@@ -33,7 +35,7 @@ export interface SmartRecordsActions<Section = never> {
   hideOpenInNewTab: boolean
   /** Takes the place of `onCopyToNote` for vitals and HTML records. */
   onCopyVitalsToNote?: (text: string) => CopyResult
-  onCopyPrescriptionSections?: (sections: Section[], anchor?: CopyAnchor) => CopyResult
+  onCopyPrescriptionSections?: (sections: Section[], anchor?: CopyAnchor, date?: string) => CopyResult
   selectRecord: (recordId: string, isSmart?: boolean) => void
   openSmartRecord: (recordId: string, caseId?: string) => void
   openHistory: (recordId: string, vitalId: string, returnTo: string, caseId?: string) => void

@@ -42,7 +42,7 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
 
   async function copy(anchor?: CopyAnchor): Promise<boolean> {
     const chosen = sections.filter(({ key }) => selected.size === 0 || selected.has(key))
-    const isCopied = (await onCopySections?.(chosen, anchor)) !== false
+    const isCopied = (await onCopySections?.(chosen, anchor, date)) !== false
     if (isCopied) setSelected(NONE)
     return isCopied
   }
@@ -102,7 +102,7 @@ export function ScribeDocumentPanel(props: ScribeDocumentPanelProps) {
   return (
     <Panel {...panel} badge={<SourceChip typeCode={typeCode} source={source} />} subLine={date}>
       <div className="min-h-0 flex-1 overflow-y-auto">
-        {renderDocument({ documentId: recordId, recordId, setCopyState, onUnavailable })}
+        {renderDocument({ documentId: recordId, recordId, date, setCopyState, onUnavailable })}
       </div>
       {copyState && copyState.total > 0 && (
         <CopySectionsFooter

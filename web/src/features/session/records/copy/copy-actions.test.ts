@@ -1,4 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
+import { localDayText } from '@common/local-day.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
@@ -11,6 +12,7 @@ import {
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
+import type { PrescriptionSection } from '@/features/records/view'
 import { withPatientRemoval } from '../../patient-lock'
 import { textCopy, type Copy } from '../merge/merge-copy'
 import { addToContext, copyToNewNote, copyToNote } from './copy-actions'
@@ -140,17 +142,30 @@ it('puts the verbatim hint into the context once, before the readings', async ()
   expect(sessionOf(sessionId)?.ui.selected_tab).toBe('context')
 })
 
-it('copies the date of a follow-up without the interval, which counted from an earlier day', async () => {
+/** What copying a section from a record of 17 December 2026 adds to a note. */
+function copiedSection(section: PrescriptionSection): string {
   useAppStore.setState({ isRecordsTabActive: true })
   const flow = createCopyFlow(sessionId)
-  const copied = async (interval: string) => {
-    const payload = { date: '2027-01-15', interval, notes: 'Bring reports' }
-    const section = { kind: 'FOLLOW_UP', key: 'f', display_name: 'Follow-up', order: 13, payload } as const
-    void flow.onCopyPrescriptionSections([section])
-    const { copy } = flow.state.getState().pending!
-    flow.close()
-    return blocksToMarkdown('sectionBlocks' in copy ? copy.sectionBlocks : [])
+  void flow.onCopyPrescriptionSections([section], undefined, '17 Dec 2026')
+  const { copy } = flow.state.getState().pending!
+  flow.close()
+  return blocksToMarkdown('sectionBlocks' in copy ? copy.sectionBlocks : [])
+}
+
+it('says on which day copied vitals were measured', () => {
+  const rows = ['', 'Sitting', '01 Dec 26'].map((notes) => ({ vital_name: 'Pulse', value: '78', notes }))
+  const payload = { headers: [], rows }
+  const text = copiedSection({ kind: 'VITAL_TABLE', key: 'v', display_name: 'Vitals', order: 2, payload })
+  for (const notes of ['17 Dec 2026', 'Sitting; 17 Dec 2026', '01 Dec 26'])
+    expect(text).toContain(`| ${notes} |`)
+})
+
+it('copies the date of a follow-up unless it has passed, without the interval, which counted from an earlier day', () => {
+  const copied = (interval: string, date = '2127-01-15') => {
+    const payload = { date, interval, notes: 'Bring reports' }
+    return copiedSection({ kind: 'FOLLOW_UP', key: 'f', display_name: 'Follow-up', order: 13, payload })
   }
+  expect(copied('30 days', localDayText(new Date()))).toBe('### Follow-up\n\n**Notes**: Bring reports')
   for (const [interval, shown] of [
     ['30 days', ''],
     ['After 1 week, fasting', ' (fasting)'],
@@ -158,7 +173,7 @@ it('copies the date of a follow-up without the interval, which counted from an e
     ['Next week', ''],
     ['Day 5 of the cycle', ' (Day 5 of the cycle)'],
   ] as const)
-    expect(await copied(interval)).toContain(`Fri, 15 Jan 27${shown}\n`)
+    expect(copied(interval)).toContain(`Wed, 15 Jan 27${shown}\n`)
 })
 
 it('settles every request, with false unless something was copied', async () => {

@@ -57,13 +57,16 @@ export function createCopyFlow(sessionId: string) {
     details: object,
     sectionBlocks: JSONContent[],
     anchor?: CopyAnchor,
+    date?: string,
   ) {
     const log = (name: string, more: object) =>
       telemetry.log({ name, properties: { session_id: sessionId, ...more } })
     log(`${event}_requested`, details)
     const hasSections = sectionBlocks.length > 0
-    if (hasSections && !state.getState().isInFlight)
-      return request({ kind: 'sections', sectionBlocks: sectionBlocks.map(forAnotherSession) }, anchor)
+    if (hasSections && !state.getState().isInFlight) {
+      const copied = sectionBlocks.map((block) => forAnotherSession(block, date))
+      return request({ kind: 'sections', sectionBlocks: copied }, anchor)
+    }
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
     if (hasSections) toast.info('A copy is already in progress')
     return false
@@ -93,20 +96,27 @@ export function createCopyFlow(sessionId: string) {
       )
     },
 
-    onCopyPublishedSections: (sections: JSONContent[], documentId: string, anchor?: CopyAnchor) =>
+    onCopyPublishedSections: (
+      sections: JSONContent[],
+      documentId: string,
+      anchor?: CopyAnchor,
+      date?: string,
+    ) =>
       requestSections(
         'copy_scribe_sections',
         { section_count: sections.length, source_doc_id: documentId },
         sections,
         anchor,
+        date,
       ),
 
-    onCopyPrescriptionSections: (sections: PrescriptionSection[], anchor?: CopyAnchor) =>
+    onCopyPrescriptionSections: (sections: PrescriptionSection[], anchor?: CopyAnchor, date?: string) =>
       requestSections(
         'copy_prescription_sections',
         { section_keys: sections.map(({ key }) => key) },
         sections.map(toCopiedSection).map(sectionToBlock),
         anchor,
+        date,
       ),
   }
 }

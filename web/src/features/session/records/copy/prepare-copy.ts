@@ -1,6 +1,7 @@
 // Converts what the records view copies into what a note accepts.
 import type { JSONContent } from '@tiptap/core'
 import { concurrencyLimit } from '@common/concurrency-limit.ts'
+import { localDayText } from '@common/local-day.ts'
 import { fieldText, recordsOf } from '@common/outside-data.ts'
 import { followUpRemark, toIsoDate } from '@/features/note/blocks'
 import { searchLabTests } from '@/features/note/catalogue'
@@ -42,18 +43,31 @@ export const toCopiedSection = (section: PrescriptionSection, order: number): No
   edited_by_user: true,
 })
 
+/** A vital that was copied before has its day already. */
+const ENDS_WITH_DAY = /\d\d \p{L}+ \d{2,4}$/u
+
 /**
- * Drops what holds only for the record's own session: the name by which a medicine was heard there, and beside a
- * follow-up date its interval, such as "30 days", which counted from that day. A remark after the interval is kept.
+ * Drops what holds only for the record's own session: the name by which a medicine was heard there, a follow-up date that
+ * has passed, and beside the date its interval, such as "30 days", which counted from that day. A remark after the
+ * interval is kept. Vitals get the record's day, so that no one takes them for today's.
  */
-export function forAnotherSession(node: JSONContent): JSONContent {
+export function forAnotherSession(node: JSONContent, day = ''): JSONContent {
   const { type, attrs, content } = node
   if (attrs?.raw_name) return { ...node, attrs: { ...attrs, raw_name: '' } }
-  if (type !== 'followUpDateRow') return content ? { ...node, content: content.map(forAnotherSession) } : node
+  if (type === 'vitalRow' && attrs?.value) {
+    const notes = fieldText(attrs.notes)
+    const dated = ENDS_WITH_DAY.test(notes) ? notes : [notes, day].filter(Boolean).join('; ')
+    return { ...node, attrs: { ...attrs, notes: dated } }
+  }
+  if (type !== 'followUpDateRow')
+    return content ? { ...node, content: content.map((child) => forAnotherSession(child, day)) } : node
   const [date, interval] = childrenOf(node)
   if (!attrs?.isoDate || !date || !interval) return node
   const text = followUpRemark(textOf(interval))
-  return { ...node, content: [date, { ...interval, content: text ? [{ type: 'text', text }] : [] }] }
+  const remark = { ...interval, content: text ? [{ type: 'text', text }] : [] }
+  return fieldText(attrs.isoDate) > localDayText(new Date())
+    ? { ...node, content: [date, remark] }
+    : { ...node, attrs: { ...attrs, isoDate: '' }, content: [{ ...date, content: [] }, remark] }
 }
 
 export const toLabResultInput = ({ status, ...row }: CopiedVitalRow): LabResultInput => ({

@@ -101,13 +101,11 @@ describe('sections', () => {
     expect(blocksToMarkdown(mergedContent)).toContain('Oral')
   })
 
-  it.each([
-    ['REFERRAL', { referred_to: 'Dr. Sample' }, { specialty: 'ENT' }],
-    ['VITAL_TABLE', { vital_name: 'SpO2', value: '95' }, { notes: 'On 2 L oxygen' }],
-  ] as const)('adds what a row of %s lacks', (kind, own, more) => {
-    expect(rowsOf(copy([table(kind, own)], table(kind, { ...own, ...more })).mergedContent)).toMatchObject([
-      { ...own, ...more },
-    ])
+  it('adds what a referral lacks', () => {
+    const own = { referred_to: 'Dr. Sample' }
+    const incoming = { ...own, specialty: 'ENT' }
+    const { mergedContent } = copy([table('REFERRAL', own)], table('REFERRAL', incoming))
+    expect(rowsOf(mergedContent)).toMatchObject([incoming])
   })
 
   it('never puts the flag of one lab value on another value', () => {

@@ -4,14 +4,11 @@ import {
   configByRowName,
   lineItemCategoryKeys,
   recordOrEmpty,
-  vitalTableConfig,
   type TableConfig,
 } from '@/features/note/blocks'
 import { childrenOf, normalised, textOf } from './nodes'
 
 const FILLABLE_KINDS = ['text', 'dropdown', 'picker', 'value', 'phone']
-
-const configOf = ({ type }: JSONContent) => (type === 'vitalRow' ? vitalTableConfig : configByRowName(type))
 
 const TABLET = /^(tablet|tab|capsule|cap)s?\.?$/
 
@@ -45,15 +42,16 @@ function identityOf(row: JSONContent): { id: string; name: string } {
   const config = configByRowName(row.type)
   if (config) return { id: catalogueId(config, row) ?? '', name: attr(row, config.columns[0]?.key) }
   if (row.type === 'lineItem') return { id: attr(row, 'codeId'), name: normalised(textOf(row.content?.[0])) }
-  const vital = ['vital_name', 'value', 'unit'].map((name) => attr(row, name))
-  if (row.type === 'vitalRow') return { id: '', name: vital[0] ? vital.join('|') : '' }
+  // The notes say when or how it was measured: the same value on another day is another reading.
+  const vital = ['vital_name', 'value', 'unit', 'notes'].map((name) => attr(row, name))
+  if (row.type === 'vitalRow') return { id: '', name: vital.join('|') }
   if (row.type === 'kvItem') return { id: '', name: attr(row, 'keyName') }
   return { id: '', name: row.type === 'listItem' ? normalised(textOf(row)) : '' }
 }
 
 /** A row's non-empty cells, by name. */
 function cellsOf(row: JSONContent): Map<string, string> {
-  const config = configOf(row)
+  const config = configByRowName(row.type)
   const cells: [string, string][] = []
   if (config) {
     // A lab result's date has no column.
@@ -113,7 +111,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   const [own, other] = [cellsOf(target), cellsOf(incoming)]
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : []
-  const fillable = (configOf(target)?.columns ?? []).filter(
+  const fillable = (configByRowName(target.type)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
   )
   const cells = fillable

@@ -10,12 +10,17 @@ import { loadPublishedRecord, type PublishedRecordResult } from './load-publishe
 import { wrapLooseBlocks } from './wrap-loose-blocks'
 
 interface PublishedRecordViewerProps extends Partial<
-  Pick<ScribeDocumentRequest, 'setCopyState' | 'onUnavailable'>
+  Pick<ScribeDocumentRequest, 'date' | 'setCopyState' | 'onUnavailable'>
 > {
   sessionId: string
   documentId: string
   /** Without it no section can be selected. */
-  onCopySections?: (sections: JSONContent[], documentId: string, anchor?: CopyAnchor) => Promise<boolean>
+  onCopySections?: (
+    sections: JSONContent[],
+    documentId: string,
+    anchor?: CopyAnchor,
+    date?: string,
+  ) => Promise<boolean>
 }
 
 /** A published note, read-only, whose sections can be selected and copied. */
@@ -70,7 +75,7 @@ const keyOf = (section: JSONContent) => String(section.attrs?.sectionKey ?? '')
 const ignoreChange = () => {}
 
 function SelectableNote(props: PublishedRecordViewerProps & { document: RecordDocument }) {
-  const { documentId, document, onCopySections, setCopyState } = props
+  const { documentId, date, document, onCopySections, setCopyState } = props
   const [extensions] = useState(() => buildNoteEditorExtensions({ highlightNotCodified: false }))
   const [json] = useState(() =>
     document.tiptapJson ? withDistinctKeys(wrapLooseBlocks(document.tiptapJson)) : undefined,
@@ -94,13 +99,13 @@ function SelectableNote(props: PublishedRecordViewerProps & { document: RecordDo
         const chosen = sections.filter(
           (section) => selectedKeys.size === 0 || selectedKeys.has(keyOf(section)),
         )
-        const isCopied = await onCopySections(chosen, documentId, anchor)
+        const isCopied = await onCopySections(chosen, documentId, anchor, date)
         if (isCopied) setSelectedKeys(NONE)
         return isCopied
       },
     })
     return () => setCopyState?.(null)
-  }, [json, selectedKeys, documentId, onCopySections, setCopyState])
+  }, [json, selectedKeys, documentId, date, onCopySections, setCopyState])
 
   return (
     <SectionSelectionContext value={onCopySections ? selection : null}>
