@@ -259,6 +259,11 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   ])
     expect(text).toContain(part)
 
+  // What is typed after Tab in a table's last cell begins a new row
+  await note.getByTitle('Add row').last().focus()
+  await page.keyboard.type('Cetirizine')
+  await expect.poll(() => note.getByLabel('Medicine').last().inputValue()).toBe('Cetirizine')
+
   // The next one takes the place of a deleted one, under the second click
   for (const name of ['Delete entry', 'Remove vital', 'Delete row']) {
     const buttons = note.getByTitle(name, { exact: true })

@@ -4,6 +4,7 @@
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 import type { KeyboardEvent, MouseEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { undoByKey } from '../../editing/undo-keys'
 import { findViewNode, type NodePlace } from './view-node'
 
@@ -72,7 +73,10 @@ export function focusFieldOf(editor: Editor, pos: number, selector = FIELDS): vo
   const element = editor.view.nodeDOM(pos)
   if (!(element instanceof Element)) return
   const focus = () => element.querySelector<HTMLElement>(selector)?.focus()
-  // Mostly that is in a microtask. In the next frame, a letter typed at once would be lost.
-  queueMicrotask(focus)
+  // Renders the field at once: before the next frame, a typed letter would be lost
+  queueMicrotask(() => {
+    flushSync(() => {})
+    focus()
+  })
   requestAnimationFrame(focus)
 }
