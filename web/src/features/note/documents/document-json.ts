@@ -30,6 +30,9 @@ export async function fetchDocument(sessionId: string, documentId: string): Prom
   )
 }
 
+/** Each note as this page has last opened or saved it. Another computer may have changed it since. */
+export const knownVersions = new Map<string, JSONContent>()
+
 /** The stored editor document, upgraded to current node types. An empty document counts as missing. */
 export async function editorJsonOf(data: {
   tiptap_json?: unknown
@@ -49,6 +52,7 @@ export async function saveDocumentJson(
   document_id: string,
   tiptap_json: JSONContent,
 ): Promise<boolean> {
+  knownVersions.set(document_id, tiptap_json)
   try {
     const update = { document_id, session_id, tiptap_json, params: 'tiptap_json=true' }
     const response = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
-import { fetchDocument } from './document-json'
+import { fetchDocument, knownVersions } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
 import { finishWithdrawal, unsavedRequestOf } from './save-queue'
@@ -57,7 +57,10 @@ export async function readNoteContent(
   void finishWithdrawal(sessionId, documentId)
   const { tiptapJson, presignedUrl, failed } = await fetchDocument(sessionId, documentId)
   if (failed) return LOAD_FAILED
-  if (isRecord(tiptapJson) && isReadable(tiptapJson)) return contentFromJson(tiptapJson)
+  if (isRecord(tiptapJson) && isReadable(tiptapJson)) {
+    knownVersions.set(documentId, tiptapJson)
+    return contentFromJson(tiptapJson)
+  }
 
   const stored = presignedUrl ? await fetchDocumentMarkdown(sessionId, documentId, presignedUrl) : ''
   if (stored === null || (tiptapJson && !stored.trim())) return LOAD_FAILED

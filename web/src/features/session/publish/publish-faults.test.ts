@@ -140,3 +140,14 @@ it.each(cases)(
     expect([footer().isPrintable, await published()]).toEqual([true, ['10 mg', '10 mg']])
   },
 )
+
+it('publishes no version that another computer has changed meanwhile, and shows the new one', async () => {
+  await reload()
+  const update = { document_id: documentId, session_id: sessionId, tiptap_json: json('10 mg') }
+  await scribeService.updateDocument(update)
+  await publish()
+  expect([await published(), sessionOf(sessionId)?.ui.pending_reload_doc_id]).toEqual([null, documentId])
+  await reload()
+  await publish()
+  expect(await published()).toEqual(['10 mg', '10 mg'])
+})

@@ -10,7 +10,11 @@ import { note, resetStore, setSession } from '../session.testing'
 import { useReviewPublish } from './use-review-publish'
 
 vi.mock('@/features/note/publish')
-vi.mock('@/features/note/documents', () => ({ awaitDocumentSaves: vi.fn(), hasFailedSave: vi.fn() }))
+vi.mock('@/features/note/documents', () => ({
+  awaitDocumentSaves: vi.fn(),
+  hasFailedSave: vi.fn(),
+  knownVersions: new Map(),
+}))
 
 let text: string
 let steps: string[]

@@ -1,9 +1,10 @@
 import type { JSONContent } from '@tiptap/core'
 import { useRef, useState } from 'react'
+import { isRecord } from '@common/is-record.ts'
 import { keepPageDuring } from '@/core/request'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { awaitDocumentSaves, hasFailedSave } from '@/features/note/documents'
+import { awaitDocumentSaves, fetchDocument, hasFailedSave, knownVersions } from '@/features/note/documents'
 import { captureRenderedNote, type PrintedNote } from '@/features/note/print'
 import {
   fetchVaultUploadForm,
@@ -90,7 +91,14 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       if (hasFailedSave(documentId)) return { ok: false, reason: 'unsaved' }
       const current = views.notes.get(tabId)?.getJson()
       if (current && json && contentOf(current) !== contentOf(json)) return { ok: false, reason: 'changed' }
-      const pdfHtml = await printed?.buildPdfHtml()
+      const [isOutdated, pdfHtml] = await Promise.all([
+        isChangedElsewhere(sessionId, documentId),
+        printed?.buildPdfHtml(),
+      ])
+      if (isOutdated) {
+        useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
+        return { ok: false, reason: 'changed' }
+      }
       const sections = json ? documentToSections(json) : []
       const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
       isPublished = result.ok
@@ -110,6 +118,13 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     closeReview: () => setReview(null),
     getPublishStatus: (documentId: string) => statuses[documentId] ?? 'idle',
   }
+}
+
+/** True if another computer has changed the note while it was open here. */
+async function isChangedElsewhere(sessionId: string, documentId: string): Promise<boolean> {
+  const known = knownVersions.get(documentId)
+  const { tiptapJson: stored } = known ? await fetchDocument(sessionId, documentId) : {}
+  return !!known && isRecord(stored) && contentOf(stored) !== contentOf(known)
 }
 
 /** What a publish sends, without the sections' keys: a section that has none gets a new one each time. */
