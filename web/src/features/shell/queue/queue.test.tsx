@@ -1,4 +1,5 @@
 import { act, render, screen, waitFor, within } from '@testing-library/react'
+import type { UserEvent } from '@testing-library/user-event'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
 import type { ServicesServer } from '@services/server.ts'
@@ -96,19 +97,38 @@ describe('starting from a card', () => {
   })
 })
 
+const typeInNote = async (user: UserEvent) => {
+  render(<textarea aria-label="Note" />, { wrapper: (props) => <div role="tabpanel" {...props} /> })
+  await user.type(screen.getByLabelText('Note'), 'Review in')
+}
+
 it('leaves the note that the doctor types in open until they pause, though the next recording has begun', async () => {
   const { user, currentUrl } = showSidebar('my_queue', '/session')
   await deliver(appointment('a1', ravi.oid))
   const creation = later<Awaited<ReturnType<typeof sdk.sessions.createSession>>>()
   sdk.sessions.createSession.mockReturnValueOnce(creation.promise)
   await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
-  render(<textarea aria-label="Note" />, { wrapper: (props) => <div role="tabpanel" {...props} /> })
-  await user.type(screen.getByLabelText('Note'), 'Review in')
+  await typeInNote(user)
   creation.settle({ success: true, status_code: 201, data: { session_id: 's1' } } as never)
   await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
   expect(currentUrl()).toBe('/session')
   act(() => screen.getByLabelText('Note').blur())
   await waitFor(() => expect(currentUrl()).toBe('/new-session'))
+})
+
+it("leaves it open also when the clicked patient's session arrives", async () => {
+  const { user, currentUrl } = showSidebar('my_queue', '/session')
+  await deliver(appointment('a1', ravi.oid, linkedTo('old')))
+  const details = later<object>()
+  sdk.sessions.getSessionDetails.mockReturnValueOnce(details.promise)
+  await user.click(await screen.findByText(ravi.name))
+  await typeInNote(user)
+  const data = { user_status: 'commit', created_at: 1, documents: [], additional_data: { a_id: 'a1' } }
+  await act(async () => details.settle({ ok: true, status_code: 200, data }))
+  await waitFor(() => expect(sessionOf('old')?.created_at).toBe('1'))
+  expect(currentUrl()).toBe('/session')
+  act(() => screen.getByLabelText('Note').blur())
+  await waitFor(() => expect(currentUrl()).toBe('/session?id=old'))
 })
 
 it("does not count another session's recording as that of an appointment whose session was slow to create", async () => {

@@ -85,9 +85,10 @@ export function useQueueActions() {
 }
 
 /** Null if the doctor has begun another session meanwhile. The appointment's must not take its place. */
-async function findUnlessLeft(item: QueueItem) {
+async function findUnlessLeft(item: QueueItem, whenReady = async () => {}) {
   const before = recordingSessionId()
   const found = await findReusableSession(item)
+  await whenReady()
   const hasLeft = store().sidebarActiveTab !== 'my_queue' && recordingSessionId() !== before
   return hasLeft ? null : found
 }
@@ -162,7 +163,8 @@ async function open(
   clinics: Clinic[],
   openPage: (address: string) => void,
 ) {
-  const found = await findUnlessLeft(item)
+  // On a slow network the doctor may be typing on in the last patient's note
+  const found = await findUnlessLeft(item, () => new Promise(afterTyping))
   if (!found) return
   if (found === 'load-failed') return toast.error("Couldn't fetch this session's details. Please try again.")
   const isForAnother = found !== 'none' && !isCompleted && isPreparedForAnother(found.sessionId, item)
