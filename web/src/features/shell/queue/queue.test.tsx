@@ -116,19 +116,37 @@ it('leaves the note that the doctor types in open until they pause, though the n
   await waitFor(() => expect(currentUrl()).toBe('/new-session'))
 })
 
-it("leaves it open also when the clicked patient's session arrives", async () => {
-  const { user, currentUrl } = showSidebar('my_queue', '/session')
-  await deliver(appointment('a1', ravi.oid, linkedTo('old')))
-  const details = later<object>()
-  sdk.sessions.getSessionDetails.mockReturnValueOnce(details.promise)
-  await user.click(await screen.findByText(ravi.name))
-  await typeInNote(user)
-  const data = { user_status: 'commit', created_at: 1, documents: [], additional_data: { a_id: 'a1' } }
-  await act(async () => details.settle({ ok: true, status_code: 200, data }))
-  await waitFor(() => expect(sessionOf('old')?.created_at).toBe('1'))
-  expect(currentUrl()).toBe('/session')
-  act(() => screen.getByLabelText('Note').blur())
-  await waitFor(() => expect(currentUrl()).toBe('/session?id=old'))
+describe("when a clicked patient's session arrives late", () => {
+  const clickCard = async () => {
+    const details = later<object>()
+    sdk.sessions.getSessionDetails.mockReturnValueOnce(details.promise)
+    const sidebar = showSidebar('my_queue', '/session')
+    await deliver(appointment('a1', ravi.oid, linkedTo('old')))
+    await sidebar.user.click(await screen.findByText(ravi.name))
+    const arrive = async () => {
+      const data = { user_status: 'commit', created_at: 1, documents: [], additional_data: { a_id: 'a1' } }
+      await act(async () => details.settle({ ok: true, status_code: 200, data }))
+      await waitFor(() => expect(sessionOf('old')?.created_at).toBe('1'))
+    }
+    return { ...sidebar, arrive }
+  }
+
+  it('leaves the note open in which the doctor types', async () => {
+    const { user, currentUrl, arrive } = await clickCard()
+    await typeInNote(user)
+    await arrive()
+    expect(currentUrl()).toBe('/session')
+    act(() => screen.getByLabelText('Note').blur())
+    await waitFor(() => expect(currentUrl()).toBe('/session?id=old'))
+  })
+
+  it('stays on a page that the doctor has opened meanwhile', async () => {
+    const { currentUrl, arrive } = await clickCard()
+    window.history.pushState(null, '', '/template')
+    await arrive()
+    await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
+    expect(currentUrl()).toBe('/session')
+  })
 })
 
 it("does not count another session's recording as that of an appointment whose session was slow to create", async () => {

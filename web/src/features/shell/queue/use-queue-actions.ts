@@ -163,9 +163,10 @@ async function open(
   clinics: Clinic[],
   openPage: (address: string) => void,
 ) {
-  // On a slow network the doctor may be typing on in the last patient's note
+  const page = window.location.href
+  // On a slow network the doctor may be typing on in the last patient's note, or have opened another one
   const found = await findUnlessLeft(item, () => new Promise(afterTyping))
-  if (!found) return
+  if (!found || window.location.href !== page) return
   if (found === 'load-failed') return toast.error("Couldn't fetch this session's details. Please try again.")
   const isForAnother = found !== 'none' && !isCompleted && isPreparedForAnother(found.sessionId, item)
   if (found === 'none' || (isForAnother && !isBusy())) {
