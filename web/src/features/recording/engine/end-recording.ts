@@ -1,6 +1,5 @@
-import { sleep } from '@common/sleep.ts'
 import { AnalyticsEventType } from '@/core/enums'
-import { keepPageDuring, withAuthRetry } from '@/core/request'
+import { withAuthRetry } from '@/core/request'
 import {
   changeSession,
   isOnlyAnotherSessionOnScreen,
@@ -16,6 +15,7 @@ import { playAudioCue } from './audio-cues'
 import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { releaseRecording } from './live-recordings'
+import { expectLastAudio } from './local-audio-store'
 import { isRecordingEndable } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { endSessionMixing } from './session-mixing'
@@ -29,9 +29,6 @@ interface EndMetrics {
   total_chunks: number
   uploads: SessionContent['upload_progress']
 }
-
-/** By then the last audio has its copy on this computer, from which the next start can upload it. */
-const STORED_WITHIN_MS = 3000
 
 const ending = new Set<string>()
 
@@ -92,9 +89,9 @@ function takeAppointment(sessionId: string, session: SessionContent): string | n
 }
 
 async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
-  const sending = withAuthRetry(() => scribeService.endRecording(session_id), 'end recording')
-  void keepPageDuring(() => Promise.race([sending, sleep(STORED_WITHIN_MS)])).catch(() => {})
-  const result = await sending
+  const result = await expectLastAudio(session_id, () =>
+    withAuthRetry(() => scribeService.endRecording(session_id), 'end recording'),
+  )
   releaseRecording(session_id)
   const { ok, status_code, error_code, message, failed_files } = result
   telemetry.log({

@@ -8,7 +8,20 @@ const has = async (sessionId: string, fileName: string) =>
 /** Sessions with audio that is only in memory, for example because the disk is full. */
 const unstored = new Set<string>()
 
-export const hasUnstoredAudio = (sessionId: string) => unstored.has(sessionId)
+/** Sessions whose recorder is stopping, until its last audio is stored. */
+const expectingLast = new Set<string>()
+
+export const hasUnstoredAudio = (sessionId: string) => unstored.has(sessionId) || expectingLast.has(sessionId)
+
+/** `stopRecorder` still cuts and encodes the last audio, which is only in memory until it is stored. */
+export async function expectLastAudio<T>(sessionId: string, stopRecorder: () => Promise<T>): Promise<T> {
+  expectingLast.add(sessionId)
+  try {
+    return await stopRecorder()
+  } finally {
+    expectingLast.delete(sessionId)
+  }
+}
 
 /**
  * Local copies of recorded audio, encrypted by the host. Without a host, single files can't be read back, so
@@ -16,6 +29,7 @@ export const hasUnstoredAudio = (sessionId: string) => unstored.has(sessionId)
  */
 export const localAudioStore: AudioStore = {
   async put(sessionId, fileName, file) {
+    const isLast = expectingLast.has(sessionId)
     try {
       await getBlobStore().put(sessionId, fileName, file)
       if (!(await has(sessionId, fileName))) throw new Error(`${fileName} can't be read back by its name`)
@@ -23,6 +37,7 @@ export const localAudioStore: AudioStore = {
       unstored.add(sessionId)
       throw error
     }
+    if (isLast) expectingLast.delete(sessionId)
     noteSafeAudio(sessionId)
   },
   list: (sessionId) => getBlobStore().list(sessionId),

@@ -90,8 +90,12 @@ it('takes a consultation from its creation to its results', async () => {
   sdk.endRecording.mockReturnValue(response.promise)
   const ending = endRecording()
   expect(sessionOf(id)?.phase).toBe('processing')
-  // The last audio may still be only in memory
-  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
+  // The last audio is only in memory until it is stored
+  expect(hasAudioOnlyInMemory()).toBe(true)
+  vi.spyOn(blobStore, 'put').mockResolvedValueOnce()
+  vi.spyOn(blobStore, 'list').mockResolvedValueOnce(['2.mp3'])
+  await localAudioStore.put(id, '2.mp3', new Blob())
+  expect(hasAudioOnlyInMemory()).toBe(false)
   // The last chunk arrives while the recording ends, and the first one is reported twice.
   chunk(id, '1.mp3')
   chunk(id, '2.mp3')
