@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { expect, it } from 'vitest'
+import { resolveConflict } from '../blocks'
 import {
   insertBeforeLabResultTable,
   labResultsMarkdown,
@@ -86,6 +87,14 @@ it('orders the trend by day, and knows a day that is written in another way', ()
   expect(row!.trend).toMatchObject([{ value: '10' }, { value: '11', date: '20 Jun 26' }, { date: '2 May' }])
 })
 
+it('shows the day of a copied result, also after it replaced another', () => {
+  const [table] = mergeLabResults(withHb, [{ ...hb, value: '13', date: '9 Jun' }]).content[1]!.content!
+  expect(table!.attrs!.columns).toEqual([{ key: 'date', label: 'Date' }])
+  const row = table!.content![0]!.attrs!
+  const days = [row, resolveConflict(row, 'replace')].map(({ customFields }) => customFields as unknown)
+  expect(days).toEqual([{ date: '2 May' }, { date: '9 Jun' }])
+})
+
 it('inserts a block before the lab section, or at the end without one', () => {
   const rule = { type: 'horizontalRule' }
   expect(insertBeforeLabResultTable(withHb, rule).indexOf(rule)).toBe(1)
@@ -93,5 +102,7 @@ it('inserts a block before the lab section, or at the end without one', () => {
 })
 
 it('writes a dash for a result without a value', () => {
-  expect(labResultsMarkdown([hb, { name: 'ESR', value: '', unit: '' }])).toBe('**Hb**: 12 g/dL\n\n**ESR**: —')
+  expect(labResultsMarkdown([hb, { name: 'ESR', value: '', unit: '' }])).toBe(
+    '**Hb**: 12 g/dL (2 May)\n\n**ESR**: —',
+  )
 })

@@ -3,7 +3,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { comparableDay } from '@common/local-day.ts'
-import { labResultTableConfig } from '../blocks'
+import { labResultTableConfig, normaliseCustomColumns, recordOrEmpty } from '../blocks'
 import { newSectionOf } from './new-sections'
 import { isBlank, listOrEmpty, textOf, trimmedText } from './payload'
 
@@ -40,6 +40,8 @@ export interface LabMergeResult {
 }
 
 const { tableName, rowName, columns } = labResultTableConfig
+/** Without it, a result of last year would look like today's on paper. */
+const DATE_COLUMN = { key: 'date', label: 'Date' }
 const statusLabels = { high: 'High', low: 'Low', normal: 'Normal' }
 
 /** The first lab table, bare or directly in a section, with the index of its top-level block. */
@@ -86,7 +88,7 @@ function labResultRowFromInput(input: LabResultInput): JSONContent {
       vitalId: input.vitalId ?? '',
       nalvoId: input.nalvoId ?? '',
       availableUnits: input.availableUnits ?? [],
-      customFields: {},
+      customFields: own.date ? { date: own.date } : {},
       trend: newestFirst(isBlank(own.value) ? earlier : [own, ...earlier]),
       pendingConflict: null,
     },
@@ -143,14 +145,24 @@ function mergeIntoRow(row: JSONContent, input: LabResultInput) {
 export const isUnchangedLabMerge = ({ added, trendUpdated, conflicts }: Omit<LabMergeResult, 'content'>) =>
   added + trendUpdated + conflicts === 0
 
+function withDateColumn(columns: unknown, rows: JSONContent[]): unknown {
+  const own = normaliseCustomColumns(columns)
+  const isDated = ({ attrs }: JSONContent) =>
+    Boolean(recordOrEmpty(attrs?.customFields).date) || Boolean(readingOf(attrs?.pendingConflict).date)
+  return rows.some(isDated) && !own.some(({ key }) => key === DATE_COLUMN.key)
+    ? [...own, DATE_COLUMN]
+    : columns
+}
+
 /** `blocks` are a document's top-level blocks. They are returned unchanged when all counts are 0. */
 export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[]): LabMergeResult {
   const counts = { added: 0, trendUpdated: 0, conflicts: 0 }
   const found = findLabResultTable(blocks)
   if (!found) {
     const hiddenColumns = ['reference_range', 'out_of_range']
-    const attrs = { sectionKey: '', columns: [], hiddenColumns }
-    const table = { type: tableName, attrs, content: inputs.map(labResultRowFromInput) }
+    const content = inputs.map(labResultRowFromInput)
+    const attrs = { sectionKey: '', columns: withDateColumn([], content), hiddenColumns }
+    const table = { type: tableName, attrs, content }
     const section = newSectionOf('LAB_RESULTS', () => table)('', blocks.length)
     return { ...counts, content: [...blocks, section], added: inputs.length }
   }
@@ -174,8 +186,9 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
   }
   if (isUnchangedLabMerge(counts)) return { content: blocks, ...counts }
 
-  const replaced = (node: JSONContent): JSONContent =>
-    node === found.table ? { ...node, content: rows } : node
+  const columns = withDateColumn(found.table.attrs?.columns, rows)
+  const table = { ...found.table, attrs: { ...found.table.attrs, columns }, content: rows }
+  const replaced = (node: JSONContent): JSONContent => (node === found.table ? table : node)
   const block = blocks[found.index]!
   const changed =
     block === found.table ? replaced(block) : { ...block, content: block.content!.map(replaced) }
@@ -189,6 +202,9 @@ export function insertBeforeLabResultTable(blocks: JSONContent[], block: JSONCon
 
 export function labResultsMarkdown(inputs: LabResultInput[]): string {
   return inputs
-    .map(({ name, value, unit }) => `**${name}**: ${[value, unit].filter(Boolean).join(' ').trim() || '—'}`)
+    .map(({ name, value, unit, date }) => {
+      const reading = [value, unit].filter(Boolean).join(' ').trim()
+      return `**${name}**: ${reading || '—'}${reading && date ? ` (${date})` : ''}`
+    })
     .join('\n\n')
 }

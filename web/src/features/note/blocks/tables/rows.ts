@@ -110,6 +110,8 @@ export function resolveConflict(row: NodeAttrs, choice: 'keep' | 'replace'): Nod
   const sameUnit = incoming.unit.trim().toLowerCase() === cellText(row.unit).trim().toLowerCase()
   return {
     ...incoming,
+    // For the table's "Date" column
+    customFields: { ...recordOrEmpty(row.customFields), date: incoming.date },
     // "High" or "Low" described the old value
     out_of_range: '',
     ...(!sameUnit && { reference_range: '' }),
