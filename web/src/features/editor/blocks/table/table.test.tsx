@@ -114,6 +114,13 @@ describe('catalogue cells', () => {
   })
 })
 
+it('keeps what is typed in a plain table, which has no built-in columns', async () => {
+  const headers = [{ key: 'fbs', label: 'FBS' }]
+  const note = await openNote(sectionOf('TABLE', { headers, rows: [{ fbs: '' }] }))
+  await userEvent.type(cell('FBS'), '142')
+  expect(note.attrs('plainTableRow')).toEqual([{ customFields: { fbs: '142' } }])
+})
+
 it('puts pasted spreadsheet rows into one line of a cell', async () => {
   const note = await openNote(tableOf('medication', [{}]))
   for (const [label, key] of [

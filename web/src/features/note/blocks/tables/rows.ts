@@ -51,8 +51,9 @@ export function staleHiddenCells(
   row: NodeAttrs,
   patch: NodeAttrs,
 ): NodeAttrs {
-  const name = config.columns[0]!.key
-  if (!(name in patch) || patch[name] === row[name]) return {}
+  const name = config.columns[0]?.key
+  // A plain table has only the doctor's own columns
+  if (name === undefined || !(name in patch) || patch[name] === row[name]) return {}
   const { hiddenColumns } = interpretStoredColumns(config, tableAttrs)
   const hidden = config.columns.filter(
     ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key),
