@@ -21,6 +21,7 @@ import { endOtherRecordings } from './end-recording'
 import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
 import { releaseUnrecordedAppointment } from './release-appointment'
 import { scribeService } from './scribe-service'
+import { rememberCreated } from './session-loader'
 import { collectSystemInfo } from './system-info'
 
 interface NewSession {
@@ -248,6 +249,7 @@ function takeOver(
   const store = useAppStore.getState()
   const { session_id, upload_url, expires_at, created_at } = created
   const isWanted = isStillWanted(localId)
+  rememberCreated(session_id)
   if (session_id !== localId) sessionReplaced.emit(localId, session_id)
   store.setSessionV2Content(session_id, {
     phase: 'idle',

@@ -8,7 +8,7 @@ import { setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
-import { isSessionBusy } from './recording-phase'
+import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
 import { pollForNotes } from './session-poll'
@@ -29,9 +29,6 @@ function searchHistory(): void {
     .catch((error: unknown) => console.error('Unfinished recordings could not be looked for:', error))
     .then(() => isSearchComplete || window.addEventListener('online', searchHistory, { once: true }))
 }
-
-/** A session that was recorded stays "init" when the "recording_started" patch did not reach the service. */
-const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' || userStatus === 'init'
 
 /** Those of several busy days: what an old failure left unsent is only found here. */
 const RECENT_SESSIONS = 300

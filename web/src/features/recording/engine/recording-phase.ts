@@ -9,3 +9,6 @@ export const isSessionBusy = (session: SessionContent | null | undefined): boole
 /** Whether the session was prepared, but no recording of it was ever started. */
 export const waitsForRecording = (session: SessionContent | undefined): session is SessionContent =>
   session?.phase === 'idle' && ['', 'init'].includes(session.user_status)
+
+/** A session that was recorded stays "init" when the "recording_started" patch did not reach the service. */
+export const isNotEnded = (userStatus: unknown) => userStatus === 'recording_started' || userStatus === 'init'

@@ -638,7 +638,7 @@ describe('after a reload', () => {
 
     resumeInterruptedRecordings()
     await vi.waitFor(() => expect(overwrite).toHaveBeenCalledWith(id, '1.mp3', new Uint8Array()))
-    expect(localStorage).toHaveLength(0)
+    expect(localStorage.getItem('nalvoscribe.pending_session_cancels')).toBeNull()
     expect(sdk.cancelSession.mock.calls.map(([sessionId]) => sessionId)).toEqual([id, id, id])
   })
 

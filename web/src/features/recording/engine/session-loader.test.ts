@@ -9,6 +9,7 @@ import {
   splitSessionDocuments,
 } from '.'
 import { later } from './sdk.testing'
+import { rememberCreated } from './session-loader'
 
 const server = (document_id: string, document_type: string, more = {}) => ({
   document_id,
@@ -173,9 +174,12 @@ describe('loadSessionDetails', () => {
 
 it.each([
   [{ ok: true, status_code: 200, data: [{ txn_id: 'new' }, { txn_id: 'old' }] }, 'new'],
+  [{ ok: true, status_code: 200, data: [{ txn_id: 'own', user_status: 'init' }] }, 'own'],
+  [{ ok: true, status_code: 200, data: [{ txn_id: 'of another computer', user_status: 'init' }] }, null],
   [{ ok: true, status_code: 200, data: [] }, null],
   [{ ok: false, status_code: 500 }, null],
 ])('finds the latest session in %j', async (response, id) => {
+  rememberCreated('own')
   vi.spyOn(scribeService, 'getSessionHistory').mockResolvedValue(response)
   expect(await getLatestSessionId()).toBe(id)
 })

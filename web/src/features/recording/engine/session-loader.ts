@@ -1,6 +1,7 @@
 import { isRecord } from '@common/is-record.ts'
 import { fieldText, recordOf, recordsOf, textsOf, type OutsideRecord } from '@common/outside-data.ts'
 import type { SessionPhase } from '@/core/enums'
+import { getStorage } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
   latestPublishState,
@@ -14,7 +15,7 @@ import { toSessionPatient } from '@/features/patient'
 import { withLastSavedAt } from './last-saved'
 import { withLaterChanges } from './later-changes'
 import { withPendingWithdrawals } from './pending-withdrawals'
-import { isSessionBusy } from './recording-phase'
+import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { splitSessionDocuments } from './session-documents'
 
@@ -137,14 +138,25 @@ const documentsById = (session: SessionContent | undefined) =>
     ),
   )
 
-/** The doctor's newest session; null when there is none or the request fails. */
+const CREATED_KEY = 'nalvoscribe.created_session'
+
+/** Call for each session that this computer creates. */
+export const rememberCreated = (sessionId: string) => getStorage().local.set(CREATED_KEY, sessionId)
+
+/**
+ * The doctor's newest session; null when there is none or the request fails, or when another computer has created it
+ * and not ended it. What the doctor did in it here would change that computer's recording.
+ */
 export async function getLatestSessionId(): Promise<string | null> {
   try {
     const { ok, data } = await withAuthRetry(
       () => scribeService.getSessionHistory({ txn_count: 1 }),
       'get latest session',
     )
-    return (ok && data?.[0]?.txn_id) || null
+    const latest = ok ? data?.[0] : null
+    const isInUseElsewhere =
+      isNotEnded(latest?.user_status) && latest?.txn_id !== getStorage().local.get(CREATED_KEY)
+    return (!isInUseElsewhere && latest?.txn_id) || null
   } catch {
     return null
   }
