@@ -72,21 +72,19 @@ function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Ent
   return [...section.children].slice(1).every(read) ? entries : null
 }
 
-/** A word, a time, or a date such as 5/3/2026. */
-const LABEL = /\p{L}|:|\d\D\d+\D\d/u
-
 function foldTable(table: Element): Entry[] | null {
   const rows = all(table, 'tr')
-  const names = all(rows[0]!, 'th').map(flattenText)
+  const names = rows[0]!.querySelector('td') ? [] : all(rows[0]!, 'th').map(flattenText)
   if (table.querySelector(STRUCK) || (names.length > 0 && table.querySelector(MERGED))) return null
   const fold = (texts: string[]): Entry => {
-    const [label = '', ...details] = texts
-    const named = texts.map((text, column) => text && joined([names[column], text], ': '))
-    // Without the names, "14: 16" doesn't say which eye, and "1: 40 mg" not whether it is for a day or a week
-    if (names.length > 0 && !LABEL.test(label)) return { detail: joinLines(named) }
-    // Nor would "Aspirin: yes" say that it was stopped
-    const detail = names.length > 0 ? joinLines(named.slice(1)) : runTogether(details)
-    return details.length > 0 ? withColonIfBlank({ label, detail }) : { label, detail }
+    const [label = '', ...details] = texts.map((text, column) => text && joined([names[column], text], ': '))
+    if (details.length === 0) return { label, detail: '' }
+    const entry = withColonIfBlank({
+      label,
+      detail: names.length > 0 ? joinLines(details) : runTogether(details),
+    })
+    // Under "Yes" and "No", "Fruits: No: juice" would forbid both, so a column with a heading is no label
+    return names[0] ? { detail: joinLines([entry.label, entry.detail]) } : entry
   }
   return orNull(
     rows.filter((row) => row.querySelector('td')).map((row) => fold([...row.children].map(flattenText))),

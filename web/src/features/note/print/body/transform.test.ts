@@ -120,7 +120,7 @@ describe('the compact layout', () => {
     [
       'TABLE',
       '<table><tr><th>Drug</th><th>Stopped</th></tr><tr><td>Aspirin</td><td>Yes</td></tr></table>',
-      'Aspirin: Stopped: Yes',
+      'Drug: Aspirin; Stopped: Yes',
     ],
     [
       'TABLE',
@@ -129,19 +129,10 @@ describe('the compact layout', () => {
     ],
     [
       'TABLE',
-      '<table><tr><th>Week</th><th>Dose</th></tr><tr><td>1</td><td>40 mg</td></tr></table>',
-      'Week: 1; Dose: 40 mg',
+      '<table><tr><th></th><th>Left</th><th>Right</th></tr><tr><td>IOP</td><td>14</td><td>28</td></tr></table>',
+      'IOP: Left: 14; Right: 28',
     ],
-    [
-      'TABLE',
-      '<table><tr><th>Date</th><th>BP</th></tr><tr><td>5/3/2026</td><td>130/80</td></tr></table>',
-      '5/3/2026: BP: 130/80',
-    ],
-    [
-      'TABLE',
-      '<table><tr><th>Eye</th><th></th><th>Right</th></tr><tr><td>IOP</td><td>14</td><td>28</td></tr></table>',
-      'IOP: 14; Right: 28',
-    ],
+    ['TABLE', '<table><tr><th>Name</th><td>Ravi</td></tr></table>', 'Name: Ravi'],
     [
       'TABLE',
       table(
@@ -152,7 +143,7 @@ describe('the compact layout', () => {
         ['Iron', '', '1'],
         ['Calcium', '', ''],
       ),
-      'Zinc: NOON: 1; NIGHT: 2 | Iron: NIGHT: 1 | Calcium:',
+      'DRUG: Zinc; NOON: 1; NIGHT: 2 | DRUG: Iron; NIGHT: 1 | DRUG: Calcium:',
     ],
     [
       'PATIENT_MEDICAL_HISTORY',
