@@ -19,6 +19,12 @@ import {
 const edit = (input: Partial<EditNoteInput>, signal?: AbortSignal) =>
   editNote(SESSION, { document_id: NOTE, ops: [replaceWords('one', 'two')], ...input }, toolCall(signal))
 
+const addTable = (kind: string, row: object) => ({
+  op: 'add',
+  path: '/sections/-',
+  value: { display_name: 'New', kind, payload: { rows: [row] } },
+})
+
 const inTable = (op: string, path: string, value?: unknown) => inPayload(op, path, { value }, 1)
 
 it.each([
@@ -56,6 +62,11 @@ it.each([
     [{ op: 'move', path: '/sections/0', from: '/sections/2' }],
     '"free-text-0" is free text outside any section',
   ],
+  [
+    [addTable('LAB_RESULTS', { test_name: 'CRP', out_of_range: true })],
+    'out_of_range takes High, Normal or Low.',
+  ],
+  [[addTable('MEDICATION_TABLE', { drug_name: 'A', dose: '5 ml' })], 'Column "dose" does not exist'],
 ])('refuses %j, and suggests nothing', async (ops, message) => {
   const loose = { type: 'paragraph', content: [{ type: 'text', text: 'Loose' }] }
   const note = openNote(narrative('Night', 'Night cough, **dry** cough'), sample('prescription'), loose)

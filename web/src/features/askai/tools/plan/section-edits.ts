@@ -2,12 +2,13 @@ import type { JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { isRecord } from '@common/is-record.ts'
 import { markdownToEditorJson, copyWithSectionKey } from '@/features/editor'
-import { cellText, listOrEmpty } from '@/features/note/blocks'
+import { cellText, listOrEmpty, recordOrEmpty, type NodeAttrs } from '@/features/note/blocks'
 import { bulletListToPayload, inlineToPlainText, tableToPayload } from '@/features/note/sections'
 import type { NewSection, OpOf } from '../compile/ops'
 import { isEmptyParagraph, rangeOf, sectionByKey } from '../model/segments'
+import { sectionTable, tableRowsOf } from '../model/tables'
 import type { Planner } from './plan'
-import { acceptsId } from './row-attrs'
+import { acceptsId, requireColumn } from './row-attrs'
 import { sectionRecordToNode } from './to-nodes'
 
 const DEFAULT_TITLE = 'Additional notes'
@@ -19,7 +20,9 @@ export function setTitle(planner: Planner, { section, title }: OpOf<'set_title'>
 }
 
 export function addSection(planner: Planner, { section, before }: OpOf<'add_section'>): void {
-  const node = sectionRecordToNode(planner, withKnownIds(planner, section), nextOrder(planner))
+  const record = withKnownIds(planner, section)
+  const node = sectionRecordToNode(planner, record, nextOrder(planner))
+  requireAllCells(planner, record, node)
   insertSection(planner, section.key, node, sectionInsertPos(planner, before))
 }
 
@@ -85,6 +88,22 @@ function withKnownIds(planner: Planner, section: NewSection): NewSection {
       : { ...row, medication_id: '' }
   })
   return { ...section, payload: { ...section.payload, rows } }
+}
+
+/** A dose that was given as "dose", not as "dosage", would be missing in the note without a word. */
+function requireAllCells(planner: Planner, { key, payload }: NewSection, node: Node): void {
+  const table = sectionTable({ kind: 'block', key, node, index: 0, pos: 0, end: node.nodeSize })
+  if (table?.kind !== 'typed') return
+  for (const [index, row] of tableRowsOf(table).entries()) {
+    const written: NodeAttrs = { ...recordOrEmpty(row.node.attrs.customFields), ...row.node.attrs }
+    for (const [field, value] of Object.entries(recordOrEmpty(listOrEmpty(payload.rows)[index]))) {
+      if (!Array.isArray(value) && cellText(value) && !cellText(written[field]))
+        requireColumn(table.columns, key, field)
+      // It would be printed as "Status: true"
+      if (field === 'out_of_range' && /^(true|false)$/i.test(cellText(value)))
+        planner.refuse('out_of_range takes High, Normal or Low.')
+    }
+  }
 }
 
 /** A lone table or list makes a section of that kind. */
