@@ -60,6 +60,7 @@ export function RecordPanel({ recordId, caseId, onBack }: RecordPanelProps) {
   if (renderNote)
     return (
       <ScribeDocumentPanel
+        key={record?.revision}
         {...shared}
         recordId={recordId}
         date={formatRecordDate(record?.createdAtEpoch ?? 0)}

@@ -1,7 +1,9 @@
+import { useAppStore } from '@/core/store'
 import { noteSchema, readableDocument } from '@/features/editor'
 import {
   fetchRecordDocument,
   ScribeRecordDocumentError,
+  sessionDocumentOf,
   type RecordDocument,
 } from '@/features/note/documents'
 
@@ -10,7 +12,16 @@ export type PublishedRecordResult =
   | { kind: 'unavailable'; reason: 'unpublished' | 'empty' | 'not_found' | 'error'; error?: unknown }
 
 const FRESH_MS = 60_000
-const cache = new Map<string, { loadedAt: number; result: Promise<PublishedRecordResult> }>()
+const cache = new Map<
+  string,
+  { loadedAt: number; publish: unknown; result: Promise<PublishedRecordResult> }
+>()
+
+/** Changes when the doctor edits or publishes the note in its own session. */
+const publishStateOf = (documentId: string) =>
+  Object.values(useAppStore.getState().sessionV2ContentById).flatMap(
+    (session) => sessionDocumentOf(session, documentId)?.publish ?? [],
+  )[0]
 
 async function load(documentId: string): Promise<PublishedRecordResult> {
   try {
@@ -28,14 +39,15 @@ async function load(documentId: string): Promise<PublishedRecordResult> {
 }
 
 /**
- * Loads a note that an earlier session published. The result is cached for a minute, unless the service failed. Never
- * rejects.
+ * Loads a note that an earlier session published. The result is cached for a minute, unless the service failed or the
+ * note changes. Never rejects.
  */
 export function loadPublishedRecord(documentId: string, force = false): Promise<PublishedRecordResult> {
   for (const [id, { loadedAt }] of cache) if (Date.now() - loadedAt >= FRESH_MS) cache.delete(id)
   const cached = force ? undefined : cache.get(documentId)
-  if (cached) return cached.result
-  const entry = { loadedAt: Date.now(), result: load(documentId) }
+  const publish = publishStateOf(documentId)
+  if (cached && cached.publish === publish) return cached.result
+  const entry = { loadedAt: Date.now(), publish, result: load(documentId) }
   cache.set(documentId, entry)
   void entry.result.then((result) => {
     const hasFailed = result.kind === 'unavailable' && result.reason === 'error'

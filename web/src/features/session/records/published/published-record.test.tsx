@@ -32,12 +32,16 @@ it('wraps loose blocks in sections, also a clinical table that has no text', () 
   ])
 })
 
-it('requests a missing note at most once a minute', async () => {
+it('requests a missing note at most once a minute, and again after it was published', async () => {
   const services = await connectStandIns()
   configureSDK()
   for (let time = 0; time < 2; time++)
     expect(await loadPublishedRecord('gone')).toMatchObject({ reason: 'not_found' })
-  expect(services.log.filter(({ path }) => path.includes('/gone'))).toHaveLength(1)
+  const requests = () => services.log.filter(({ path }) => path.includes('/gone')).length
+  expect(requests()).toBe(1)
+  setSession({ documents: [note('gone', { publish: { emr_webhook: { status: 'success' } } })] })
+  await loadPublishedRecord('gone')
+  expect(requests()).toBe(2)
 })
 
 it('copies the selected sections, keeps them after a cancel, and reloads when the note is published again', async () => {
