@@ -56,6 +56,16 @@ it('undoes a deleted row while the focus is on the page, but not while it is in 
   field.remove()
 })
 
+it('hides the buttons around a table on a key, since they would cover a row that Tab adds', async () => {
+  const row = { type: 'tableRow', content: [{ type: 'tableCell', content: [{ type: 'paragraph' }] }] }
+  const { editor } = await openEditor([{ type: 'table', content: [row] }])
+  await clickInto(editor)
+  fireEvent.mouseOver(editor.view.dom.querySelector('td')!)
+  expect(screen.queryByTitle('Add row')).not.toBeNull()
+  fireEvent.keyDown(editor.view.dom, { key: 'Tab' })
+  expect(screen.queryByTitle('Add row')).toBeNull()
+})
+
 it.each(['pointerup', 'pointercancel', 'blur'])(
   'reports a blur again after a toolbar press ends with %s',
   async (type) => {

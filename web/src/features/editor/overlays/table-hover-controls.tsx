@@ -68,12 +68,16 @@ export function TableHoverControls({
       clearTimeout(timer)
       timer = setTimeout(() => setHovered(undefined), HIDE_AFTER_MS)
     }
+    // They would cover the rows that Tab adds
+    const onKeyDown = () => setHovered(undefined)
     container.addEventListener('mouseover', onOver)
     container.addEventListener('mouseout', onOut)
+    container.addEventListener('keydown', onKeyDown)
     return () => {
       clearTimeout(timer)
       container.removeEventListener('mouseover', onOver)
       container.removeEventListener('mouseout', onOut)
+      container.removeEventListener('keydown', onKeyDown)
     }
   }, [containerRef])
 
