@@ -1,10 +1,11 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { sleep } from '@common/sleep.ts'
 import { changeSession, recordingSessionId, sessionOf } from '@/core/store'
-import { provideUserConfigSources, readServerLists } from '@/core/user-config'
+import { defaultsSaves, provideUserConfigSources, readServerLists } from '@/core/user-config'
 import { createSession } from './create-session'
 import { later, standInSdk } from './sdk.testing'
 import { changeSessionSettings, keepWaitingSessionsUpToDate } from './session-settings'
+import { startRecording } from './start-recording'
 
 const sdk = standInSdk()
 vi.mock('./sdk-provider', () => ({ getSDK: () => sdk }))
@@ -43,6 +44,16 @@ it('gives new defaults to sessions that wait to be recorded, except where they h
   await changeSessionSettings(recordingSessionId(), { ...own, input_languages: [tamil] })
   await readDefaults(english, false)
   expect(sessionOf(recordingSessionId())?.session_config?.input_languages).toEqual([tamil])
+})
+
+it('gives new defaults also to a recording that began while they were being saved', async () => {
+  await readDefaults(english, true)
+  const saving = later<boolean>()
+  void defaultsSaves.run(async () => (await saving.promise) && readDefaults(tamil, true))
+  const id = (await createSession({ force: true }))!
+  await startRecording(id)
+  saving.settle(true)
+  await vi.waitFor(() => expect(sessionOf(id)?.session_config?.input_languages).toEqual([tamil]))
 })
 
 it('sends changed settings only when the earlier ones have arrived', async () => {

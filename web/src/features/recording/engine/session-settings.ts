@@ -9,10 +9,10 @@ import {
   type UserLevelPreferences,
 } from '@/core/store'
 import { toast } from '@/core/ui'
-import { isUserConfigMirrored } from '@/core/user-config'
+import { defaultsSaves, isUserConfigMirrored } from '@/core/user-config'
 import { withRetry } from '../sdk/protocol/with-retry'
 import { whenCreated } from './create-session'
-import { waitsForRecording } from './recording-phase'
+import { isRecordingEndable, waitsForRecording } from './recording-phase'
 import { isExpired } from './renew-session'
 import { scribeService } from './scribe-service'
 
@@ -89,6 +89,15 @@ export function keepWaitingSessionsUpToDate(): () => void {
       void takeOverConsent(sessionId, defaults.model_training_consent.value)
     }
   })
+}
+
+/** Call when a recording begins: new defaults that are still being saved hold for it too. */
+export async function takeOverUnsavedDefaults(sessionId: string): Promise<void> {
+  if (!defaultsSaves.size) return
+  const before = useAppStore.getState().userLevelPreferences
+  await defaultsSaves.idle()
+  if (isRecordingEndable(sessionOf(sessionId)))
+    await takeOverSettings(sessionId, before, useAppStore.getState().userLevelPreferences)
 }
 
 /** What was set for this session alone stays. */

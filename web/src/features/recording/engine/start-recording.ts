@@ -26,6 +26,7 @@ import { releaseUnrecordedAppointment } from './release-appointment'
 import { renewOutdated } from './renew-session'
 import { scribeService } from './scribe-service'
 import { loadSessionDetails } from './session-loader'
+import { takeOverUnsavedDefaults } from './session-settings'
 import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
 const START_FAILED = 'Failed to start recording. Please try again.'
@@ -136,6 +137,7 @@ async function record(sessionId: string, isSuperseded: () => boolean): Promise<v
     return
   }
   showAsRecording(sessionId, mixing.failed)
+  void takeOverUnsavedDefaults(sessionId)
   if (mixing.failed) warnMicrophoneOnly(sessionId)
   telemetry.log({
     name: 'scribeweb_new_session',
