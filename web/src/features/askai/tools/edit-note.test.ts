@@ -296,6 +296,15 @@ describe('coded entries', () => {
     expect(note.editor.state.doc.textContent).toBe('DiabetesHbA1c8.2 %Latex')
   })
 
+  it('adds an entry of a new allergies section as an allergy, whatever its category is called', async () => {
+    const note = openNote()
+    const rows = [{ condition: 'Ibuprofen', category: 'drug' }, { condition: 'Nuts' }]
+    const value = { display_name: 'Allergies', kind: 'PATIENT_MEDICAL_HISTORY', payload: { rows } }
+    await note.edit({ op: 'add', path: '/sections/-', value })
+    note.accept()
+    expect(note.payload().rows).toMatchObject([{ category: 'drug_allergy' }, { category: 'other_allergy' }])
+  })
+
   it("keeps a history's headers, and drops the code of a renamed condition", async () => {
     const headers = [{ key: 'x1', label: 'Treated with', type: 'text' }]
     const rows = [{ condition: 'Asthma', category: 'condition', x1: 'Inhaler', snomed_code: 'S1' }]

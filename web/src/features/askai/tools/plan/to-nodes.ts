@@ -3,6 +3,7 @@
 import type { JSONContent } from '@tiptap/core'
 import type { Node, Schema } from '@tiptap/pm/model'
 import { markdownToEditorJson } from '@/features/editor'
+import { cellText, listOrEmpty, medicalHistoryCategoryOf, recordOrEmpty } from '@/features/note/blocks'
 import { sectionToBlock } from '@/features/note/sections'
 import type { NewSection } from '../compile/ops'
 import type { Planner } from './plan'
@@ -28,8 +29,22 @@ export const onlyParagraphOf = (nodes: readonly Node[] | undefined) =>
 export function sectionRecordToNode(planner: Planner, section: NewSection, order: number): Node {
   try {
     const status = { state: 'ready', error: null } as const
-    return checkedNode(planner.schema, sectionToBlock({ ...section, order, status, edited_by_user: true }))
+    const record = { ...withAllergyCategories(section), order, status, edited_by_user: true }
+    return checkedNode(planner.schema, sectionToBlock(record))
   } catch {
     return planner.refuse(`The payload does not fit a ${section.kind} section.`)
   }
+}
+
+/** Among the allergies, the agent may call a row's category "drug", or leave it out. It would count as an illness. */
+function withAllergyCategories(section: NewSection): NewSection {
+  const { display_name, kind, payload } = section
+  const isOnlyAllergies = /allerg/i.test(display_name) && !/history/i.test(display_name)
+  if (kind !== 'PATIENT_MEDICAL_HISTORY' || !isOnlyAllergies) return section
+  const rows = listOrEmpty(payload.rows).map((row) => {
+    const category = cellText(recordOrEmpty(row).category)
+    const isUnknown = category !== 'condition' && medicalHistoryCategoryOf(category) === 'condition'
+    return isUnknown ? { ...recordOrEmpty(row), category: `${category} allergy` } : row
+  })
+  return { ...section, payload: { ...payload, rows } }
 }
