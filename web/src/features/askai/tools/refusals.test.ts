@@ -66,6 +66,7 @@ it.each([
     [addTable('LAB_RESULTS', { test_name: 'CRP', out_of_range: true })],
     'out_of_range takes High, Normal or Low.',
   ],
+  [[addTable('PATIENT_MEDICAL_HISTORY', { allergen: 'Nuts' })], 'Each row needs a condition.'],
   [[addTable('MEDICATION_TABLE', { drug_name: 'A', dose: '5 ml' })], 'Column "dose" does not exist'],
 ])('refuses %j, and suggests nothing', async (ops, message) => {
   const loose = { type: 'paragraph', content: [{ type: 'text', text: 'Loose' }] }

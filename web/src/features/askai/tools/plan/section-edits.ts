@@ -91,7 +91,10 @@ function withKnownIds(planner: Planner, section: NewSection): NewSection {
 }
 
 /** A dose that was given as "dose", not as "dosage", would be missing in the note without a word. */
-function requireAllCells(planner: Planner, { key, payload }: NewSection, node: Node): void {
+function requireAllCells(planner: Planner, { key, kind, payload }: NewSection, node: Node): void {
+  const isUnnamed = (row: unknown) => !cellText(recordOrEmpty(row).condition)
+  if (kind === 'PATIENT_MEDICAL_HISTORY' && listOrEmpty(payload.rows).some(isUnnamed))
+    planner.refuse('Each row needs a condition.')
   const table = sectionTable({ kind: 'block', key, node, index: 0, pos: 0, end: node.nodeSize })
   if (table?.kind !== 'typed') return
   for (const [index, row] of tableRowsOf(table).entries()) {
