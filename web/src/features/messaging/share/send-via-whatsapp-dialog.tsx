@@ -15,6 +15,7 @@ import {
   useTimeout,
   WhatsAppIcon,
 } from '@/core/ui'
+import { ChangedElsewhereError } from '@/features/note/documents'
 import { exportDocumentPdf } from '@/features/note/print'
 import { refreshPatientByOid, usePatientByOid } from '@/features/patient'
 import {
@@ -71,7 +72,7 @@ async function sendNote(
     return success ? null : error || 'Failed to send via WhatsApp'
   } catch (error) {
     console.error('WhatsApp send failed:', error)
-    return 'Failed to generate and send prescription'
+    return error instanceof ChangedElsewhereError ? error.message : 'Failed to generate and send prescription'
   }
 }
 

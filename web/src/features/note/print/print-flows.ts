@@ -1,5 +1,6 @@
 import { getPlatform } from '@/core/platform'
 import { sessionOf, useAppStore, whenStore } from '@/core/store'
+import { ChangedElsewhereError, refreshIfChangedElsewhere } from '../documents'
 import { compactPrintTransform } from './body/transform'
 import { captureRenderedNote } from './capture'
 import { getPrintHeaderFooter } from './letterhead'
@@ -41,6 +42,16 @@ export async function previewDocument(
   }
 }
 
+/** For a note that goes out at once. A publish checks its version itself. */
+async function layOutLatest(...[sessionId, documentId = '', options]: Parameters<typeof previewDocument>) {
+  const [note, isOutdated] = await Promise.all([
+    previewDocument(sessionId, documentId, options),
+    refreshIfChangedElsewhere(sessionId, documentId),
+  ])
+  if (isOutdated) throw new ChangedElsewhereError()
+  return note
+}
+
 /** Resolves to what was printed, once the print dialog is closed; null if the note is not mounted. */
 export async function printDocument(request: {
   sessionId: string
@@ -50,7 +61,7 @@ export async function printDocument(request: {
   onLaidOut?: (note: PrintedNote) => void
 }): Promise<PrintedNote | null> {
   const { sessionId, documentId, compact, onLaidOut } = request
-  const note = await previewDocument(sessionId, documentId, { compact })
+  const note = await layOutLatest(sessionId, documentId, { compact })
   if (!note) return null
   const html = await note.buildPdfHtml()
   onLaidOut?.(note)
@@ -64,7 +75,7 @@ export async function exportDocumentPdf(
   documentId: string,
   title: string,
 ): Promise<{ buffer: ArrayBuffer; fileName: string; lacksImage: boolean } | null> {
-  const note = await previewDocument(sessionId, documentId)
+  const note = await layOutLatest(sessionId, documentId)
   if (!note) return null
   const pdf = await getPlatform().printer.htmlToPdf(await note.buildPdfHtml())
   if (!pdf.size) return null

@@ -80,3 +80,10 @@ function splitLeadingHeading(blocks: JSONContent[]) {
     ? { title: inlineToPlainText(first.content).trim(), rest: others }
     : { title: '', rest: blocks }
 }
+
+/** What a publish sends, without the sections' keys: a section that has none gets a new one each time. */
+export const comparableContent = (note: JSONContent) =>
+  JSON.stringify(
+    documentToSections(note).map((section) => ({ ...section, key: '' })),
+    (name, value: unknown) => (name === 'ai_suggestions' ? undefined : value),
+  )

@@ -37,7 +37,7 @@ export type {
 export { configuredTableMarkdown, holdsOnlySuggestions, pipeTable } from './tables'
 export { normaliseTiptapJson } from './legacy-upgrade'
 export { blocksToMarkdown, inlineToMarkdown, inlineToPlainText } from './block-markdown'
-export { blocksToPayload, documentToSections, kindBlockOf } from './document-to-sections'
+export { blocksToPayload, comparableContent, documentToSections, kindBlockOf } from './document-to-sections'
 export { diagnosisItemToLineItem, diagnosisRowToItem, type DiagnosisItem } from './kinds/diagnosis'
 export { bulletListToPayload, tableToPayload } from './kinds/standard-blocks'
 export { isSymptomList, symptomItemText } from './kinds/symptoms'

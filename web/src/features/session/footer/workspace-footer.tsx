@@ -4,6 +4,7 @@ import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
 import { transcriptOnDisplay, withoutStyleTags } from '@/features/note'
+import { ChangedElsewhereError } from '@/features/note/documents'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
 import { ReviewPublishDialog } from '../publish/review-publish-dialog'
@@ -180,7 +181,9 @@ async function print(
     const message =
       error instanceof LetterheadError
         ? 'Could not load your letterhead. Please try again.'
-        : 'Could not print the note. Check that a printer is set up on this computer, and try again.'
+        : error instanceof ChangedElsewhereError
+          ? error.message
+          : 'Could not print the note. Check that a printer is set up on this computer, and try again.'
     toast.error(namePatientIfElsewhere(sessionId, message))
   }
 }

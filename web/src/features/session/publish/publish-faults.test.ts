@@ -13,6 +13,7 @@ import {
   readNoteContent,
   sessionDocumentOf,
 } from '@/features/note/documents'
+import { exportDocumentPdf } from '@/features/note/print'
 import { configureSDK, loadSessionDetails, scribeService } from '@/features/recording/engine'
 import { noteStateOf } from '../footer/footer-config'
 import { useReviewPublish } from './use-review-publish'
@@ -141,12 +142,17 @@ it.each(cases)(
   },
 )
 
-it('publishes no version that another computer has changed meanwhile, and shows the new one', async () => {
-  await reload()
-  const update = { document_id: documentId, session_id: sessionId, tiptap_json: json('10 mg') }
-  await scribeService.updateDocument(update)
+it('sends and publishes no version that another computer has changed meanwhile, and reads the new one', async () => {
   await publish()
-  expect([await published(), sessionOf(sessionId)?.ui.pending_reload_doc_id]).toEqual([null, documentId])
+  await reload()
+  const withdrawn = { emr_webhook: { status: 'unpublished' } }
+  const update = { document_id: documentId, session_id: sessionId, tiptap_json: json('10 mg') }
+  await scribeService.updateDocument({ ...update, publish: withdrawn })
+  expect(footer().isPrintable).toBe(true)
+  await expect(exportDocumentPdf(sessionId, documentId, 'Note')).rejects.toThrow('another computer')
+  expect([footer().isPrintable, sessionOf(sessionId)?.ui.pending_reload_doc_id]).toEqual([false, documentId])
+  await publish()
+  expect(await published()).toBeNull()
   await reload()
   await publish()
   expect(await published()).toEqual(['10 mg', '10 mg'])

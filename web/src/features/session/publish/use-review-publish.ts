@@ -1,10 +1,9 @@
 import type { JSONContent } from '@tiptap/core'
 import { useRef, useState } from 'react'
-import { isRecord } from '@common/is-record.ts'
 import { keepPageDuring } from '@/core/request'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { awaitDocumentSaves, fetchDocument, hasFailedSave, knownVersions } from '@/features/note/documents'
+import { awaitDocumentSaves, hasFailedSave, refreshIfChangedElsewhere } from '@/features/note/documents'
 import { captureRenderedNote, type PrintedNote } from '@/features/note/print'
 import {
   fetchVaultUploadForm,
@@ -12,7 +11,7 @@ import {
   type PublishResult,
   type VaultUploadForm,
 } from '@/features/note/publish'
-import { documentToSections } from '@/features/note/sections'
+import { comparableContent, documentToSections } from '@/features/note/sections'
 import { withPatientLocked } from '../patient-lock'
 import { findNote, hasUnsavedChanges } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
@@ -90,15 +89,13 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       await awaitDocumentSaves(documentId)
       if (hasFailedSave(documentId)) return { ok: false, reason: 'unsaved' }
       const current = views.notes.get(tabId)?.getJson()
-      if (current && json && contentOf(current) !== contentOf(json)) return { ok: false, reason: 'changed' }
+      if (current && json && comparableContent(current) !== comparableContent(json))
+        return { ok: false, reason: 'changed' }
       const [isOutdated, pdfHtml] = await Promise.all([
-        isChangedElsewhere(sessionId, documentId),
+        refreshIfChangedElsewhere(sessionId, documentId),
         printed?.buildPdfHtml(),
       ])
-      if (isOutdated) {
-        useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
-        return { ok: false, reason: 'changed' }
-      }
+      if (isOutdated) return { ok: false, reason: 'changed' }
       const sections = json ? documentToSections(json) : []
       const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
       isPublished = result.ok
@@ -119,17 +116,3 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     getPublishStatus: (documentId: string) => statuses[documentId] ?? 'idle',
   }
 }
-
-/** True if another computer has changed the note while it was open here. */
-async function isChangedElsewhere(sessionId: string, documentId: string): Promise<boolean> {
-  const known = knownVersions.get(documentId)
-  const { tiptapJson: stored } = known ? await fetchDocument(sessionId, documentId) : {}
-  return !!known && isRecord(stored) && contentOf(stored) !== contentOf(known)
-}
-
-/** What a publish sends, without the sections' keys: a section that has none gets a new one each time. */
-const contentOf = (note: JSONContent) =>
-  JSON.stringify(
-    documentToSections(note).map((section) => ({ ...section, key: '' })),
-    (name, value: unknown) => (name === 'ai_suggestions' ? undefined : value),
-  )

@@ -1,0 +1,31 @@
+import { isRecord } from '@common/is-record.ts'
+import { useAppStore } from '@/core/store'
+import { loadSessionDetails } from '@/features/recording/engine'
+import { fetchDocument, knownVersions } from './document-json'
+import { unsavedRequestOf } from './save-queue'
+
+export class ChangedElsewhereError extends Error {
+  override name = 'ChangedElsewhereError'
+  override message = 'This note was changed on another computer. Check it, and try again.'
+}
+
+/**
+ * True if another computer has changed the note while it was open here. It is then read again. To be called before the
+ * note leaves this computer.
+ */
+export async function refreshIfChangedElsewhere(sessionId: string, documentId: string): Promise<boolean> {
+  const known = knownVersions.get(documentId)
+  if (!known || unsavedRequestOf(documentId)) return false
+  const [{ tiptapJson: stored }, { comparableContent }] = await Promise.all([
+    fetchDocument(sessionId, documentId),
+    // Not needed for the first screen
+    import('../sections'),
+  ])
+  // An edit here may have been saved meanwhile
+  if (known !== knownVersions.get(documentId) || !isRecord(stored)) return false
+  if (comparableContent(stored) === comparableContent(known)) return false
+  useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
+  // For whether it is still published
+  await loadSessionDetails(sessionId)
+  return true
+}
