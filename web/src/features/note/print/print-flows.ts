@@ -1,3 +1,4 @@
+import { sleep } from '@common/sleep.ts'
 import { getPlatform } from '@/core/platform'
 import { sessionOf, useAppStore, whenStore } from '@/core/store'
 import { ChangedElsewhereError, refreshIfChangedElsewhere } from '../documents'
@@ -46,7 +47,8 @@ export async function previewDocument(
 async function layOutLatest(...[sessionId, documentId = '', options]: Parameters<typeof previewDocument>) {
   const [note, isOutdated] = await Promise.all([
     previewDocument(sessionId, documentId, options),
-    refreshIfChangedElsewhere(sessionId, documentId),
+    // A patient who waits for the paper doesn't wait longer for a slow network
+    Promise.race([refreshIfChangedElsewhere(sessionId, documentId), sleep(3000)]),
   ])
   if (isOutdated) throw new ChangedElsewhereError()
   return note

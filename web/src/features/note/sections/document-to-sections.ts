@@ -1,4 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
 import { blocksToMarkdown, inlineToPlainText } from './block-markdown'
 import { converterOf } from './kinds'
 import { textOf } from './payload'
@@ -81,9 +82,16 @@ function splitLeadingHeading(blocks: JSONContent[]) {
     : { title: '', rest: blocks }
 }
 
-/** What a publish sends, without the sections' keys: a section that has none gets a new one each time. */
+/**
+ * What a publish sends, without the sections' keys: a section that has none gets a new one each time. The service may
+ * store a note's attributes in another order.
+ */
 export const comparableContent = (note: JSONContent) =>
   JSON.stringify(
     documentToSections(note).map((section) => ({ ...section, key: '' })),
-    (name, value: unknown) => (name === 'ai_suggestions' ? undefined : value),
+    (name, value: unknown) => {
+      if (name === 'ai_suggestions') return undefined
+      if (!isRecord(value)) return value
+      return Object.fromEntries(Object.entries(value).sort(([a], [b]) => a.localeCompare(b)))
+    },
   )
