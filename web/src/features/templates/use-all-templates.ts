@@ -1,9 +1,8 @@
-import { useQuery } from '@tanstack/react-query'
+import { useQuery, type QueryClient } from '@tanstack/react-query'
 import { readOnce } from '@/core/user-config'
 import type { TemplateListEntry } from '@/features/recording/engine'
 import { loadAllTemplates } from './template-config'
 
-/** Invalidate it after a template was created, changed or deleted. */
 export const allTemplatesQueryKey = () => ['all-templates'] as const
 
 export const allTemplatesQuery = {
@@ -14,6 +13,18 @@ export const allTemplatesQuery = {
     if (!result.ok) throw new Error(result.message)
     return result.data
   },
+}
+
+/**
+ * Call after a template was created, changed or deleted. `change` shows it at once: until the list has been read again, a
+ * card would open the earlier text.
+ */
+export function refreshTemplates(
+  queries: QueryClient,
+  change: (list: TemplateListEntry[]) => TemplateListEntry[],
+): Promise<void> {
+  queries.setQueryData<TemplateListEntry[]>(allTemplatesQueryKey(), (list) => list && change(list))
+  return queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
 }
 
 const NONE: TemplateListEntry[] = []

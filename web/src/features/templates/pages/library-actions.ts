@@ -13,7 +13,7 @@ import {
   updateMyTemplates,
   type MyTemplateEntry,
 } from '../template-config'
-import { allTemplatesQueryKey } from '../use-all-templates'
+import { refreshTemplates } from '../use-all-templates'
 
 const libraryWithout = (id: string) => currentLibrary().filter((entry) => entry.id !== id)
 
@@ -42,7 +42,7 @@ export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: 
   toast.success(response.msg || 'Template deleted successfully')
   showLibraryChange((library) => library.filter((entry) => entry.id !== id))
   removeFromDefaultOutputs(id, currentLibrary())
-  await queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
+  await refreshTemplates(queries, (list) => list.filter((entry) => entry.id !== id))
 }
 
 /** Keeps the default output templates inside the library. Only the store's copy changes. */

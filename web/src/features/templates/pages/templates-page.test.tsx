@@ -113,8 +113,11 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
     desc: 'From another computer',
     section_ids: [],
   })
+  // The list can't be read again after the save.
+  app.server.fail({ method: 'GET', path: '/v1/template', after: 1, status: 500 })
   await press('Save Template')
   await press('Actions for Diet plan')
+  app.server.clearFaults()
   expect(app.created()).toHaveLength(1)
   const { items } = await documents.getAllTemplates()
   expect(items?.at(-1)).toMatchObject({ title: 'Diet plan', desc: 'From another computer' })

@@ -8,7 +8,7 @@ import { useAppStore, type EditableTemplate } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
 import { getSDK } from '@/features/recording/engine'
 import { addCreatedTemplateToLibrary, loadAllTemplates, showLibraryChange } from '../template-config'
-import { allTemplatesQueryKey } from '../use-all-templates'
+import { refreshTemplates } from '../use-all-templates'
 import { templatesRoute } from './routes'
 import { openDraftId, originalTemplate, whileSavingDraft } from './template-draft'
 
@@ -76,7 +76,9 @@ export function useSaveTemplate() {
       toast.error(GENERIC_ERROR)
       return setIsSaving(false)
     }
-    void queries.invalidateQueries({ queryKey: allTemplatesQueryKey() })
+    void refreshTemplates(queries, (list) =>
+      list.map((entry) => (entry.id === ownId ? { ...entry, ...fieldsOf(templateData) } : entry)),
+    )
     // Back to the editor must not offer to save it again.
     if (useAppStore.getState().templateData === templateData) setTemplateData(null)
     if (isMounted()) void navigate(templatesRoute(tab))
