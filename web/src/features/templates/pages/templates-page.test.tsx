@@ -128,18 +128,21 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   expect(app.state().userSelectedTemplatesList).toHaveLength(3)
 })
 
-it('saves a template as a new one if another computer has deleted it meanwhile', async () => {
+it('follows changes from another computer, and saves a template as a new one if it was deleted there', async () => {
   const app = await openApp()
   const { documents, sessions } = (await import('@/features/recording/engine')).getSDK()
   const { template_id = '' } = await documents.createTemplate({ title: 'Diet', desc: '', section_ids: [] })
   await sessions.updateConfig({ request_type: 'user', data: { my_templates: [template_id] } })
   app.show()
-  await press('Actions for Diet')
+  await card('Diet')
+  await documents.updateTemplate({ template_id, title: 'Diet in CKD', desc: '', section_ids: [] })
+  window.dispatchEvent(new Event('focus'))
+  await press('Actions for Diet in CKD')
   await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
   await userEvent.type(screen.getByLabelText('Template Name'), ' plan')
   await documents.deleteTemplate(template_id)
   await press('Save Template')
-  await card('Diet plan')
+  await card('Diet in CKD plan')
 })
 
 it('falls back to the default template when the only one in the library is deleted', async () => {

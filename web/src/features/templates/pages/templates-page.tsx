@@ -39,8 +39,13 @@ export function TemplatesPage() {
   const [search, setSearch] = useState('')
   const [isAiOpen, setIsAiOpen] = useState(false)
   const { data: templates, loading, error, refetch } = useAllTemplates()
-  // Another computer may have changed them
-  useEffect(() => void refetch(), [refetch])
+  // Another computer may have changed them, also since the doctor has left this window
+  useEffect(() => {
+    const readAgain = () => void refetch()
+    readAgain()
+    window.addEventListener('focus', readAgain)
+    return () => window.removeEventListener('focus', readAgain)
+  }, [refetch])
   const library = useLibraryStatus()
   const { actions, dialogs } = useCardActions()
 
