@@ -9,6 +9,7 @@ import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
 import { noteStateOf } from './footer-config'
 import { PrintModePopover } from './print-mode-popover'
+import { SessionFooter } from './session-footer'
 import { WorkspaceFooter } from './workspace-footer'
 
 afterEach(() => {
@@ -32,6 +33,20 @@ it.each([
   [{ content: '' }, 'typing', { hasContent: true }],
 ] as const)('the note %j in the state %s is %j', (fields, saveStatus, expected) => {
   expect(noteStateOf(note('n1', fields), saveStatus, 'ready')).toMatchObject(expected)
+})
+
+it.each([
+  [true, 'Published'],
+  [false, 'Failed to publish'],
+])('after a failed publish of a note that is in the record (%s) says "%s"', (isPublished, label) => {
+  const publishing = {
+    onReviewPublish() {},
+    disabled: false,
+    publishedAt: undefined,
+    status: 'failed',
+  } as const
+  renderPage(<SessionFooter config={{ buttons: [], reviewPublish: { ...publishing, isPublished } }} />)
+  expect(screen.getByRole('status').textContent).toBe(label)
 })
 
 it('says "Copied" only when the clipboard write succeeded', async () => {

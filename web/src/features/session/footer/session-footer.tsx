@@ -67,13 +67,14 @@ function SaveStatusLabel({ saveStatus, lastSavedAt, reviewPublish, endVisit }: F
       </span>
     )
   if (saveStatus === 'typing') return null
+  const { isPublished, publishedAt } = reviewPublish ?? {}
   const failure =
     (saveStatus === 'error' && 'Failed to save') ||
     (endVisit?.status === 'failed' && 'Failed to end visit') ||
-    (reviewPublish?.status === 'failed' && 'Failed to publish')
+    // Only the answer may have been lost, as the session's next load shows
+    (!isPublished && reviewPublish?.status === 'failed' && 'Failed to publish')
   if (failure) return <span className="font-medium text-danger">{failure}</span>
 
-  const { isPublished, publishedAt } = reviewPublish ?? {}
   if (!isPublished && saveStatus !== 'synced' && !lastSavedAt) return null
   const lines = [
     lastSavedAt && `Saved · ${formatSavedTime(lastSavedAt)}`,
