@@ -260,7 +260,8 @@ it.each([
 })
 
 describe('a session that was prepared earlier', () => {
-  const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
+  const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
+  const hoursAgo = (hours: number) => minutesAgo(hours * 60)
   const prepare = async (times: { created_at?: string; expires_at?: string }) => {
     store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', encounterId: 'e1' })
     const id = (await createSession())!
@@ -272,8 +273,10 @@ describe('a session that was prepared earlier', () => {
   it.each([
     ['on another day', { created_at: hoursAgo(24) }],
     ['and has expired', { expires_at: hoursAgo(1) }],
+    ['and was deleted on another computer', { created_at: minutesAgo(2) }],
   ])('%s is replaced at the start, for the same patient and appointment', async (_when, times) => {
     const prepared = await prepare(times)
+    sdk.getSessionStatus.mockResolvedValueOnce({ success: false, status_code: 404 })
     await startRecording(prepared)
     expect(recordingSessionId()).not.toBe(prepared)
     expect(sessionOf(recordingSessionId())).toMatchObject({
@@ -284,7 +287,7 @@ describe('a session that was prepared earlier', () => {
   })
 
   it('takes no second recording after that of another computer', async () => {
-    const prepared = await prepare({ created_at: new Date(Date.now() - 120_000).toISOString() })
+    const prepared = await prepare({ created_at: minutesAgo(2) })
     sdk.getSessionStatus.mockResolvedValueOnce({ success: true, data: { audio_files_received: 3 } })
     await startRecording(prepared)
     expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()

@@ -17,7 +17,7 @@ export const isExpired = ({ expires_at }: SessionContent) => {
   return end !== null && end.getTime() <= Date.now()
 }
 
-function isOutdated(session: SessionContent | undefined): boolean {
+export function isOutdated(session: SessionContent | undefined): boolean {
   if (!waitsForRecording(session)) return false
   const created = parseServiceTime(session.created_at)
   return isExpired(session) || (created !== null && created < startOfDay())
@@ -25,11 +25,15 @@ function isOutdated(session: SessionContent | undefined): boolean {
 
 /**
  * Call before a recording. A session that was prepared on an earlier day would put that day on the note, and may take no
- * audio any more: its patient and appointment get a new one. Resolves to the session to record into, or null on failure.
+ * audio any more, nor does one that was deleted: its patient and appointment get a new one. Resolves to the session to record into, or null on failure.
  * `ownIds` gets the new session's local id, so that its start does not look superseded.
  */
-export async function renewOutdated(sessionId: string, ownIds: Set<string>): Promise<string | null> {
-  if (!isOutdated(sessionOf(sessionId))) return sessionId
+export async function renewUnusable(
+  sessionId: string,
+  ownIds: Set<string>,
+  isDeleted: boolean,
+): Promise<string | null> {
+  if (!isDeleted && !isOutdated(sessionOf(sessionId))) return sessionId
   // Yesterday's patient, whom the doctor is just replacing, must not go along, nor must their history.
   await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
   const session = sessionOf(sessionId)
@@ -48,7 +52,7 @@ export async function renewOutdated(sessionId: string, ownIds: Set<string>): Pro
   const created = await creation
   store.setSessionSystemAudioOverride(sessionSystemAudioOverride)
   if (created) return created
-  if (isExpired(session) || recordingSessionId() !== localId) return null
+  if (isDeleted || isExpired(session) || recordingSessionId() !== localId) return null
   // A consultation with yesterday's date is better than none.
   store.clearSessionV2Content(localId)
   store.setRecordingSessionId(sessionId)

@@ -15,7 +15,6 @@ import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
 import { whenCreated } from './create-session'
-import { hasReachedService } from './cut-off-recording'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
@@ -23,7 +22,7 @@ import { microphoneProblem } from './microphone-problem'
 import { isSessionBusy } from './recording-phase'
 import { noteWhileRecording } from './recording-note'
 import { releaseUnrecordedAppointment } from './release-appointment'
-import { renewOutdated } from './renew-session'
+import { isOutdated, renewUnusable } from './renew-session'
 import { scribeService } from './scribe-service'
 import { loadSessionDetails } from './session-loader'
 import { takeOverUnsavedDefaults } from './session-settings'
@@ -76,7 +75,9 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     if (!(await checkMicrophone('start_session')))
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
     else if (!isSuperseded()) {
-      session_id = await renewOutdated(session_id, ownIds)
+      const change = await changeElsewhere(session_id)
+      if (change === 'recorded') return await refuseRecorded(session_id, isSuperseded)
+      session_id = await renewUnusable(session_id, ownIds, change === 'deleted')
       if (!session_id) {
         // The new session's page shows the failure itself; on this one the doctor would believe that it is recording
         if (isOnlyAnotherSessionOnScreen(recordingSessionId())) failStart(sessionId, START_FAILED)
@@ -92,24 +93,31 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
   releaseUnrecordedAppointment(session_id ?? sessionId)
 }
 
-/** A session that waits is open on all of the doctor's computers. Two recordings would overwrite each other's audio. */
-async function wasRecordedElsewhere(sessionId: string): Promise<boolean> {
-  const created = parseServiceTime(sessionOf(sessionId)?.created_at)
-  if (!created || Date.now() - created.getTime() < 60_000) return false
+/** A session that waits is open on all of the doctor's computers. */
+async function changeElsewhere(sessionId: string): Promise<'recorded' | 'deleted' | null> {
+  const session = sessionOf(sessionId)
+  const created = parseServiceTime(session?.created_at)
+  if (!created || Date.now() - created.getTime() < 60_000 || isOutdated(session)) return null
   // A slow network must not hold the recording up.
-  return withTimeLimit(1000, () => hasReachedService(sessionId)).then(Boolean, () => false)
+  const status = await withTimeLimit(1000, () =>
+    withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status'),
+  ).catch(() => null)
+  if (status?.success) return status.data.audio_files_received > 0 ? 'recorded' : null
+  return status?.status_code === 404 ? 'deleted' : null
+}
+
+/** Two recordings would overwrite each other's audio. */
+async function refuseRecorded(sessionId: string, isSuperseded: () => boolean): Promise<void> {
+  if (isSuperseded()) return
+  failStart(sessionId, 'This session was recorded on another computer. Start a new one.')
+  releaseUnrecordedAppointment(sessionId)
+  // The page offers the start no longer.
+  await loadSessionDetails(sessionId).catch(() => null)
 }
 
 async function record(sessionId: string, isSuperseded: () => boolean): Promise<void> {
-  const isTaken = await wasRecordedElsewhere(sessionId)
   const session = sessionOf(sessionId)
   if (!session || isSuperseded()) return
-  if (isTaken) {
-    failStart(sessionId, 'This session was recorded on another computer. Start a new one.')
-    // The page offers the start no longer.
-    await loadSessionDetails(sessionId).catch(() => null)
-    return
-  }
   endOtherRecordings(sessionId)
   const mixing = await startSessionMixing(sessionId)
   holdRecording(sessionId)
