@@ -114,6 +114,18 @@ it.each([
   expect(store().sessionV2Ongoing.recording_session_id).toBe(id)
 })
 
+it('shows the patient whom another computer has given the session while the doctor was away', async () => {
+  openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  await act(async () => {})
+  const data = { user_status: 'init', patient_details: { oid: 'p2', name: 'Ravi' }, documents: [] }
+  sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: true, status_code: 200, data })
+  window.dispatchEvent(new Event('blur'))
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000)
+  window.dispatchEvent(new Event('focus'))
+  await screen.findByText('Ravi')
+})
+
 /** The next session is created only once the returned function is called. */
 function holdCreation(): () => void {
   const created = later<void>()

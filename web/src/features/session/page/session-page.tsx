@@ -9,7 +9,7 @@ import type { UploadStep } from '../dialogs/upload-drafts'
 import { SessionHeader } from '../header/session-header'
 import { CreateSessionFailedDialog, EditDetailsDialog, preloadWhenIdle, UploadDialog } from '../on-demand'
 import { SessionWorkspace } from '../workspace/session-workspace'
-import { useArrival } from './use-arrival'
+import { useArrival, useReadOnReturn } from './use-arrival'
 
 const microphoneSelector = <MicrophoneSelector isMicrophoneSelectorEnabled />
 
@@ -26,6 +26,7 @@ export function SessionPage({ sessionId }: { sessionId?: string | undefined }) {
   // Once opened, the dialog stays mounted: it keeps the picked file and the pasted text while it is closed.
   const [upload, setUpload] = useState<{ step: UploadStep; isOpen: boolean } | null>(null)
 
+  useReadOnReturn(shownId)
   useEffect(() => markSessionOnScreen(shownId), [shownId])
   useEffect(preloadWhenIdle, [])
   const recordingEvents = useRecordingEvents()

@@ -1,8 +1,14 @@
 import { useEffect, useRef } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
+import { onPageReturn } from '@/core/page-return'
 import { recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
-import { isBeingCreated, isSessionBusy, useRecordingSession } from '@/features/recording/engine'
+import {
+  isBeingCreated,
+  isSessionBusy,
+  loadSessionDetails,
+  useRecordingSession,
+} from '@/features/recording/engine'
 
 type Recording = ReturnType<typeof useRecordingSession>
 
@@ -43,6 +49,27 @@ export function useArrival(sessionId: string | undefined): void {
     }
     void openNewSession(recording)
   }, [sessionId, preferencesKnown, recording, navigate, search, setSearch, isMounted])
+}
+
+const AWAY_MS = 60_000
+
+/** Another computer may have changed the session, such as its patient, while the doctor was away from this one. */
+export function useReadOnReturn(sessionId: string): void {
+  useEffect(() => {
+    // Changes that were just made here may still be on their way to the service
+    let leftAt = Date.now()
+    const onLeave = () => void (leftAt = Date.now())
+    const stopWatching = onPageReturn(() => {
+      const session = sessionOf(sessionId)
+      if (Date.now() - leftAt < AWAY_MS || !session?.created_at || isSessionBusy(session)) return
+      loadSessionDetails(sessionId).catch(() => {})
+    })
+    window.addEventListener('blur', onLeave)
+    return () => {
+      stopWatching()
+      window.removeEventListener('blur', onLeave)
+    }
+  }, [sessionId])
 }
 
 /** False when there is no such session. */
