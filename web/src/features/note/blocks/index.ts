@@ -91,7 +91,13 @@ export {
   withoutNameCodes,
   suggestedValuesOf,
 } from './tables/rows'
-export { unitOfReading, vitalCatalogue, vitalTableConfig, type CatalogueVital } from './tables/vitals'
+export {
+  MEASURED_ON,
+  unitOfReading,
+  vitalCatalogue,
+  vitalTableConfig,
+  type CatalogueVital,
+} from './tables/vitals'
 export { userEdit } from './user-edit'
 export {
   cellText,

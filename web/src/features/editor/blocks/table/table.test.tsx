@@ -206,7 +206,9 @@ describe('rows and columns', () => {
     screen.getByText('5 a')
     await userEvent.type(cell('Status'), 'Low{Enter}')
     await userEvent.type(cell('Value'), '1')
-    expect(note.attrs('labResultRow')).toMatchObject([{ value: '71', date: '', out_of_range: '' }])
+    expect(note.attrs('labResultRow')).toMatchObject([
+      { value: '71', date: '', customFields: { date: '' }, out_of_range: '' },
+    ])
   })
 
   it('adds one row per click or key, and leaves an empty row when the last is deleted', async () => {

@@ -3,7 +3,14 @@ import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tipt
 import { ChevronDown, Plus, X } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { singleClick } from '@/core/ui'
-import { cellText, unitOfReading, vitalCatalogue, type CatalogueVital } from '@/features/note/blocks'
+import {
+  cellText,
+  MEASURED_ON,
+  unitOfReading,
+  vitalCatalogue,
+  type CatalogueVital,
+  type NodeAttrs,
+} from '@/features/note/blocks'
 import { vitalTelemetry } from '../../editor-events'
 import { AttributeTextarea, onOneLine } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
@@ -81,8 +88,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
   const [name, range, unit, notes] = ['vital_name', 'normal_range', 'unit', 'notes'].map((key) =>
     cellText(node.attrs[key]),
   )
-  const write = (key: string) => (text: string) =>
-    void typeIntoNode(place, (tr, row) => mergeAttrs(tr, row, { [key]: text }))
+  const write = (attrs: NodeAttrs) => void typeIntoNode(place, (tr, row) => mergeAttrs(tr, row, attrs))
 
   function changeVital(vital: CatalogueVital) {
     vitalTelemetry('name_selected', { vital_id: vital.code })
@@ -134,7 +140,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
             className="max-w-full min-w-4 text-lg font-semibold tabular-nums placeholder:text-base placeholder:font-normal"
             disabled={!editable}
             value={onOneLine(cellText(node.attrs.value))}
-            onValueChange={write('value')}
+            onValueChange={(value) => write({ value, notes: (notes ?? '').replace(MEASURED_ON, '') })}
           />
           {unit && <span className="shrink-0 text-xs text-ink-soft">{unit}</span>}
         </div>
@@ -145,7 +151,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
             className="w-full text-xs text-ink-soft"
             disabled={!editable}
             value={onOneLine(notes ?? '')}
-            onValueChange={write('notes')}
+            onValueChange={(text) => write({ notes: text })}
           />
         </div>
       </div>

@@ -91,7 +91,13 @@ export function staleReadingAttrs(
     return { ...Object.fromEntries(stale.map((column) => [column.key, ''])), ...otherReadings }
   }
   if (!supportsConflict || kind !== 'value') return {}
-  return { date: '', ...(isReplaced && { out_of_range: '' }) }
+  const customFields = recordOrEmpty(row.customFields)
+  const hasOwnDay = Boolean(row.date) && customFields.date === row.date
+  return {
+    date: '',
+    ...(hasOwnDay && { customFields: { ...customFields, date: '' } }),
+    ...(isReplaced && { out_of_range: '' }),
+  }
 }
 
 /** The attributes that settle a row's `pendingConflict`: keep its reading, or replace it with the incoming one. */

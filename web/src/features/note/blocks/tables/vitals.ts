@@ -17,6 +17,9 @@ export const vitalTableConfig: TableConfig = {
   ],
 }
 
+/** At the end of a copied vital's notes: the day on which it was measured. */
+export const MEASURED_ON = /(^|; )\d\d \p{L}+ \d{2,4}$/u
+
 export interface CatalogueVital {
   name: string
   code: string

@@ -3,7 +3,7 @@ import type { JSONContent } from '@tiptap/core'
 import { concurrencyLimit } from '@common/concurrency-limit.ts'
 import { localDayText } from '@common/local-day.ts'
 import { fieldText, recordsOf } from '@common/outside-data.ts'
-import { followUpRemark, toIsoDate } from '@/features/note/blocks'
+import { followUpRemark, MEASURED_ON, toIsoDate } from '@/features/note/blocks'
 import { searchLabTests } from '@/features/note/catalogue'
 import { symptomItemText, type LabResultInput, type NoteSection } from '@/features/note/sections'
 import type { CopiedVitalRow } from '@/features/records/kit'
@@ -43,9 +43,6 @@ export const toCopiedSection = (section: PrescriptionSection, order: number): No
   edited_by_user: true,
 })
 
-/** A vital that was copied before has its day already. */
-const ENDS_WITH_DAY = /\d\d \p{L}+ \d{2,4}$/u
-
 /**
  * Drops what holds only for the record's own session: the name by which a medicine was heard there, a follow-up date that
  * has passed, and beside the date its interval, such as "30 days", which counted from that day. A remark after the
@@ -56,7 +53,8 @@ export function forAnotherSession(node: JSONContent, day = ''): JSONContent {
   if (attrs?.raw_name) return { ...node, attrs: { ...attrs, raw_name: '' } }
   if (type === 'vitalRow' && attrs?.value) {
     const notes = fieldText(attrs.notes)
-    const dated = ENDS_WITH_DAY.test(notes) ? notes : [notes, day].filter(Boolean).join('; ')
+    // It may have been copied before
+    const dated = MEASURED_ON.test(notes) ? notes : [notes, day].filter(Boolean).join('; ')
     return { ...node, attrs: { ...attrs, notes: dated } }
   }
   if (type !== 'followUpDateRow')
