@@ -24,6 +24,11 @@ const NOT_SIMPLE = `.scribe-section, h1, h2, h3, h4, h5, h6, li li, table, img, 
  */
 const WRAPPED = /.{45}(?<![.,:;!?।\s])\s*\n\s*\S/
 
+function isWrapped(paragraph: Element): boolean {
+  const next = paragraph.nextElementSibling
+  return WRAPPED.test(`${textWithBreaks(paragraph)}\n${next?.matches('p') ? next.textContent : ''}`)
+}
+
 /**
  * Folds each section into one line where that loses nothing; the others get a title line in place of their header.
  * `foldedBlocks` holds the entries of the clinical blocks.
@@ -43,7 +48,7 @@ export function foldSections(body: Element, foldedBlocks: Map<Element, Entry[]>)
 
 /** The blocks' entries and the text around them, in document order. Null if something can't be folded. */
 function readEntries(section: Element, foldedBlocks: Map<Element, Entry[]>): Entry[] | null {
-  if (WRAPPED.test(textWithBreaks(section))) return null
+  if (all(section, 'p').some(isWrapped)) return null
   const entries: Entry[] = []
   const foldsTables = section.getAttribute('data-kind') === 'TABLE'
   const holdsBlock = (element: Element) => [...foldedBlocks.keys()].some((block) => element.contains(block))

@@ -51,11 +51,8 @@ export const inParentheses = (text: string | undefined) => text && `(${text})`
 
 const BLOCKS = 'div, p, ul, ol, li, blockquote, h1, h2, h3, h4, h5, h6, input, button'
 
-export function textWithBreaks(node: Node): string {
-  if (node.nodeName === 'BR') return '\n'
-  const text = [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
-  return node instanceof Element && node.matches('p:not(:last-child)') ? `${text}\n` : text
-}
+export const textWithBreaks = (node: Node): string =>
+  node.nodeName === 'BR' ? '\n' : [...node.childNodes].map(textWithBreaks).join('') || (node.nodeValue ?? '')
 
 /** An element's text on one line: blocks are joined by a space, list items by a semicolon. */
 export function flattenText(element: Element | null | undefined): string {

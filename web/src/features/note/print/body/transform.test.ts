@@ -158,9 +158,9 @@ describe('the compact layout', () => {
     ],
     [
       'FOLLOW_UP',
-      `<div class="follow-up-date-row"><span class="follow-up-label">Date</span><span class="follow-up-date">5 Mar</span><span class="follow-up-interval">3 days</span></div>
-       <div class="follow-up-field" data-label="Notes"><div class="follow-up-field-value">with reports</div></div>`,
-      'Date: 5 Mar (3 days) | Notes: with reports',
+      `<div class="follow-up-date-row"><span class="follow-up-label">Date of the next visit</span><span class="follow-up-date">5 Mar</span><span class="follow-up-interval">3 days</span></div>
+       <div class="follow-up-field" data-label="Notes"><div class="follow-up-field-value"><p>With reports</p><p>Fasting</p></div></div>`,
+      'Date of the next visit: 5 Mar (3 days) | Notes: With reports; Fasting',
     ],
     [
       'KEY_VALUE',
