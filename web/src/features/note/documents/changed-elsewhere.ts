@@ -13,17 +13,23 @@ export class ChangedElsewhereError extends Error {
  * True if another computer has changed the note while it was open here. It is then read again. To be called before the
  * note leaves this computer.
  */
-export async function refreshIfChangedElsewhere(sessionId: string, documentId: string): Promise<boolean> {
+export async function refreshIfChangedElsewhere(
+  sessionId: string,
+  documentId: string,
+  isEdited = () => false,
+): Promise<boolean> {
   const known = knownVersions.get(documentId)
-  if (!known || unsavedRequestOf(documentId)) return false
+  if (unsavedRequestOf(documentId) || isEdited()) return false
   const [{ tiptapJson: stored }, { comparableContent }] = await Promise.all([
     fetchDocument(sessionId, documentId),
     // Not needed for the first screen
     import('../sections'),
   ])
   // An edit here may have been saved meanwhile
-  if (known !== knownVersions.get(documentId) || !isRecord(stored)) return false
-  if (comparableContent(stored) === comparableContent(known)) return false
+  if (known !== knownVersions.get(documentId) || !isRecord(stored) || isEdited()) return false
+  // A note that was generated here, and never read
+  if (!known) knownVersions.set(documentId, stored)
+  if (!known || comparableContent(stored) === comparableContent(known)) return false
   useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
   // For whether it is still published
   await loadSessionDetails(sessionId)

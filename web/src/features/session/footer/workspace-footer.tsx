@@ -11,6 +11,7 @@ import { ReviewPublishDialog } from '../publish/review-publish-dialog'
 import { useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
 import type { SessionTabs } from '../tabs/use-session-tabs'
+import { useNewestNote } from '../workspace/newest-note'
 import {
   findNote,
   hasUnsavedChanges,
@@ -45,6 +46,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   const isRecommitting = useIsRecommitting(sessionId)
   const endVisit = useEndVisitState(sessionId, note?.vault_document_type === PRESCRIPTION_VAULT_TYPE)
   const publishing = useReviewPublish(sessionId, views)
+  useNewestNote(sessionId, activeTab, note && !isGenerating ? documentId : '')
   const share = useWhatsAppShare()
 
   // Keyed by the tab, so that "Copied" never shows under another note.

@@ -1,0 +1,37 @@
+import { renderHook, waitFor } from '@testing-library/react'
+import { expect, it } from 'vitest'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { sessionOf, useAppStore } from '@/core/store'
+import { createNoteDocument, readNoteContent, saveDocumentJson } from '@/features/note/documents'
+import { configureSDK, loadSessionDetails, scribeService } from '@/features/recording/engine'
+import { useNewestNote } from './newest-note'
+
+const sessionId = 'sc-5a00000000000000000000000002'
+const note = (text: string) => ({
+  type: 'doc',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+})
+
+it('reads a note again that another computer has changed, unless it has unsaved edits', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  await loadSessionDetails(sessionId)
+  const { document_id } = (await createNoteDocument(sessionId, 'Prescription'))!
+  await saveDocumentJson(sessionId, document_id, note('5 mg'))
+  await readNoteContent(sessionId, document_id)
+  const reads = () =>
+    services.log.filter(({ method, path }) => method === 'GET' && path.includes(document_id))
+  const isReloading = () => sessionOf(sessionId)!.ui.pending_reload_doc_id === document_id
+
+  const { setDocSaveStatus } = useAppStore.getState()
+  setDocSaveStatus(sessionId, document_id, 'typing')
+  await scribeService.updateDocument({ document_id, session_id: sessionId, tiptap_json: note('10 mg') })
+  const before = reads().length
+  renderHook(() => useNewestNote(sessionId, document_id, document_id))
+  window.dispatchEvent(new Event('focus'))
+  expect([reads().length, isReloading()]).toEqual([before, false])
+
+  setDocSaveStatus(sessionId, document_id, 'synced')
+  window.dispatchEvent(new Event('focus'))
+  await waitFor(() => expect(isReloading()).toBe(true))
+})
