@@ -41,6 +41,14 @@ describe('catalogue cells', () => {
     expect(note.attrs('medicationRow')).toMatchObject([{ medication_id: '', suggested_values: {} }])
   })
 
+  it('keeps the focus when Escape closes the list', async () => {
+    const note = await openNote(tableOf('medication', [{}]))
+    await userEvent.type(cell('Medicine'), 'dextro')
+    await screen.findByRole('option', { name: /Syrup/ }, { timeout: 10_000 })
+    await userEvent.keyboard('{Escape} 10')
+    expect(note.attrs('medicationRow')[0]!.drug_name).toBe('dextro 10')
+  })
+
   it('ignores a memory reply for a medicine that has been changed since', async () => {
     const note = await openNote(tableOf('medication', [{}]))
     let release = () => {}

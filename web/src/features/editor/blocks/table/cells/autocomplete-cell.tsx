@@ -86,7 +86,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
       if (shown && items[highlight]) choose(highlight)
     } else if (event.key === 'Tab' || event.key === 'Escape') {
       close()
-      if (event.key === 'Escape') inputRef.current?.blur()
+      // After closing the list, the doctor types on, or goes to the next cell with Tab
+      if (event.key === 'Escape' && !shown) inputRef.current?.blur()
     }
   }
 
