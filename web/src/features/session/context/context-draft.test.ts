@@ -1,10 +1,11 @@
 import type { JSONContent } from '@tiptap/core'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { sessionOf } from '@/core/store'
 import { decodeMarkdown } from '@/features/note'
-import { configureSDK, loadSessionDetails } from '@/features/recording/engine'
+import { saveDocumentJson } from '@/features/note/documents'
+import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import { later } from '@/features/recording/engine/sdk.testing'
 import { ContextDraft } from './context-draft'
 
@@ -98,6 +99,18 @@ it('saves while the doctor stays in the tab', async () => {
   tab.type('Pregnant')
   await vi.waitFor(() => expect(status()).toBe('synced'), 9000)
   expect(writes().at(-1)).toBe('Diabetic\n\nPregnant')
+})
+
+it('keeps what another computer has written while the tab was open', async () => {
+  const tab = await openTab()
+  const content = [paragraph('Diabetic'), paragraph('Allergic to penicillin')]
+  await saveDocumentJson(sessionId, findContextDocument(sessionId)!.document_id, { type: 'doc', content })
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000)
+  onTestFinished(() => clock.mockRestore())
+  tab.type('Fasting')
+  await vi.waitFor(() => expect(tab.text()).toBe('Allergic to penicillin\n\nDiabetic\n\nFasting'))
+  await tab.leave()
+  expect(writes().at(-1)).toBe('Allergic to penicillin\n\nDiabetic\n\nFasting')
 })
 
 it('reopens with the text of a save that failed', async () => {

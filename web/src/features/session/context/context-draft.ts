@@ -20,6 +20,9 @@ export interface EditorAccess {
   prepend(blocks: JSONContent[]): void
 }
 
+/** After such a pause, another computer may have changed the context. */
+const PAUSE_MS = 20_000
+
 const NOTHING: ContextText = { blocks: [], markdown: '' }
 
 const concat = (first: ContextText, second: ContextText): ContextText => ({
@@ -43,6 +46,9 @@ export class ContextDraft {
   private editor: EditorAccess | undefined
   /** Undefined until it has been read. From then on the editor holds it too. */
   private stored: ContextText | undefined
+  /** As this page has last read or written it. */
+  private known: JSONContent[] = []
+  private changedAt = performance.now()
   private revision = 0
   private runningSave: { revision: number; result: Promise<boolean> } | undefined
   private readonly autosave = new AutosaveTimer(() => {
@@ -76,6 +82,9 @@ export class ContextDraft {
   }
 
   handleContextChange(): void {
+    const now = performance.now()
+    if (now - this.changedAt > PAUSE_MS) void this.addFromElsewhere()
+    this.changedAt = now
     this.revision++
     this.setStatus('typing')
     this.autosave.restart()
@@ -117,6 +126,7 @@ export class ContextDraft {
     const { blocks, markdown } = includesStored ? typed : concat(this.stored, typed)
     useAppStore.getState().setSessionV2Document(sessionId, documentId, { content: markdown })
     const json = { type: 'doc', content: blocks }
+    this.known = blocks
     return documentSaveQueue({
       sessionId,
       documentId,
@@ -136,6 +146,22 @@ export class ContextDraft {
     })
   }
 
+  /** Takes over what a nurse, say, has written at another computer. The next save would overwrite it. */
+  private addFromElsewhere(): Promise<void> {
+    return inContextOrder(this.sessionId, async () => {
+      const documentId = findContextDocument(this.sessionId)?.document_id
+      const { known } = this
+      const latest = documentId && this.stored && (await this.readStored(documentId))
+      const shown = this.editor?.read()
+      if (!latest || !shown) return
+      const texts = new Set(['', ...[...known, ...shown.blocks].map((block) => blocksToMarkdown([block]))])
+      const added = latest.blocks.filter((block) => !texts.has(blocksToMarkdown([block])))
+      if (added.length === 0) return
+      this.editor?.prepend(added)
+      this.handleContextChange()
+    })
+  }
+
   /** Resolves to the document's id once its text has been read; null if that fails. */
   private async ensureRead(): Promise<string | null> {
     const documentId = await ensureContextDocument(this.sessionId)
@@ -148,13 +174,11 @@ export class ContextDraft {
   private async readStored(documentId: string): Promise<ContextText | undefined> {
     const content = await loadDocument(this.sessionId, documentId)
     if (content.status !== 'ready') return content.status === 'empty' ? NOTHING : undefined
-    if (content.source === 'markdown')
-      return {
-        blocks: storedMarkdownToJson(content.initialValue).content ?? [],
-        markdown: content.initialValue,
-      }
-    const blocks = content.initialJSON.content ?? []
-    return { blocks, markdown: blocksToMarkdown(blocks) }
+    const isMarkdown = content.source === 'markdown'
+    const json = isMarkdown ? storedMarkdownToJson(content.initialValue) : content.initialJSON
+    const blocks = json.content ?? []
+    this.known = blocks
+    return { blocks, markdown: isMarkdown ? content.initialValue : blocksToMarkdown(blocks) }
   }
 
   private setStatus(status: DocumentSaveStatus): void {
