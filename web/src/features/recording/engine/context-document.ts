@@ -2,6 +2,7 @@ import { singleFlightByKey } from '@common/single-flight.ts'
 import { withAuthRetry } from '@/core/request'
 import { newSessionDocument, sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { scribeService } from './scribe-service'
+import { loadSessionDetails } from './session-loader'
 
 /** The session's Context document, which holds background information for its notes. */
 export function findContextDocument(sessionId: string): SessionDocument | undefined {
@@ -18,6 +19,10 @@ export async function ensureContextDocument(sessionId: string): Promise<string |
 }
 
 const createContextDocument = singleFlightByKey(async (sessionId: string): Promise<string | null> => {
+  // Another computer may have created it meanwhile, and only one is shown.
+  await loadSessionDetails(sessionId).catch(() => null)
+  const existing = findContextDocument(sessionId)
+  if (existing) return existing.document_id
   const document_name = 'Context'
   const response = await withAuthRetry(
     () => scribeService.createDocument({ session_id: sessionId, document_name, type: 'context' }),

@@ -2,7 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
-import { sessionOf } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { decodeMarkdown } from '@/features/note'
 import { saveDocumentJson } from '@/features/note/documents'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
@@ -57,6 +57,12 @@ beforeEach(async () => {
 it('writes nothing when the tab is left unchanged', async () => {
   const tab = await openTab()
   expect([tab.text(), await tab.leave(), writes()]).toEqual(['Diabetic', true, ['Diabetic']])
+})
+
+it('shows what another computer has written since the session was opened here', async () => {
+  useAppStore.getState().setSessionV2Content(sessionId, { context: [] })
+  const tab = await openTab()
+  await vi.waitFor(() => expect(tab.text()).toBe('Diabetic'))
 })
 
 it('keeps typed text while the stored text cannot be read, and then appends it', async () => {
