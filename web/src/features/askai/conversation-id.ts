@@ -2,7 +2,7 @@ import { SerialQueue } from '@common/serial-queue.ts'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, sessionOf } from '@/core/store'
 import { logAskAiEvent, telemetry } from '@/core/telemetry'
-import { scribeService, whenCreated } from '@/features/recording/engine'
+import { keepWhileSaving, scribeService, whenCreated } from '@/features/recording/engine'
 import { askAiMediaCardStore } from './media-card-store'
 
 /** The session's chat was dropped. With no id at all, the page's own copy of the chat would be resumed. */
@@ -22,7 +22,9 @@ export async function saveConversationId(sessionId: string, conversation_id: str
   logAskAiEvent('conversation_save_requested', session_id, { conversation_id })
   try {
     const save = () => scribeService.setConversationId(session_id, conversation_id)
-    const { success } = await saves.run(() => withAuthRetry(save, 'patch conversation id'))
+    const { success } = await keepWhileSaving(session_id, 'conversation_id', () =>
+      saves.run(() => withAuthRetry(save, 'patch conversation id')),
+    )
     if (!success) logAskAiEvent('conversation_save_failed', session_id, { conversation_id })
   } catch (error) {
     const extra = { action: 'conversation_id_update', session_id }

@@ -13,7 +13,7 @@ import {
 import { INPUT_LANGUAGES } from '@/core/user-config'
 import { toSessionPatient } from '@/features/patient'
 import { withLastSavedAt } from './last-saved'
-import { withLaterChanges } from './later-changes'
+import { fieldsBeingSaved, withLaterChanges } from './later-changes'
 import { withPendingWithdrawals } from './pending-withdrawals'
 import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
@@ -52,6 +52,7 @@ export async function readSessionDetails(
   phase?: SessionPhase,
 ): Promise<SessionDetails | null> {
   const asked = sessionOf(sessionId)
+  const unsaved = fieldsBeingSaved(sessionId)
   const response = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, true, 'v2'),
     'get session details',
@@ -61,7 +62,7 @@ export async function readSessionDetails(
   if (!details || wasDiscarded) return null
   useAppStore.getState().setSessionV2Content(sessionId, (known) => ({
     ...known,
-    ...withLaterChanges(contentOf(details, asked, known), asked, known),
+    ...withLaterChanges(contentOf(details, asked, known), asked, known, unsaved),
     phase: phase ?? phaseAfterLoad(details, known),
   }))
   loadedAt.set(sessionId, performance.now())

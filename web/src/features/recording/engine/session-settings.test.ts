@@ -4,6 +4,7 @@ import { changeSession, recordingSessionId, sessionOf } from '@/core/store'
 import { defaultsSaves, provideUserConfigSources, readServerLists } from '@/core/user-config'
 import { createSession } from './create-session'
 import { later, standInSdk } from './sdk.testing'
+import { loadSessionDetails } from './session-loader'
 import { changeSessionSettings, keepWaitingSessionsUpToDate } from './session-settings'
 import { startRecording } from './start-recording'
 
@@ -79,14 +80,13 @@ it('sends changed settings only when the earlier ones have arrived', async () =>
 it('sends settings again that were lost by a short failure, even if the session was opened again meanwhile', async () => {
   await readDefaults(english, true)
   const id = (await createSession({ force: true }))!
-  const own = sessionOf(id)!.session_config!
-  const config = { ...own, input_languages: [hindi] }
+  const config = { ...sessionOf(id)!.session_config!, input_languages: [hindi] }
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   sdk.sessions.patchSessionStatus.mockResolvedValueOnce({ success: false })
   const change = changeSessionSettings(id, config)
   await vi.advanceTimersByTimeAsync(1000)
-  changeSession(id, { session_config: { ...own } })
+  await loadSessionDetails(id)
   await vi.runAllTimersAsync()
   expect([await change, sessionOf(id)?.session_config]).toEqual([true, config])
 })

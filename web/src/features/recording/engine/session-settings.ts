@@ -12,6 +12,7 @@ import { toast } from '@/core/ui'
 import { defaultsSaves, isUserConfigMirrored } from '@/core/user-config'
 import { withRetry } from '../sdk/protocol/with-retry'
 import { whenCreated } from './create-session'
+import { keepWhileSaving } from './later-changes'
 import { isRecordingEndable, waitsForRecording } from './recording-phase'
 import { isExpired } from './renew-session'
 import { scribeService } from './scribe-service'
@@ -27,8 +28,6 @@ export const hasSameSettings = (a: SessionConfig, b: SessionConfig) =>
 
 /** A slow request that arrives after the next one would bring the earlier settings back. */
 const inOrder = serialByKey()
-/** By session. Its details, when they are read again meanwhile, still have the earlier settings. */
-const latestChange = new Map<string, SessionConfig>()
 /** Settings that did not reach the service, with those that it has kept. */
 const unsent = new WeakMap<SessionConfig, SessionConfig | null>()
 
@@ -49,8 +48,7 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
     model: config.model_type,
     session_mode: config.consultation_mode,
   }
-  latestChange.set(createdId, config)
-  const isReplaced = () => latestChange.get(createdId) !== config || !sessionOf(createdId)
+  const isReplaced = () => sessionOf(createdId)?.session_config !== config
   const send = async () => {
     const response = await withAuthRetry(
       () => scribeService.patchSessionStatus(patch, createdId),
@@ -60,10 +58,11 @@ export async function changeSessionSettings(sessionId: string, config: SessionCo
   }
   try {
     // The doctor may already be recording, and can't choose them again.
-    await inOrder(createdId, () =>
-      withRetry(send, { maxRetries: 5, delayMs: 5000, onRetry: () => !isReplaced() }),
+    await keepWhileSaving(createdId, 'session_config', () =>
+      inOrder(createdId, () =>
+        withRetry(send, { maxRetries: 5, delayMs: 5000, onRetry: () => !isReplaced() }),
+      ),
     )
-    if (!isReplaced()) changeSession(createdId, { session_config: { ...config } })
     return true
   } catch {
     const kept = (previous && unsent.get(previous)) ?? previous

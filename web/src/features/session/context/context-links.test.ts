@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { sessionOf, useAppStore } from '@/core/store'
-import { scribeService } from '@/features/recording/engine'
+import { loadSessionDetails, scribeService } from '@/features/recording/engine'
 import { resetStore, setSession } from '../session.testing'
 import {
   handleRemoveLinkedSession,
@@ -67,7 +67,7 @@ it('keeps a link whose removal fails', async () => {
   ])
 })
 
-it('removes a link only after the service has answered about adding it', async () => {
+it('keeps a link that is being added when the session is opened again, and removes it only afterwards', async () => {
   let answer = () => {}
   vi.mocked(scribeService.addSessionContext).mockImplementation(async () => {
     await new Promise<void>((resolve) => (answer = resolve))
@@ -76,6 +76,10 @@ it('removes a link only after the service has answered about adding it', async (
   })
   const linking = handleReplaceLinkedSession('s1', { txn_id: 'new' })
   await vi.waitFor(() => expect(scribeService.addSessionContext).toHaveBeenCalled())
+  const data = { user_status: 'init', documents: [], context: { past_sessions: old } }
+  vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: true, status_code: 200, data })
+  await loadSessionDetails('s1')
+  expect(context()?.['past_sessions']).toMatchObject([{ session_id: 'new' }])
   const removing = handleRemoveLinkedSession('s1', 'new')
   await Promise.resolve()
   answer()

@@ -10,7 +10,7 @@ import { withAuthRetry } from '@/core/request'
 import { changeSession, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
-import { contextLinkChanges, scribeService } from '@/features/recording/engine'
+import { contextLinkChanges, keepWhileSaving, scribeService } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
 import type { SessionHistoryEntry } from '../patient-sessions'
 
@@ -107,7 +107,7 @@ function warn(sessionId: string, text: string): void {
 
 /** Holds the patient lock, and the generation of notes. */
 function changeLinks<T>(sessionId: string, change: () => Promise<T>): Promise<T | null> {
-  const done = withPatientLocked(sessionId, change)
+  const done = withPatientLocked(sessionId, () => keepWhileSaving(sessionId, 'session_context', change))
   contextLinkChanges.add(done)
   return done.finally(() => contextLinkChanges.delete(done))
 }
