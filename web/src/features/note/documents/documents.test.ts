@@ -1,6 +1,6 @@
 import { describe, expect, it, vi } from 'vitest'
 import { sessionOf } from '@/core/store'
-import { scribeService } from '@/features/recording/engine'
+import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
 import {
   createNoteDocument,
   deleteNoteDocument,
@@ -132,11 +132,12 @@ describe('managing notes', () => {
     await expect.poll(storedMarkdown).toBe('Last words')
   })
 
-  it('does not write to a deleted note', async () => {
+  it('does not write to a deleted note, or list it again', async () => {
     const { server, documentId } = serveNote()
     await deleteNoteDocument('s1', documentId)
     expect(await documentSaveQueue({ sessionId: 's1', documentId, markdown: 'Late' })).toBe(false)
     expect(server.updates).toEqual([])
+    expect(splitSessionDocuments([{ document_id: documentId }]).documents).toEqual([])
   })
 
   it('fails a save whose withdrawal is refused, and withdraws the published version with the next one', async () => {

@@ -1,8 +1,8 @@
 import { newSessionDocument, sessionOf, useAppStore, type SessionDocument } from '@/core/store'
-import { scribeService } from '@/features/recording/engine'
+import { deletedDocuments, scribeService } from '@/features/recording/engine'
 import { send } from './api'
 import { sessionDocumentOf } from './document-record'
-import { deletedDocuments, discardUnsavedContent, retryFailedSave } from './save-queue'
+import { discardUnsavedContent, retryFailedSave } from './save-queue'
 
 export async function createNoteDocument(
   sessionId: string,

@@ -2,7 +2,12 @@ import type { JSONContent } from '@tiptap/core'
 import { Listeners } from '@common/listeners.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { LOCAL_PUBLISH_STATUS, sessionOf, useAppStore } from '@/core/store'
-import { isWithdrawalPending, pendingWithdrawals, setLastSavedAt } from '@/features/recording/engine'
+import {
+  deletedDocuments,
+  isWithdrawalPending,
+  pendingWithdrawals,
+  setLastSavedAt,
+} from '@/features/recording/engine'
 import { saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
@@ -26,9 +31,6 @@ const queues = new Map<string, SerialQueue>()
 const unsavedRequests = new Map<string, DocumentSaveRequest>()
 const failedDocuments = new Set<string>()
 export const saveOutcomeChanged = new Listeners()
-
-/** Documents that are deleted, or being deleted. A late save must not bring one back. */
-export const deletedDocuments = new Set<string>()
 
 /** Runs work in the document's save queue. A read-modify-write must happen within one call. */
 export function inSaveOrder<T>(documentId: string, work: () => Promise<T>): Promise<T> {

@@ -46,7 +46,7 @@ export { isRecordingEndable, isSessionBusy } from './recording-phase'
 export { removeRenewed, sessionRenewed } from './renew-session'
 export { scribeService } from './scribe-service'
 export { configureSDK, DEFAULT_SDK_CONFIG, getSDK } from './sdk-provider'
-export { splitSessionDocuments } from './session-documents'
+export { deletedDocuments, splitSessionDocuments } from './session-documents'
 export { getLatestSessionId, isRecentlyLoaded, loadSessionDetails } from './session-loader'
 export {
   abortSessionPoll,

@@ -3,11 +3,18 @@ import type { DocumentProblem, SessionContent, SessionDocument } from '@/core/st
 
 type SessionDocumentLists = Pick<SessionContent, 'context' | 'transcript' | 'documents'>
 
+/**
+ * Documents that are deleted, or being deleted. Neither a late save nor a session that is opened again meanwhile must bring
+ * one back.
+ */
+export const deletedDocuments = new Set<string>()
+
 /** Sorts the documents of a session's details into its context, its transcripts and its notes, the newest note first. */
 export function splitSessionDocuments(serverDocuments: unknown): SessionDocumentLists {
   const all = recordsOf(serverDocuments)
     .map(toSessionDocument)
     .filter(({ document_id, document_type }) => document_id && document_type !== 'integration')
+    .filter(({ document_id }) => !deletedDocuments.has(document_id))
   const ofType = (type: string) => all.filter((document) => document.document_type === type)
   return {
     context: ofType('context'),
