@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
-import { localDayText } from '@common/local-day.ts'
+import { localDayLabel, localDayText } from '@common/local-day.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
@@ -142,22 +142,23 @@ it('puts the verbatim hint into the context once, before the readings', async ()
   expect(sessionOf(sessionId)?.ui.selected_tab).toBe('context')
 })
 
-/** What copying a section from a record of 17 December 2026 adds to a note. */
-function copiedSection(section: PrescriptionSection): string {
+/** What copying a section from a record adds to a note. */
+function copiedSection(section: PrescriptionSection, date = '17 Dec 2025'): string {
   useAppStore.setState({ isRecordsTabActive: true })
   const flow = createCopyFlow(sessionId)
-  void flow.onCopyPrescriptionSections([section], undefined, '17 Dec 2026')
+  void flow.onCopyPrescriptionSections([section], undefined, date)
   const { copy } = flow.state.getState().pending!
   flow.close()
   return blocksToMarkdown('sectionBlocks' in copy ? copy.sectionBlocks : [])
 }
 
-it('says on which day copied vitals were measured', () => {
+it('says on which earlier day copied vitals were measured', () => {
   const rows = ['', 'Sitting', '01 Dec 26'].map((notes) => ({ vital_name: 'Pulse', value: '78', notes }))
   const payload = { headers: [], rows }
-  const text = copiedSection({ kind: 'VITAL_TABLE', key: 'v', display_name: 'Vitals', order: 2, payload })
-  for (const notes of ['17 Dec 2026', 'Sitting; 17 Dec 2026', '01 Dec 26'])
-    expect(text).toContain(`| ${notes} |`)
+  const vitals = { kind: 'VITAL_TABLE', key: 'v', display_name: 'Vitals', order: 2, payload } as const
+  for (const notes of ['17 Dec 2025', 'Sitting; 17 Dec 2025', '01 Dec 26'])
+    expect(copiedSection(vitals)).toContain(`| ${notes} |`)
+  expect(copiedSection(vitals, localDayLabel(new Date()))).toContain('| Sitting |')
 })
 
 it('copies the date of a follow-up unless it has passed, without the interval, which counted from an earlier day', () => {

@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { createStore } from 'zustand'
+import { comparableDay, localDayText } from '@common/local-day.ts'
 import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
@@ -57,14 +58,15 @@ export function createCopyFlow(sessionId: string) {
     details: object,
     sectionBlocks: JSONContent[],
     anchor?: CopyAnchor,
-    date?: string,
+    date = '',
   ) {
     const log = (name: string, more: object) =>
       telemetry.log({ name, properties: { session_id: sessionId, ...more } })
     log(`${event}_requested`, details)
     const hasSections = sectionBlocks.length > 0
     if (hasSections && !state.getState().isInFlight) {
-      const copied = sectionBlocks.map((block) => forAnotherSession(block, date))
+      const isFromToday = comparableDay(date) === localDayText(new Date())
+      const copied = sectionBlocks.map((block) => forAnotherSession(block, isFromToday ? '' : date))
       return request({ kind: 'sections', sectionBlocks: copied }, anchor)
     }
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
