@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
 import { loadSessionDetails, scribeService } from '@/features/recording/engine'
 import { resetStore, setSession } from '../session.testing'
 import {
+  attachRecordToContext,
+  handleRemoveAttachment,
   handleRemoveLinkedSession,
   handleReplaceAttachment,
   handleReplaceLinkedSession,
@@ -99,4 +102,11 @@ it('replaces an attachment, and shows none when the new one is refused', async (
     ['add', { visits: [{ visit_id: 'v1' }] }],
   ])
   expect(context()).toEqual({ past_sessions: old, attachments: [], visits: [] })
+})
+
+it('says when a record takes the place of the earlier attachment', async () => {
+  const toasts = watchToasts()
+  await handleRemoveAttachment('s1')
+  for (const name of ['mri', 'letter']) await attachRecordToContext('s1', { documentId: name, name })
+  expect(toasts).toEqual(['Added to context', 'Added to context, in place of the earlier attachment'])
 })

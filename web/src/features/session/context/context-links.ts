@@ -245,10 +245,13 @@ export async function attachRecordToContext(sessionId: string, item: ContextAtta
   const ids = { session_id: sessionId, document_id: item.documentId }
   telemetry.log({ name: 'attach_record_to_context_clicked', properties: { ...ids, visit_id: item.visitId } })
   useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: 'context' })
+  const earlier = attachmentOf(contextOf(sessionId))
   const result = await handleReplaceAttachment(sessionId, item)
   const about = (text: string) => namePatientIfElsewhere(sessionId, text)
   if (result.outcome === 'failed') return toast.error(about(result.message))
-  if (result.outcome === 'attached') return toast.success(about('Added to context'))
+  // A doctor who adds a scan and then a letter would think that the notes use both
+  const replaced = earlier ? ', in place of the earlier attachment' : ''
+  if (result.outcome === 'attached') return toast.success(about(`Added to context${replaced}`))
   telemetry.log({
     name: 'attach_record_to_context_blocked',
     properties: { ...ids, reason: 'already_attached' },
