@@ -10,6 +10,7 @@ import { counted } from '@common/counted.ts'
 import type { ClientToolContext } from '@/features/agent'
 import {
   addSuggestions,
+  getPendingSuggestions,
   NoteToolError,
   preloadSuggestionCards,
   scrollToFirstSuggestion,
@@ -29,6 +30,10 @@ import { isKnownMedicationId } from './search-medicine'
 import { buildSuggestion } from './suggest/build-suggestion'
 import { sectionRemovalSuggestion, sketchSuggestions } from './suggest/sketches'
 import { resolveTargetNote } from './target-note'
+
+/** Otherwise "allergic to nuts" would silently replace the "allergic to ibuprofen" that is not accepted yet. */
+const REPLACED =
+  'The doctor can no longer accept an earlier suggestion for the same text. If it is not part of this one and still wanted, suggest both in one call:'
 
 const NOTHING_CHANGES = 'Nothing was suggested, since the note already reads like that.'
 
@@ -57,8 +62,16 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   call.progress({
     message: `Suggesting ${counted(suggestions.length, 'change')}…`,
   })
-  const warnings = suggestions.length ? plan.warnings : [...plan.warnings, NOTHING_CHANGES]
-  return { ...offer(target, suggestions), ...(warnings.length > 0 && { warnings }) }
+  const pending = getPendingSuggestions(target.editor.state)
+  const result = offer(target, suggestions)
+  // Pending cells are a part of the new suggestion for their row, or were for another medicine
+  const replaced = pending.filter(({ id, cells }) => !cells && result.superseded?.includes(id))
+  const warnings = [
+    ...plan.warnings,
+    ...(suggestions.length ? [] : [NOTHING_CHANGES]),
+    ...replaced.map(({ summary }) => `${REPLACED} ${summary}`),
+  ]
+  return { ...result, ...(warnings.length > 0 && { warnings }) }
 }
 
 export async function removeSection(sessionId: string, input: RemoveSectionInput, call: ClientToolContext) {

@@ -134,6 +134,18 @@ describe('accepting', () => {
     expect(note.pending()).toMatchObject([{ kind: 'text' }])
   })
 
+  it('keeps a pending change on offer when another cell of the row follows, and tells of one that is replaced', async () => {
+    const note = openNote(sample('prescription'), narrative('a', 'one two'))
+    await note.edit(setCell('0/frequency', 'twice a day'), replaceWords('one', '1', 1))
+    const { warnings } = await note.edit(setCell('0/duration', '5 days'), replaceWords('two', '2', 1))
+    expect(warnings).toEqual([expect.stringContaining('"one two" → "1 two"')])
+    note.accept()
+    expect(note.attrs('medicationRow')[0]).toMatchObject({
+      frequency: 'Twice a day (BD)',
+      duration: '5 days',
+    })
+  })
+
   it.each([
     [acceptSuggestionCells, { drug_name: 'B', medication_id: '', suggestions: [] }],
     [dismissSuggestionCells, { drug_name: 'A', medication_id: 'a', suggestions: [{ medication_id: 'a2' }] }],

@@ -1,7 +1,13 @@
 // The third stage of an edit: the planned edits are grouped into what the doctor accepts or dismisses as one.
 
 import type { Node } from '@tiptap/pm/model'
-import { getPendingSuggestions, guardsOverlap, type NoteEdit, type SuggestionKind } from '../../suggestions'
+import {
+  getPendingSuggestions,
+  guardsOverlap,
+  type AskAiSuggestion,
+  type NoteEdit,
+  type SuggestionKind,
+} from '../../suggestions'
 import type { CompiledNoteOp, OpOf } from '../compile/ops'
 import { codedEntryNamedAt, EMPTY_CODING } from '../model/coded-entries'
 import {
@@ -32,9 +38,31 @@ export function sketchSuggestions(
       edits.filter((edit) => edit.index !== index),
     ),
   )
+  const pending = getPendingSuggestions(context.editor.state)
   return mergeAdjacentSuggestions(sketches).map((sketch) =>
-    withoutStaleCodes(context.editor.state.doc, sketch),
+    withPendingCells(pending, withoutStaleCodes(context.editor.state.doc, sketch)),
   )
+}
+
+/**
+ * A new suggestion for a row replaces the pending one. After "twice a day" and then "for 5 days", both are on offer,
+ * unless the second is for another medicine.
+ */
+function withPendingCells(pending: readonly AskAiSuggestion[], sketch: SuggestionSketch): SuggestionSketch {
+  const { cells, guard } = sketch
+  const earlier = pending.find((other) => other.cells && other.guard.from === guard.from)
+  if (!earlier?.cells || !cells || cells.extraWith) return sketch
+  const keys = cells.changes.map(({ key }) => key)
+  const kept = earlier.cells.changes.filter(({ key }) => !keys.includes(key))
+  return {
+    ...sketch,
+    cells: {
+      changes: [...kept, ...cells.changes],
+      extra: { ...earlier.cells.extra, ...cells.extra },
+      extraWith: earlier.cells.extraWith,
+    },
+    guard: { ...guard, keys: [...new Set([...(earlier.guard.keys ?? []), ...(guard.keys ?? [])])] },
+  }
 }
 
 function suggestionsForOp(
