@@ -1,3 +1,4 @@
+import { renderHook } from '@testing-library/react'
 import { terminate } from 'firebase/firestore'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { getFirestoreDb } from '@/core/realtime'
@@ -11,6 +12,7 @@ import {
   readScribeSessions,
   unlinkSessionFromAppointment,
 } from './appointment-scribe-sessions'
+import { useEndVisit } from './use-end-visit'
 
 // Use the browser builds, as the page does, instead of the packages' Node builds.
 const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
@@ -57,4 +59,11 @@ it("stores an appointment's sessions separately for each doctor", async () => {
   })
   expect(await linkSessionToAppointment('no such appointment', 'new')).toBe(true)
   expect(readScribeSessions(undefined, 'doctor')).toEqual([])
+})
+
+it('does not remember an ended visit as completed, since the front desk may reopen it', async () => {
+  database.put('appointments/a2', { status: 'CK' })
+  expect(await renderHook(useEndVisit).result.current.endVisit('a2')).toBe(true)
+  expect(database.get('appointments/a2')).toEqual({ status: 'CMNP' })
+  expect(useAppStore.getState().completedQueueAppointments).toEqual([])
 })

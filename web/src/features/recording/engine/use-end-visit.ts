@@ -29,7 +29,7 @@ async function endVisit(appointmentId: string): Promise<boolean> {
       },
       { maxAttempts: 2 },
     )
-    store.addCompletedQueueAppointment(appointmentId)
+    // Not added to the completed appointments: the live queue shows it, and the front desk may reopen the visit.
     return true
   } catch (error) {
     console.error('Failed to update appointment status:', error)
