@@ -156,7 +156,8 @@ async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): 
       name: 'processing_completed',
       properties: { session_id, duration_ms, recording_duration_ms },
     })
-    completeAppointmentOf(session_id, appointmentId)
+    // The doctor may have replaced the patient, and with them the appointment
+    completeAppointmentOf(session_id, getAppointmentIdForSession(session_id) ?? appointmentId)
     return
   }
   const network_online = navigator.onLine

@@ -408,6 +408,15 @@ it('ends a recording paused at its length limit when the next patient starts, ke
   expect(store().queueRecordingAppointmentId).toBe('a2')
 })
 
+it("completes the appointment that the session got with its right patient, not the wrong card's", async () => {
+  const id = await record()
+  store().setSessionV2Content(id, { additional_data: { a_id: 'wrong' } })
+  const data = { user_status: 'commit', created_at: 1, documents: [], additional_data: { a_id: 'own' } }
+  sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+  await endRecording()
+  expect(store().completedQueueAppointments).toEqual(['own'])
+})
+
 it('does not let a walk-in recording complete an appointment that was never recorded', async () => {
   store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1' })
   store().setQueueRecordingAppointmentId('a1')
