@@ -82,6 +82,26 @@ it.each([false, true])(
   },
 )
 
+it.each([
+  ['closes when the patient could not be linked', null],
+  ['stays open when the patient is linked', { oid: 'p1', username: 'Meera', age: 31, biologicalSex: 'F' }],
+])('%s', async (_name, patient_details) => {
+  const setLinking = (is_patient_changing: boolean) =>
+    changeSession('s1', ({ ui }) => {
+      const patient_being_linked = is_patient_changing
+        ? { oid: '', username: '', age: 0, biologicalSex: '' }
+        : null
+      return { patient_details, ui: { ...ui, is_patient_changing, patient_being_linked } }
+    })
+  setLinking(true)
+  const views = { notes: new Map(), context: { current: null } }
+  const { result } = renderHook(() => useReviewPublish('s1', views))
+  act(() => result.current.openReviewPublish({ tabId: 'n1', documentId: 'n1', noteType: 'Note' }))
+  expect(result.current.review).not.toBeNull()
+  await act(async () => setLinking(false))
+  expect(result.current.review === null).toBe(patient_details === null)
+})
+
 it('keeps the page from unloading until it has finished', async () => {
   const mayUnload = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   const answers: boolean[] = []

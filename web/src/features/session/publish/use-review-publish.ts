@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { useRef, useState } from 'react'
 import { keepPageDuring } from '@/core/request'
-import { sessionOf, useAppStore } from '@/core/store'
+import { sessionOf, useAppStore, whenStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { awaitDocumentSaves, hasFailedSave, refreshIfChangedElsewhere } from '@/features/note/documents'
 import { captureRenderedNote, type PrintedNote } from '@/features/note/print'
@@ -47,7 +47,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     const documentType = findNote(sessionOf(sessionId), documentId)?.publish_document_type ?? undefined
     setPublishProgress(documentId, 'idle')
     // An upload form is for one document type and one patient, so it can be prefetched only when both are fixed.
-    const isPatientChanging = sessionOf(sessionId)?.ui.is_patient_changing
+    const { is_patient_changing: isPatientChanging, patient_being_linked } = sessionOf(sessionId)?.ui ?? {}
     prefetchedForm.current =
       documentType && !isPatientChanging
         ? fetchVaultUploadForm({ sessionId, documentId, documentType })
@@ -58,6 +58,13 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       noteHtml: captureRenderedNote(documentId),
       json: structuredClone(views.notes.get(tabId)?.getJson()),
     })
+    if (patient_being_linked) void closeIfNotLinked()
+  }
+
+  /** The message that the patient could not be linked is behind the review, and the document would have no name. */
+  async function closeIfNotLinked(): Promise<void> {
+    await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
+    if (!sessionOf(sessionId)?.patient_details) setReview(null)
   }
 
   /** Publishes the note that was active when the review opened, whichever tab is active now. */
