@@ -27,6 +27,7 @@ import {
   type PhoneFieldProps,
   type PhoneValue,
 } from '@/features/patient/phone'
+import { refreshSessionPatient } from '@/features/recording/engine'
 import { buildPrescriptionCaption, formatVisitDate, type CaptionDetails } from '../caption'
 import { isWhatsAppDailyLimitReached, sendAndCount, WHATSAPP_DAILY_LIMIT } from '../daily-counter'
 import { withCountryCode } from '../patient-number'
@@ -87,6 +88,9 @@ function useRecipient(sessionId: string): { details: CaptionDetails; number: str
   const listed = usePatientByOid(oid)
   const doctorName = [doctor?.s, doctor?.fn, doctor?.ln].filter(Boolean).join(' ')
 
+  const [isPatientCurrent, setIsPatientCurrent] = useState(false)
+  useEffect(() => void refreshSessionPatient(sessionId).then(() => setIsPatientCurrent(true)), [sessionId])
+
   // The front desk may have corrected the number since the session was opened
   const [checkedOid, setCheckedOid] = useState('')
   useEffect(() => {
@@ -98,7 +102,7 @@ function useRecipient(sessionId: string): { details: CaptionDetails; number: str
   const isUnchecked = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
   return {
     details: { patientName: (listed ?? patient)?.username, doctorName, sessionCreatedAt },
-    number: isChanging || isUnchecked ? '' : number,
+    number: isChanging || !isPatientCurrent || isUnchecked ? '' : number,
   }
 }
 

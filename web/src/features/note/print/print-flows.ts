@@ -1,6 +1,7 @@
 import { sleep } from '@common/sleep.ts'
 import { getPlatform } from '@/core/platform'
 import { sessionOf, useAppStore, whenStore } from '@/core/store'
+import { refreshSessionPatient } from '@/features/recording/engine'
 import { ChangedElsewhereError, refreshIfChangedElsewhere } from '../documents'
 import { compactPrintTransform } from './body/transform'
 import { captureRenderedNote } from './capture'
@@ -31,10 +32,10 @@ export async function previewDocument(
   if (noteHtml === null) return null
   // On a slow network, the patient whom the doctor has just chosen would be missing
   await whenStore(() => !sessionOf(sessionId)?.ui.is_patient_changing)
-  const patientLine = buildPatientLine(sessionId)
-  const reading = getPrintHeaderFooter()
+  const reading = Promise.all([getPrintHeaderFooter(), refreshSessionPatient(sessionId)])
   const body = compactPrintTransform(noteHtml, compact)
-  const letterhead = await reading
+  const [letterhead] = await reading
+  const patientLine = buildPatientLine(sessionId)
   const options = { letterhead, patientLine, compact }
   return {
     previewHtml: buildPage(body, { ...options, mode: 'preview' }),

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { changeSession, useAppStore, type SessionPatient } from '@/core/store'
+import { changeSession, sessionOf, useAppStore, type SessionPatient } from '@/core/store'
+import { scribeService } from '@/features/recording/engine'
 import { captureRenderedNote } from './capture'
 import { pdfFileName, previewDocument } from './print-flows'
 import { buildPatientLine, buildPrintHtml } from './print-html'
@@ -49,6 +50,7 @@ it('prints the details that the directory has now, but the age of the day', () =
 })
 
 it('waits for the patient who is just being linked', async () => {
+  vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: false } as never)
   useAppStore.getState().setSessionV2Content('s3', {})
   const setChanging = (is_patient_changing: boolean) =>
     changeSession('s3', ({ ui }) => ({ ui: { ...ui, is_patient_changing } }))
@@ -57,6 +59,18 @@ it('waits for the patient who is just being linked', async () => {
   changeSession('s3', { patient_details: { oid: 'p3', username: 'Ravi', age: 46, biologicalSex: 'M' } })
   setChanging(false)
   expect((await preview)?.previewHtml).toContain('Ravi')
+})
+
+it('is for the patient whom somebody has linked on another computer', async () => {
+  const wrong = { oid: 'p3', username: 'Ravi', age: 46, biologicalSex: 'M' }
+  useAppStore
+    .getState()
+    .setSessionV2Content('s4', { patient_details: wrong, additional_data: { a_id: 'a3' } })
+  const data = { patient_details: { oid: 'p4', name: 'John' }, additional_data: { a_id: 'a4' } }
+  vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: true, data } as never)
+  const preview = await previewDocument('s4', undefined, { noteHtml: '<p>Note</p>' })
+  expect(preview?.previewHtml).toMatch(/^(?!.*Ravi).*John/s)
+  expect(sessionOf('s4')?.additional_data).toEqual({ a_id: 'a4' })
 })
 
 it("accepts only plain lengths and a URL from a profile's letterhead", () => {

@@ -47,7 +47,12 @@ export { removeRenewed, sessionRenewed } from './renew-session'
 export { scribeService } from './scribe-service'
 export { configureSDK, DEFAULT_SDK_CONFIG, getSDK } from './sdk-provider'
 export { deletedDocuments, splitSessionDocuments } from './session-documents'
-export { getLatestSessionId, isRecentlyLoaded, loadSessionDetails } from './session-loader'
+export {
+  getLatestSessionId,
+  isRecentlyLoaded,
+  loadSessionDetails,
+  refreshSessionPatient,
+} from './session-loader'
 export {
   abortSessionPoll,
   notesDue,

@@ -4,6 +4,7 @@ import type { SessionPhase } from '@/core/enums'
 import { getStorage } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
+  changeSession,
   latestPublishState,
   sessionOf,
   useAppStore,
@@ -67,6 +68,26 @@ export async function readSessionDetails(
   }))
   loadedAt.set(sessionId, performance.now())
   return details
+}
+
+/**
+ * Call before a note goes to its patient. Somebody may have replaced the patient on another computer, and moved the
+ * session to their appointment, while it was open here. Never throws.
+ */
+export async function refreshSessionPatient(sessionId: string): Promise<void> {
+  const asked = sessionOf(sessionId)?.patient_details
+  const response = await withAuthRetry(
+    () => scribeService.getSessionDetails(sessionId, false, 'v2'),
+    'get session patient',
+  ).catch(() => null)
+  const session = sessionOf(sessionId)
+  if (!response?.ok || !isRecord(response.data) || !session) return
+  // What the doctor has just chosen here is newer
+  if (session.ui.is_patient_changing || session.patient_details !== asked) return
+  const { patient_details, additional_data } = response.data
+  const patient = toSessionPatient(patient_details)
+  if (patient?.oid !== asked?.oid)
+    changeSession(sessionId, { patient_details: patient, additional_data: recordOf(additional_data) })
 }
 
 /** A late response must not mark a running recording as finished. */
