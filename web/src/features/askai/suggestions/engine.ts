@@ -26,6 +26,12 @@ const hides = (removal: AskAiSuggestion, { guard }: AskAiSuggestion) =>
 const appearanceOf = ({ kind, guard: { from, to }, view, row }: AskAiSuggestion) =>
   JSON.stringify([kind, from, to, view, row])
 
+/** Of "add cetirizine" and then "for 5 days", accepting both would prescribe it twice. */
+const completesRow = (old: AskAiSuggestion, { sectionKey, row }: AskAiSuggestion) =>
+  !!old.row &&
+  old.sectionKey === sectionKey &&
+  Object.entries(old.row.values).every(([key, value]) => row?.values[key] === value)
+
 /**
  * New suggestions replace the pending ones that they overlap, or repeat: the agent suggests the same medicine again when
  * a reply that broke off is retried.
@@ -36,6 +42,7 @@ export function addSuggestions(editor: Editor, items: readonly AskAiSuggestion[]
       (item) =>
         hides(old, item) ||
         (guardsOverlap(old.guard, item.guard) && !removesRowOf(item, old)) ||
+        completesRow(old, item) ||
         appearanceOf(old) === appearanceOf(item),
     )
   const superseded = idsOf(getPendingSuggestions(editor.state).filter(isSuperseded))

@@ -64,8 +64,8 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   })
   const pending = getPendingSuggestions(target.editor.state)
   const result = offer(target, suggestions)
-  // Pending cells are a part of the new suggestion for their row, or were for another medicine
-  const replaced = pending.filter(({ id, cells }) => !cells && result.superseded?.includes(id))
+  // Pending cells and rows are a part of the new suggestion, or were for another medicine
+  const replaced = pending.filter(({ id, cells, row }) => !cells && !row && result.superseded?.includes(id))
   const warnings = [
     ...plan.warnings,
     ...(suggestions.length ? [] : [NOTHING_CHANGES]),

@@ -125,6 +125,20 @@ describe('accepting', () => {
     expect(note.pending().map(({ row, kind }) => row?.title || kind)).toEqual(['Y', 'X', 'Z', 'section'])
   })
 
+  it('replaces a new row that is suggested again with more cells, but not one with other values', async () => {
+    const note = openNote(prescription({ drug_name: 'A' }))
+    const add = (value: object) => note.edit(inPayload('add', 'rows/-', { value }))
+    await add({ drug_name: 'X' })
+    await add({ drug_name: 'X', duration: '5 days' })
+    await add({ drug_name: 'X', duration: '7 days' })
+    note.accept()
+    expect(note.payload().rows).toMatchObject([
+      { drug_name: 'A' },
+      { duration: '5 days' },
+      { duration: '7 days' },
+    ])
+  })
+
   it("replaces a suggestion on the same text, but not a row's cells by its removal", async () => {
     const note = openNote(sample('prescription'), narrative('a', 'one two'))
     const first = await note.edit(setCell('0/notes', 'x'), replaceWords('one', '1', 1))
