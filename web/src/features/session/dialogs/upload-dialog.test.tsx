@@ -21,6 +21,18 @@ const open = (sessionId: string) =>
   render(<UploadDialog open onOpenChange={() => {}} initialStep="transcript" sessionId={sessionId} />)
 const pastedText = () => screen.getByRole<HTMLTextAreaElement>('textbox').value
 
+const mayLeave = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
+it('asks before a quit loses pasted text', async () => {
+  resetStore()
+  const { unmount } = open('s0')
+  expect(mayLeave()).toBe(true)
+  fireEvent.change(screen.getByRole('textbox'), { target: { value: 'Cough for three days' } })
+  expect(mayLeave()).toBe(false)
+  unmount()
+  await expect.poll(mayLeave).toBe(true)
+})
+
 it('finishes an upload before a quit, and keeps the text of a failed one for a doctor who has moved on', async () => {
   resetStore()
   setSession({ patient_details: { username: 'Asha' } as SessionPatient })
@@ -33,7 +45,7 @@ it('finishes an upload before a quit, and keeps the text of a failed one for a d
   fireEvent.click(screen.getByRole('button', { name: 'Generate notes' }))
   unmount()
   const next = open('s2')
-  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
+  expect(mayLeave()).toBe(false)
   fail('The service is busy.')
   await expect.poll(() => toasts).toEqual(['Asha: The service is busy.'])
   expect([pastedText(), screen.queryByRole('alert')]).toEqual(['', null])

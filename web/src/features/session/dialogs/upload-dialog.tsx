@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { keepPageDuring } from '@/core/request'
 import { sessionOf } from '@/core/store'
@@ -57,6 +57,15 @@ export function UploadDialog({
   const toastId = `upload-${draftId}`
   const isOpen = useLatest(open)
   const isMounted = useIsMounted()
+
+  const hasText = open && transcript.trim() !== ''
+  useEffect(() => {
+    if (!hasText) return undefined
+    // It may exist nowhere else, so a quit asks first
+    let end = () => {}
+    void keepPageDuring(() => new Promise<void>((resolve) => (end = resolve)))
+    return () => end()
+  }, [hasText])
 
   const close = () => {
     change({ failure: null })
