@@ -34,7 +34,7 @@ export async function wasCutOffWithAudio(sessionId: string): Promise<boolean | n
 }
 
 /** Whether the service has audio of a session. Null if that can't be found out now. */
-export async function hasReachedService(sessionId: string): Promise<boolean | null> {
+async function hasReachedService(sessionId: string): Promise<boolean | null> {
   const status = await withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status')
   return status.success ? status.data.audio_files_received > 0 : null
 }

@@ -276,7 +276,7 @@ describe('a session that was prepared earlier', () => {
     ['and was deleted on another computer', { created_at: minutesAgo(2) }],
   ])('%s is replaced at the start, for the same patient and appointment', async (_when, times) => {
     const prepared = await prepare(times)
-    sdk.getSessionStatus.mockResolvedValueOnce({ success: false, status_code: 404 })
+    sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: false, status_code: 404 })
     await startRecording(prepared)
     expect(recordingSessionId()).not.toBe(prepared)
     expect(sessionOf(recordingSessionId())).toMatchObject({
@@ -286,20 +286,20 @@ describe('a session that was prepared earlier', () => {
     })
   })
 
-  it('takes no second recording after that of another computer', async () => {
+  it('takes no recording after another computer has used it', async () => {
     const prepared = await prepare({ created_at: minutesAgo(2) })
-    sdk.getSessionStatus.mockResolvedValueOnce({ success: true, data: { audio_files_received: 3 } })
     await startRecording(prepared)
     expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
-    expect(store().warningMessage).toContain('recorded on another computer')
+    expect(store().warningMessage).toContain('used on another computer')
     expect(sessionOf(prepared)?.phase).toBe('output')
   })
 
-  it('is cancelled once it is replaced, unless another computer has recorded it', async () => {
+  it('is cancelled once it is replaced, unless another computer has used it', async () => {
     const prepared = await prepare({ created_at: hoursAgo(24) })
-    sdk.getSessionStatus.mockResolvedValueOnce({ success: true, data: { audio_files_received: 3 } })
     await removeRenewed(prepared)
     expect(sdk.cancelSession).not.toHaveBeenCalled()
+    const data = { user_status: 'init' }
+    sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: true, status_code: 200, data })
     await removeRenewed(prepared)
     expect(sdk.cancelSession).toHaveBeenCalledOnce()
   })

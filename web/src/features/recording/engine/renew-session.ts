@@ -2,12 +2,13 @@ import { Listeners } from '@common/listeners.ts'
 import { startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
 import { parseServiceTime } from '@common/service-time.ts'
+import { withAuthRetry } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore, whenStore, type SessionContent } from '@/core/store'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { createSession } from './create-session'
-import { hasReachedService } from './cut-off-recording'
 import { cancelAtService } from './pending-cancels'
 import { waitsForRecording } from './recording-phase'
+import { scribeService } from './scribe-service'
 
 /** Emits when a new session takes the place of one that was prepared on an earlier day. */
 export const sessionRenewed = new Listeners<[from: string, to: string]>()
@@ -24,9 +25,22 @@ export function isOutdated(session: SessionContent | undefined): boolean {
 }
 
 /**
+ * What the doctor's other computers, on which a waiting session is open too, have done with it. Null if that can't be
+ * found out now.
+ */
+export async function usageElsewhere(sessionId: string): Promise<'none' | 'used' | 'deleted' | null> {
+  const { ok, status_code, data } = await withAuthRetry(
+    () => scribeService.getSessionDetails(sessionId, false, 'v2'),
+    'get session details',
+  )
+  if (!ok) return status_code === 404 ? 'deleted' : null
+  return data?.['user_status'] === 'init' ? 'none' : 'used'
+}
+
+/**
  * Call before a recording. A session that was prepared on an earlier day would put that day on the note, and may take no
- * audio any more, nor does one that was deleted: its patient and appointment get a new one. Resolves to the session to record into, or null on failure.
- * `ownIds` gets the new session's local id, so that its start does not look superseded.
+ * audio any more, nor does one that was deleted: its patient and appointment get a new one. Resolves to the session to
+ * record into, or null on failure. `ownIds` gets the new session's local id, so that its start does not look superseded.
  */
 export async function renewUnusable(
   sessionId: string,
@@ -76,8 +90,7 @@ function handoffOf(sessionId: string, session: SessionContent) {
 
 /** Call once all that was prepared in the old session is in the new one. */
 export async function removeRenewed(sessionId: string): Promise<void> {
-  // Another computer may have opened and recorded it while it waited here
-  if ((await hasReachedService(sessionId)) !== false) return
+  if ((await usageElsewhere(sessionId)) !== 'none') return
   const appointmentId = getAppointmentIdForSession(sessionId)
   if (appointmentId) void unlinkSessionFromAppointment(appointmentId, sessionId)
   useAppStore.getState().clearSessionV2Content(sessionId)

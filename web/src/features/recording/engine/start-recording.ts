@@ -22,7 +22,7 @@ import { microphoneProblem } from './microphone-problem'
 import { isSessionBusy } from './recording-phase'
 import { noteWhileRecording } from './recording-note'
 import { releaseUnrecordedAppointment } from './release-appointment'
-import { isOutdated, renewUnusable } from './renew-session'
+import { isOutdated, renewUnusable, usageElsewhere } from './renew-session'
 import { scribeService } from './scribe-service'
 import { loadSessionDetails } from './session-loader'
 import { takeOverUnsavedDefaults } from './session-settings'
@@ -75,9 +75,9 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     if (!(await checkMicrophone('start_session')))
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
     else if (!isSuperseded()) {
-      const change = await changeElsewhere(session_id)
-      if (change === 'recorded') return await refuseRecorded(session_id, isSuperseded)
-      session_id = await renewUnusable(session_id, ownIds, change === 'deleted')
+      const usage = await usageElsewhereIfQuick(session_id)
+      if (usage === 'used') return await refuseUsed(session_id, isSuperseded)
+      session_id = await renewUnusable(session_id, ownIds, usage === 'deleted')
       if (!session_id) {
         // The new session's page shows the failure itself; on this one the doctor would believe that it is recording
         if (isOnlyAnotherSessionOnScreen(recordingSessionId())) failStart(sessionId, START_FAILED)
@@ -93,23 +93,18 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
   releaseUnrecordedAppointment(session_id ?? sessionId)
 }
 
-/** A session that waits is open on all of the doctor's computers. */
-async function changeElsewhere(sessionId: string): Promise<'recorded' | 'deleted' | null> {
+/** Null also if the service takes long: a slow network must not hold the recording up. */
+async function usageElsewhereIfQuick(sessionId: string) {
   const session = sessionOf(sessionId)
   const created = parseServiceTime(session?.created_at)
   if (!created || Date.now() - created.getTime() < 60_000 || isOutdated(session)) return null
-  // A slow network must not hold the recording up.
-  const status = await withTimeLimit(1000, () =>
-    withAuthRetry(() => scribeService.getSessionStatus(sessionId), 'get session status'),
-  ).catch(() => null)
-  if (status?.success) return status.data.audio_files_received > 0 ? 'recorded' : null
-  return status?.status_code === 404 ? 'deleted' : null
+  return withTimeLimit(1000, () => usageElsewhere(sessionId)).catch(() => null)
 }
 
 /** Two recordings would overwrite each other's audio. */
-async function refuseRecorded(sessionId: string, isSuperseded: () => boolean): Promise<void> {
+async function refuseUsed(sessionId: string, isSuperseded: () => boolean): Promise<void> {
   if (isSuperseded()) return
-  failStart(sessionId, 'This session was recorded on another computer. Start a new one.')
+  failStart(sessionId, 'This session was used on another computer. Start a new one.')
   releaseUnrecordedAppointment(sessionId)
   // The page offers the start no longer.
   await loadSessionDetails(sessionId).catch(() => null)
