@@ -3,7 +3,7 @@ import { useEffect, useState, type SubmitEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { getPlatform } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
-import { namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
 import {
   Button,
   Dialog,
@@ -47,6 +47,9 @@ const focusNumber = () => document.getElementById(PHONE_ID)?.focus()
 
 const LACKS_IMAGE = 'A letterhead image could not be loaded. Press "Send" again to send the note without it.'
 
+const OTHER_PATIENT =
+  'The patient was changed on another computer. Check the name and the number, and send it again.'
+
 /** Resolves to an error message, or to null when the note was sent. */
 async function sendNote(
   note: SharedNote,
@@ -58,9 +61,13 @@ async function sendNote(
   const { whatsapp } = getPlatform()
   if (!whatsapp) return 'Failed to send via WhatsApp'
   if (isWhatsAppDailyLimitReached()) return limitText
+  const patientOid = () => sessionOf(note.sessionId)?.patient_details?.oid
+  const recipient = patientOid()
   try {
     const pdf = await exportDocumentPdf(note.sessionId, note.documentId, note.name || 'Prescription')
     if (!pdf) return 'Failed to generate PDF'
+    // The PDF is for the new patient, and the number is not theirs
+    if (patientOid() !== recipient) return OTHER_PATIENT
     if (pdf.lacksImage && !mayLackImage) return LACKS_IMAGE
     // An automatic send may have taken the last slot meanwhile.
     if (isWhatsAppDailyLimitReached()) return limitText
@@ -124,6 +131,7 @@ export function SendViaWhatsAppDialog({ note, onClose }: { note: SharedNote; onC
     setPhase('sending')
     const problem = await keepPageDuring(() => sendNote(note, toE164(phone), details, mayLackImage))
     if (problem === LACKS_IMAGE) setMayLackImage(true)
+    if (problem === OTHER_PATIENT) setTyped(null)
     flushSync(() => setPhase(problem ? 'editing' : 'sent'))
     const about = (text: string) => namePatientIfElsewhere(note.sessionId, text)
     if (!problem) return toast.success(about('Prescription sent via WhatsApp'))

@@ -118,6 +118,26 @@ it('sends a note without its letterhead image only when asked again', async () =
   await button('Sent!')
 })
 
+it("never sends to the earlier patient's number when another computer replaces the patient meanwhile", async () => {
+  await openSession({ oid: '', mobile: '919000000001' })
+  vi.mocked(exportDocumentPdf).mockImplementationOnce(async () => {
+    const patient_details = {
+      oid: 'p9',
+      username: 'Uma',
+      age: 40,
+      biologicalSex: 'F',
+      mobile: '+919000000002',
+    }
+    act(() => changeSession('s1', { patient_details }))
+    return { buffer: new ArrayBuffer(4), fileName: 'note.pdf', lacksImage: false }
+  })
+  renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^20 of 20/))
+  await userEvent.click(await button('Send'))
+  await screen.findByDisplayValue('9000000002')
+  expect(whatsappApi.sendDocument).not.toHaveBeenCalled()
+})
+
 it.each([
   ['typed with a trunk prefix', () => userEvent.keyboard('09000000001'), '+919000000001'],
   ['typed with its dial code', () => userEvent.keyboard('+65 9123 4567'), '+6591234567'],
