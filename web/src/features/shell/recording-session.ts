@@ -15,7 +15,7 @@ import {
   isRecordingEndable,
   pauseRecording,
   resumeRecording,
-  sessionsWithAudioFile,
+  sessionsWithUpload,
   startRecording,
 } from '@/features/recording/engine'
 
@@ -54,7 +54,7 @@ export function startOrEndRecording(view: SessionView): void {
 /** Starts the session in view if the doctor has prepared it. Returns false if there is none. */
 export function startPreparedSession(view: SessionView): boolean {
   const idle = idleSessionInView(view)
-  if (!idle || sessionsWithAudioFile.has(idle) || !isPrepared(sessionOf(idle)!)) return false
+  if (!idle || sessionsWithUpload.has(idle) || !isPrepared(sessionOf(idle)!)) return false
   startInView(idle, view)
   return true
 }

@@ -30,8 +30,8 @@ import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './sess
 
 const START_FAILED = 'Failed to start recording. Please try again.'
 
-/** Sessions that get their audio from an uploaded file. A recording beside it would be refused, or mixed with it. */
-export const sessionsWithAudioFile = new Set<string>()
+/** Sessions that get an audio file or a pasted transcript. A recording beside it would be refused, or mixed with it. */
+export const sessionsWithUpload = new Set<string>()
 
 interface Start {
   /** True if the doctor has switched to another session since this start was requested. */
@@ -58,8 +58,11 @@ export async function startRecording(sessionId: string): Promise<void> {
     logBlocked('start_recording', sessionId, isRunning ? 'in_flight' : 'no_session', session?.phase)
     return
   }
-  if (sessionsWithAudioFile.has(sessionId))
-    return failStart(sessionId, 'This session already has an audio file. Start a new session to record.')
+  if (sessionsWithUpload.has(sessionId))
+    return failStart(
+      sessionId,
+      'This session already has an audio file or a transcript. Start a new session to record.',
+    )
   const isSuperseded = () => !ownIds.has(recordingSessionId())
   const done = start(sessionId, ownIds, isSuperseded).finally(() => (startInFlight = null))
   startInFlight = { isSuperseded, done }

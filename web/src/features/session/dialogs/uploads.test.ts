@@ -54,13 +54,16 @@ it('does not end a session whose recording began during the upload', async () =>
   expect(sdk.sessions.endSession).not.toHaveBeenCalled()
 })
 
-it('does not record into a session while it receives a file', async () => {
-  vi.spyOn(scribeService, 'processPreRecordedAudio').mockImplementation(async () => {
+it.each([
+  ['a file', 'processPreRecordedAudio', () => processAudio('s1', file)],
+  ['a transcript', 'convertTranscriptionToTemplate', () => processTranscript('s1', 'Cough')],
+] as const)('does not record into a session while it receives %s', async (_what, request, send) => {
+  vi.spyOn(scribeService, request).mockImplementation(async () => {
     await startRecording('s1')
-    expect(useAppStore.getState().warningMessage).toContain('already has an audio file')
+    expect(useAppStore.getState().warningMessage).toContain('already has')
     return { ok: false, status_code: 503 }
   })
-  await processAudio('s1', file)
+  await send()
   expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
   await startRecording('s1')
   expect(sdk.startRecordingForExistingSession).toHaveBeenCalledOnce()

@@ -6,7 +6,7 @@ import {
   createSession,
   isSessionBusy,
   scribeService,
-  sessionsWithAudioFile,
+  sessionsWithUpload,
   startBackgroundPoll,
   whenCreated,
 } from '@/features/recording/engine'
@@ -66,7 +66,7 @@ async function sendAudio(sessionId: string, audioFile: File): Promise<string | n
   const patched = await setUploadType(target, 'single')
   if (!patched.success) return patched.error.message || 'Failed to prepare session. Please try again.'
   let isSent = false
-  sessionsWithAudioFile.add(target)
+  sessionsWithUpload.add(target)
   try {
     const problem = await uploadFile(target, audioFile)
     if (problem) return problem
@@ -74,7 +74,7 @@ async function sendAudio(sessionId: string, audioFile: File): Promise<string | n
   } finally {
     // The doctor may record the consultation instead.
     if (!isSent) {
-      sessionsWithAudioFile.delete(target)
+      sessionsWithUpload.delete(target)
       await setUploadType(target, 'chunked').catch(() => {})
     }
   }
@@ -127,11 +127,18 @@ async function sendTranscript(sessionId: string, transcript: string): Promise<st
   const txn_id = await whenCreated(sessionId)
   if (!txn_id || !isFree(txn_id)) return NO_SESSION
   telemetry.log({ name: 'upload_transcript_to_notes', properties: { session_id: txn_id } })
-  const response = await withAuthRetry(
-    () => scribeService.convertTranscriptionToTemplate({ txn_id, transcript }),
-    'convert transcription to template',
-  )
-  if (response.ok && response['status'] !== 'failed') return awaitNotes(txn_id)
-  const error = response['error'] as { message?: string } | undefined
-  return error?.message || 'Failed to convert transcription.'
+  let isAccepted = false
+  sessionsWithUpload.add(txn_id)
+  try {
+    const response = await withAuthRetry(
+      () => scribeService.convertTranscriptionToTemplate({ txn_id, transcript }),
+      'convert transcription to template',
+    )
+    isAccepted = response.ok && response['status'] !== 'failed'
+    if (isAccepted) return awaitNotes(txn_id)
+    const error = response['error'] as { message?: string } | undefined
+    return error?.message || 'Failed to convert transcription.'
+  } finally {
+    if (!isAccepted) sessionsWithUpload.delete(txn_id)
+  }
 }
