@@ -105,7 +105,8 @@ export async function updatePatient(
     return showPatientWarning('Cannot edit a patient without an ID.')
   }
   return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED }, async (id) => {
-    await updateInDirectory(oid, toDirectoryChanges(values, shown))
+    const changes = toDirectoryChanges(values, shown)
+    if (Object.keys(changes).length > 0) await updateInDirectory(oid, changes)
     return setSessionPatient(id, { ...values, oid, email }, 'Failed to sync patient with session.')
   })
 }

@@ -308,11 +308,7 @@ describe('editing', () => {
     await screen.findByDisplayValue('SC1')
     await user.type(screen.getByRole('textbox', { name }), `${keys}{Enter}`)
     await waitFor(() => expect(patch).toHaveBeenCalled())
-    expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual({
-      fln: 'Ravi Sample',
-      gen: 'M',
-      ...changed,
-    })
+    expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual(changed)
     expect(removeContext).not.toHaveBeenCalled()
   })
 
@@ -325,10 +321,7 @@ describe('editing', () => {
     await screen.findByDisplayValue('SC1')
     await user.keyboard('2{Enter}')
     await waitFor(() => expect(patch).toHaveBeenCalled())
-    expect(directory.updatePatient.mock.calls[0]?.[0].data).toMatchObject({
-      fln: 'Ravi Sample',
-      dob: dobFromAge(52),
-    })
+    expect(directory.updatePatient.mock.calls[0]?.[0].data).toMatchObject({ dob: dobFromAge(52) })
   })
 
   it('keeps a change that was still being saved when the form was opened again', async () => {
@@ -351,7 +344,7 @@ describe('editing', () => {
     const user = await openForm()
     await user.type(screen.getByRole('textbox', { name: 'Full name' }), ' Jr{Enter}')
     await waitFor(() => expect(patch).toHaveBeenCalled())
-    expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual({ fln: 'Ravi Sample Jr', gen: 'M' })
+    expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual({ fln: 'Ravi Sample Jr' })
   })
 
   it("unlinks only together with the patient's context", async () => {

@@ -95,13 +95,14 @@ export const toDirectoryPatient = (values: PatientFormValues): PatientFields => 
   username: values.uhid,
 })
 
-/** The body of an update. It leaves out what would replace the directory's data with a guess, or with older data. */
+/** The body of an update: only what the doctor has changed, since the front desk may have corrected the rest meanwhile. */
 export function toDirectoryChanges(values: PatientFormValues, shown: SessionPatient): PatientFields {
-  const { dob, is_age, mobile, username, ...always } = toDirectoryPatient(values)
-  const { phone, uhid } = toDraft(shown)
+  const { fln, dob, is_age, gen, mobile, username } = toDirectoryPatient(values)
+  const { name, gender, phone, uhid } = toDraft(shown)
   return {
-    ...always,
+    ...(fln !== name.trim() && { fln }),
     ...(values.age !== shown.age && { dob, is_age }),
+    ...(gen !== gender && { gen }),
     ...(mobile !== (phone.digits && toInternational(phone)) && { mobile }),
     ...(username !== uhid.trim() && { username }),
   }
