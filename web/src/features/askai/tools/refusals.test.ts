@@ -59,7 +59,7 @@ it.each([
     'The anchor is inside a table row',
   ],
   [
-    [{ op: 'move', path: '/sections/0', from: '/sections/2' }],
+    [{ op: 'move', path: '/sections/0', from: '/sections/4' }],
     '"free-text-0" is free text outside any section',
   ],
   [
@@ -68,9 +68,16 @@ it.each([
   ],
   [[addTable('PATIENT_MEDICAL_HISTORY', { allergen: 'Nuts' })], 'Each row needs a condition.'],
   [[addTable('MEDICATION_TABLE', { drug_name: 'A', dose: '5 ml' })], 'Column "dose" does not exist'],
+  [[inPayload('add', 'rows/-', { value: { allergen: 'Nuts' } }, 2)], 'Each row needs a condition.'],
 ])('refuses %j, and suggests nothing', async (ops, message) => {
   const loose = { type: 'paragraph', content: [{ type: 'text', text: 'Loose' }] }
-  const note = openNote(narrative('Night', 'Night cough, **dry** cough'), sample('prescription'), loose)
+  const note = openNote(
+    narrative('Night', 'Night cough, **dry** cough'),
+    sample('prescription'),
+    sample('allergies'),
+    sample('symptoms'),
+    loose,
+  )
   await expect(note.edit(...ops)).rejects.toThrow(message)
   expect(note.pending()).toEqual([])
 })

@@ -9,7 +9,7 @@ import { isEmptyParagraph, rangeOf, sectionByKey } from '../model/segments'
 import { sectionTable, tableRowsOf } from '../model/tables'
 import type { Planner } from './plan'
 import { acceptsId, requireColumn } from './row-attrs'
-import { sectionRecordToNode } from './to-nodes'
+import { requireRowNames, sectionRecordToNode } from './to-nodes'
 
 const DEFAULT_TITLE = 'Additional notes'
 
@@ -92,9 +92,7 @@ function withKnownIds(planner: Planner, section: NewSection): NewSection {
 
 /** A dose that was given as "dose", not as "dosage", would be missing in the note without a word. */
 function requireAllCells(planner: Planner, { key, kind, payload }: NewSection, node: Node): void {
-  const isUnnamed = (row: unknown) => !cellText(recordOrEmpty(row).condition)
-  if (kind === 'PATIENT_MEDICAL_HISTORY' && listOrEmpty(payload.rows).some(isUnnamed))
-    planner.refuse('Each row needs a condition.')
+  requireRowNames(planner, kind, payload)
   const table = sectionTable({ kind: 'block', key, node, index: 0, pos: 0, end: node.nodeSize })
   if (table?.kind !== 'typed') return
   for (const [index, row] of tableRowsOf(table).entries()) {

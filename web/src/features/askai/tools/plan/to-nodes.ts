@@ -4,7 +4,7 @@ import type { JSONContent } from '@tiptap/core'
 import type { Node, Schema } from '@tiptap/pm/model'
 import { markdownToEditorJson } from '@/features/editor'
 import { cellText, listOrEmpty, medicalHistoryCategoryOf, recordOrEmpty } from '@/features/note/blocks'
-import { sectionToBlock } from '@/features/note/sections'
+import { readTablePayload, sectionToBlock, type SectionPayload } from '@/features/note/sections'
 import type { NewSection } from '../compile/ops'
 import type { Planner } from './plan'
 
@@ -34,6 +34,25 @@ export function sectionRecordToNode(planner: Planner, section: NewSection, order
   } catch {
     return planner.refuse(`The payload does not fit a ${section.kind} section.`)
   }
+}
+
+const NAME_COLUMNS = new Map<string, string>([
+  ['PATIENT_MEDICAL_HISTORY', 'condition'],
+  ['DIAGNOSIS', 'diagnosis'],
+])
+
+/** An allergy that was given as "allergen" would be missing in the note. `before` is what the section holds now. */
+export function requireRowNames(
+  planner: Planner,
+  kind: string,
+  payload: SectionPayload,
+  before: SectionPayload = {},
+): void {
+  const column = NAME_COLUMNS.get(kind)
+  if (!column) return
+  const countUnnamed = (section: SectionPayload) =>
+    readTablePayload(section, column).rows.filter((row) => !cellText(row[column])).length
+  if (countUnnamed(payload) > countUnnamed(before)) planner.refuse(`Each row needs a ${column}.`)
 }
 
 /** Among the allergies, the agent may call a row's category "drug", or leave it out. It would count as an illness. */
