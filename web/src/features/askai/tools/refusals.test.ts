@@ -69,6 +69,10 @@ it.each([
   [[addTable('PATIENT_MEDICAL_HISTORY', { allergen: 'Nuts' })], 'Each row needs a condition.'],
   [[addTable('MEDICATION_TABLE', { drug_name: 'A', dose: '5 ml' })], 'Column "dose" does not exist'],
   [[inPayload('add', 'rows/-', { value: { allergen: 'Nuts' } }, 2)], 'Each row needs a condition.'],
+  [
+    [inPayload('insert_after', 'items/2', { anchor: 'Sore throat', text: '- Headache' }, 3)],
+    'insert_after cannot add to these entries.',
+  ],
 ])('refuses %j, and suggests nothing', async (ops, message) => {
   const loose = { type: 'paragraph', content: [{ type: 'text', text: 'Loose' }] }
   const note = openNote(

@@ -10,7 +10,14 @@ import {
 import type { Range } from '../../suggestions'
 import type { OpOf } from '../compile/ops'
 import { splice } from '../compile/payload-patch'
-import { ancestorAt, isEmptyParagraph, rangeOf, type PlacedNode } from '../model/segments'
+import {
+  ancestorAt,
+  isEmptyParagraph,
+  payloadBlockOf,
+  rangeOf,
+  type NoteSegment,
+  type PlacedNode,
+} from '../model/segments'
 import { locateQuote } from './locate-quote'
 import type { Planner } from './plan'
 import { writeCell } from './row-edits'
@@ -86,14 +93,20 @@ function replaceFollowUpRow(
 }
 
 export function insertAfter(planner: Planner, op: OpOf<'insert_after'>): void {
-  const match = locateQuote(planner, planner.markTouched(op.section), op.anchor, 'anchor')
+  const section = planner.markTouched(op.section)
+  const match = locateQuote(planner, section, op.anchor, 'anchor')
   if (match.kind === 'title')
     planner.refuse('The anchor is a section title. To add a section use append with a "## Title" line.')
   if (match.kind === 'cell') planner.refuse('The anchor is inside a table row. Use add_row to add a row.')
-  insertMarkdownAfter(planner, match.block, op.text)
+  insertMarkdownAfter(planner, section, match.block, op.text)
 }
 
-function insertMarkdownAfter(planner: Planner, block: PlacedNode, markdown: string): void {
+function insertMarkdownAfter(
+  planner: Planner,
+  section: NoteSegment,
+  block: PlacedNode,
+  markdown: string,
+): void {
   const nodes =
     markdownToNodes(markdown, planner.schema) ??
     planner.refuse('The markdown contains something this note cannot hold')
@@ -110,11 +123,21 @@ function insertMarkdownAfter(planner: Planner, block: PlacedNode, markdown: stri
   const content = Fragment.from(nodes)
   for (let depth = $after.depth; depth >= 0; depth--) {
     const index = $after.indexAfter(depth)
-    if ($after.node(depth).canReplace(index, index, content))
-      return planner.insertBlocks($after.posAtIndex(index, depth), nodes)
+    if (!$after.node(depth).canReplace(index, index, content)) continue
+    const position = $after.posAtIndex(index, depth)
+    const entries = payloadBlockOf(section)
+    // A symptom below the list of symptoms would be published as an additional note
+    if (entries && isWithin(entries, $after.pos) && !isWithin(entries, position))
+      planner.refuse(
+        'insert_after cannot add to these entries. Use add on /payload/items/- or /payload/rows/-, or replace on a field.',
+      )
+    return planner.insertBlocks(position, nodes)
   }
   planner.refuse('Nothing can be inserted at that spot')
 }
+
+const isWithin = ({ pos, node }: PlacedNode, position: number) =>
+  pos < position && position < pos + node.nodeSize
 
 /** A single list, added in an item of a list of the same type, joins that list after the item. */
 function listItemEnd($position: ResolvedPos, nodes: readonly Node[]): number | undefined {
