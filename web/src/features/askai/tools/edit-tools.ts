@@ -35,7 +35,8 @@ import { resolveTargetNote } from './target-note'
 const REPLACED =
   'The doctor can no longer accept an earlier suggestion for the same text. If it is not part of this one and still wanted, suggest both in one call:'
 
-const NOTHING_CHANGES = 'Nothing was suggested, since the note already reads like that.'
+const NOTHING_CHANGES =
+  'Nothing was suggested: the note already reads like that, or this cannot be changed here, such as the code of a diagnosis.'
 
 interface RemoveSectionInput {
   document_id: string
