@@ -8,6 +8,7 @@ import {
   type OrderedColumn,
   type TableConfig,
 } from '@/features/note/blocks'
+import { filledAttributes } from '../../editing/document-queries'
 import { deleteNodeOrSection, setNodeAttributes } from '../../editing/transactions'
 import type { SuggestionCardHandlers } from '../shared/ai-suggestion-cards'
 import { childPositions } from '../shared/field-keymap'
@@ -81,9 +82,12 @@ export function suggestionCardHandlers(place: TablePlace): SuggestionCardHandler
       if (action === 'dismiss' && placeholder && !remaining.length) return deleteNodeOrSection(tr, pos)
       tr.setNodeAttribute(pos, 'aiSuggestions', remaining)
       if (action === 'dismiss') return
-      const rows = chosen.map((suggestion) =>
-        editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, recordOrEmpty(suggestion))),
-      )
+      // "Accept all" adds no medicine twice, such as one accepted from Ask AI in the meantime
+      const present = index === undefined ? filledAttributes(node.children, 'medication_id') : []
+      const rows = chosen
+        .map(recordOrEmpty)
+        .filter(({ medication_id }) => !present.includes(cellText(medication_id)))
+        .map((suggestion) => editor.schema.node(config.rowName, rowAttrsFromAiSuggestion(config, suggestion)))
       const end = pos + node.nodeSize - 1
       tr.replaceWith(placeholder ? pos + 1 : end, end, rows)
       setNodeAttributes(tr, pos, { suggestionsOnly: false, ...showFilledColumns(config, node.attrs, rows) })

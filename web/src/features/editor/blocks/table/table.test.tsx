@@ -276,6 +276,15 @@ describe('rows and columns', () => {
   })
 })
 
+it('adds no medicine twice with "Accept all"', async () => {
+  const aiSuggestions = ['a', 'b'].map((id) => ({ drug_name: id, medication_id: id }))
+  const note = await openNote(
+    tableOf('medication', [{ drug_name: 'a', medication_id: 'a' }], { aiSuggestions }),
+  )
+  await click('Accept all')
+  expect(note.attrs('medicationRow').map(({ drug_name }) => drug_name as string)).toEqual(['a', 'b'])
+})
+
 describe('a table that only carries suggestions', () => {
   const attrs = {
     suggestionsOnly: true,
