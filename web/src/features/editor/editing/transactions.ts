@@ -22,6 +22,11 @@ export function moveCaretToNodeEnd(tr: Transaction, position: number): void {
   tr.setSelection(TextSelection.create(tr.doc, contentEnd(tr, position)))
 }
 
+/** For a default text, which is typed over: "No" must not become "YesNo". */
+export function selectNodeText(tr: Transaction, position: number): void {
+  tr.setSelection(TextSelection.create(tr.doc, position + 1, contentEnd(tr, position)))
+}
+
 export function replaceNodeText(tr: Transaction, position: number, text: string): void {
   const from = position + 1
   const to = contentEnd(tr, position)

@@ -1,5 +1,6 @@
 import { act, screen, waitFor } from '@testing-library/react'
 import { Editor } from '@tiptap/core'
+import { TextSelection } from '@tiptap/pm/state'
 import { describe, expect, it } from 'vitest'
 import { openNote, sectionOf } from '../blocks/blocks.testing'
 import { buildDefaultEditorExtensions } from '../schema/standard-extensions'
@@ -51,9 +52,19 @@ describe('inserting a section', () => {
       await run(editor, command)
       editor.state.doc.check()
       expect(editor.state.doc.children.map(({ type }) => type.name)).toEqual(['sectionBlock', 'paragraph'])
-      expect(editor.state.selection.empty).toBe(true)
+      expect(editor.state.selection).toBeInstanceOf(TextSelection)
     },
   )
+
+  it('types over the "Yes" of a new admission, and keeps it on Tab', async () => {
+    const note = await openNote()
+    await run(note.editor, 'ipAdmissionSection')
+    await note.keys('{Tab}')
+    expect(note.caretIn()).toBe('ipProcedure')
+    await run(note.editor, 'ipAdmissionSection')
+    await note.keys('No')
+    expect(note.texts('ipAdmissionField')).toEqual(['Yes', '', 'No', ''])
+  })
 
   it('puts it after the section with the caret, and moves the caret to its first field', async () => {
     const note = await openNote(sectionOf('FOLLOW_UP', {}), sectionOf('VITAL_TABLE', {}))

@@ -7,7 +7,7 @@ import { collectTableProcedures } from '../blocks/ip-admission'
 import { addEntry } from '../blocks/line-items'
 import { FIELDS, focusFieldOf } from '../blocks/shared/form-block'
 import { insertAnchorPosition } from '../editing/insert-anchor'
-import { moveCaretToNodeEnd, userEdit } from '../editing/transactions'
+import { selectNodeText, userEdit } from '../editing/transactions'
 
 type SectionBuilder = (sectionKey: string, order: number, doc: Node) => JSONContent
 
@@ -27,7 +27,7 @@ function placeCaret(tr: Transaction, sectionPos: number, section: Node): boolean
   section.descendants((node, offset) => {
     if (placed) return false
     placed = node.isTextblock || node.type.name === 'lineItemList'
-    if (placed) (node.isTextblock ? moveCaretToNodeEnd : addEntry)(tr, sectionPos + 1 + offset)
+    if (placed) (node.isTextblock ? selectNodeText : addEntry)(tr, sectionPos + 1 + offset)
     return !placed
   })
   if (!placed) tr.setSelection(Selection.findFrom(tr.doc.resolve(tr.doc.content.size), -1, true)!)

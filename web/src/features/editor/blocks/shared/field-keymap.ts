@@ -55,25 +55,28 @@ export function fieldKeymap<Context>(
   locate: FieldLocator<Context>,
   actions: Record<'enter' | 'tab' | 'shiftTab' | 'backspaceAtStart', FieldAction<Context>>,
 ) {
-  const bind =
-    (action: FieldAction<Context>, applies: ($caret: ResolvedPos) => boolean = () => true) =>
+  const bindAtCaret =
+    (action: FieldAction<Context>, applies: ($caret: ResolvedPos) => boolean) =>
     ({ editor }: { editor: Editor }) => {
       const context = contextAtCaret(editor.state, locate)
       if (!context || !applies(editor.state.selection.$from)) return false
       runFieldAction(editor, context, action)
       return true
     }
-  const backspace = bind(actions.backspaceAtStart, ($caret) => $caret.parentOffset === 0)
-  const forwardDelete = bind(
+  const backspace = bindAtCaret(actions.backspaceAtStart, ($caret) => $caret.parentOffset === 0)
+  const forwardDelete = bindAtCaret(
     () => {},
     ($caret) => $caret.parentOffset === $caret.parent.content.size,
   )
-  // Also with text selected: the editor's own Enter would split the field in two
-  function enter({ editor }: { editor: Editor }) {
-    const context = contextOfSelection(editor.state, locate)
-    if (context) runFieldAction(editor, context, actions.enter)
-    return !!context
-  }
+  // Also with text selected: the editor's own Enter would split the field in two, and Tab would leave the block
+  const bind =
+    (action: FieldAction<Context>) =>
+    ({ editor }: { editor: Editor }) => {
+      const context = contextOfSelection(editor.state, locate)
+      if (context) runFieldAction(editor, context, action)
+      return !!context
+    }
+  const enter = bind(actions.enter)
   // In a field that cannot hold a line break, the editor would split the whole block to place one
   function lineBreak({ editor }: { editor: Editor }) {
     const { selection, schema } = editor.state
