@@ -7,6 +7,8 @@ export {
   type FollowUpOption,
 } from './follow-up/date-options'
 export {
+  addDays,
+  addMonths,
   formatShortDate,
   formatTime12h,
   hasTimePart,

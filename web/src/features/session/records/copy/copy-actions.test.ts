@@ -161,6 +161,31 @@ it('says on which earlier day copied vitals were measured', () => {
   expect(copiedSection(vitals, localDayLabel(new Date()))).toContain('| Sitting |')
 })
 
+it('copies no date of a test that has passed, and turns "since 5 days" into the date that it was', () => {
+  const row = { investigation: 'Creatinine', repeat_on: '15 Jan 2127', remarks: '1 week' }
+  const payload = { headers: [], rows: [{ ...row, test_on: '20 Dec 2025' }] }
+  const tests = { kind: 'LAB_INVESTIGATIONS', key: 'l', display_name: 'Tests', order: 9, payload } as const
+  expect(copiedSection(tests)).toContain('| Creatinine |  | 15 Jan 2127 | 1 week |')
+
+  for (const [since, shown] of [
+    ['5 days', '12 Dec 2025'],
+    ['2 Weeks', '03 Dec 2025'],
+    ['1 month', 'Nov 2025'],
+    ['5 years', '5 years'],
+    ['Monday', 'Monday'],
+  ] as const) {
+    const items = [`**Cough** (Since: ${since}; Note: 3 days)`]
+    const symptoms = {
+      kind: 'LIST',
+      key: 'symptoms',
+      display_name: 'Symptoms',
+      order: 1,
+      payload: { items },
+    } as const
+    expect(copiedSection(symptoms)).toContain(`Since: ${shown}; Note: 3 days`)
+  }
+})
+
 it('copies the date of a follow-up unless it has passed, without the interval, which counted from an earlier day', () => {
   const copied = (interval: string, date = '2127-01-15') => {
     const payload = { date, interval, notes: 'Bring reports' }
