@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { NewSessionPage } from '@/features/session'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { useHostCommands } from '@/features/shell'
@@ -120,11 +120,29 @@ it('shows the patient whom another computer has given the session while the doct
   await act(async () => {})
   const data = { user_status: 'init', patient_details: { oid: 'p2', name: 'Ravi' }, documents: [] }
   sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: true, status_code: 200, data })
+  leaveForTwoMinutes()
+  await screen.findByText('Ravi')
+})
+
+it('still offers to retry a failed upload after the doctor was away', async () => {
+  openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  await act(async () => {})
+  const { recording_session_id: id } = store().sessionV2Ongoing
+  const error = { code: 'upload_failed', message: '' } as const
+  act(() => store().setSessionV2Content(id, { phase: 'error', error }))
+  const data = { user_status: 'recording_started', documents: [] }
+  sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+  leaveForTwoMinutes()
+  await act(async () => {})
+  expect(sessionOf(id)?.phase).toBe('error')
+})
+
+function leaveForTwoMinutes(): void {
   window.dispatchEvent(new Event('blur'))
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000)
   window.dispatchEvent(new Event('focus'))
-  await screen.findByText('Ravi')
-})
+}
 
 /** The next session is created only once the returned function is called. */
 function holdCreation(): () => void {
