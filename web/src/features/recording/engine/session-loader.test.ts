@@ -139,6 +139,13 @@ describe('loadSessionDetails', () => {
     },
   )
 
+  it('goes on showing that the audio could not be sent', async () => {
+    known({ phase: 'error', error: { code: 'upload_failed', message: '' } })
+    respondWith({ ...details, user_status: 'recording_started' })
+    await loadSessionDetails('s1')
+    expect(session()?.phase).toBe('error')
+  })
+
   it('keeps local changes made while the request was in flight', async () => {
     const lists = splitSessionDocuments(details.documents)
     const [context] = lists.context

@@ -90,9 +90,9 @@ export async function refreshSessionPatient(sessionId: string): Promise<void> {
     changeSession(sessionId, { patient_details: patient, additional_data: recordOf(additional_data) })
 }
 
-/** A late response must not mark a running recording as finished. */
+/** The response must not mark a running recording as finished, nor one whose audio could not be sent. */
 function phaseAfterLoad(details: SessionDetails, known: SessionContent): SessionPhase {
-  if (isSessionBusy(known)) return known.phase
+  if (isSessionBusy(known) || (known.phase === 'error' && isNotEnded(details.user_status))) return known.phase
   return details.user_status === 'init' ? 'idle' : 'output'
 }
 
