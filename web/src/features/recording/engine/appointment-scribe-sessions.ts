@@ -1,6 +1,6 @@
 /** Links from an appointment to the sessions recorded for it. They are stored on the appointment. */
 import { getFirestoreDb } from '@/core/realtime'
-import { sessionOf, useAppStore } from '@/core/store'
+import { changeSession, sessionOf, useAppStore } from '@/core/store'
 
 export interface ScribeSessionLink {
   /** The session's id. */
@@ -77,6 +77,17 @@ export function unlinkSessionFromAppointment(appointmentId: string, sessionId: s
     const others = links.filter((link) => link.txn_id !== sessionId)
     return others.length === links.length ? null : others
   })
+}
+
+/**
+ * Call when an appointment has lost a session's link. Another computer may have deleted the session, or moved it to the
+ * right patient, so the appointment's own patient still waits.
+ */
+export function forgetCompletedSession(appointmentId: string, sessionId: string): void {
+  useAppStore.getState().removeCompletedQueueAppointment(appointmentId)
+  if (getAppointmentIdForSession(sessionId) !== appointmentId || sessionOf(sessionId)?.phase !== 'output')
+    return
+  changeSession(sessionId, ({ additional_data }) => ({ additional_data: { ...additional_data, a_id: null } }))
 }
 
 /** Null leaves the appointment as it is. */

@@ -9,6 +9,7 @@ export {
 } from '@/core/user-config'
 export { SPECIALTIES } from './specialties'
 export {
+  forgetCompletedSession,
   getAppointmentIdForSession,
   linkSessionToAppointment,
   markContextSynced,

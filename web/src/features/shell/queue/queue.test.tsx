@@ -218,6 +218,18 @@ it('only shows a completed appointment during a recording, and leads back to the
   await waitFor(() => expect(currentUrl()).toBe('/new-session'))
 })
 
+it('shows a patient as waiting again when another computer has moved the session to somebody else', async () => {
+  store().setSessionV2Content('s', { created_at: '1', phase: 'output', additional_data: { a_id: 'a1' } })
+  store().addCompletedQueueAppointment('a1')
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid, linkedTo('s')), appointment('a2', meera.oid))
+  await (await card(ravi.name)).findByLabelText('Session ended')
+  await deliver(appointment('a1', ravi.oid), appointment('a2', meera.oid, linkedTo('s')))
+  await (await card(ravi.name)).findByRole('button', { name: 'Start recording' })
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
+})
+
 it('hands a clicked patient to the new-session page, without recording', async () => {
   const { user } = showSidebar('my_queue')
   await deliver(appointment('a1', ravi.oid))

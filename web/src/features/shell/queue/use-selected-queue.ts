@@ -1,12 +1,31 @@
 import { useEffect, useRef } from 'react'
 import { useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { defaultQueueIds, useAppointments, useQueueConfig, useToday } from '@/features/queue'
+import {
+  defaultQueueIds,
+  useAppointments,
+  useQueueConfig,
+  useToday,
+  type QueueAppointment,
+} from '@/features/queue'
+import { forgetCompletedSession } from '@/features/recording/engine'
 import type { FilterGroup } from '../controls/filter-popover'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
 import { isQueueRecordingBusy } from './recorded-appointment'
 
 const ALL_QUEUES = '__all_queues__'
+
+function useRemovedLinks(appointments: QueueAppointment[]): void {
+  const previous = useRef(appointments)
+  useEffect(() => {
+    const idsOf = ({ scribe_sessions }: QueueAppointment) => scribe_sessions.map(({ txn_id }) => txn_id)
+    const linked = new Map(appointments.map((appointment) => [appointment.id, idsOf(appointment)]))
+    for (const before of previous.current)
+      for (const sessionId of idsOf(before))
+        if (linked.get(before.id)?.includes(sessionId) === false) forgetCompletedSession(before.id, sessionId)
+    previous.current = appointments
+  }, [appointments])
+}
 
 export type SelectedQueue = ReturnType<typeof useSelectedQueue>
 
@@ -42,6 +61,8 @@ export function useSelectedQueue() {
     statuses,
     sortOrders: selected.length === 1 ? selected[0]!.sortOrders : [],
   })
+
+  useRemovedLinks(list.appointments)
 
   // The session screen reads a count of 0 as "everyone has been seen", and hides the session behind that
   // message.
