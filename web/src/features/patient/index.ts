@@ -4,6 +4,7 @@ export { formatVisitLabel, fullNameOf, genderLetter, nameInitials, patientInitia
 export {
   fetchPatientProfile,
   fromDirectoryRecord,
+  refreshPatientBriefly,
   refreshPatientByOid,
   usePatientByOid,
   usePatientProfile,

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { fieldText } from '@common/outside-data.ts'
 import { singleFlightByKey } from '@common/single-flight.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { useAppStore, type PatientRecord, type SessionPatient } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { ageFromDob } from './age'
@@ -87,6 +88,12 @@ export const refreshPatientByOid = singleFlightByKey(async (oid: string) => {
     reportFailure(error, 'get_patient_by_oid')
   }
 })
+
+const LOOKUP_LIMIT_MS = 2000
+
+/** For work that the lookup must not hold up, such as a recording or a print. */
+export const refreshPatientBriefly = (oid: string): Promise<void> =>
+  withTimeLimit(LOOKUP_LIMIT_MS, () => refreshPatientByOid(oid)).catch(() => {})
 
 /** The store's copy of a patient, loaded once for all callers. Null until then, and after a failure. */
 export function usePatientByOid(oid: string | null | undefined, mayLoad = true): SessionPatient | null {

@@ -1,10 +1,12 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { changeSession, sessionOf, useAppStore, type SessionPatient } from '@/core/store'
+import { refreshPatientBriefly } from '@/features/patient'
 import { scribeService } from '@/features/recording/engine'
 import { captureRenderedNote } from './capture'
 import { pdfFileName, previewDocument } from './print-flows'
 import { buildPatientLine, buildPrintHtml } from './print-html'
 
+vi.mock('@/features/patient', { spy: true })
 vi.mock('./letterhead', async (original) => ({
   ...(await original<object>()),
   getPrintHeaderFooter: async () => ({}),
@@ -59,6 +61,19 @@ it('waits for the patient who is just being linked', async () => {
   changeSession('s3', { patient_details: { oid: 'p3', username: 'Ravi', age: 46, biologicalSex: 'M' } })
   setChanging(false)
   expect((await preview)?.previewHtml).toContain('Ravi')
+})
+
+it('has the name that the front desk has corrected since the recording', async () => {
+  const patient = { oid: 'p5', username: 'Mira', age: 30, biologicalSex: 'F' }
+  const store = useAppStore.getState()
+  store.setSessionV2Content('s5', { patient_details: patient })
+  store.setPatientByOid('p5', patient)
+  vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: false } as never)
+  vi.mocked(refreshPatientBriefly).mockImplementationOnce(async (oid) =>
+    store.setPatientByOid(oid, { ...patient, username: 'Meera' }),
+  )
+  const preview = await previewDocument('s5', undefined, { noteHtml: '<p>Note</p>' })
+  expect(preview?.previewHtml).toMatch(/^(?!.*Mira).*Meera/s)
 })
 
 it('is for the patient whom somebody has linked on another computer', async () => {

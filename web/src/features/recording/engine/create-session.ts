@@ -1,6 +1,5 @@
 import { Listeners } from '@common/listeners.ts'
 import { randomSessionId } from '@common/session-id.ts'
-import { withTimeLimit } from '@common/time-limit.ts'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
@@ -14,7 +13,7 @@ import {
   type SessionPatient,
 } from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
-import { refreshPatientByOid } from '@/features/patient'
+import { refreshPatientBriefly } from '@/features/patient'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
 import { setSessionError } from './session-error'
 import { endOtherRecordings } from './end-recording'
@@ -44,9 +43,6 @@ type CreatedSession = Extract<
   Awaited<ReturnType<typeof scribeService.createSession>>,
   { success: true }
 >['data']
-
-/** The recording waits for this lookup. */
-const LOOKUP_LIMIT_MS = 2000
 
 let pending: Promise<string | null> | null = null
 const pendingCreation = () => pending
@@ -281,7 +277,7 @@ function appointmentOf(handoff: PendingQueueHandoff | null) {
 /** The front desk may have completed or corrected a patient's details since the queue was loaded. */
 async function withLatestDetails(patient: SessionPatient): Promise<SessionPatient> {
   const { oid } = patient
-  if (oid) await withTimeLimit(LOOKUP_LIMIT_MS, () => refreshPatientByOid(oid)).catch(() => {})
+  if (oid) await refreshPatientBriefly(oid)
   const latest = useAppStore.getState().patientsByOid[oid]
   return latest?.username ? latest : patient
 }

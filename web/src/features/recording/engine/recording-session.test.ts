@@ -11,7 +11,7 @@ import {
   useAppStore,
   type PendingQueueHandoff,
 } from '@/core/store'
-import { refreshPatientByOid } from '@/features/patient'
+import { refreshPatientBriefly } from '@/features/patient'
 import {
   chooseMicrophone,
   discardSessionById,
@@ -173,7 +173,7 @@ describe('createSession', () => {
     store().setUserLevelPreferences({ ...store().userLevelPreferences, ...config })
     store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', clinicId: 'c1' })
     // The front desk has corrected her age since the queue was loaded
-    vi.mocked(refreshPatientByOid).mockImplementationOnce(async (oid) =>
+    vi.mocked(refreshPatientBriefly).mockImplementationOnce(async (oid) =>
       store().setPatientByOid(oid, { oid, username: 'Meera', age: 14, biologicalSex: 'F' }),
     )
     const id = await createSession({ encounter_id: 'e1' })

@@ -12,7 +12,7 @@ import {
   type SessionDocument,
 } from '@/core/store'
 import { INPUT_LANGUAGES } from '@/core/user-config'
-import { toSessionPatient } from '@/features/patient'
+import { refreshPatientBriefly, toSessionPatient } from '@/features/patient'
 import { withLastSavedAt } from './last-saved'
 import { fieldsBeingSaved, withLaterChanges } from './later-changes'
 import { withPendingWithdrawals } from './pending-withdrawals'
@@ -72,14 +72,17 @@ export async function readSessionDetails(
 
 /**
  * Call before a note goes to its patient. Somebody may have replaced the patient on another computer, and moved the
- * session to their appointment, while it was open here. Never throws.
+ * session to their appointment, while it was open here, or the front desk has corrected the patient's details. Never
+ * throws.
  */
 export async function refreshSessionPatient(sessionId: string): Promise<void> {
   const asked = sessionOf(sessionId)?.patient_details
-  const response = await withAuthRetry(
-    () => scribeService.getSessionDetails(sessionId, false, 'v2'),
-    'get session patient',
-  ).catch(() => null)
+  const [response] = await Promise.all([
+    withAuthRetry(() => scribeService.getSessionDetails(sessionId, false, 'v2'), 'get session patient').catch(
+      () => null,
+    ),
+    asked?.oid && refreshPatientBriefly(asked.oid),
+  ])
   const session = sessionOf(sessionId)
   if (!response?.ok || !isRecord(response.data) || !session) return
   // What the doctor has just chosen here is newer
