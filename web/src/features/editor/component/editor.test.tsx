@@ -56,9 +56,22 @@ it('undoes a deleted row while the focus is on the page, but not while it is in 
   field.remove()
 })
 
-it('hides the buttons around a table on a key, since they would cover a row that Tab adds', async () => {
+const openTableOfOneCell = () => {
   const row = { type: 'tableRow', content: [{ type: 'tableCell', content: [{ type: 'paragraph' }] }] }
-  const { editor } = await openEditor([{ type: 'table', content: [row] }])
+  return openEditor([{ type: 'table', content: [row] }])
+}
+
+it.each(['Add row', 'Add column'])('types into the new cells after "%s"', async (name) => {
+  const { editor } = await openTableOfOneCell()
+  await clickInto(editor)
+  fireEvent.mouseOver(editor.view.dom.querySelector('td')!)
+  await act(async () => void fireEvent.mouseDown(screen.getByTitle(name)))
+  await act(async () => void editor.commands.insertContent('x'))
+  expect(editor.$nodes('tableCell')!.map(({ textContent }) => textContent)).toEqual(['', 'x'])
+})
+
+it('hides the buttons around a table on a key, since they would cover a row that Tab adds', async () => {
+  const { editor } = await openTableOfOneCell()
   await clickInto(editor)
   fireEvent.mouseOver(editor.view.dom.querySelector('td')!)
   expect(screen.queryByTitle('Add row')).not.toBeNull()

@@ -97,7 +97,9 @@ export function TableHoverControls({
       .chain()
       .focus()
       .setTextSelection(position + 1)
-    chain[command === 'deleteColumn' && isLastColumn ? 'deleteTable' : command]().run()
+    chain[command === 'deleteColumn' && isLastColumn ? 'deleteTable' : command]()
+    if (command === 'addColumnAfter' || command === 'addRowAfter') chain.goToNextCell()
+    chain.run()
     requestAnimationFrame(() => {
       const container = containerRef.current
       setHovered(container && table.isConnected ? measure(container, table) : undefined)
@@ -127,7 +129,7 @@ export function TableHoverControls({
         className={strip}
         style={{ ...box, top: box.top + box.height + GAP, height: STRIP }}
         act={() =>
-          actIn([...table.rows].findLast((row) => row.cells.length)?.firstElementChild, 'addRowAfter')
+          actIn([...table.rows].findLast((row) => row.cells.length)?.lastElementChild, 'addRowAfter')
         }
       >
         <Plus />
