@@ -26,7 +26,11 @@ function partsOf(block: JSONContent): string | string[] {
   const items = (markerOf: (item: JSONContent, index: number) => string) =>
     (content ?? []).flatMap((item, index) => {
       const text = blocksToMarkdown(item.content)
-      return text ? markerOf(item, index) + text : []
+      if (!text) return []
+      const marker = markerOf(item, index)
+      // Without the indent, "Alcohol" below "Avoid" would be an item like "Avoid" itself
+      const indent = ' '.repeat(marker.indexOf(' ') + 1)
+      return marker + text.replace(/\n\n.*/s, (below) => below.replace(/\n(?=.)/g, `\n${indent}`))
     })
   const field = (labelOf: (key: string) => string) =>
     fieldsMarkdown([[labelOf(textOf(attrs.keyName ?? 'notes')), inlineToMarkdown(content)]])

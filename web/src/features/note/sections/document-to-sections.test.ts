@@ -221,6 +221,11 @@ it('keeps all paragraphs and marks of list items and key-value cells', () => {
   ).toBe('_**No**_ salt')
 })
 
+it('keeps what is listed below an item there, such as the foods below "Avoid"', () => {
+  const markdown = '9. Avoid\n\n   - Alcohol\n\n     - Beer\n\n10. Drink\n\n    - Water'
+  expect(roundTrip('NARRATIVE', { markdown })).toEqual({ markdown })
+})
+
 it('tells ticked boxes from empty ones', () => {
   const task = (text: string, checked: boolean) => node('taskItem', [paragraph(text)], { checked })
   const list = node('taskList', [task('Fast', true), task('Walk', false)])
