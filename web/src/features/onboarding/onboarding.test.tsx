@@ -77,6 +77,9 @@ it('saves the preferences in the order chosen, a custom speciality once and with
       sys_info: { consult_language: ['hi', 'en-IN'] },
     }),
   )
+  // The service may have derived the doctor's defaults from them
+  const latest = () => app.server.log.findLast(({ path }) => path.endsWith('/config/'))
+  await waitFor(() => expect(latest()?.method).toBe('GET'))
 })
 
 it('completes the checks one by one, times out a silent one, and retries only that one', async () => {

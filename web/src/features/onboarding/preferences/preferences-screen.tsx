@@ -1,6 +1,8 @@
+import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { telemetry } from '@/core/telemetry'
+import { scribeConfigQueryKey } from '@/core/user-config'
 import { useOnboardingScreen, useOnboardingV2 } from '../flow'
 import { saveUserConfig } from '../save-user-config'
 import { Headline } from '../screen-parts'
@@ -23,6 +25,7 @@ const trackPress = (type: AnalyticsEventType) =>
 export function PreferencesScreen() {
   const { data, setData, resetData, goTo } = useOnboardingV2()
   const { specialities, languages } = data
+  const queries = useQueryClient()
   const [isCustomOpen, setIsCustomOpen] = useState(false)
 
   useOnboardingScreen(AnalyticsEvent.SCRIBEWEB_ONBOARD_PERSONALIZE, {
@@ -35,6 +38,8 @@ export function PreferencesScreen() {
         const specialization = specialities.map(({ id }) => id).join(',')
         const sys_info = { consult_language: languages.map(({ id }) => id) }
         void saveUserConfig({ data: { specialization, sys_info }, showErrorToast: false })
+          // The service may derive the defaults from them, which the first session must use
+          .then(() => queries.invalidateQueries({ queryKey: scribeConfigQueryKey() }))
         goTo('setup-check')
       },
     },
