@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
-import { recordingSessionId, sessionOf } from '@/core/store'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { languageChoice } from '@/core/user-config'
 import { createSession, hasSameSettings } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { resetStore, setSession } from '../session.testing'
-import { saveSessionSettings } from './session-settings'
+import { initialForm, saveSessionSettings } from './session-settings'
 
 let sdk: ReturnType<typeof standInSdk>
 vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
@@ -58,6 +58,13 @@ it('restores the settings and shows an error when the change is rejected', async
     before,
     ['The new settings could not be saved. The earlier ones apply.'],
   ])
+})
+
+it("names the templates of a session that was loaded, so that they can become the doctor's defaults", () => {
+  const soap = { id: 't1', name: 'SOAP' }
+  useAppStore.getState().setUserSelectedTemplatesList([soap])
+  setSession({ session_config: { ...edited, output_format_template: [{ id: 't1', name: '' }] } })
+  expect(initialForm('s1').output_format_template).toEqual([soap])
 })
 
 it('lets automatic detection exclude other languages, and ignores their order', () => {

@@ -16,13 +16,16 @@ import { changeSessionSettings, scribeService } from '@/features/recording/engin
 
 /** The doctor's defaults, overlaid with the session's own settings. */
 export function initialForm(sessionId: string): UserLevelPreferences {
-  const defaults = useAppStore.getState().userLevelPreferences
+  const { userLevelPreferences: defaults, userSelectedTemplatesList: templates } = useAppStore.getState()
   const config = sessionOf(sessionId)?.session_config
   if (!config) return defaults
   return {
     ...defaults,
     input_languages: config.input_languages,
-    output_format_template: config.output_format_template,
+    // A session that was loaded has no names for them, and defaults without a name are ignored
+    output_format_template: config.output_format_template.map(
+      (chosen) => templates.find(({ id }) => id === chosen.id) ?? chosen,
+    ),
     consultation_mode: config.consultation_mode || defaults.consultation_mode,
     model_type: config.model_type || defaults.model_type,
     auto_detect_language: config.input_languages.some(isAutoDetect),
