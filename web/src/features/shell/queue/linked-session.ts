@@ -1,4 +1,4 @@
-import { changeSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import { changeSession, isBlankSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import type { QueueAppointment } from '@/features/queue'
 import {
   isPartnerAgentSource,
@@ -7,6 +7,7 @@ import {
   seedPartnerContext,
 } from '@/features/recording/engine'
 import { hasPendingUnlink } from '../pending-session-unlinks'
+import type { QueueItem } from './queue-handoff'
 import { appointmentIdOf } from './recorded-appointment'
 
 /** The session that the doctor already has for an appointment. */
@@ -35,12 +36,13 @@ export async function findReusableSession(
 
 /**
  * True for a session that was prepared for somebody other than the appointment's patient: either the session's patient
- * was changed, or the front desk has corrected the appointment's.
+ * was changed or unlinked, or the front desk has corrected the appointment's.
  */
-export function isPreparedForAnother(sessionId: string, { patient_oid }: QueueAppointment): boolean {
+export function isPreparedForAnother(sessionId: string, { patient_oid, patientInfo }: QueueItem): boolean {
   const session = sessionOf(sessionId)
-  const oid = (session?.ui.patient_being_linked ?? session?.patient_details)?.oid
-  return session?.phase === 'idle' && Boolean(patient_oid && oid) && oid !== patient_oid
+  if (session?.phase !== 'idle' || !patient_oid) return false
+  const oid = (session.ui.patient_being_linked ?? session.patient_details)?.oid
+  return oid ? oid !== patient_oid : patientInfo !== undefined && isBlankSession(session)
 }
 
 export const setTeleLink = (sessionId: string, { tele_link }: QueueAppointment) =>

@@ -181,13 +181,15 @@ it("never replaces a session that was begun while the appointment's was loading"
   expect(recordingSessionId()).toBe(walkIn)
 })
 
-it("never reuses a session that was prepared for another patient than the card's", async () => {
+it.each([
+  [
+    "for another patient than the card's",
+    { oid: meera.oid, username: meera.name, age: 34, biologicalSex: 'F' },
+  ],
+  ['for the patient, who was unlinked', null],
+])('never reuses a session that was prepared %s', async (_name, patient_details) => {
   const { user } = showSidebar('my_queue')
-  const patient = { username: meera.name, age: 34, biologicalSex: 'F' } as const
-  setRecordingSession('prepared', {
-    additional_data: { a_id: 'a1' },
-    patient_details: { oid: meera.oid, ...patient },
-  })
+  setRecordingSession('prepared', { additional_data: { a_id: 'a1' }, patient_details })
   await deliver(appointment('a1', ravi.oid, linkedTo('prepared')))
   await user.click(await screen.findByText(ravi.name))
   await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
