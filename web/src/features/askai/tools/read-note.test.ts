@@ -63,6 +63,7 @@ it('names the sections of a note that is too long to read at once', async () => 
   expect(sections).toEqual([])
   expect(notice).toContain('"a" (a, 101 kB), "b" (b, 51 kB)')
   expect((await read({ section_keys: ['b'] })).sections).toMatchObject([{ key: 'b' }])
+  expect((await read({ section_keys: ['A'] })).notice).toContain('The keys are: "a" (a), "b" (b).')
 })
 
 it("changes a version with a section's content, but not with a column's width", async () => {

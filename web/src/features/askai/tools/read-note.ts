@@ -131,20 +131,28 @@ export function readMountedNote(editor: Editor, sectionKeys: readonly string[] =
   const sections = readAgentSections(editor)
   const pending = getPendingSuggestions(editor.state)
   const listed = sectionKeys.length ? sections.filter(({ key }) => sectionKeys.includes(key)) : sections
+  const notice = [missingNotice(sectionKeys, sections), indexNotice(listed, sections)].join(' ').trim()
   rememberOrder(editor, sections)
   return {
     version: noteVersion(sections),
     mounted: true,
     sections: listed,
-    ...(listed.some((section, index) => section !== sections[index]) && {
-      notice: indexNotice(listed, sections),
-    }),
+    ...(notice && { notice }),
     ...(pending.length > 0 && { pending_suggestions: pending.map(suggestionSummaryOf) }),
   }
 }
 
+/** Otherwise the agent that asks for "Advice" by its title would tell the doctor that the note has none. */
+function missingNotice(wanted: readonly string[], all: AgentSection[]): string {
+  const missing = wanted.filter((key) => !all.some((section) => section.key === key))
+  if (missing.length === 0) return ''
+  const keys = all.map(({ key, display_name }) => `"${key}" (${display_name || 'no title'})`)
+  return `No section has the key "${missing.join('", "')}". The keys are: ${keys.join(', ')}.`
+}
+
 /** Otherwise the agent would address the first section that it was given as /sections/0. */
 function indexNotice(listed: AgentSection[], all: AgentSection[]): string {
+  if (listed.every((section, index) => section === all[index])) return ''
   const paths = listed.map((section) => `"${section.key}" is /sections/${all.indexOf(section)}`)
   return `Paths in edit_note count every section of the note: ${paths.join(', ')}.`
 }
