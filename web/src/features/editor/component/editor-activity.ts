@@ -52,6 +52,8 @@ export class EditorActivity {
     const startUp = setTimeout(() => {
       if (this.isStartingUp) this.dropFocus()
       this.isStartingUp = false
+      // The doctor has just added this note, and types at once
+      if (editor.isEmpty && document.activeElement?.matches('[data-adds-notes]')) editor.view.focus()
     }, START_UP_MS)
     for (const type of ['pointerdown', 'keydown', 'beforeinput'])
       wrapper.addEventListener(type, this.endStartUp, options)
