@@ -3,7 +3,7 @@
  * the stack of views, `sidebar/` lists them, and the other folders fill the main area. Load it on demand.
  */
 export type { ListPayload, PrescriptionSection } from '../fhir'
-export { fhirBundleToSections, formatFhirDate, parseFhirDay } from '../fhir'
+export { fhirBundleToSections, parseFhirDay } from '../fhir'
 export { SdkProvider } from '../kit'
 export { SmartRecordsView } from './smart-records-view'
 export type { MainView } from './state/use-view-stack'

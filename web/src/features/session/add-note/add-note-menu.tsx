@@ -2,7 +2,7 @@ import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } 
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
 import { useAppStore, useSession } from '@/core/store'
-import { cn } from '@/core/ui'
+import { cn, formatDateTime } from '@/core/ui'
 import { formatVisitLabel } from '@/features/patient'
 import { useFavouriteNotes } from '@/features/templates'
 import type { SessionHistoryEntry } from '../patient-sessions'
@@ -124,7 +124,10 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
               <MenuRow
                 key={note.document_id}
                 title={note.document_name || 'Untitled note'}
-                onPick={() => void copy('pending-copy-note-', picked.txn_id, note)}
+                onPick={() => {
+                  const visit_date = formatDateTime(picked.created_at ?? '').date
+                  void copy('pending-copy-note-', picked.txn_id, { ...note, visit_date })
+                }}
               />
             )}
           />

@@ -2,6 +2,7 @@ import { beforeEach, expect, it } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
+import { decodeMarkdown } from '@/features/note'
 import { readNoteContent } from '@/features/note/documents'
 import { configureSDK, loadSessionDetails } from '@/features/recording/engine'
 import { addedLabel } from './added-label'
@@ -23,6 +24,16 @@ it('creates no note when the source cannot be read', async () => {
   expect(await copy()).toBeNull()
   expect(useAppStore.getState().warningMessage).toBe('Failed to copy note. Please try again.')
   expect(services.log.filter(({ method }) => method === 'POST')).toEqual([])
+})
+
+it('dates what was measured at an earlier visit', async () => {
+  const id = await copyNoteIntoSession(target, source, {
+    ...sessionOf(source)!.documents[0]!,
+    visit_date: '17 Nov 25',
+  })
+  const written = services.log.findLast(({ method }) => method === 'PUT')!
+  for (const text of [JSON.stringify(await readNoteContent(target, id!)), decodeMarkdown(written.body)])
+    expect(text).toMatch(/12 Nov 2025.*132\/84.*17 Nov 25/s)
 })
 
 it('keeps a copy whose write failed as unsaved, until a retry succeeds', async () => {

@@ -1,6 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
 import { createStore } from 'zustand'
-import { comparableDay, localDayText } from '@common/local-day.ts'
 import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
@@ -8,8 +7,9 @@ import { documentHasActiveRun } from '@/features/note'
 import { sectionToBlock } from '@/features/note/sections'
 import type { CopyAnchor, CopiedVitalRow } from '@/features/records/kit'
 import type { PrescriptionSection } from '@/features/records/view'
+import { forAnotherSession } from '../../for-another-session'
 import { textCopy, type Copy } from '../merge/merge-copy'
-import { forAnotherSession, toCopiedSection, toLabResultInput } from './prepare-copy'
+import { toCopiedSection, toLabResultInput } from './prepare-copy'
 
 /** A copy that waits for the doctor to choose its target. */
 export interface PendingCopy {
@@ -65,8 +65,7 @@ export function createCopyFlow(sessionId: string) {
     log(`${event}_requested`, details)
     const hasSections = sectionBlocks.length > 0
     if (hasSections && !state.getState().isInFlight) {
-      const isFromToday = comparableDay(date) === localDayText(new Date())
-      const copied = sectionBlocks.map((block) => forAnotherSession(block, isFromToday ? '' : date))
+      const copied = sectionBlocks.map((block) => forAnotherSession(block, date))
       return request({ kind: 'sections', sectionBlocks: copied }, anchor)
     }
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })

@@ -5,7 +5,8 @@ import { noteSchema, readableDocument } from '@/features/editor'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { blocksToMarkdown, blocksToPayload, sectionToBlock, type SectionKind } from '@/features/note/sections'
 import { fhirBundleToSections, type PrescriptionSection } from '@/features/records/view'
-import { forAnotherSession, toCopiedSection } from '../copy/prepare-copy'
+import { forAnotherSession } from '../../for-another-session'
+import { toCopiedSection } from '../copy/prepare-copy'
 import { mergeCopiedSections, textCopy } from './merge-copy'
 
 const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
