@@ -5,6 +5,7 @@ import {
   loadSessionDetails,
   markContextSynced,
   seedPartnerContext,
+  whenCreated,
 } from '@/features/recording/engine'
 import { hasPendingUnlink } from '../pending-session-unlinks'
 import type { QueueItem } from './queue-handoff'
@@ -20,6 +21,9 @@ export async function findReusableSession(
     const session = sessionOf(id)
     return appointmentIdOf(session) === appointment.id && session?.created_at !== '' && isLinked(id)
   }
+  // On a slow network, the doctor may click again while the session is being created
+  if (appointmentIdOf(sessionOf(recordingSessionId())) === appointment.id)
+    await whenCreated(recordingSessionId())
   if (isReusable(recordingSessionId())) return { sessionId: recordingSessionId() }
 
   const latest = appointment.scribe_sessions[0]?.txn_id

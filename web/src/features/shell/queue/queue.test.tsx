@@ -13,7 +13,7 @@ import {
   type SessionContent,
 } from '@/core/store'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
-import { resumeInterruptedRecordings } from '@/features/recording/engine'
+import { createSession, resumeInterruptedRecordings } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { QueueFeed } from './queue-feed'
@@ -162,6 +162,21 @@ it("does not count another session's recording as that of an appointment whose s
   await waitFor(() => expect(screen.queryByRole('img', { name: /Starting/ })).toBeNull())
   expect(recordingSessionId()).toBe('other')
   expect(store().queueRecordingAppointmentId).toBeNull()
+})
+
+it('records into the session that a click on the card has begun to create', async () => {
+  const creation = later<object>()
+  sdk.sessions.createSession.mockReturnValueOnce(creation.promise as never)
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid))
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(store().pendingQueueHandoff).not.toBeNull())
+  act(() => void createSession())
+  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  const created_at = new Date().toISOString()
+  creation.settle({ success: true, status_code: 201, data: { session_id: 's1', created_at } })
+  await screen.findByText('Recording...')
+  expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
 })
 
 it("never replaces a session that was begun while the appointment's was loading", async () => {
