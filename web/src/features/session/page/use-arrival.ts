@@ -61,9 +61,7 @@ export function useReadOnReturn(sessionId: string): void {
     const onLeave = () => void (leftAt = Date.now())
     const stopWatching = onPageReturn(() => {
       const session = sessionOf(sessionId)
-      if (Date.now() - leftAt < AWAY_MS || !session?.created_at) return
-      // The service doesn't know of an upload that failed here
-      if (isSessionBusy(session) || session.phase === 'error') return
+      if (Date.now() - leftAt < AWAY_MS || !session?.created_at || isSessionBusy(session)) return
       loadSessionDetails(sessionId).catch(() => {})
     })
     window.addEventListener('blur', onLeave)
