@@ -72,3 +72,14 @@ function adapt(node: JSONContent, day: string): JSONContent {
     ? { ...node, content: [date, remark] }
     : { ...node, attrs: { ...attrs, isoDate: '' }, content: [{ ...date, content: [] }, remark] }
 }
+
+const MEASUREMENTS: Record<string, string> = { vitalTable: 'vitalRow', labResultTable: 'labResultRow' }
+
+/** Adapts a note that may be another patient's: the vitals and lab results are left out too. */
+export const forAnyPatient = (note: JSONContent) => withoutMeasurements(forAnotherSession(note))
+
+function withoutMeasurements(node: JSONContent): JSONContent {
+  const row = MEASUREMENTS[node.type ?? '']
+  if (row) return { ...node, content: [{ type: row }] }
+  return node.content ? { ...node, content: node.content.map(withoutMeasurements) } : node
+}

@@ -1,3 +1,4 @@
+import type { JSONContent } from '@tiptap/core'
 import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } from 'lucide-react'
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
@@ -5,6 +6,7 @@ import { useAppStore, useSession } from '@/core/store'
 import { cn, formatDateTime } from '@/core/ui'
 import { formatVisitLabel } from '@/features/patient'
 import { useFavouriteNotes } from '@/features/templates'
+import { forAnotherSession, forAnyPatient } from '../for-another-session'
 import type { SessionHistoryEntry } from '../patient-sessions'
 import type { TabsController } from '../tabs/tabs-controller'
 import { addedLabel } from './added-label'
@@ -78,7 +80,7 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
                 key={note.document_id}
                 title={note.document_name || 'Untitled note'}
                 detail={addedLabel(note.added_at)}
-                onPick={() => void copy('pending-saved-note-', sessionId, note)}
+                onPick={() => void copy('pending-saved-note-', sessionId, { ...note, adapt: forAnyPatient })}
               />
             )}
           />
@@ -125,8 +127,9 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
                 key={note.document_id}
                 title={note.document_name || 'Untitled note'}
                 onPick={() => {
-                  const visit_date = formatDateTime(picked.created_at ?? '').date
-                  void copy('pending-copy-note-', picked.txn_id, { ...note, visit_date })
+                  const { date } = formatDateTime(picked.created_at ?? '')
+                  const adapt = (earlier: JSONContent) => forAnotherSession(earlier, date)
+                  void copy('pending-copy-note-', picked.txn_id, { ...note, adapt })
                 }}
               />
             )}

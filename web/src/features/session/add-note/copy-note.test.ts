@@ -1,3 +1,4 @@
+import type { JSONContent } from '@tiptap/core'
 import { beforeEach, expect, it } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
@@ -5,13 +6,15 @@ import { sessionOf, useAppStore } from '@/core/store'
 import { decodeMarkdown } from '@/features/note'
 import { readNoteContent } from '@/features/note/documents'
 import { configureSDK, loadSessionDetails } from '@/features/recording/engine'
+import { forAnotherSession, forAnyPatient } from '../for-another-session'
 import { addedLabel } from './added-label'
 import { copyNoteIntoSession } from './copy-note'
 
 const [target, source] = ['sc-5a00000000000000000000000001', 'sc-5a00000000000000000000000003']
 let services: ServicesServer
 
-const copy = () => copyNoteIntoSession(target, source, sessionOf(source)!.documents[0]!)
+const copy = (adapt?: (note: JSONContent) => JSONContent) =>
+  copyNoteIntoSession(target, source, { ...sessionOf(source)!.documents[0]!, ...(adapt && { adapt }) })
 
 beforeEach(async () => {
   services = await connectStandIns()
@@ -26,14 +29,16 @@ it('creates no note when the source cannot be read', async () => {
   expect(services.log.filter(({ method }) => method === 'POST')).toEqual([])
 })
 
-it('dates what was measured at an earlier visit', async () => {
-  const id = await copyNoteIntoSession(target, source, {
-    ...sessionOf(source)!.documents[0]!,
-    visit_date: '17 Nov 25',
-  })
+const fromNovember = (note: JSONContent) => forAnotherSession(note, '17 Nov 25')
+
+it.each([
+  ['dates what was measured at an earlier visit', fromNovember, /12 Nov 2025.*132\/84.*17 Nov 25/s],
+  ["leaves out another patient's measurements", forAnyPatient, /^(?!.*132\/84).*Paracetamol/s],
+])('%s', async (_, adapt, expected) => {
+  const id = await copy(adapt)
   const written = services.log.findLast(({ method }) => method === 'PUT')!
   for (const text of [JSON.stringify(await readNoteContent(target, id!)), decodeMarkdown(written.body)])
-    expect(text).toMatch(/12 Nov 2025.*132\/84.*17 Nov 25/s)
+    expect(text).toMatch(expected)
 })
 
 it('keeps a copy whose write failed as unsaved, until a retry succeeds', async () => {

@@ -1,3 +1,4 @@
+import type { JSONContent } from '@tiptap/core'
 import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import {
   createNoteDocument,
@@ -9,14 +10,13 @@ import {
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { whenCreated } from '@/features/recording/engine'
-import { forAnotherSession } from '../for-another-session'
 
 export interface SourceNote {
   document_id: string
   document_name?: string | undefined
   get_url?: string | null
-  /** Of an earlier visit. What was true on that day is then dated or dropped. */
-  visit_date?: string
+  /** Dates or drops what was true only in the other session. */
+  adapt?: (note: JSONContent) => JSONContent
 }
 
 /**
@@ -55,13 +55,13 @@ export async function copyNoteIntoSession(
  * Either the JSON or the markdown is enough. Throws if neither is readable, so that a failed read is never
  * copied as an empty note.
  */
-async function readSource(sessionId: string, { document_id, get_url, visit_date }: SourceNote) {
+async function readSource(sessionId: string, { document_id, get_url, adapt }: SourceNote) {
   const [content, markdown] = await Promise.all([
     readNoteContent(sessionId, document_id),
     unsavedRequestOf(document_id)?.markdown ?? fetchDocumentMarkdown(sessionId, document_id, get_url),
   ])
-  if (content.status === 'ready' && content.source === 'json' && visit_date) {
-    const json = forAnotherSession(content.initialJSON, visit_date)
+  if (content.status === 'ready' && content.source === 'json' && adapt) {
+    const json = adapt(content.initialJSON)
     return { json, markdown: blocksToMarkdown(json.content ?? []) }
   }
   if (content.status === 'ready' && content.source === 'json')
