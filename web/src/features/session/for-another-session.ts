@@ -2,6 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { comparableDay, localDayText, SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
 import { addDays, addMonths, followUpRemark, MEASURED_ON, parseIsoDate } from '@/features/note/blocks'
+import { withResultDates } from '@/features/note/sections'
 import { childrenOf, textOf } from './records/merge/nodes'
 
 const withText = (node: JSONContent, text: string): JSONContent => ({
@@ -40,8 +41,8 @@ export const forAnotherSession = (node: JSONContent, date = ''): JSONContent =>
 /**
  * Drops what holds only for the earlier session: the name by which a medicine was heard there, a test's or a follow-up's
  * date that has passed, and beside the follow-up's date its interval, such as "30 days", which counted from that day. A
- * remark after the interval is kept. Vitals get the earlier day, so that no one takes them for today's, and "Since 5 days"
- * becomes a date.
+ * remark after the interval is kept. Vitals and lab results get the earlier day, so that no one takes them for today's,
+ * and "Since 5 days" becomes a date.
  */
 function adapt(node: JSONContent, day: string): JSONContent {
   const { type, attrs, content } = node
@@ -52,6 +53,7 @@ function adapt(node: JSONContent, day: string): JSONContent {
     const dated = MEASURED_ON.test(notes) ? notes : [notes, day].filter(Boolean).join('; ')
     return { ...node, attrs: { ...attrs, notes: dated } }
   }
+  if (type === 'labResultTable' && day) return withResultDates(node, day)
   if (type === 'labInvestigationRow')
     return {
       ...node,

@@ -25,6 +25,7 @@ export {
   type LabMergeResult,
   type LabReading,
   type LabResultInput,
+  withResultDates,
 } from './lab-result-sections'
 export type {
   NoteSection,

@@ -154,6 +154,21 @@ function withDateColumn(columns: unknown, rows: JSONContent[]): unknown {
     : columns
 }
 
+/** Says of the results without a date that they are of this day. */
+export function withResultDates(table: JSONContent, day: string): JSONContent {
+  const content = (table.content ?? []).map((row) => {
+    const { value, date } = readingOf(row.attrs)
+    const customFields = recordOrEmpty(row.attrs?.customFields)
+    if (isBlank(value) || date || customFields.date) return row
+    return { ...row, attrs: { ...row.attrs, date: day, customFields: { ...customFields, date: day } } }
+  })
+  return {
+    ...table,
+    attrs: { ...table.attrs, columns: withDateColumn(table.attrs?.columns, content) },
+    content,
+  }
+}
+
 /** `blocks` are a document's top-level blocks. They are returned unchanged when all counts are 0. */
 export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[]): LabMergeResult {
   const counts = { added: 0, trendUpdated: 0, conflicts: 0 }

@@ -161,6 +161,17 @@ it('says on which earlier day copied vitals were measured', () => {
   expect(copiedSection(vitals, localDayLabel(new Date()))).toContain('| Sitting |')
 })
 
+it('says on which earlier day copied lab results were measured', () => {
+  const rows = ['', '15 Dec 2025'].map((date) => ({ test_name: 'Haemoglobin', value: '13.8', date }))
+  const results = { kind: 'LAB_RESULTS', key: 'l', display_name: 'Lab Results', order: 9 } as const
+  const undated = copiedSection({ ...results, payload: { headers: [], rows: rows.slice(0, 1) } })
+  expect(undated).toMatch(/Date.*\| 17 Dec 2025 \|/s)
+  const headers = [{ key: 'date', label: 'Date', type: 'text' as const }]
+  expect(copiedSection({ ...results, payload: { headers, rows } })).toMatch(
+    /\| 17 Dec 2025 \|.*\| 15 Dec 2025 \|/s,
+  )
+})
+
 it('copies no date of a test that has passed, and turns "since 5 days" into the date that it was', () => {
   const row = { investigation: 'Creatinine', repeat_on: '15 Jan 2127', remarks: '1 week' }
   const payload = { headers: [], rows: [{ ...row, test_on: '20 Dec 2025' }] }

@@ -242,8 +242,9 @@ describe('sections', () => {
 
   it.each([
     ['LAB_RESULTS', { test_name: 'Glucose', unit: 'mmol/L' }, { value: '112', unit: 'mg/dL' }],
+    ['LAB_RESULTS', { test_name: 'Urine protein', value: 'Negative' }, { date: '15 Dec 2025' }],
     ['REFERRAL', { referred_to: 'Dr. Sample', hospital: 'City' }, { hospital: 'Lake View', phone: '98' }],
-  ] as const)('never puts a copied value beside another unit or hospital in %s', (kind, own, other) => {
+  ] as const)('never puts a copied value beside another unit, day or hospital in %s', (kind, own, other) => {
     const incoming = { ...own, ...other }
     const rows = rowsOf(copy([table(kind, own)], table(kind, incoming)).mergedContent)
     expect(rows).toMatchObject([own, incoming])

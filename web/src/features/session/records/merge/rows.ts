@@ -1,5 +1,6 @@
 // Finds the copied rows that a table or list already has, and what they can add to the existing rows.
 import type { JSONContent } from '@tiptap/core'
+import { comparableDay } from '@common/local-day.ts'
 import {
   configByRowName,
   lineItemCategoryKeys,
@@ -24,6 +25,7 @@ function attr(row: JSONContent, name: string | undefined): string {
   return name === 'drug_name' ? comparableMedicine(text) : text
 }
 const customFieldsOf = (row: JSONContent) => recordOrEmpty(row.attrs?.customFields)
+const dateCellOf = (row: JSONContent) => normalised(customFieldsOf(row).date)
 
 const attributesOf = (lineItem: JSONContent) =>
   childrenOf(lineItem).filter(({ type }) => type === 'lineItemAttribute')
@@ -40,7 +42,12 @@ function catalogueId({ columns }: TableConfig, row: JSONContent): string | undef
 /** What a row is about. Both are empty for a row that nothing identifies. */
 function identityOf(row: JSONContent): { id: string; name: string } {
   const config = configByRowName(row.type)
-  if (config) return { id: catalogueId(config, row) ?? '', name: attr(row, config.columns[0]?.key) }
+  if (config) {
+    // "Negative" on another day is another result
+    const day = row.type === 'labResultRow' ? comparableDay(attr(row, 'date') || dateCellOf(row)) : ''
+    const onDay = (text = '') => text && text + day
+    return { id: onDay(catalogueId(config, row)), name: onDay(attr(row, config.columns[0]?.key)) }
+  }
   if (row.type === 'lineItem') return { id: attr(row, 'codeId'), name: normalised(textOf(row.content?.[0])) }
   // The notes say when or how it was measured: the same value on another day is another reading.
   const vital = ['vital_name', 'value', 'unit', 'notes'].map((name) => attr(row, name))
