@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { pastSessions } from '@services/sample/past-sessions.ts'
 import { openApp } from './harness/app.ts'
+import { waitForFocus } from './harness/keyboard.ts'
 import { textOfPdf } from './harness/pdf.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
@@ -32,8 +33,7 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   }
 
   await pickFromAddMenu('Add blank note')
-  await tab('Note 1').and(page.locator('[aria-selected=true]')).waitFor()
-  await note.click()
+  await waitForFocus(note)
   await page.keyboard.type('Suspects malingering')
   await tab('Clinical Notes').click()
   const first = await publish()
