@@ -8,7 +8,7 @@ import {
   whenCreated,
 } from '@/features/recording/engine'
 import { hasPendingUnlink } from '../pending-session-unlinks'
-import type { QueueItem } from './queue-handoff'
+import { patientNameOf, type QueueItem } from './queue-handoff'
 import { appointmentIdOf } from './recorded-appointment'
 
 /** The session that the doctor already has for an appointment. */
@@ -46,7 +46,8 @@ export function isPreparedForAnother(sessionId: string, { patient_oid, patientIn
   const session = sessionOf(sessionId)
   if (session?.phase !== 'idle' || !patient_oid) return false
   const oid = (session.ui.patient_being_linked ?? session.patient_details)?.oid
-  return oid ? oid !== patient_oid : patientInfo !== undefined && isBlankSession(session)
+  // A patient without a name looks unlinked once the session has been loaded again
+  return oid ? oid !== patient_oid : patientNameOf(patientInfo) !== '' && isBlankSession(session)
 }
 
 export const setTeleLink = (sessionId: string, { tele_link }: QueueAppointment) =>
