@@ -154,8 +154,10 @@ function withDateColumn(columns: unknown, rows: JSONContent[]): unknown {
     : columns
 }
 
-/** Says of the results without a date that they are of this day. */
+/** Says of the results without a date that they are of this day, unless the doctor has a column of dates. */
 export function withResultDates(table: JSONContent, day: string): JSONContent {
+  const own = normaliseCustomColumns(table.attrs?.columns)
+  if (own.some(({ key, label }) => key !== DATE_COLUMN.key && /\bdate\b/i.test(label))) return table
   const content = (table.content ?? []).map((row) => {
     const { value, date } = readingOf(row.attrs)
     const customFields = recordOrEmpty(row.attrs?.customFields)

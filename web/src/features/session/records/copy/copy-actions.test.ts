@@ -166,10 +166,10 @@ it('says on which earlier day copied lab results were measured', () => {
   const results = { kind: 'LAB_RESULTS', key: 'l', display_name: 'Lab Results', order: 9 } as const
   const undated = copiedSection({ ...results, payload: { headers: [], rows: rows.slice(0, 1) } })
   expect(undated).toMatch(/Date.*\| 17 Dec 2025 \|/s)
-  const headers = [{ key: 'date', label: 'Date', type: 'text' as const }]
-  expect(copiedSection({ ...results, payload: { headers, rows } })).toMatch(
-    /\| 17 Dec 2025 \|.*\| 15 Dec 2025 \|/s,
-  )
+  const dated = (key: string) =>
+    copiedSection({ ...results, payload: { headers: [{ key, label: 'Date', type: 'text' }], rows } })
+  expect(dated('date')).toMatch(/\| 17 Dec 2025 \|.*\| 15 Dec 2025 \|/s)
+  expect(dated('taken')).not.toContain('17 Dec 2025')
 })
 
 it('copies no date of a test that has passed, and turns "since 5 days" into the date that it was', () => {
