@@ -7,6 +7,7 @@ import { ConfirmDialog, toast } from '@/core/ui'
 import { finishAllSaves } from '@/features/note'
 import { endRecording, isRecordingEndable, PROCESSING_FAILED } from '@/features/recording/engine'
 import { sendPendingRecords } from '@/features/records'
+import { hasGeneratedDraft } from '@/features/templates'
 
 const useIsAsking = create<boolean>(() => false)
 const useUnsavedPrompt = create(() => ({ open: false, description: '' }))
@@ -16,6 +17,7 @@ const UNSAVED =
   'A note or recording could not be saved, published or sent yet. Whatever is missing is lost if you log out now.'
 const UNSENT_RECORDS =
   'Some medical record uploads or changes have not been sent. They are lost if you log out now.'
+const UNSAVED_TEMPLATE = 'A generated template is not saved yet. It is lost if you log out now.'
 
 /** Signs out, but asks first when that would cut off a recording or lose unsaved changes. */
 export function requestLogout(): void {
@@ -32,9 +34,13 @@ async function saveAndLogout(): Promise<void> {
   const areNotesSaved = await withTimeLimit(SAVE_LIMIT_MS, saveNotes).catch(() => false)
   // A recording may have started meanwhile
   if (isRecordingLive()) return useIsAsking.setState(true)
-  if (areNotesSaved && areRecordsSent) return logout()
-  const losses = [!areNotesSaved && UNSAVED, !areRecordsSent && UNSENT_RECORDS]
-  useUnsavedPrompt.setState({ open: true, description: losses.filter(Boolean).join(' ') })
+  const losses = [
+    !areNotesSaved && UNSAVED,
+    !areRecordsSent && UNSENT_RECORDS,
+    hasGeneratedDraft() && UNSAVED_TEMPLATE,
+  ].filter(Boolean)
+  if (!losses.length) return logout()
+  useUnsavedPrompt.setState({ open: true, description: losses.join(' ') })
 }
 
 /** What may not be cut off, such as unsaved typing or a publish, also blocks the page's unload. */

@@ -1,5 +1,3 @@
-import './stored-drafts'
-
 export {
   addToMyTemplates,
   loadAllTemplates,
@@ -11,3 +9,4 @@ export {
 export { allTemplatesQuery, allTemplatesQueryKey, useAllTemplates } from './use-all-templates'
 export { TemplateEditorSkeleton, TemplatesPageSkeleton } from './skeletons'
 export { useFavouriteNotes, type FavouriteNoteListItem } from './use-favourite-notes'
+export { hasGeneratedDraft } from './stored-drafts'

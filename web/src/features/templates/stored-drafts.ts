@@ -9,7 +9,7 @@ const KEY = 'nalvoscribe.template-drafts'
 
 keepAfterSignOut(KEY)
 // A generated template may hold details of the patient whose document it was made from.
-addLocalDataCleaner(() => writeDrafts(readEveryonesDrafts().filter(({ action }) => action !== 'ai')))
+addLocalDataCleaner(() => writeDrafts(readEveryonesDrafts().filter((draft) => !isGenerated(draft))))
 
 export interface TemplateDraft {
   id: string
@@ -27,3 +27,8 @@ export function readEveryonesDrafts(): TemplateDraft[] {
 
 export const writeDrafts = (drafts: TemplateDraft[]) =>
   void getStorage().local.set(KEY, JSON.stringify(drafts))
+
+const isGenerated = ({ action }: TemplateDraft) => action === 'ai'
+
+/** A sign-out deletes it. */
+export const hasGeneratedDraft = () => readEveryonesDrafts().some(isGenerated)

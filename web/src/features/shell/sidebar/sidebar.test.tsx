@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { Profiler } from 'react'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { getPlatform } from '@/core/platform'
+import { getPlatform, getStorage } from '@/core/platform'
 import { addExpiredSignOutHold, handleAuthDead, logout } from '@/core/request'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
@@ -75,6 +75,17 @@ it('waits with the logout for what keeps the page from unloading, such as a publ
   requestLogout()
   await waitFor(() => expect(logout).toHaveBeenCalledOnce())
   expect(checks).toBe(3)
+})
+
+it('asks before a logout deletes a generated template that was not saved', async () => {
+  const drafts = [{ id: 'd1', action: 'ai', template: { title: 'Knee review' } }]
+  getStorage().local.set('nalvoscribe.template-drafts', JSON.stringify(drafts))
+  onTestFinished(() => getStorage().local.remove('nalvoscribe.template-drafts'))
+  showSidebar('past_sessions')
+  requestLogout()
+  await screen.findByText(/generated template is not saved yet/)
+  fireEvent.click(screen.getByRole('button', { name: 'Cancel' }))
+  expect(logout).not.toHaveBeenCalled()
 })
 
 async function queueRecord() {
