@@ -206,7 +206,7 @@ describe('rows and columns', () => {
         { ...own, trend: [own], reference_range: '1-4', out_of_range: 'High', pendingConflict },
       ]),
     )
-    await click('7 b')
+    await click('7 b (2\u00A0May)')
     expect(note.attrs('labResultRow')).toMatchObject([
       { ...pendingConflict, reference_range: '', out_of_range: '', pendingConflict: null },
     ])

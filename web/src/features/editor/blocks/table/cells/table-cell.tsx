@@ -18,7 +18,7 @@ export interface BuiltInCellProps {
   pills: PillsSpec | undefined
   pillOptions: readonly unknown[]
   selectedPillId: string
-  /** The incoming value that conflicts with the cell's, with its unit. */
+  /** The incoming value that conflicts with the cell's, with its unit and day. */
   conflictValue: string | undefined
   errorMessage: string | undefined
   heardInSessionText: string

@@ -41,7 +41,12 @@ function useGenericName(medicationId: string): string {
   )
 }
 
-const incomingReading = ({ value, unit }: NodeAttrs) => [value, unit].map(cellText).filter(Boolean).join(' ')
+/** With its day, unbroken: it may be older than the current value. */
+const incomingReading = ({ value, unit, date }: NodeAttrs) =>
+  [value, unit, date && `(${cellText(date).replaceAll(' ', '\u00A0')})`]
+    .map(cellText)
+    .filter(Boolean)
+    .join(' ')
 
 export function ClinicalRowView({ node, editor, getPos, config }: TableViewProps) {
   const row = node.attrs
