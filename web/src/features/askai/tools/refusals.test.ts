@@ -68,6 +68,7 @@ it.each([
   ],
   [[addTable('PATIENT_MEDICAL_HISTORY', { allergen: 'Nuts' })], 'Each row needs a condition.'],
   [[addTable('MEDICATION_TABLE', { drug_name: 'A', dose: '5 ml' })], 'Column "dose" does not exist'],
+  [[addTable('LIST', {})], 'The payload of a LIST section needs items.'],
   [[inPayload('add', 'rows/-', { value: { allergen: 'Nuts' } }, 2)], 'Each row needs a condition.'],
   [
     [inPayload('insert_after', 'items/2', { anchor: 'Sore throat', text: '- Headache' }, 3)],

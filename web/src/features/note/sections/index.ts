@@ -1,3 +1,4 @@
+export { converterOf } from './kinds'
 export { FOLLOW_UP_DATE_LABEL, followUpDateRowMarkdown, followUpFieldLabel } from './kinds/follow-up'
 export {
   ipAdmissionFieldLabel,

@@ -9,7 +9,7 @@ import { isEmptyParagraph, rangeOf, sectionByKey } from '../model/segments'
 import { sectionTable, tableRowsOf } from '../model/tables'
 import type { Planner } from './plan'
 import { acceptsId, requireColumn } from './row-attrs'
-import { requireRowNames, sectionRecordToNode } from './to-nodes'
+import { requireKnownKeys, sectionRecordToNode } from './to-nodes'
 
 const DEFAULT_TITLE = 'Additional notes'
 
@@ -20,6 +20,7 @@ export function setTitle(planner: Planner, { section, title }: OpOf<'set_title'>
 }
 
 export function addSection(planner: Planner, { section, before }: OpOf<'add_section'>): void {
+  requireKnownKeys(planner, section.kind, section.payload)
   const record = withKnownIds(planner, section)
   const node = sectionRecordToNode(planner, record, nextOrder(planner))
   requireAllCells(planner, record, node)
@@ -91,8 +92,7 @@ function withKnownIds(planner: Planner, section: NewSection): NewSection {
 }
 
 /** A dose that was given as "dose", not as "dosage", would be missing in the note without a word. */
-function requireAllCells(planner: Planner, { key, kind, payload }: NewSection, node: Node): void {
-  requireRowNames(planner, kind, payload)
+function requireAllCells(planner: Planner, { key, payload }: NewSection, node: Node): void {
   const table = sectionTable({ kind: 'block', key, node, index: 0, pos: 0, end: node.nodeSize })
   if (table?.kind !== 'typed') return
   for (const [index, row] of tableRowsOf(table).entries()) {

@@ -4,7 +4,7 @@ import type { JSONContent } from '@tiptap/core'
 import type { Node, Schema } from '@tiptap/pm/model'
 import { markdownToEditorJson } from '@/features/editor'
 import { cellText, listOrEmpty, medicalHistoryCategoryOf, recordOrEmpty } from '@/features/note/blocks'
-import { readTablePayload, sectionToBlock, type SectionPayload } from '@/features/note/sections'
+import { converterOf, readTablePayload, sectionToBlock, type SectionPayload } from '@/features/note/sections'
 import type { NewSection } from '../compile/ops'
 import type { Planner } from './plan'
 
@@ -39,19 +39,30 @@ export function sectionRecordToNode(planner: Planner, section: NewSection, order
 const NAME_COLUMNS = new Map<string, string>([
   ['PATIENT_MEDICAL_HISTORY', 'condition'],
   ['DIAGNOSIS', 'diagnosis'],
+  ['KEY_VALUE', 'key'],
 ])
 
-/** An allergy that was given as "allergen" would be missing in the note. `before` is what the section holds now. */
-export function requireRowNames(
+/**
+ * A list that was given as "markdown", or an allergy as "allergen", would be missing in the note. `before` is what the
+ * section holds now.
+ */
+export function requireKnownKeys(
   planner: Planner,
   kind: string,
   payload: SectionPayload,
   before: SectionPayload = {},
 ): void {
+  const mainKey = converterOf(kind)?.mainKey
+  // A follow-up and an admission show any field
+  if (!mainKey || mainKey === 'notes') return
+  const hasContent = mainKey === 'markdown' ? 'markdown' in payload : Array.isArray(payload[mainKey])
+  if (!hasContent && Object.keys(payload).some((key) => key !== 'headers'))
+    planner.refuse(`The payload of a ${kind} section needs ${mainKey}.`)
+
   const column = NAME_COLUMNS.get(kind)
   if (!column) return
   const countUnnamed = (section: SectionPayload) =>
-    readTablePayload(section, column).rows.filter((row) => !cellText(row[column])).length
+    readTablePayload({ rows: section[mainKey] }, column).rows.filter((row) => !cellText(row[column])).length
   if (countUnnamed(payload) > countUnnamed(before)) planner.refuse(`Each row needs a ${column}.`)
 }
 
