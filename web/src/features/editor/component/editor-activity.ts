@@ -156,7 +156,7 @@ export class EditorActivity {
   private undoFromPage = (event: KeyboardEvent): void => {
     const { editor, container } = this
     const isElsewhere = isTextField(event.target) && !isLatestAction
-    if (!editor?.isEditable || editor !== lastEdited || event.defaultPrevented || isElsewhere) return
+    if (!editor?.isEditable || editor !== lastEdited || isElsewhere) return
     // A dialog hides the rest of the page from the keyboard
     if (container?.checkVisibility() && !container.closest('[aria-hidden="true"]')) undoByKey(editor, event)
   }

@@ -243,7 +243,7 @@ describe('rows and columns', () => {
     expect(document.activeElement).toBe(screen.getAllByTitle('Delete row')[0])
   })
 
-  it('deletes only optional columns, with their values, and one undo brings both back', async () => {
+  it('deletes only optional columns, with their values, and Ctrl+Z brings back one at a time', async () => {
     const rows = [{ strength: '5 mg', route: 'Oral', customFields: { brand: 'A' } }, { strength: '10 mg' }]
     const columns = [{ key: 'brand', label: 'Brand' }]
     const hiddenColumns = ['timing', 'route', 'quantity']
@@ -257,7 +257,10 @@ describe('rows and columns', () => {
     const [row] = note.attrs('medicationRow')
     expect(row).toMatchObject({ strength: '', route: 'Oral' })
     expect(row!.customFields).toEqual({})
-    for (let undos = 0; undos < 2; undos++) await act(async () => void note.editor.commands.undo())
+    const undo = () => act(async () => void fireEvent.keyDown(cell('Medicine'), { key: 'z', ctrlKey: true }))
+    await undo()
+    expect(screen.queryByLabelText('Strength')).toBeNull()
+    await undo()
     expect(note.attrs('medicationRow')).toMatchObject(rows)
     expect(screen.getAllByLabelText('Strength')).toHaveLength(2)
   })
