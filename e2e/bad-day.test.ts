@@ -79,7 +79,6 @@ it('survives an expired token and a lost network during the stop', async () => {
   await press('End session')
   await page.getByRole('heading', { name: 'We could not upload your recording' }).waitFor()
   await page.context().setOffline(false)
-  await press('Try again')
   await expectNothingMissing(spoken)
 })
 

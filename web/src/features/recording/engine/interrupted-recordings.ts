@@ -18,6 +18,13 @@ export function resumeInterruptedRecordings(): void {
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
   searchHistory()
+  window.addEventListener('online', resumeFailedUploads)
+}
+
+/** The doctor may have gone on to the next patient without pressing "Try again". */
+function resumeFailedUploads(): void {
+  for (const [sessionId, { error }] of Object.entries(useAppStore.getState().sessionV2ContentById))
+    if (error?.code === 'upload_failed') void resumeInterruptedRecording(sessionId)
 }
 
 /** The app often starts before the network is up, so a failed search is retried when it comes online. */

@@ -629,6 +629,19 @@ describe('after a reload', () => {
     expect(sdk.retryUploadRecording.mock.calls).toEqual([['unsent']])
   })
 
+  it('sends a recording whose upload had failed when the network returns', async () => {
+    resumeInterruptedRecordings()
+    store().setSessionV2Content('s1', {
+      phase: 'error',
+      error: { code: 'upload_failed', message: '' },
+      user_status: 'recording_started',
+    })
+    sdk.sessions.getSessionDetails.mockResolvedValueOnce(details('recording_started'))
+    window.dispatchEvent(new Event('online'))
+    await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
+    expect(sdk.retryUploadRecording.mock.calls).toEqual([['s1']])
+  })
+
   it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
     const id = await record()
     vi.spyOn(blobStore, 'list').mockResolvedValue(['1.mp3'])
