@@ -13,11 +13,13 @@ import {
   endRecording,
   hasSameSettings,
   isRecordingEndable,
+  isSessionBusy,
   pauseRecording,
   resumeRecording,
   sessionsWithUpload,
   startRecording,
 } from '@/features/recording/engine'
+import { appointmentIdOf } from './queue/recorded-appointment'
 
 /** The session page that is open, and how to get to the page of the current session. */
 export interface SessionView {
@@ -56,6 +58,26 @@ export function startPreparedSession(view: SessionView): boolean {
   const idle = idleSessionInView(view)
   if (!idle || sessionsWithUpload.has(idle) || !isPrepared(sessionOf(idle)!)) return false
   startInView(idle, view)
+  return true
+}
+
+/** The same for the session of a queue patient, which need not be in view: its context belongs to this recording. */
+export function startPreparedAppointment(appointmentId: string, patientOid: string): boolean {
+  const store = useAppStore.getState()
+  const [id] =
+    Object.entries(store.sessionV2ContentById).find(
+      ([, session]) =>
+        appointmentIdOf(session) === appointmentId &&
+        session.patient_details?.oid === patientOid &&
+        session.phase === 'idle' &&
+        isPrepared(session),
+    ) ?? []
+  if (!id || sessionsWithUpload.has(id) || isSessionBusy(recordingSession(store))) return false
+  store.setRecordingSessionId(id)
+  store.setNewSessionId(id)
+  store.setSidebarActiveTab('past_sessions')
+  store.setQueueRecordingAppointmentId(appointmentId)
+  void startRecording(id)
   return true
 }
 

@@ -194,6 +194,21 @@ it.each([
   expect(path).toBe(pathAfter)
 })
 
+it('records a queue patient from the tray into the session that was prepared for them', async () => {
+  vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
+  const record = sdk.startRecordingForExistingSession
+  record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
+  store().setSessionV2Content('prepared', {
+    created_at: String(Date.now()),
+    additional_data: { a_id: 'a1' },
+    patient_details: { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'F' },
+  })
+  const { command } = openShell('/template')
+  command('onStartWithAppointment', { appointmentId: 'a1', oid: 'p1', name: 'Meera' })
+  await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: 'prepared' }]]))
+  expect(path).toBe('/new-session')
+})
+
 it('pauses and resumes for the host, unless the recording has ended meanwhile', () => {
   const { command } = openShell()
   session('recording')

@@ -13,6 +13,7 @@ import {
   pauseLiveRecording,
   reportedPhase,
   resumePausedRecording,
+  startPreparedAppointment,
   startPreparedSession,
 } from './recording-session'
 import { useSessionView } from './use-session-view'
@@ -46,6 +47,8 @@ export function useHostCommands(): void {
       bridge.onResume(resumePausedRecording),
       bridge.onViewTransaction((id) => void navigate.current(sessionRoute(id))),
       bridge.onStartWithAppointment((appointment) => {
+        if (startPreparedAppointment(appointment.appointmentId, appointment.oid))
+          return void navigate.current('/new-session')
         prepareFor(appointment)
         openNewSession()
       }),
