@@ -2,7 +2,7 @@ import { isMacOS } from '@tiptap/core'
 import { TextSelection } from '@tiptap/pm/state'
 import type { Node } from '@tiptap/pm/model'
 import { memo, useLayoutEffect, useRef, type ClipboardEvent, type KeyboardEvent } from 'react'
-import { changeNode, mergeAttrs, typeIntoNode, type NodePlace } from '../shared/view-node'
+import { changeNode, findViewNode, mergeAttrs, typeIntoNode, type NodePlace } from '../shared/view-node'
 
 interface SectionTitleProps {
   place: NodePlace
@@ -16,7 +16,12 @@ export const SectionTitle = memo(function SectionTitle({ place, title, editable 
 
   const showTitle = () => {
     const element = ref.current!
-    if (element.textContent !== title && document.activeElement !== element) element.textContent = title
+    const isFocused = document.activeElement === element
+    // While the doctor types, a render may still bring an earlier title
+    const isOutdated = isFocused && findViewNode(place)?.node.attrs.displayName !== title
+    if (element.textContent === title || isOutdated) return
+    element.textContent = title
+    if (isFocused) document.getSelection()?.collapse(element, element.childNodes.length)
   }
   useLayoutEffect(showTitle)
 

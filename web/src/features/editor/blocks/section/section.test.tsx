@@ -3,7 +3,7 @@ import type { Editor } from '@tiptap/core'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { renderPage } from '@/core/stand-ins.testing'
 import { buildNoteEditorExtensions, SectionSelectionContext, TiptapWysiwygEditor } from '../..'
-import { openEditor } from '../../editor.testing'
+import { clickInto, openEditor } from '../../editor.testing'
 import { sectionOf } from '../blocks.testing'
 
 const plan = sectionOf('NARRATIVE', { markdown: 'Rest' })
@@ -48,6 +48,21 @@ describe('the title', () => {
     ] as const)
       await pressInTitle(key, offset)
     expect(outline(editor)).toEqual(['Plan: Rest', ''])
+  })
+
+  it('shows an undone change while it still has the focus', async () => {
+    const { editor } = await openEditor([plan])
+    await clickInto(editor)
+    const title = document.querySelector<HTMLElement>('[data-section-title]')!
+    title.tabIndex = 0
+    await act(async () => {
+      title.focus()
+      title.textContent = 'Plan B'
+      fireEvent.input(title)
+    })
+    expect([document.activeElement, outline(editor)[0]]).toEqual([title, 'Plan B: Rest'])
+    await act(async () => void editor.commands.undo())
+    expect(title.textContent).toBe('Plan')
   })
 })
 
