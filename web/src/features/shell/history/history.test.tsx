@@ -163,7 +163,20 @@ it('shows the current session under the name that its patient has now', async ()
   await screen.findByText('Meera')
 })
 
-it('searches the loaded sessions by the names that they show', async () => {
+it("searches also the morning's sessions, and says how to find those that are older than it looks", async () => {
+  serve(entries(400))
+  const { user } = showSidebar('past_sessions')
+  await screen.findByText('Patient 0')
+  const search = screen.getByRole('textbox', { name: 'Search sessions' })
+  await user.type(search, 'ENT 35')
+  await screen.findByText('Patient 35')
+  await user.clear(search)
+  await user.type(search, 'ENT 399')
+  await screen.findByText('No sessions found')
+  screen.getByText(/choose its date range/)
+})
+
+it('searches sessions by the names that they show', async () => {
   serve(entries(5))
   const patient_details = { oid: '', username: 'Patient 33', age: 0, biologicalSex: '' }
   useAppStore.getState().setSessionV2Content('s1', { created_at: '1', patient_details })

@@ -79,7 +79,10 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
         ) : sessions.length > 0 || hasNextPage ? null : loading ? (
           <ListLoading text="Loading sessions..." />
         ) : isSearching || isStatusFiltered ? (
-          <ListMessage title="No sessions found" />
+          <ListMessage title="No sessions found">
+            {history.hasMore &&
+              'Only your latest sessions were searched. To find an older one, choose its date range.'}
+          </ListMessage>
         ) : history.isDateFiltered ? (
           <ListMessage title="No sessions in this date range" />
         ) : (

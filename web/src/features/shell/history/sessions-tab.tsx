@@ -16,8 +16,9 @@ import type { SessionHistory } from './use-session-history'
 export function SessionsTab({ history, filters }: { history: SessionHistory; filters: SessionFilters }) {
   const { loadingMore, goToNextPage } = history
   const hasNextPage = history.hasNextPage && !filters.matchesNothing
-  // "No sessions found" would be wrong while older ones may still match the filter.
-  const needsMore = hasNextPage && filters.isFilterActive && filters.filteredSessions.length === 0
+  // "No sessions found" would be wrong while older ones may still match.
+  const isNarrowed = filters.isFilterActive || history.isSearching
+  const needsMore = hasNextPage && isNarrowed && filters.filteredSessions.length === 0
   useEffect(() => {
     if (needsMore && !loadingMore) goToNextPage()
   })

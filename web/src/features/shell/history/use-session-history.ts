@@ -20,6 +20,9 @@ interface HistoryState {
   searchQuery: string
 }
 
+/** A search reads this many sessions at most. A date range reaches older ones. */
+const SEARCHED_SESSIONS = 300
+
 const DEFAULT_SIZES = { initialBatchSize: 10, loadMoreBatchSize: 10, pageSize: 10 }
 
 function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof DEFAULT_SIZES) {
@@ -108,7 +111,7 @@ function shownNameOf(item: PastSessionItem): string {
 
 export type SessionHistory = ReturnType<typeof useSessionHistory>
 
-/** The doctor's past sessions, a slice at a time. A search looks only at what is loaded. */
+/** The doctor's past sessions, a slice at a time. */
 export function useSessionHistory(options: Partial<typeof DEFAULT_SIZES> = {}) {
   const sizes = { ...DEFAULT_SIZES, ...options }
   const [{ state, actions }] = useState(() => createHistory(sizes))
@@ -150,6 +153,10 @@ export function useSessionHistory(options: Partial<typeof DEFAULT_SIZES> = {}) {
     isSearching: query !== '',
     isDateFiltered: isRangeSet(history.dateRange),
     hasPrevPage: !query && currentPage > 0,
-    hasNextPage: (endNum < totalNum || history.hasMore) && !query && !history.loading && !history.error,
+    hasNextPage:
+      (endNum < totalNum || history.hasMore) &&
+      (!query || totalNum < SEARCHED_SESSIONS) &&
+      !history.loading &&
+      !history.error,
   }
 }
