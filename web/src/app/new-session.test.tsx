@@ -124,14 +124,14 @@ it('shows the patient whom another computer has given the session while the doct
   await screen.findByText('Ravi')
 })
 
-it('still offers to retry a failed upload after the doctor was away', async () => {
+it('still offers to retry failed notes after the doctor was away', async () => {
   openPage('/new-session')
   await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
   await act(async () => {})
   const { recording_session_id: id } = store().sessionV2Ongoing
-  const error = { code: 'upload_failed', message: '' } as const
+  const error = { code: 'processing_failed', message: '' } as const
   act(() => store().setSessionV2Content(id, { phase: 'error', error }))
-  const data = { user_status: 'recording_started', documents: [] }
+  const data = { user_status: 'commit', documents: [] }
   sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
   leaveForTwoMinutes()
   await act(async () => {})

@@ -61,7 +61,9 @@ export function useReadOnReturn(sessionId: string): void {
     const onLeave = () => void (leftAt = Date.now())
     const stopWatching = onPageReturn(() => {
       const session = sessionOf(sessionId)
-      if (Date.now() - leftAt < AWAY_MS || !session?.created_at || isSessionBusy(session)) return
+      if (Date.now() - leftAt < AWAY_MS || !session?.created_at) return
+      // The service's state would take the place of a failure, and of its "Try again"
+      if (isSessionBusy(session) || session.phase === 'error') return
       loadSessionDetails(sessionId).catch(() => {})
     })
     window.addEventListener('blur', onLeave)
