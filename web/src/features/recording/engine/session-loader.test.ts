@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { clearLocalUserData } from '@/core/request'
 import { useAppStore, type SessionContent, type SessionPatient } from '@/core/store'
 import {
   getLatestSessionId,
@@ -187,6 +188,7 @@ it.each([
   [{ ok: false, status_code: 500 }, null],
 ])('finds the latest session in %j', async (response, id) => {
   rememberCreated('own')
+  await clearLocalUserData()
   vi.spyOn(scribeService, 'getSessionHistory').mockResolvedValue(response)
   expect(await getLatestSessionId()).toBe(id)
 })

@@ -2,7 +2,7 @@ import { isRecord } from '@common/is-record.ts'
 import { fieldText, recordOf, recordsOf, textsOf, type OutsideRecord } from '@common/outside-data.ts'
 import type { SessionPhase } from '@/core/enums'
 import { getStorage } from '@/core/platform'
-import { withAuthRetry } from '@/core/request'
+import { keepAfterSignOut, withAuthRetry } from '@/core/request'
 import {
   changeSession,
   latestPublishState,
@@ -164,6 +164,8 @@ const documentsById = (session: SessionContent | undefined) =>
   )
 
 const CREATED_KEY = 'nalvoscribe.created_session'
+// Otherwise the next sign-in would take the doctor's own waiting session for another computer's
+keepAfterSignOut(CREATED_KEY)
 
 /** Call for each session that this computer creates. */
 export const rememberCreated = (sessionId: string) => getStorage().local.set(CREATED_KEY, sessionId)
