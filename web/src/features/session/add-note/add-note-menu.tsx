@@ -11,7 +11,6 @@ import type { SessionHistoryEntry } from '../patient-sessions'
 import type { TabsController } from '../tabs/tabs-controller'
 import { addedLabel } from './added-label'
 import { copyNoteIntoSession, type SourceNote } from './copy-note'
-import { focusNewNote } from './focus-new-note'
 import { Flyout, MenuHeading, MenuList, MenuRow, rowLook } from './menu-parts'
 import { usePastSessionNotes } from './use-past-session-notes'
 
@@ -174,7 +173,7 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
         onPointerEnter={() => setView(null)}
         onClick={() => {
           close()
-          void tabs.handleAddNote().then((id) => (id ? focusNewNote(sessionId, id) : undefined))
+          void tabs.handleAddNote()
         }}
       />
       {(Object.keys(SUB_VIEWS) as SubView[])
