@@ -5,6 +5,11 @@ import { addDays, addMonths, followUpRemark, MEASURED_ON, parseIsoDate } from '@
 import { withResultDates } from '@/features/note/sections'
 import { childrenOf, textOf } from './records/merge/nodes'
 
+const withAttrs = (node: JSONContent, attrs: object): JSONContent => ({
+  ...node,
+  attrs: { ...node.attrs, ...attrs },
+})
+
 const withText = (node: JSONContent, text: string): JSONContent => ({
   ...node,
   content: text ? [{ type: 'text', text }] : [],
@@ -34,54 +39,67 @@ function sinceDate(value: JSONContent, countedOn: string): JSONContent {
   return withText(value, unit === 'month' ? month : `${String(start.getDate()).padStart(2, '0')} ${month}`)
 }
 
+type Rules = Record<string, (node: JSONContent) => JSONContent>
+
+function apply(rules: Rules, node: JSONContent): JSONContent {
+  const changed = rules[node.type ?? '']?.(node) ?? node
+  return changed.content
+    ? { ...changed, content: changed.content.map((child) => apply(rules, child)) }
+    : changed
+}
+
+const withoutHeardName = (row: JSONContent) => withAttrs(row, { raw_name: '' })
+
+/** What no longer holds in a later session, by node type. `day` is the earlier one's, or empty if that was today. */
+const laterRules = (day: string): Rules => ({
+  medicationRow: withoutHeardName,
+  referralRow: withoutHeardName,
+  // No one may take vitals and lab results for today's
+  vitalRow(row) {
+    const notes = fieldText(row.attrs?.notes)
+    // It may have been copied before
+    if (!day || !row.attrs?.value || MEASURED_ON.test(notes)) return row
+    return withAttrs(row, { notes: [notes, day].filter(Boolean).join('; ') })
+  },
+  labResultTable: (table) => (day ? withResultDates(table, day) : table),
+  labInvestigationRow: (row) =>
+    withAttrs(row, { test_on: dueText(row.attrs?.test_on), repeat_on: dueText(row.attrs?.repeat_on) }),
+  lineItemAttribute(attribute) {
+    const [label, value] = childrenOf(attribute)
+    const isStart = label && value && /^since\b/i.test(textOf(label))
+    return isStart ? { ...attribute, content: [label, sinceDate(value, day)] } : attribute
+  },
+  // The interval, such as "30 days", counted from the earlier day. A remark after it is kept
+  followUpDateRow(row) {
+    const [date, interval] = childrenOf(row)
+    if (!row.attrs?.isoDate || !date || !interval) return row
+    const remark = withText(interval, followUpRemark(textOf(interval)))
+    return fieldText(row.attrs.isoDate) > localDayText(new Date())
+      ? { ...row, content: [date, remark] }
+      : { ...withAttrs(row, { isoDate: '' }), content: [withText(date, ''), remark] }
+  },
+})
+
 /** Adapts a part of a note to a later session. `date` is the note's, as it is shown. */
 export const forAnotherSession = (node: JSONContent, date = ''): JSONContent =>
-  adapt(node, comparableDay(date) === localDayText(new Date()) ? '' : date)
+  apply(laterRules(comparableDay(date) === localDayText(new Date()) ? '' : date), node)
 
-/**
- * Drops what holds only for the earlier session: the name by which a medicine was heard there, a test's or a follow-up's
- * date that has passed, and beside the follow-up's date its interval, such as "30 days", which counted from that day. A
- * remark after the interval is kept. Vitals and lab results get the earlier day, so that no one takes them for today's,
- * and "Since 5 days" becomes a date.
- */
-function adapt(node: JSONContent, day: string): JSONContent {
-  const { type, attrs, content } = node
-  if (attrs?.raw_name) return { ...node, attrs: { ...attrs, raw_name: '' } }
-  if (type === 'vitalRow' && attrs?.value) {
-    const notes = fieldText(attrs.notes)
-    // It may have been copied before
-    const dated = MEASURED_ON.test(notes) ? notes : [notes, day].filter(Boolean).join('; ')
-    return { ...node, attrs: { ...attrs, notes: dated } }
-  }
-  if (type === 'labResultTable' && day) return withResultDates(node, day)
-  if (type === 'labInvestigationRow')
-    return {
-      ...node,
-      attrs: { ...attrs, test_on: dueText(attrs?.test_on), repeat_on: dueText(attrs?.repeat_on) },
-    }
-  if (type === 'lineItemAttribute') {
-    const [label, value] = childrenOf(node)
-    const isStart = label && value && /^since\b/i.test(textOf(label))
-    return isStart ? { ...node, content: [label, sinceDate(value, day)] } : node
-  }
-  if (type !== 'followUpDateRow')
-    return content ? { ...node, content: content.map((child) => adapt(child, day)) } : node
-  const [date, interval] = childrenOf(node)
-  if (!attrs?.isoDate || !date || !interval) return node
-  const text = followUpRemark(textOf(interval))
-  const remark = withText(interval, text)
-  return fieldText(attrs.isoDate) > localDayText(new Date())
-    ? { ...node, content: [date, remark] }
-    : { ...node, attrs: { ...attrs, isoDate: '' }, content: [{ ...date, content: [] }, remark] }
+const noReading = {
+  value: '',
+  date: '',
+  out_of_range: '',
+  customFields: {},
+  trend: [],
+  pendingConflict: null,
 }
 
-const MEASUREMENTS: Record<string, string> = { vitalTable: 'vitalRow', labResultTable: 'labResultRow' }
-
-/** Adapts a note that may be another patient's: the vitals and lab results are left out too. */
-export const forAnyPatient = (note: JSONContent) => withoutMeasurements(forAnotherSession(note))
-
-function withoutMeasurements(node: JSONContent): JSONContent {
-  const row = MEASUREMENTS[node.type ?? '']
-  if (row) return { ...node, content: [{ type: row }] }
-  return node.content ? { ...node, content: node.content.map(withoutMeasurements) } : node
-}
+/** Adapts a note that may be another patient's. Of vitals and lab results it keeps what a blank form would say. */
+export const forAnyPatient = (note: JSONContent): JSONContent =>
+  apply(
+    {
+      ...laterRules(''),
+      vitalRow: (row) => withAttrs(row, { value: '', notes: '' }),
+      labResultRow: (row) => withAttrs(row, noReading),
+    },
+    note,
+  )

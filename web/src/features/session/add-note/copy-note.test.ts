@@ -33,7 +33,11 @@ const fromNovember = (note: JSONContent) => forAnotherSession(note, '17 Nov 25')
 
 it.each([
   ['dates what was measured at an earlier visit', fromNovember, /12 Nov 2025.*132\/84.*17 Nov 25/s],
-  ["leaves out another patient's measurements", forAnyPatient, /^(?!.*132\/84).*Paracetamol/s],
+  [
+    "keeps the names of another patient's vitals without the values",
+    forAnyPatient,
+    /^(?!.*132\/84).*Blood pressure.*mmHg/s,
+  ],
 ])('%s', async (_, adapt, expected) => {
   const id = await copy(adapt)
   const written = services.log.findLast(({ method }) => method === 'PUT')!
