@@ -19,7 +19,7 @@ export async function refreshIfChangedElsewhere(
   isEdited = () => false,
 ): Promise<boolean> {
   const known = knownVersions.get(documentId)
-  if (unsavedRequestOf(documentId) || isEdited()) return false
+  if (!known || unsavedRequestOf(documentId) || isEdited()) return false
   const [{ tiptapJson: stored }, { comparableContent }] = await Promise.all([
     fetchDocument(sessionId, documentId),
     // Not needed for the first screen
@@ -27,9 +27,7 @@ export async function refreshIfChangedElsewhere(
   ])
   // An edit here may have been saved meanwhile
   if (known !== knownVersions.get(documentId) || !isRecord(stored) || isEdited()) return false
-  // A note that was generated here, and never read
-  if (!known) knownVersions.set(documentId, stored)
-  if (!known || comparableContent(stored) === comparableContent(known)) return false
+  if (comparableContent(stored) === comparableContent(known)) return false
   useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
   // For whether it is still published
   await loadSessionDetails(sessionId)
