@@ -1,4 +1,3 @@
-import { sleep } from '@common/sleep.ts'
 import { getPlatform } from '@/core/platform'
 import { sessionOf, useAppStore, whenStore } from '@/core/store'
 import { refreshSessionPatient } from '@/features/recording/engine'
@@ -45,11 +44,10 @@ export async function previewDocument(
 }
 
 /** For a note that goes out at once. A publish checks its version itself. */
-async function layOutLatest(...[sessionId, documentId = '', options]: Parameters<typeof previewDocument>) {
+async function layOutLatest(sessionId: string, documentId: string, options?: { compact?: boolean }) {
   const [note, isOutdated] = await Promise.all([
     previewDocument(sessionId, documentId, options),
-    // A patient who waits for the paper doesn't wait longer for a slow network
-    Promise.race([refreshIfChangedElsewhere(sessionId, documentId), sleep(3000)]),
+    refreshIfChangedElsewhere(sessionId, documentId),
   ])
   if (isOutdated) throw new ChangedElsewhereError()
   return note
@@ -58,7 +56,7 @@ async function layOutLatest(...[sessionId, documentId = '', options]: Parameters
 /** Resolves to what was printed, once the print dialog is closed; null if the note is not mounted. */
 export async function printDocument(request: {
   sessionId: string
-  documentId?: string
+  documentId: string
   compact?: boolean
   /** Called before the print dialog opens. */
   onLaidOut?: (note: PrintedNote) => void
