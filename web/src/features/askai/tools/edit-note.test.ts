@@ -112,6 +112,18 @@ describe('text', () => {
     note.accept()
     expect(note.editor.getText()).toMatch(/BP \*not\* stable\s+Walk/)
   })
+
+  it('adds a value whose label is blank', async () => {
+    const items = [{ key: '', value: 'No known problems' }]
+    const note = openNote()
+    await note.edit({
+      op: 'add',
+      path: '/sections/-',
+      value: { display_name: 'Summary', kind: 'KEY_VALUE', payload: { items } },
+    })
+    note.accept()
+    expect(note.payload()).toEqual({ items })
+  })
 })
 
 describe('tables', () => {

@@ -18,7 +18,7 @@ import {
 } from '../model/segments'
 import { sectionTable } from '../model/tables'
 import type { Planner } from './plan'
-import { requireKnownKeys, sectionRecordToNode } from './to-nodes'
+import { sectionRecordToNode } from './to-nodes'
 
 const KEPT_BLOCK_ATTRS = [
   'sectionKey',
@@ -38,7 +38,6 @@ export function replaceBody(planner: Planner, { section: key, payload: given }: 
   const old = payloadBlockOf(section)
   const asRead = toAgentSection(section).payload
   const record = { key, display_name: sectionTitleOf(section), kind: sectionKindOf(section) }
-  requireKnownKeys(planner, record.kind, given, asRead)
   const blocksOf = (payload: SectionPayload) =>
     sectionRecordToNode(planner, { ...record, payload, ...listFormOf(old?.node) }, section.index).children
   const children = blocksOf(old ? completedPayload(given, asRead, old.node) : given)

@@ -9,7 +9,7 @@ import { isEmptyParagraph, rangeOf, sectionByKey } from '../model/segments'
 import { sectionTable, tableRowsOf } from '../model/tables'
 import type { Planner } from './plan'
 import { acceptsId, requireColumn } from './row-attrs'
-import { requireKnownKeys, sectionRecordToNode } from './to-nodes'
+import { sectionRecordToNode } from './to-nodes'
 
 const DEFAULT_TITLE = 'Additional notes'
 
@@ -20,7 +20,6 @@ export function setTitle(planner: Planner, { section, title }: OpOf<'set_title'>
 }
 
 export function addSection(planner: Planner, { section, before }: OpOf<'add_section'>): void {
-  requireKnownKeys(planner, section.kind, section.payload)
   const record = withKnownIds(planner, section)
   const node = sectionRecordToNode(planner, record, nextOrder(planner))
   requireAllCells(planner, record, node)

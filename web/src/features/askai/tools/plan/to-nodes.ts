@@ -2,9 +2,10 @@
 
 import type { JSONContent } from '@tiptap/core'
 import type { Node, Schema } from '@tiptap/pm/model'
+import { isRecord } from '@common/is-record.ts'
 import { markdownToEditorJson } from '@/features/editor'
 import { cellText, listOrEmpty, medicalHistoryCategoryOf, recordOrEmpty } from '@/features/note/blocks'
-import { converterOf, readTablePayload, sectionToBlock, type SectionPayload } from '@/features/note/sections'
+import { converterOf, sectionToBlock } from '@/features/note/sections'
 import type { NewSection } from '../compile/ops'
 import type { Planner } from './plan'
 
@@ -27,6 +28,7 @@ export const onlyParagraphOf = (nodes: readonly Node[] | undefined) =>
   nodes?.length === 1 && nodes[0]!.type.name === 'paragraph' ? nodes[0] : undefined
 
 export function sectionRecordToNode(planner: Planner, section: NewSection, order: number): Node {
+  requireKnownKeys(planner, section)
   try {
     const status = { state: 'ready', error: null } as const
     const record = { ...withAllergyCategories(section), order, status, edited_by_user: true }
@@ -42,16 +44,8 @@ const NAME_COLUMNS = new Map<string, string>([
   ['KEY_VALUE', 'key'],
 ])
 
-/**
- * A list that was given as "markdown", or an allergy as "allergen", would be missing in the note. `before` is what the
- * section holds now.
- */
-export function requireKnownKeys(
-  planner: Planner,
-  kind: string,
-  payload: SectionPayload,
-  before: SectionPayload = {},
-): void {
+/** A list that was given as "markdown", or an allergy as "allergen", would be missing in the note. */
+function requireKnownKeys(planner: Planner, { kind, payload }: NewSection): void {
   const mainKey = converterOf(kind)?.mainKey
   // A follow-up and an admission show any field
   if (!mainKey || mainKey === 'notes') return
@@ -60,10 +54,8 @@ export function requireKnownKeys(
     planner.refuse(`The payload of a ${kind} section needs ${mainKey}.`)
 
   const column = NAME_COLUMNS.get(kind)
-  if (!column) return
-  const countUnnamed = (section: SectionPayload) =>
-    readTablePayload({ rows: section[mainKey] }, column).rows.filter((row) => !cellText(row[column])).length
-  if (countUnnamed(payload) > countUnnamed(before)) planner.refuse(`Each row needs a ${column}.`)
+  if (column && listOrEmpty(payload[mainKey]).some((row) => isRecord(row) && !(column in row)))
+    planner.refuse(`Each row needs a ${column}.`)
 }
 
 /** Among the allergies, the agent may call a row's category "drug", or leave it out. It would count as an illness. */
