@@ -3,6 +3,7 @@ import { CircleAlert } from 'lucide-react'
 import { useCallback, useDeferredValue, useEffect, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { TemplateTab } from '@/core/enums'
+import { onPageReturn } from '@/core/page-return'
 import { useAppStore } from '@/core/store'
 import {
   AlertBanner,
@@ -39,12 +40,11 @@ export function TemplatesPage() {
   const [search, setSearch] = useState('')
   const [isAiOpen, setIsAiOpen] = useState(false)
   const { data: templates, loading, error, refetch } = useAllTemplates()
-  // Another computer may have changed them, also since the doctor has left this window
+  // Another computer may have changed them
   useEffect(() => {
-    const readAgain = () => void refetch()
+    const readAgain = () => void refetch({ cancelRefetch: false })
     readAgain()
-    window.addEventListener('focus', readAgain)
-    return () => window.removeEventListener('focus', readAgain)
+    return onPageReturn(readAgain)
   }, [refetch])
   const library = useLibraryStatus()
   const { actions, dialogs } = useCardActions()
