@@ -70,6 +70,7 @@ export class ContextDraft {
       await whenCreated(this.sessionId)
       const document = findContextDocument(this.sessionId)
       if (document) this.stored = await this.readStored(document.document_id)
+      // Another computer may have written one meanwhile
       else void ensureContextDocument(this.sessionId).then(() => this.editor?.read() && this.reload())
       const { blocks } = concat(this.stored ?? NOTHING, additions.get(this.sessionId) ?? NOTHING)
       return { blocks, hasFailed: document !== undefined && !this.stored }

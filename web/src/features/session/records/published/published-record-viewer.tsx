@@ -4,7 +4,8 @@ import { useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { buildNoteEditorExtensions, SectionSelectionContext, TiptapWysiwygEditor } from '@/features/editor'
 import { sessionDocumentOf, type RecordDocument } from '@/features/note/documents'
-import { PanelMessage, toggled, type CopyAnchor, type ScribeDocumentRequest } from '@/features/records/kit'
+import { PanelMessage, toggled, type ScribeDocumentRequest } from '@/features/records/kit'
+import type { CopyFlow } from '../copy/copy-flow'
 import { childrenOf } from '../merge/nodes'
 import { loadPublishedRecord, type PublishedRecordResult } from './load-published-record'
 import { wrapLooseBlocks } from './wrap-loose-blocks'
@@ -15,12 +16,7 @@ interface PublishedRecordViewerProps extends Partial<
   sessionId: string
   documentId: string
   /** Without it no section can be selected. */
-  onCopySections?: (
-    sections: JSONContent[],
-    documentId: string,
-    anchor?: CopyAnchor,
-    date?: string,
-  ) => Promise<boolean>
+  onCopySections?: CopyFlow['onCopyPublishedSections']
 }
 
 /** A published note, read-only, whose sections can be selected and copied. */
