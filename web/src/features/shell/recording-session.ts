@@ -13,7 +13,6 @@ import {
   endRecording,
   hasSameSettings,
   isRecordingEndable,
-  isSessionBusy,
   pauseRecording,
   resumeRecording,
   sessionsWithUpload,
@@ -72,7 +71,8 @@ export function startPreparedAppointment(appointmentId: string, patientOid: stri
         session.phase === 'idle' &&
         isPrepared(session),
     ) ?? []
-  if (!id || sessionsWithUpload.has(id) || isSessionBusy(recordingSession(store))) return false
+  if (!id || sessionsWithUpload.has(id)) return false
+  endLiveRecording()
   store.setRecordingSessionId(id)
   store.setNewSessionId(id)
   store.setSidebarActiveTab('past_sessions')

@@ -203,6 +203,8 @@ it('records a queue patient from the tray into the session that was prepared for
     additional_data: { a_id: 'a1' },
     patient_details: { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'F' },
   })
+  // The last patient's notes are still being made
+  session('processing')
   const { command } = openShell('/template')
   command('onStartWithAppointment', { appointmentId: 'a1', oid: 'p1', name: 'Meera' })
   await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: 'prepared' }]]))
