@@ -88,6 +88,9 @@ function deleteWithoutJoining({ state, dispatch }: EditorView): boolean {
   return true
 }
 
+/** The editor, or the input method, then inserts the text where the selection began. */
+const deleteBeforeTyping = (view: EditorView) => deleteWithoutJoining(view) && false
+
 /** False from the start of one field to an edge of another: such whole lines go with their labels. */
 function selectsPartOfLines(state: EditorState): boolean {
   const { $from, $to } = state.selection
@@ -167,14 +170,9 @@ export const clinicalFields = Extension.create({
       props: {
         handlePaste,
         handleDrop,
-        // The letter is then inserted where the selection began
-        handleTextInput: (view) => deleteWithoutJoining(view) && false,
-        handleDOMEvents: {
-          keydown: stopHeldBackspace,
-          cut: handleCut,
-          // The input method then inserts its text where the selection began
-          compositionstart: (view) => deleteWithoutJoining(view) && false,
-        },
+        handleTextInput: deleteBeforeTyping,
+        // An input method calls no `handleTextInput` before it changes the page
+        handleDOMEvents: { keydown: stopHeldBackspace, cut: handleCut, compositionstart: deleteBeforeTyping },
       },
     }),
   ],
