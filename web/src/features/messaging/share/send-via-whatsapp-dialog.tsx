@@ -48,7 +48,7 @@ const focusNumber = () => document.getElementById(PHONE_ID)?.focus()
 const LACKS_IMAGE = 'A letterhead image could not be loaded. Press "Send" again to send the note without it.'
 
 const OTHER_PATIENT =
-  'The patient was changed on another computer. Check the name and the number, and send it again.'
+  'The patient was changed on another computer. Check the name and the number, and try again.'
 
 /** Resolves to an error message, or to null when the note was sent. */
 async function sendNote(
