@@ -10,8 +10,8 @@ export class ChangedElsewhereError extends Error {
 }
 
 /**
- * True if another computer has changed the note while it was open here. It is then read again. To be called before the
- * note leaves this computer.
+ * True if another computer has changed the note while it was open here. It is then read again. Call it before the note
+ * leaves this computer, and when the doctor returns to it. `isEdited` tells of typing that no save has taken yet.
  */
 export async function refreshIfChangedElsewhere(
   sessionId: string,
