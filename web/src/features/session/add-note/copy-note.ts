@@ -56,20 +56,14 @@ export async function copyNoteIntoSession(
  * copied as an empty note.
  */
 async function readSource(sessionId: string, { document_id, get_url, adapt }: SourceNote) {
-  const [content, markdown] = await Promise.all([
-    readNoteContent(sessionId, document_id),
-    unsavedRequestOf(document_id)?.markdown ?? fetchDocumentMarkdown(sessionId, document_id, get_url),
-  ])
-  if (content.status === 'ready' && content.source === 'json' && adapt) {
-    const json = adapt(content.initialJSON)
+  const content = await readNoteContent(sessionId, document_id)
+  if (content.status === 'ready' && content.source === 'json') {
+    const json = adapt?.(content.initialJSON) ?? content.initialJSON
     return { json, markdown: blocksToMarkdown(json.content ?? []) }
   }
-  if (content.status === 'ready' && content.source === 'json')
-    return {
-      json: content.initialJSON,
-      markdown: markdown || blocksToMarkdown(content.initialJSON.content ?? []),
-    }
   if (content.status === 'ready') return { markdown: content.initialValue }
+  const markdown =
+    unsavedRequestOf(document_id)?.markdown ?? (await fetchDocumentMarkdown(sessionId, document_id, get_url))
   if (content.status === 'error' && !markdown) throw new Error(content.error)
   return { markdown: markdown ?? '' }
 }
