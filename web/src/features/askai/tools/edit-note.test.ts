@@ -197,22 +197,25 @@ describe('tables', () => {
     ])
   })
 
-  it('drops the id and range of a renamed vital, but not of one with a new value', async () => {
+  it('drops the id and range of a renamed vital, but only the day of one with a new value', async () => {
     const rows = ['Pulse', 'Weight'].map((vital_name) => ({
       vital_name,
       value: '70',
       normal_range: '60-100',
       vital_id: vital_name,
+      notes: '17 Dec 2026',
     }))
     const note = openNote(section('Vitals', 'VITAL_TABLE', { rows }))
     const result = await note.edit(
       inPayload('replace', 'rows/0/value', { value: 72 }),
       inPayload('replace', 'rows/1/vital_name', { value: 'Height' }),
     )
-    expect(summariesOf(result)[0]).toBe('In Vitals: "Pulse · 70 · 60-100" → "Pulse · 72 · 60-100"')
+    expect(summariesOf(result)[0]).toBe(
+      'In Vitals: "Pulse · 70 · 60-100 · 17 Dec 2026" → "Pulse · 72 · 60-100"',
+    )
     note.accept()
     expect(note.attrs('vitalRow')).toMatchObject([
-      { value: '72', vital_id: 'Pulse', normal_range: '60-100' },
+      { value: '72', vital_id: 'Pulse', normal_range: '60-100', notes: '' },
       { vital_id: '', normal_range: '' },
     ])
   })

@@ -5,11 +5,11 @@ import type { KeyboardEvent } from 'react'
 import { singleClick } from '@/core/ui'
 import {
   cellText,
-  MEASURED_ON,
+  staleReadingAttrs,
   unitOfReading,
   vitalCatalogue,
+  vitalTableConfig,
   type CatalogueVital,
-  type NodeAttrs,
 } from '@/features/note/blocks'
 import { vitalTelemetry } from '../../editor-events'
 import { AttributeTextarea, onOneLine } from '../../node-views/attribute-field'
@@ -88,7 +88,12 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
   const [name, range, unit, notes] = ['vital_name', 'normal_range', 'unit', 'notes'].map((key) =>
     cellText(node.attrs[key]),
   )
-  const write = (attrs: NodeAttrs) => void typeIntoNode(place, (tr, row) => mergeAttrs(tr, row, attrs))
+  const write = (key: 'value' | 'notes') => (text: string) =>
+    void typeIntoNode(place, (tr, row) => {
+      const column = vitalTableConfig.columns.find((one) => one.key === key)!
+      const stale = staleReadingAttrs(vitalTableConfig, column, row.node.attrs, text)
+      mergeAttrs(tr, row, { [key]: text, ...stale })
+    })
 
   function changeVital(vital: CatalogueVital) {
     vitalTelemetry('name_selected', { vital_id: vital.code })
@@ -140,7 +145,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
             className="max-w-full min-w-4 text-lg font-semibold tabular-nums placeholder:text-base placeholder:font-normal"
             disabled={!editable}
             value={onOneLine(cellText(node.attrs.value))}
-            onValueChange={(value) => write({ value, notes: (notes ?? '').replace(MEASURED_ON, '') })}
+            onValueChange={write('value')}
           />
           {unit && <span className="shrink-0 text-xs text-ink-soft">{unit}</span>}
         </div>
@@ -151,7 +156,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
             className="w-full text-xs text-ink-soft"
             disabled={!editable}
             value={onOneLine(notes ?? '')}
-            onValueChange={(text) => write({ notes: text })}
+            onValueChange={write('notes')}
           />
         </div>
       </div>

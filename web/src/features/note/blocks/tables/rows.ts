@@ -2,6 +2,7 @@ import { isHiddenCodeKey } from '../hidden-code-fields'
 import { cellText, isScalar, listOrEmpty, recordOrEmpty } from '../values'
 import { interpretStoredColumns, type NodeAttrs } from './column-model'
 import type { TableColumn, TableConfig } from './table-config'
+import { MEASURED_ON } from './vitals'
 
 export function rowNounOf(config: TableConfig): string {
   return config.aiSuggestions?.rowNoun ?? config.rowNoun ?? 'rows'
@@ -90,7 +91,11 @@ export function staleReadingAttrs(
     const otherReadings = supportsConflict && { trend: [], pendingConflict: null }
     return { ...Object.fromEntries(stale.map((column) => [column.key, ''])), ...otherReadings }
   }
-  if (!supportsConflict || kind !== 'value') return {}
+  if (kind !== 'value') return {}
+  if (!supportsConflict) {
+    const notes = cellText(row.notes)
+    return isReplaced && MEASURED_ON.test(notes) ? { notes: notes.replace(MEASURED_ON, '') } : {}
+  }
   const customFields = recordOrEmpty(row.customFields)
   const hasOwnDay = Boolean(row.date) && customFields.date === row.date
   return {

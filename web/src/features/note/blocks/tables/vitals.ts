@@ -10,7 +10,7 @@ export const vitalTableConfig: TableConfig = {
   rowNoun: 'vitals',
   columns: [
     { key: 'vital_name', label: 'Vital Sign', kind: 'text' },
-    { key: 'value', label: 'Value', kind: 'text' },
+    { key: 'value', label: 'Value', kind: 'value' },
     { key: 'unit', label: 'Unit', kind: 'text' },
     { key: 'normal_range', label: 'Normal Range', kind: 'text' },
     { key: 'notes', label: 'Notes', kind: 'text' },
