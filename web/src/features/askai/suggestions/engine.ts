@@ -23,7 +23,7 @@ const hides = (removal: AskAiSuggestion, { guard }: AskAiSuggestion) =>
   removal.kind === 'removal' && guard.mode === 'node' && rangesOverlap(removal.guard, guard)
 
 /** The place, and all that the doctor sees. */
-const appearanceOf = ({ kind, guard: { from, to }, view, row }: AskAiSuggestion) =>
+export const appearanceOf = ({ kind, guard: { from, to }, view, row }: AskAiSuggestion) =>
   JSON.stringify([kind, from, to, view, row])
 
 /** Of "add cetirizine" and then "for 5 days", accepting both would prescribe it twice. */

@@ -2,6 +2,7 @@ export {
   acceptSuggestionCells,
   acceptSuggestions,
   addSuggestions,
+  appearanceOf,
   dismissSuggestionCells,
   dismissSuggestions,
 } from './engine'

@@ -10,6 +10,7 @@ import { counted } from '@common/counted.ts'
 import type { ClientToolContext } from '@/features/agent'
 import {
   addSuggestions,
+  appearanceOf,
   getPendingSuggestions,
   NoteToolError,
   preloadSuggestionCards,
@@ -67,10 +68,12 @@ export async function editNote(sessionId: string, input: EditNoteInput, call: Cl
   const result = offer(target, suggestions)
   // Pending cells and rows are a part of the new suggestion, or were for another medicine
   const replaced = pending.filter(({ id, cells, row }) => !cells && !row && result.superseded?.includes(id))
+  const repeated = suggestions.map(appearanceOf)
+  const lost = replaced.filter((old) => !repeated.includes(appearanceOf(old)))
   const warnings = [
     ...plan.warnings,
     ...(suggestions.length ? [] : [NOTHING_CHANGES]),
-    ...replaced.map(({ summary }) => `${REPLACED} ${summary}`),
+    ...lost.map(({ summary }) => `${REPLACED} ${summary}`),
   ]
   return { ...result, ...(warnings.length > 0 && { warnings }) }
 }

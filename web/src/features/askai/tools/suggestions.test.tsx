@@ -151,6 +151,7 @@ describe('accepting', () => {
   it('keeps a pending change on offer when another cell of the row follows, and tells of one that is replaced', async () => {
     const note = openNote(sample('prescription'), narrative('a', 'one two'))
     await note.edit(setCell('0/frequency', 'twice a day'), replaceWords('one', '1', 1))
+    expect(await note.edit(replaceWords('one', '1', 1))).not.toHaveProperty('warnings')
     const { warnings } = await note.edit(setCell('0/duration', '5 days'), replaceWords('two', '2', 1))
     expect(warnings).toEqual([expect.stringContaining('"one two" → "1 two"')])
     note.accept()
