@@ -27,11 +27,20 @@ export function findViewNode({ editor, getPos }: NodePlace): FoundNode | undefin
 
 type Change = (tr: Transaction, found: FoundNode) => void
 
-/** Dispatches the doctor's change, which may share an undo step with the one before. False when the node is gone. */
+/** The field that had the focus at the last change. */
+let lastField: Element | null = null
+
+/**
+ * Dispatches the doctor's change, which may share an undo step with the one before in the same field. False when the
+ * node is gone.
+ */
 export function typeIntoNode(place: NodePlace, change: Change): boolean {
   const found = findViewNode(place)
   if (!found) return false
   const { tr } = place.editor.state
+  // A row is one node: what is typed quickly in two of its fields would be undone together
+  if (document.activeElement !== lastField) closeHistory(tr)
+  lastField = document.activeElement
   change(tr, found)
   if (tr.docChanged || tr.selectionSet) place.editor.view.dispatch(tr.setMeta(userEdit, tr.docChanged))
   return true

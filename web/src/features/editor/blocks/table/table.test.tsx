@@ -243,6 +243,13 @@ describe('rows and columns', () => {
     expect(document.activeElement).toBe(screen.getAllByTitle('Delete row')[0])
   })
 
+  it('undoes what was typed in one cell, not also in the cell before', async () => {
+    const note = await openNote(tableOf('procedure', [{}]))
+    await userEvent.type(cell('Procedure'), 'Suture{Tab}{Tab}Left hand')
+    await userEvent.keyboard('{Control>}z{/Control}')
+    expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: 'Suture', note: '' }])
+  })
+
   it('deletes only optional columns, with their values, and Ctrl+Z brings back one at a time', async () => {
     const rows = [{ strength: '5 mg', route: 'Oral', customFields: { brand: 'A' } }, { strength: '10 mg' }]
     const columns = [{ key: 'brand', label: 'Brand' }]
