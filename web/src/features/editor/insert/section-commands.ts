@@ -55,6 +55,8 @@ const insertSection = (nodeType: string, build: SectionBuilder) => (editor: Edit
   if (!tr.doc.lastChild!.isTextblock) tr.insert(tr.doc.content.size, schema.node('paragraph'))
   const hasText = placeCaret(tr, from, section)
   editor.view.dispatch(closeHistory(tr).setMeta(userEdit, true))
+  // So that what is typed next is undone separately
+  editor.view.dispatch(closeHistory(editor.state.tr))
   editor.view.focus()
   const pos = positionOfSection(editor.state.doc, section)
   // A blank vital starts with its name, which is a button
