@@ -2,6 +2,7 @@ import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react
 import { userEvent } from '@testing-library/user-event'
 import { AllSelection } from '@tiptap/pm/state'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
+import { sleep } from '@common/sleep.ts'
 import { renderPage } from '@/core/stand-ins.testing'
 import { buildLineItemList } from '@/features/note/sections'
 import { TiptapWysiwygEditor, userEdit } from '..'
@@ -52,7 +53,7 @@ it('takes what is typed after a blank note was added', async () => {
 
 it('undoes a deleted row while the focus is on the page, but not while it is in another field', async () => {
   const rows = [{ drug_name: 'Ambroxol' }, { drug_name: 'Aspirin' }]
-  const { editor } = await openEditor([sectionOf('MEDICATION_TABLE', { rows })])
+  const { editor, onChange } = await openEditor([sectionOf('MEDICATION_TABLE', { rows })])
   const press = (target: Element) =>
     act(async () => void fireEvent.keyDown(target, { key: 'z', ctrlKey: true }))
   await userEvent.click(screen.getAllByRole('button', { name: 'Delete row' })[0]!)
@@ -60,8 +61,12 @@ it('undoes a deleted row while the focus is on the page, but not while it is in 
   act(() => field.focus())
   await press(field)
   expect(editor.$nodes('medicationRow')).toHaveLength(1)
+  // Until the change no longer counts as part of the click
+  await sleep(150)
+  onChange.mockClear()
   await press(document.body)
   expect(editor.$nodes('medicationRow')).toHaveLength(2)
+  expect(onChange).toHaveBeenCalled()
   field.remove()
 })
 

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
+import { userEdit } from './transactions'
 
 /** Undoes or redoes the note's last change if these are the keys for it, once: both a row and its table pass them on. */
 export function undoByKey({ state, view }: Editor, event: KeyboardEvent): void {
@@ -8,5 +9,6 @@ export function undoByKey({ state, view }: Editor, event: KeyboardEvent): void {
   if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== 'z' && key !== 'y')) return
   event.preventDefault()
   const step = key === 'y' || event.shiftKey ? redoNoScroll : undoNoScroll
-  step(state, view.dispatch)
+  // The focus may be outside the note, as after "Delete row"
+  step(state, (tr) => view.dispatch(tr.setMeta(userEdit, true)))
 }
