@@ -6,6 +6,8 @@ export const LOCAL_PUBLISH_STATUS = {
   outdated: 'outdated',
   /** The note was sent, but the answer is missing. */
   unconfirmed: 'unconfirmed',
+  /** The published version shows patient details that were corrected since. It stays until the next publish. */
+  earlierPatientDetails: 'earlier_patient_details',
 } as const
 
 const IN_RECORD: (string | undefined)[] = ['success', ...Object.values(LOCAL_PUBLISH_STATUS)]
@@ -20,6 +22,7 @@ export const mayBeInRecord = (publish: PublishState | undefined) =>
  */
 export function latestPublishState(served: PublishState, known: PublishState): PublishState {
   const [servedStatus, knownStatus] = [served.emr_webhook?.status, known.emr_webhook?.status]
-  if (servedStatus === 'success') return served
+  if (servedStatus === 'success')
+    return knownStatus === LOCAL_PUBLISH_STATUS.earlierPatientDetails ? known : served
   return knownStatus === LOCAL_PUBLISH_STATUS.unconfirmed || (!servedStatus && knownStatus) ? known : served
 }

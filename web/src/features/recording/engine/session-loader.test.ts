@@ -108,6 +108,7 @@ describe('loadSessionDetails', () => {
     ['success', 'outdated', 'outdated'],
     ['unpublished', 'outdated', 'unpublished'],
     ['success', 'unconfirmed', 'success'],
+    ['success', 'earlier_patient_details', 'earlier_patient_details'],
     ['unpublished', 'unconfirmed', 'unconfirmed'],
     ['success', 'unpublished', 'success'],
   ])(

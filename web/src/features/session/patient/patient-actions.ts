@@ -19,7 +19,7 @@ import { findContextDocument, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
 import { moveToOwnAppointment } from './own-appointment'
-import { releaseNotes } from './release-notes'
+import { offerToPublishAgain, releaseNotes } from './release-notes'
 import { addPatientToSession, clearPatientContext } from './session-requests'
 
 const LINK_FAILED = 'Failed to link patient to session.'
@@ -107,6 +107,7 @@ export async function updatePatient(
   return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED }, async (id) => {
     const changes = toDirectoryChanges(values, shown)
     if (Object.keys(changes).length > 0) await updateInDirectory(oid, changes)
+    if ('fln' in changes || 'dob' in changes || 'gen' in changes) offerToPublishAgain(id)
     return setSessionPatient(id, { ...values, oid, email }, 'Failed to sync patient with session.')
   })
 }

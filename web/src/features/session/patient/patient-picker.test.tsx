@@ -6,6 +6,7 @@ import { dobFromAge } from '@/features/patient'
 import { scribeService, whenCreated } from '@/features/recording/engine'
 import { later } from '@/features/recording/engine/sdk.testing'
 import { handleReplaceAttachment, handleReplaceLinkedSession } from '../context/context-links'
+import { note } from '../session.testing'
 import { PatientPicker } from './patient-picker'
 import './picker-views'
 
@@ -310,6 +311,19 @@ describe('editing', () => {
     await waitFor(() => expect(patch).toHaveBeenCalled())
     expect(directory.updatePatient.mock.calls[0]?.[0].data).toEqual(changed)
     expect(removeContext).not.toHaveBeenCalled()
+  })
+
+  it.each([
+    ['Full name', 'earlier_patient_details'],
+    ['UHID', 'success'],
+  ])('offers to publish a note again only after a correction that it shows: %s', async (name, status) => {
+    const publish = { emr_webhook: { status: 'success', updated_at: 1 } }
+    const { user } = show({ ...linkedRavi, documents: [note('n1', { publish })] })
+    await user.click(await button(/^Edit patient details/))
+    await screen.findByDisplayValue('SC1')
+    await user.type(screen.getByRole('textbox', { name }), '0{Enter}')
+    await waitFor(() => expect(patch).toHaveBeenCalled())
+    expect(sessionOf(sessionId)?.documents[0]?.publish.emr_webhook?.status).toBe(status)
   })
 
   it('keeps the caret and what was typed when the profile arrives late', async () => {

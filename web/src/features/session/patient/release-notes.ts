@@ -1,4 +1,4 @@
-import { mayBeInRecord, sessionOf } from '@/core/store'
+import { changeSession, LOCAL_PUBLISH_STATUS, mayBeInRecord, sessionOf } from '@/core/store'
 
 /**
  * Withdraws a session's notes whose patient was removed: one that still counted as published could not be published for
@@ -14,4 +14,16 @@ export async function releaseNotes(sessionId: string): Promise<void> {
       if (!(await unpublishNote(sessionId, document_id))) void finishWithdrawal(sessionId, document_id)
     }),
   )
+}
+
+/** For a correction of what the published documents say about the patient. */
+export function offerToPublishAgain(sessionId: string): void {
+  changeSession(sessionId, ({ documents }) => ({
+    documents: documents.map((document) => {
+      const { emr_webhook } = document.publish
+      if (emr_webhook?.status !== 'success') return document
+      const status = LOCAL_PUBLISH_STATUS.earlierPatientDetails
+      return { ...document, publish: { emr_webhook: { status, published_at: emr_webhook.updated_at } } }
+    }),
+  }))
 }
