@@ -25,7 +25,7 @@ const FIELDS = `textarea, input, .line-item-name, .line-item-attr-key, .line-ite
 
 it('keeps what is typed into each field of each kind of section, and undoes one field at a time', async () => {
   const { page, services } = await openApp()
-  const { press, tab, note, pickFromAddMenu } = workspaceOf(page)
+  const { press, tab, note, footer, pickFromAddMenu } = workspaceOf(page)
   const errors: string[] = []
   page.on('pageerror', (error) => errors.push(String(error)))
   page.on('console', (message) => {
@@ -81,13 +81,9 @@ it('keeps what is typed into each field of each kind of section, and undoes one 
 
   const all = Object.values(SECTIONS).flat()
   expect(await texts()).toEqual(all)
-  const unsaved = () => {
-    const save = services.log.findLast(
-      ({ path, status }) => path.includes('/documents?tiptap_json=true') && status === 200,
-    )
-    return all.filter((value) => !save?.body.includes(`"${value}"`))
-  }
-  await expect.poll(unsaved).toEqual([])
+  await footer.getByText('Saved').waitFor()
+  const save = services.log.findLast(({ path }) => path.includes('/documents?tiptap_json=true'))
+  expect(all.filter((value) => !save?.body.includes(`"${value}"`))).toEqual([])
   await page.reload()
   await tab('Note 1').click()
   await expect.poll(texts).toEqual(all)
