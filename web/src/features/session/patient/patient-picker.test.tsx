@@ -314,16 +314,17 @@ describe('editing', () => {
   })
 
   it.each([
-    ['Full name', 'earlier_patient_details'],
-    ['UHID', 'success'],
-  ])('offers to publish a note again only after a correction that it shows: %s', async (name, status) => {
-    const publish = { emr_webhook: { status: 'success', updated_at: 1 } }
+    ['Full name', 'success', 'earlier_patient_details'],
+    ['Full name', 'unconfirmed', 'earlier_patient_details'],
+    ['UHID', 'success', 'success'],
+  ])('after a correction of the %s, a note that was "%s" is "%s"', async (name, before, after) => {
+    const publish = { emr_webhook: { status: before } }
     const { user } = show({ ...linkedRavi, documents: [note('n1', { publish })] })
     await user.click(await button(/^Edit patient details/))
     await screen.findByDisplayValue('SC1')
     await user.type(screen.getByRole('textbox', { name }), '0{Enter}')
     await waitFor(() => expect(patch).toHaveBeenCalled())
-    expect(sessionOf(sessionId)?.documents[0]?.publish.emr_webhook?.status).toBe(status)
+    expect(sessionOf(sessionId)?.documents[0]?.publish.emr_webhook?.status).toBe(after)
   })
 
   it('keeps the caret and what was typed when the profile arrives late', async () => {

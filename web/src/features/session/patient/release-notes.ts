@@ -20,10 +20,15 @@ export async function releaseNotes(sessionId: string): Promise<void> {
 export function offerToPublishAgain(sessionId: string): void {
   changeSession(sessionId, ({ documents }) => ({
     documents: documents.map((document) => {
-      const { emr_webhook } = document.publish
-      if (emr_webhook?.status !== 'success') return document
-      const status = LOCAL_PUBLISH_STATUS.earlierPatientDetails
-      return { ...document, publish: { emr_webhook: { status, published_at: emr_webhook.updated_at } } }
+      const { status, updated_at, published_at } = document.publish.emr_webhook ?? {}
+      // The PDF of a publish that is under way has the earlier details too
+      if (status !== 'success' && status !== LOCAL_PUBLISH_STATUS.unconfirmed) return document
+      const lastPublish = updated_at ?? published_at
+      const emr_webhook = {
+        status: LOCAL_PUBLISH_STATUS.earlierPatientDetails,
+        ...(lastPublish !== undefined && { published_at: lastPublish }),
+      }
+      return { ...document, publish: { emr_webhook } }
     }),
   }))
 }
