@@ -6,7 +6,7 @@ export const LOCAL_PUBLISH_STATUS = {
   outdated: 'outdated',
   /** The note was sent, but the answer is missing. */
   unconfirmed: 'unconfirmed',
-  /** The published version shows patient details that were corrected since. It stays until the next publish. */
+  /** The patient was linked or corrected since the publish. The published version stays until the next one. */
   earlierPatientDetails: 'earlier_patient_details',
 } as const
 

@@ -144,8 +144,10 @@ async function writePatient(id: string, patient: SessionPatient | null, failure:
   if (!result.success) return warnAbout(id, result.error.message || failure)
   changeSession(id, { patient_details: patient })
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
-  if (patient?.oid && patient.oid !== previous.patient_details?.oid)
+  if (patient?.oid && patient.oid !== previous.patient_details?.oid) {
+    offerToPublishAgain(id)
     void moveToOwnAppointment(id, patient.oid)
+  }
   return true
 }
 

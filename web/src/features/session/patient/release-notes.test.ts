@@ -1,10 +1,11 @@
 import { expect, it, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
+import { sessionOf } from '@/core/store'
 import { dropSuggestions } from '@/features/askai/suggestions'
 import { unpublishNote } from '@/features/note/documents'
 import { scribeService } from '@/features/recording/engine'
 import { note, resetStore, setSession } from '../session.testing'
-import { unlinkPatient } from './patient-actions'
+import { linkPatient, unlinkPatient } from './patient-actions'
 
 vi.mock('@/features/note/documents', () => ({
   unpublishNote: vi.fn(async () => true),
@@ -29,4 +30,16 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
   expect(vi.mocked(unpublishNote).mock.calls).toEqual([['s1', 'published']])
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
   expect(toasts).toEqual(['The session context still has its text. Remove what is about Ravi.'])
+})
+
+it('offers to publish again for a patient who was linked after the publish', async () => {
+  resetStore()
+  vi.spyOn(scribeService, 'patchSessionStatus').mockResolvedValue({ success: true } as never)
+  const publish = { emr_webhook: { status: 'success', updated_at: 1 } }
+  setSession({ created_at: '1', documents: [note('published', { publish })] })
+
+  expect(await linkPatient('s1', { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' })).toBe(true)
+  expect(sessionOf('s1')?.documents[0]?.publish).toEqual({
+    emr_webhook: { status: 'earlier_patient_details', published_at: 1 },
+  })
 })

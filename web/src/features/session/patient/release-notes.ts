@@ -16,7 +16,7 @@ export async function releaseNotes(sessionId: string): Promise<void> {
   )
 }
 
-/** For a correction of what the published documents say about the patient. */
+/** When the patient is linked or corrected, since the published documents say something else about them, or nothing. */
 export function offerToPublishAgain(sessionId: string): void {
   changeSession(sessionId, ({ documents }) => ({
     documents: documents.map((document) => {
