@@ -1,7 +1,7 @@
 // The documents service. `features/note` exports only the part that the first screen needs.
 
 export { ChangedElsewhereError, refreshIfChangedElsewhere } from './changed-elsewhere'
-export { fetchDocument, saveDocumentJson } from './document-json'
+export { fetchDocument, knownVersions, saveDocumentJson } from './document-json'
 export { saveDocumentMarkdown } from './document-markdown'
 export { sessionDocumentOf } from './document-record'
 export { createNoteDocument, deleteNoteDocument, renameNoteDocument } from './manage-notes'

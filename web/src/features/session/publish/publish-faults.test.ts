@@ -32,6 +32,7 @@ let services: ServicesServer
 let documentId: string
 /** The dose in the open note. */
 let dose: string
+const openNotes = new Map<string, NoteViewHandle>()
 
 const json = (text = dose): JSONContent => ({
   type: 'doc',
@@ -45,9 +46,9 @@ function edit(text: string): Promise<boolean> {
 }
 
 async function publish(): Promise<void> {
-  const view = { getJson: () => json(), save: async () => true } as unknown as NoteViewHandle
+  openNotes.set(documentId, { getJson: () => json(), save: async () => true } as unknown as NoteViewHandle)
   const { result } = renderHook(() =>
-    useReviewPublish(sessionId, { notes: new Map([[documentId, view]]), context: { current: null } }),
+    useReviewPublish(sessionId, { notes: openNotes, context: { current: null } }),
   )
   act(() => result.current.openReviewPublish({ tabId: documentId, documentId, noteType: 'Note' }))
   const printed = {
@@ -141,6 +142,19 @@ it.each(cases)(
     expect([footer().isPrintable, await published()]).toEqual([true, ['10 mg', '10 mg']])
   },
 )
+
+it('publishes no version that was edited during the check for other changes, also when the note was left', async () => {
+  let answer = () => {}
+  const heldUntil = new Promise<void>((resolve) => (answer = resolve))
+  services.fail({ method: 'GET', path: `/documents/${documentId}`, heldUntil })
+  const publishing = publish()
+  await expect.poll(() => services.log.at(-1)!.status).toBe(0)
+  await edit('10 mg')
+  openNotes.clear()
+  answer()
+  await publishing
+  expect([footer().isPublished, await published()]).toEqual([false, null])
+})
 
 it('sends and publishes no version that another computer has changed meanwhile, and reads the new one', async () => {
   await publish()

@@ -13,6 +13,7 @@ vi.mock('@/features/note/publish')
 vi.mock('@/features/note/documents', () => ({
   awaitDocumentSaves: vi.fn(),
   hasFailedSave: vi.fn(),
+  knownVersions: new Map(),
   refreshIfChangedElsewhere: vi.fn(),
 }))
 

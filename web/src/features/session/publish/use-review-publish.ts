@@ -3,7 +3,12 @@ import { useRef, useState } from 'react'
 import { keepPageDuring } from '@/core/request'
 import { sessionOf, useAppStore, whenStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { awaitDocumentSaves, hasFailedSave, refreshIfChangedElsewhere } from '@/features/note/documents'
+import {
+  awaitDocumentSaves,
+  hasFailedSave,
+  knownVersions,
+  refreshIfChangedElsewhere,
+} from '@/features/note/documents'
 import { captureRenderedNote, type PrintedNote } from '@/features/note/print'
 import {
   fetchVaultUploadForm,
@@ -90,19 +95,21 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     prefetchedForm.current = undefined
     setPublishProgress(documentId, 'pending')
     let isPublished = false
+    const savedBefore = knownVersions.get(documentId)
     try {
       // A save that landed after the publish would unpublish the note.
       await views.notes.get(tabId)?.save()
       await awaitDocumentSaves(documentId)
       if (hasFailedSave(documentId)) return { ok: false, reason: 'unsaved' }
-      const current = views.notes.get(tabId)?.getJson()
-      if (current && json && comparableContent(current) !== comparableContent(json))
-        return { ok: false, reason: 'changed' }
       const [isOutdated, pdfHtml] = await Promise.all([
         refreshIfChangedElsewhere(sessionId, documentId),
         printed?.buildPdfHtml(),
       ])
-      if (isOutdated) return { ok: false, reason: 'changed' }
+      // The doctor may have typed since the review, and then left the note
+      const saved = knownVersions.get(documentId)
+      const current = views.notes.get(tabId)?.getJson() ?? (saved === savedBefore ? undefined : saved)
+      const isChanged = current && json && comparableContent(current) !== comparableContent(json)
+      if (isOutdated || isChanged) return { ok: false, reason: 'changed' }
       const sections = json ? documentToSections(json) : []
       const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
       isPublished = result.ok
