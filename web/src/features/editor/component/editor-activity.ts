@@ -1,4 +1,5 @@
 import type { Editor, EditorEvents } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
 import { userEdit } from '../editing/transactions'
 import { undoByKey } from '../editing/undo-keys'
 import { runCommand, type ExecCommand } from './commands'
@@ -185,8 +186,10 @@ export class EditorActivity {
     const hasFocus = this.isFocused || this.holdsFocus()
     const isByDoctor =
       hasFocus || this.isRunningCommand || performance.now() - this.lastPointerAt < RECENT_POINTER_MS
+    // Undo also reaches the note from other places, such as an empty text field
+    const isMarked = transaction.getMeta(userEdit) === true || isHistoryTransaction(transaction)
     // Plugins tidy the document after a mere click, which is not an edit
-    if (transaction.getMeta(userEdit) !== true && !(transaction.docChanged && isByDoctor)) return
+    if (!isMarked && !(transaction.docChanged && isByDoctor)) return
     lastEdited = editor
     isLatestAction = true
     this.listener?.onChange()

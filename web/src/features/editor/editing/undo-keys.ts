@@ -1,6 +1,5 @@
 import type { Editor } from '@tiptap/core'
 import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
-import { userEdit } from './transactions'
 
 /** Undoes or redoes the note's last change if these are the keys for it, once: both a row and its table pass them on. */
 export function undoByKey({ state, view }: Editor, event: KeyboardEvent): void {
@@ -9,6 +8,5 @@ export function undoByKey({ state, view }: Editor, event: KeyboardEvent): void {
   if (!(event.ctrlKey || event.metaKey) || event.altKey || (key !== 'z' && key !== 'y')) return
   event.preventDefault()
   const step = key === 'y' || event.shiftKey ? redoNoScroll : undoNoScroll
-  // The focus may be outside the note, as after "Delete row"
-  step(state, (tr) => view.dispatch(tr.setMeta(userEdit, true)))
+  step(state, view.dispatch)
 }
