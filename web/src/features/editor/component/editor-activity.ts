@@ -59,6 +59,7 @@ export class EditorActivity {
     for (const type of ['pointerdown', 'keydown', 'beforeinput'])
       wrapper.addEventListener(type, this.endStartUp, options)
     container.addEventListener('focusout', () => this.isBlurSuppressed || this.checkLeaving(), options)
+    container.addEventListener('beforeinput', this.refuseUndoFromElsewhere, options)
     container.addEventListener('mousedown', this.focusEndFromBelow, options)
     container.addEventListener('mousedown', this.restoreCaret, { signal: connection.signal })
     // A press on a non-focusable element, or outside an open menu, also leaves the editor
@@ -162,6 +163,14 @@ export class EditorActivity {
     if (container?.checkVisibility() && !container.closest('[aria-hidden="true"]')) undoByKey(editor, event)
   }
 
+  /** For an empty text field, Chromium undoes the last typing anywhere on the page, even in a hidden note. */
+  private refuseUndoFromElsewhere = (event: InputEvent): void => {
+    const isElsewhere = isTextField(document.activeElement) && !this.holdsFocus()
+    if (!isElsewhere || !event.inputType.startsWith('history')) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+
   private endStartUp = (): void => {
     if (!this.isStartingUp) return
     this.isStartingUp = false
@@ -186,7 +195,7 @@ export class EditorActivity {
     const hasFocus = this.isFocused || this.holdsFocus()
     const isByDoctor =
       hasFocus || this.isRunningCommand || performance.now() - this.lastPointerAt < RECENT_POINTER_MS
-    // Undo also reaches the note from other places, such as an empty text field
+    // An undo may come while the focus is outside the note, as after "Delete row"
     const isMarked = transaction.getMeta(userEdit) === true || isHistoryTransaction(transaction)
     // Plugins tidy the document after a mere click, which is not an edit
     if (!isMarked && !(transaction.docChanged && isByDoctor)) return

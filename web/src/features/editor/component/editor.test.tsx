@@ -60,6 +60,12 @@ it('undoes a deleted row while the focus is on the page, but not while it is in 
   const field = document.body.appendChild(document.createElement('input'))
   act(() => field.focus())
   await press(field)
+  const nativeUndo = new InputEvent('beforeinput', {
+    inputType: 'historyUndo',
+    bubbles: true,
+    cancelable: true,
+  })
+  await act(async () => void editor.view.dom.dispatchEvent(nativeUndo))
   expect(editor.$nodes('medicationRow')).toHaveLength(1)
   // Until the change no longer counts as part of the click
   await sleep(150)
