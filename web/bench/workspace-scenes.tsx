@@ -104,7 +104,7 @@ function busyDay(): BenchRow[] {
       transcript: [text(`t${number}`, 20_000, { document_type: 'transcript' })],
       documents: [text(`a${number}`, 5000), text(`b${number}`, 5000)],
     })
-  const writes = numbers(20).map((number) => {
+  const writes = numbers(200).map((number) => {
     changeSession('day-0', { session_duration: number + 1 })
     return timeOf(storeNow)
   })
