@@ -155,6 +155,8 @@ it('loses only the last seconds of typing when the program or the page crashes, 
   const savesBefore = savedNotes(services)
   await page.keyboard.type(' saved')
   await until('the save', () => savedNotes(services) > savesBefore)
+  // A slow test must not give it the time for another save
+  services.fail({ method: 'POST', path: 'tiptap_json=true', delayMs: 3_600_000, drop: true })
   await page.keyboard.type(' lost')
   // Playwright would pause the page that loads after the crash
   await page.context().browser()?.close()

@@ -154,7 +154,7 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
       await browser?.close().catch(() => {})
       tools.remove()
       if (!options.services) await services.close()
-      if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 10 })
+      if (!options.userData) rmSync(userData, { recursive: true, force: true, maxRetries: 20 })
     },
   }
 }
