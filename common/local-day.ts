@@ -19,6 +19,11 @@ export const SHORT_MONTHS = [
   'Nov',
   'Dec',
 ]
+
+/** Such as "05 Sep 2026". */
+export const dayMonthYear = (date: Date) =>
+  `${String(date.getDate()).padStart(2, '0')} ${SHORT_MONTHS[date.getMonth()]} ${date.getFullYear()}`
+
 const LABEL_MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'June', 'July', 'Aug', 'Sept', 'Oct', 'Nov', 'Dec']
 
 /** Such as "05 Sept 26". */

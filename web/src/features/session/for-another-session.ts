@@ -1,5 +1,5 @@
 import type { JSONContent } from '@tiptap/core'
-import { comparableDay, localDayText, SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
+import { comparableDay, dayMonthYear, localDayText, SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
 import { addDays, addMonths, followUpRemark, MEASURED_ON, parseIsoDate } from '@/features/note/blocks'
 import { withResultDates } from '@/features/note/sections'
@@ -31,12 +31,10 @@ function sinceDate(value: JSONContent, countedOn: string): JSONContent {
   const [, count, unit] = /^(\d{1,3}) (day|week|month)s?$/.exec(textOf(value).trim().toLowerCase()) ?? []
   const day = dayOf(countedOn)
   if (!count || !day) return value
-  const start =
-    unit === 'month'
-      ? addMonths(day, -Number(count))
-      : addDays(day, -Number(count) * (unit === 'week' ? 7 : 1))
-  const month = `${SHORT_MONTHS[start.getMonth()]} ${start.getFullYear()}`
-  return withText(value, unit === 'month' ? month : `${String(start.getDate()).padStart(2, '0')} ${month}`)
+  if (unit !== 'month')
+    return withText(value, dayMonthYear(addDays(day, -Number(count) * (unit === 'week' ? 7 : 1))))
+  const start = addMonths(day, -Number(count))
+  return withText(value, `${SHORT_MONTHS[start.getMonth()]} ${start.getFullYear()}`)
 }
 
 type Rules = Record<string, (node: JSONContent) => JSONContent>

@@ -1,4 +1,4 @@
-import { SHORT_MONTHS } from '@common/local-day.ts'
+import { dayMonthYear, SHORT_MONTHS } from '@common/local-day.ts'
 import { trimmed } from './plain'
 
 const YEAR_AND_MONTH = /^(\d{4})-(0[1-9]|1[0-2])$/
@@ -20,8 +20,7 @@ export function parseFhirDay(text: unknown): Date | null {
 /** "05 Mar 2024" or "Mar 2024". A year alone, and any other text, stays as it is. */
 export function formatFhirDate(text: unknown): string {
   const date = parseFhirDay(text)
-  if (date)
-    return `${String(date.getDate()).padStart(2, '0')} ${SHORT_MONTHS[date.getMonth()]} ${date.getFullYear()}`
+  if (date) return dayMonthYear(date)
   const month = YEAR_AND_MONTH.exec(trimmed(text))
   return month ? `${SHORT_MONTHS[Number(month[2]) - 1]} ${month[1]}` : trimmed(text)
 }
