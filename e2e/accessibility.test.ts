@@ -8,6 +8,7 @@ import { accessibilityFindings } from './harness/accessibility.ts'
 import { openApp } from './harness/app.ts'
 import { openAppWithAssistant } from './harness/ask-ai.ts'
 import { recordSpeech } from './harness/consultation.ts'
+import { everyKindRun } from './harness/every-kind.ts'
 import { waitForFocus } from './harness/keyboard.ts'
 import { signedInFolder } from './harness/signed-in.ts'
 import { workspaceOf } from './harness/workspace.ts'
@@ -21,14 +22,6 @@ async function check(screen: string, shown: Locator): Promise<void> {
 }
 
 const smallest = { width: 1024, height: 660 }
-
-const everyKindRun = [
-  { type: 'RUN_STARTED' },
-  { type: 'STATE_SNAPSHOT', snapshot: { sections: everyKindSections } },
-  { type: 'RUN_FINISHED' },
-]
-  .map((event) => `data: ${JSON.stringify(event)}\n\n`)
-  .join('')
 
 it('the main screens have no serious accessibility findings', { timeout: 240_000 }, async () => {
   const { microphone, remove } = recordSpeech()
@@ -63,7 +56,7 @@ it('the main screens have no serious accessibility findings', { timeout: 240_000
   await check('Ask AI and its suggestions', note.getByRole('button', { name: 'Accept' }))
   await press('Collapse Ask AI')
 
-  services.fail({ method: 'POST', path: '/scribe/agent/runs/', status: 200, body: everyKindRun })
+  services.fail({ method: 'POST', path: '/scribe/agent/runs/', status: 200, body: everyKindRun() })
   await pickFromAddMenu('Convert to another template', 'SOAP Note')
   await tab('SOAP Note').and(page.locator('[aria-selected=true]')).waitFor()
   await note.and(page.locator('[contenteditable=true]')).waitFor()
