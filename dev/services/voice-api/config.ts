@@ -58,7 +58,7 @@ const firstConfig = (doctor: SampleDoctor) => ({
   print_compact: false,
   ai_memory_enabled: true,
   notes_ids: [] as unknown[],
-  supported_integrations: [] as unknown[],
+  supported_integrations: [{ id: 'sample-emr', name: 'Sample EMR' }],
   integrations: [] as unknown[],
   settings: { model_training_consent: { value: true, editable: true } },
   onboarding_step: doctor === newSampleDoctor ? null : 'onboarding_completed',
