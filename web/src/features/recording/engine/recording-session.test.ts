@@ -294,6 +294,13 @@ describe('a session that was prepared earlier', () => {
     expect(sessionOf(prepared)?.phase).toBe('output')
   })
 
+  it('is recorded again after a crash before anything was saved', async () => {
+    const prepared = await prepare({ created_at: minutesAgo(2) })
+    changeSession(prepared, { user_status: 'recording_started' })
+    await startRecording(prepared)
+    expect(sessionOf(prepared)?.phase).toBe('recording')
+  })
+
   it('is cancelled once it is replaced, unless another computer has used it', async () => {
     const prepared = await prepare({ created_at: hoursAgo(24) })
     await removeRenewed(prepared)

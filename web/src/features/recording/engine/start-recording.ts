@@ -19,7 +19,7 @@ import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
 import { microphoneProblem } from './microphone-problem'
-import { isSessionBusy } from './recording-phase'
+import { isSessionBusy, waitsForRecording } from './recording-phase'
 import { noteWhileRecording } from './recording-note'
 import { releaseUnrecordedAppointment } from './release-appointment'
 import { isOutdated, renewUnusable, usageElsewhere } from './renew-session'
@@ -99,8 +99,10 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
 /** Null also if the service takes long: a slow network must not hold the recording up. */
 async function usageElsewhereIfQuick(sessionId: string) {
   const session = sessionOf(sessionId)
-  const created = parseServiceTime(session?.created_at)
-  if (!created || Date.now() - created.getTime() < 60_000 || isOutdated(session)) return null
+  // After a crash in its first seconds, the doctor starts this computer's own recording again
+  if (!waitsForRecording(session) || isOutdated(session)) return null
+  const created = parseServiceTime(session.created_at)
+  if (!created || Date.now() - created.getTime() < 60_000) return null
   return withTimeLimit(1000, () => usageElsewhere(sessionId)).catch(() => null)
 }
 
