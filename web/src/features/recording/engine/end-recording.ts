@@ -64,7 +64,7 @@ export async function endRecording(session_id = recordingSessionId()): Promise<v
     changeSession(session_id, { phase: 'processing', error: null })
     reportSummary(metrics)
     if (await sendAndEnd(metrics)) await waitForNotes(metrics, appointmentId)
-    else if (isOnlyAnotherSessionOnScreen(session_id)) reportUnsent(session_id)
+    else reportUnsent(session_id)
   } catch (error) {
     reportFailure(metrics, error)
   } finally {
@@ -122,10 +122,10 @@ async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
   return true
 }
 
-/** The doctor is with the next patient, and would wait for these notes in vain. */
-function reportUnsent(sessionId: string): void {
+/** A doctor who is with the next patient would wait for these notes in vain. */
+export function reportUnsent(sessionId: string): void {
   const isOver = () => sessionOf(sessionId)?.phase !== 'error'
-  if (isOver()) return
+  if (isOver() || !isOnlyAnotherSessionOnScreen(sessionId)) return
   alertDoctor({
     id: `unsent-${sessionId}`,
     title: 'An earlier recording could not be uploaded',

@@ -4,7 +4,8 @@ import { withAuthRetry } from '@/core/request'
 import { changeSession, recordingSessionId, sessionOf, useAppStore, type SessionContent } from '@/core/store'
 import { completeAppointmentOf } from './appointment-scribe-sessions'
 import { reportCutOffRecording, wasCutOffWithAudio } from './cut-off-recording'
-import { setSessionError } from './session-error'
+import { reportUnsent } from './end-recording'
+import { hasSendingFailed, setSessionError } from './session-error'
 import { finishRecording } from './finish-recording'
 import { whenNotRecorded } from './live-recordings'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
@@ -23,8 +24,8 @@ export function resumeInterruptedRecordings(): void {
 
 /** The doctor may have gone on to the next patient without pressing "Try again". */
 function resumeFailedUploads(): void {
-  for (const [sessionId, { error }] of Object.entries(useAppStore.getState().sessionV2ContentById))
-    if (error?.code === 'upload_failed') void resumeInterruptedRecording(sessionId)
+  for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById))
+    if (hasSendingFailed(session)) void resumeInterruptedRecording(sessionId)
 }
 
 /** The app often starts before the network is up, so a failed search is retried when it comes online. */
@@ -93,7 +94,7 @@ export const resumeInterruptedRecording = singleFlightByKey(async (sessionId: st
   }
 
   changeSession(sessionId, { phase: 'processing', error: null })
-  if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return
+  if (isNotEnded(session.user_status) && !(await endIfNeeded(sessionId))) return reportUnsent(sessionId)
   await pollForNotes(sessionId)
 })
 

@@ -636,18 +636,28 @@ describe('after a reload', () => {
     expect(sdk.retryUploadRecording.mock.calls).toEqual([['unsent']])
   })
 
-  it('sends a recording whose upload had failed when the network returns', async () => {
-    resumeInterruptedRecordings()
-    store().setSessionV2Content('s1', {
-      phase: 'error',
-      error: { code: 'upload_failed', message: '' },
-      user_status: 'recording_started',
-    })
-    sdk.sessions.getSessionDetails.mockResolvedValueOnce(details('recording_started'))
-    window.dispatchEvent(new Event('online'))
-    await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
-    expect(sdk.retryUploadRecording.mock.calls).toEqual([['s1']])
-  })
+  it.each(['upload_failed', 'end_recording_failed'] as const)(
+    'finishes a recording that failed with "%s" when the network returns',
+    async (code) => {
+      resumeInterruptedRecordings()
+      const failed = {
+        phase: 'error',
+        error: { code, message: '' },
+        user_status: 'recording_started',
+      } as const
+      store().setSessionV2Content('s1', failed)
+      const leaveScreen = markSessionOnScreen('next patient')
+      sdk.sessions.getSessionDetails.mockResolvedValue(details('recording_started'))
+      sdk.retryUploadRecording.mockResolvedValueOnce({ ok: false, status_code: 1005 })
+      window.dispatchEvent(new Event('online'))
+      await vi.waitFor(() => expect(shownAlerts()).toEqual(['An earlier recording could not be uploaded']))
+      window.dispatchEvent(new Event('online'))
+      await vi.waitFor(() => expect(sessionOf('s1')?.phase).toBe('output'))
+      expect(sdk.sessions.endSession.mock.calls.map(([, id]) => id)).toEqual(['s1'])
+      expect(shownAlerts()).toEqual([])
+      leaveScreen()
+    },
+  )
 
   it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
     const id = await record()

@@ -1,6 +1,7 @@
-import { useAppStore, type SessionContent, type SessionErrorCode } from '@/core/store'
+import { useAppStore, type SessionContent } from '@/core/store'
 import { areInterruptedRecordingsKnown } from './interrupted-recordings'
 import { hasUnstoredAudio } from './local-audio-store'
+import { hasSendingFailed } from './session-error'
 
 /** Whether this tab's sessions, or those of an earlier run, may have audio that the service has not received. */
 export const hasUnsentAudio = () =>
@@ -13,20 +14,14 @@ export const hasAudioOnlyInMemory = () =>
     ([sessionId, session]) => hasUnstoredAudio(sessionId) && mayMissAudio(session),
   )
 
-const SENDING_FAILED: (SessionErrorCode | undefined)[] = [
-  'upload_failed',
-  'retry_failed',
-  'end_recording_failed',
-  'end_session_failed',
-]
-
-function mayMissAudio({ phase, error, upload_progress, user_status }: SessionContent): boolean {
+function mayMissAudio(session: SessionContent): boolean {
+  const { phase, upload_progress, user_status } = session
   return (
     phase === 'recording' ||
     phase === 'paused' ||
     // After a restart, what is left of a recording is sent in this phase.
     phase === 'processing' ||
-    SENDING_FAILED.includes(error?.code) ||
+    hasSendingFailed(session) ||
     upload_progress.success < upload_progress.total ||
     // A recording that a reload cut short was never ended.
     user_status === 'recording_started'
