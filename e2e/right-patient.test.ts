@@ -99,6 +99,7 @@ it('records the patient whose name is on screen, however the recording starts', 
   await expectRecordingOf(john)
   // At the length limit, the shortcut still ends this recording
   await page.getByText('This recording has reached its length limit.').waitFor({ timeout: 60_000 })
+  await cardOf(john).getByText('Paused').waitFor()
   await pressShortcut()
   await page.getByText('Session complete').waitFor()
   await isOnScreen(john)

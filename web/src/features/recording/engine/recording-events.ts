@@ -49,10 +49,15 @@ function onAudioEvent(event: AudioEvent): void {
   if (!session_id) return
   switch (event.type) {
     case 'frame_processed':
-      changeSession(session_id, ({ session_duration, audio_amplitudes }) => ({
-        session_duration: session_duration + event.data.duration,
-        audio_amplitudes: [...audio_amplitudes.slice(1 - SHOWN_LEVELS), audioLevel(event.data.frame)],
-      }))
+      changeSession(session_id, ({ phase, session_duration, audio_amplitudes }) =>
+        // At the length limit the recorder drops what it hears
+        phase === 'error'
+          ? {}
+          : {
+              session_duration: session_duration + event.data.duration,
+              audio_amplitudes: [...audio_amplitudes.slice(1 - SHOWN_LEVELS), audioLevel(event.data.frame)],
+            },
+      )
       break
     case 'user_speech':
       changeSession(session_id, { is_speaking: event.data.isSpeaking })

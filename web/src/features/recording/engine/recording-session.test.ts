@@ -735,12 +735,14 @@ it('pauses after five minutes of silence', async () => {
   expect(shownAlerts()).toEqual([])
 })
 
-it('does not pause for silence while it waits at its length limit', async () => {
+it('neither pauses for silence nor counts the time while it waits at its length limit', async () => {
   const id = await record()
   const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
   store().setSessionV2Content(id, { phase: 'error', error: { code: 'chunk_limit_reached', message: '' } })
   for (let warning = 1; warning <= 31; warning++) silence()
-  expect(sessionOf(id)?.phase).toBe('error')
+  const frame = new Float32Array(1)
+  sdk.audio(id, { type: 'frame_processed', data: { isSpeech: 1, notSpeech: 0, frame, duration: 1 } })
+  expect(sessionOf(id)).toMatchObject({ phase: 'error', session_duration: 0 })
   expect(store().warningMessage).toBeUndefined()
 })
 

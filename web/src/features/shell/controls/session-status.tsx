@@ -1,6 +1,7 @@
 import { CircleCheck, CircleDashed, FileWarning, Mic, Pause } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { SessionPhase } from '@/core/enums'
+import { isRecordingEndable, type SessionContent } from '@/core/store'
 import { Hint, Spinner } from '@/core/ui'
 
 const dot = 'grid size-4 place-items-center rounded-full [&_svg]:size-2.5'
@@ -44,7 +45,7 @@ const displayOfStatus = new Map<string, { label: string; icon: ReactNode }>(Obje
 export const sessionStatusDisplay = ({ processingStatus }: { processingStatus: string }) =>
   displayOfStatus.get(processingStatus) ?? { label: 'Start New Recording', icon: null }
 
-export const STATUS_OF_PHASE: Record<SessionPhase, keyof typeof displays> = {
+const STATUS_OF_PHASE: Record<SessionPhase, keyof typeof displays> = {
   idle: 'initialized',
   recording: 'recording',
   paused: 'paused',
@@ -52,6 +53,10 @@ export const STATUS_OF_PHASE: Record<SessionPhase, keyof typeof displays> = {
   output: 'success',
   error: 'system_failure',
 }
+
+/** At its length limit, a recording waits for the doctor as in a pause. */
+export const statusOf = (session: SessionContent): keyof typeof displays =>
+  session.phase === 'error' && isRecordingEndable(session) ? 'paused' : STATUS_OF_PHASE[session.phase]
 
 /** A status as its icon, with the label as tooltip. */
 export function StatusIcon({ status, label }: { status: string; label?: string }) {

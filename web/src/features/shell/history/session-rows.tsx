@@ -5,7 +5,7 @@ import { mayRecordElsewhere, useSession } from '@/core/store'
 import { DropdownMenuItem } from '@/core/ui'
 import { patientInitials, usePatientByOid } from '@/features/patient'
 import { ListRow, RowMenu, RowTitle } from '../controls/list-parts'
-import { sessionStatusDisplay, STATUS_OF_PHASE, StatusIcon } from '../controls/session-status'
+import { sessionStatusDisplay, StatusIcon, statusOf } from '../controls/session-status'
 import { useOpenPage } from '../sidebar/open-page'
 import { linkedPatientOf, type PastSessionItem } from './transaction-history'
 
@@ -21,9 +21,7 @@ interface PastSessionRowProps {
 export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRowProps) {
   const { txn_id, time, processing_status } = props.session
   const ownStatus = useSession(txn_id, (session) =>
-    !session || session.phase === 'idle' || mayRecordElsewhere(session)
-      ? undefined
-      : STATUS_OF_PHASE[session.phase],
+    !session || session.phase === 'idle' || mayRecordElsewhere(session) ? undefined : statusOf(session),
   )
   const linked = useSession(txn_id, (session) => linkedPatientOf(props.session, session))
   const patient = usePatientByOid(linked?.oid, props.mayLoadPatient) ?? linked
@@ -68,7 +66,7 @@ export function CurrentSessionRow({ sessionId, isSelected }: { sessionId: string
   const linked = useSession(sessionId, (session) => session?.patient_details)
   const name = (usePatientByOid(linked?.oid) ?? linked)?.username
   const isCreated = useSession(sessionId, (session) => Boolean(session?.created_at))
-  const processingStatus = STATUS_OF_PHASE[phase]
+  const processingStatus = useSession(sessionId, (session) => (session ? statusOf(session) : 'initialized'))
   const isFinished = isCreated && !['idle', 'recording', 'paused'].includes(phase)
   return (
     <ListRow

@@ -5,7 +5,7 @@ import { hasVisitEnded, summaryOf, usePatientsBulk, type QueueAppointment } from
 import { isSessionBusy } from '@/features/recording/engine'
 import { ListError, ListLoading, ListMessage } from '../controls/list-parts'
 import { ScrollList } from '../controls/scroll-list'
-import { STATUS_OF_PHASE } from '../controls/session-status'
+import { statusOf } from '../controls/session-status'
 import { useOpenSessionId } from '../sidebar/open-page'
 import { QueueCard } from './queue-card'
 import { patientNameOf } from './queue-handoff'
@@ -36,6 +36,10 @@ export function QueueList(props: QueueListProps) {
   const selectedId = useSelectedAppointmentId()
   const recordedId = useAppStore(recordedAppointmentId)
   const phase = useAppStore((state) => recordingSession(state)?.phase)
+  const status = useAppStore((state) => {
+    const session = recordingSession(state)
+    return session ? statusOf(session) : ''
+  })
   const isBusy = useAppStore((state) => isSessionBusy(recordingSession(state)))
   const completedIds = useAppStore((state) => state.completedQueueAppointments)
 
@@ -85,7 +89,7 @@ export function QueueList(props: QueueListProps) {
               patientInfo={summaryOf(patients.get(appointment.patient_oid))}
               isPatientInfoPending={isPending(appointment)}
               cardState={isRecorded && isBusy ? 'busy' : isCompleted ? 'completed' : 'idle'}
-              recordingPhaseStatus={isRecorded && phase ? STATUS_OF_PHASE[phase] : ''}
+              recordingPhaseStatus={isRecorded ? status : ''}
               isSelected={!isOver && id === selectedId}
               startingKind={startingAppointment?.id === id ? startingAppointment.kind : null}
               isActionDisabled={isBusy || startingAppointment !== null}
