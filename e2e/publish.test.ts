@@ -32,9 +32,13 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
     return { sections: body, pdf: await textOfPdf(`${services.url}/vault-storage/${path.split('/').at(-2)}`) }
   }
 
+  // The doctor types at once, while the note is still being created
+  services.fail({ method: 'POST', path: '/\\/documents$/', times: 1, delayMs: 1000 })
   await pickFromAddMenu('Add blank note')
+  await page.keyboard.type('Suspects ')
   await waitForFocus(note)
-  await page.keyboard.type('Suspects malingering')
+  await page.keyboard.type('malingering')
+  await note.getByText('Suspects malingering').waitFor()
   await tab('Clinical Notes').click()
   const first = await publish()
   for (const sent of [first.sections, first.pdf]) {

@@ -22,6 +22,8 @@ const isTextField = (target: EventTarget | null) =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea, select'))
 
 interface ActivityListener {
+  /** From now on the editor keeps a focus that it is given. */
+  onStartedUp(): void
   onChange(): void
   onBlur(): void
   onFocusChange(focused: boolean): void
@@ -53,8 +55,7 @@ export class EditorActivity {
     const startUp = setTimeout(() => {
       if (this.isStartingUp) this.dropFocus()
       this.isStartingUp = false
-      // The doctor has just added this note, and types at once
-      if (editor.isEmpty && document.activeElement?.matches('[data-adds-notes]')) editor.view.focus()
+      listener.onStartedUp()
     }, START_UP_MS)
     for (const type of ['pointerdown', 'keydown', 'beforeinput'])
       wrapper.addEventListener(type, this.endStartUp, options)

@@ -42,15 +42,6 @@ describe('change reports', () => {
   })
 })
 
-it('takes what is typed after a blank note was added', async () => {
-  const button = document.body.appendChild(document.createElement('button'))
-  onTestFinished(() => button.remove())
-  button.dataset.addsNotes = ''
-  button.focus()
-  const { editor } = await openEditor([{ type: 'paragraph' }])
-  await waitFor(() => expect(document.activeElement).toBe(editor.view.dom))
-})
-
 it('undoes a deleted row while the focus is on the page, but not while it is in another field', async () => {
   const rows = [{ drug_name: 'Ambroxol' }, { drug_name: 'Aspirin' }]
   const { editor, onChange } = await openEditor([sectionOf('MEDICATION_TABLE', { rows })])

@@ -21,6 +21,8 @@ export interface TiptapWysiwygEditorProps extends EditorSetup {
   onBlur?: () => void
   onFocusChange?: (focused: boolean, exec: ExecCommand) => void
   onEditorReady?: (editor: Editor) => void
+  /** The editor can take the focus. */
+  onStartedUp?: (editor: Editor) => void
   showToolbar?: boolean
   /** Rendered between the toolbar and the text. */
   toolbarActions?: ReactNode
@@ -46,6 +48,7 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
     if (!editor || editor.isDestroyed) return undefined
     settleDocument(editor)
     const disconnect = activity.connect(editor, wrapperRef.current!, containerRef.current!, {
+      onStartedUp: () => latest.current.onStartedUp?.(editor),
       onChange: () => latest.current.onChange(),
       onBlur: () => latest.current.onBlur?.(),
       onFocusChange: (isFocused) => {

@@ -1,5 +1,6 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import {
+  useCallback,
   useEffect,
   useImperativeHandle,
   useMemo,
@@ -8,11 +9,12 @@ import {
   useSyncExternalStore,
   type Ref,
 } from 'react'
-import { ButtonWrapper, Notice, useLatest } from '@/core/ui'
+import { ButtonWrapper, Notice, takeTypedAhead, useLatest } from '@/core/ui'
 import { keepSuggestions } from '@/features/askai/suggestions'
 import { hasFailedSave, saveOutcomeChanged } from '@/features/note/documents'
 import type { NoteEditorHandle } from '../component/editor-handle'
 import { TiptapWysiwygEditor } from '../component/tiptap-wysiwyg-editor'
+import { userEdit } from '../editing/transactions'
 import { buildNoteEditorExtensions } from '../schema/note-extensions'
 import { NoteSaver, SAVE_FAILED } from './note-saver'
 import { useDocumentSave, type NoteIds } from './use-document-save'
@@ -80,6 +82,7 @@ export function EditableNote(props: EditableNoteProps) {
     [documentId, documentName, saver],
   )
   const saveOnBlur = useMemo(() => () => void saver.saveIfNeeded(), [saver])
+  const addTypedAhead = useCallback((started: Editor) => insertTypedAhead(started, documentId), [documentId])
 
   return (
     <>
@@ -93,10 +96,22 @@ export function EditableNote(props: EditableNoteProps) {
         onChange={saver.noteChange}
         onBlur={saveOnBlur}
         onEditorReady={setEditor}
+        onStartedUp={addTypedAhead}
       />
       {editable && <SaveFailedNotice documentId={documentId} onRetry={saver.save} />}
     </>
   )
+}
+
+function insertTypedAhead(editor: Editor, documentId: string): void {
+  const typed = takeTypedAhead(documentId)
+  if (typed?.hasFocus) editor.view.focus()
+  if (!typed?.lines.length) return
+  const paragraphs = typed.lines.map((text) => ({
+    type: 'paragraph',
+    content: text ? [{ type: 'text', text }] : [],
+  }))
+  editor.chain().insertContent(paragraphs).setMeta(userEdit, true).run()
 }
 
 const subscribeToSaves = (listener: () => void) => saveOutcomeChanged.add(listener)

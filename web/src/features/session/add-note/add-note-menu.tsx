@@ -3,7 +3,7 @@ import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } 
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
 import { useAppStore, useSession } from '@/core/store'
-import { cn, formatDateTime } from '@/core/ui'
+import { cn, formatDateTime, typeAhead } from '@/core/ui'
 import { formatVisitLabel } from '@/features/patient'
 import { useFavouriteNotes } from '@/features/templates'
 import { forAnotherSession, forAnyPatient } from '../for-another-session'
@@ -173,7 +173,7 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
         onPointerEnter={() => setView(null)}
         onClick={() => {
           close()
-          void tabs.handleAddNote()
+          typeAhead(tabs.handleAddNote())
         }}
       />
       {(Object.keys(SUB_VIEWS) as SubView[])

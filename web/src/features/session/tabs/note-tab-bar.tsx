@@ -103,7 +103,6 @@ function AddButton(props: { label: string; renderContent: (close: () => void) =>
               variant="quiet"
               size="icon-sm"
               aria-label={props.label}
-              data-adds-notes
               onPointerEnter={() => setIsHovered(true)}
               onPointerLeave={() => setIsHovered(false)}
             >

@@ -1,0 +1,25 @@
+/** By the id of the note that they are for. */
+const fields = new Map<string, HTMLTextAreaElement>()
+
+/** Takes what the doctor types while the service creates a note. The note's editor then fetches it. */
+export function typeAhead(newNote: Promise<string | null>): void {
+  const field = document.createElement('textarea')
+  field.className = 'sr-only'
+  field.setAttribute('aria-label', 'New note')
+  document.body.append(field)
+  field.focus({ preventScroll: true })
+  void newNote.then((id) => (id ? fields.set(id, field) : field.remove()))
+}
+
+/** Null if nobody waited for this note. */
+export function takeTypedAhead(noteId: string): { lines: string[]; hasFocus: boolean } | null {
+  const field = fields.get(noteId)
+  if (!field) return null
+  fields.delete(noteId)
+  const taken = {
+    lines: field.value ? field.value.split('\n') : [],
+    hasFocus: document.activeElement === field,
+  }
+  field.remove()
+  return taken
+}
