@@ -61,8 +61,18 @@ it('stores each setting as it is shown, without resetting one that is still bein
   expect((await program.call('desk')).shortcuts).toEqual(['Control+P'])
   await page.reload()
   await expectSaved(page, ['User Defaults', 'Customise Print Settings', 'Desktop Widget'])
-  const otherComputer = await openApp({ services })
-  await expectSaved(otherComputer.page, ['User Defaults', 'Customise Print Settings'])
+
+  const other = await openApp({ services })
+  await expectSaved(other.page, ['User Defaults', 'Customise Print Settings'])
+  // The shortcuts in force do nothing while a new one is set
+  const url = other.page.url()
+  await openPage(other.page, 'Desktop Widget')
+  await other.page.getByRole('tab', { name: 'Set a custom key' }).click()
+  await other.page.getByText('Click to change').click()
+  await other.program.call('pressShortcut', 'Control+S')
+  await other.page.keyboard.press('Alt+n')
+  await other.page.getByText('Alt + N').waitFor()
+  expect(other.page.url()).toBe(url)
 })
 
 const dialogOf = (page: Page) => page.getByRole('dialog', { name: 'Settings' })

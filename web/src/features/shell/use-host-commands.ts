@@ -4,7 +4,7 @@ import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { useHostBridge, useSystem } from '@/core/platform'
 import { sessionRoute } from '@/core/app-constants'
 import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
-import { useLatest } from '@/core/ui'
+import { isCapturingShortcut, useLatest } from '@/core/ui'
 import { endRecording } from '@/features/recording/engine'
 import { requestLogout } from './logout-prompt'
 import {
@@ -34,6 +34,7 @@ export function useHostCommands(): void {
     bridge.notifyRendererReady()
     const stops = [
       bridge.onStart(() => {
+        if (isCapturingShortcut()) return
         if (!startPreparedSession(view.current)) beginNewSession(openNewSession)
       }),
       bridge.onStop(() => void endRecording()),

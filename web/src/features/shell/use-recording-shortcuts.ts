@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { useAppStore } from '@/core/store'
-import { useLatest } from '@/core/ui'
+import { isCapturingShortcut, useLatest } from '@/core/ui'
 import {
   beginNewSession,
   pauseLiveRecording,
@@ -30,7 +30,7 @@ export function useRecordingShortcuts(): void {
     const isMac = navigator.platform.toUpperCase().includes('MAC')
     const onKeyDown = (event: KeyboardEvent) => {
       const action = (isMac ? event.ctrlKey : event.altKey) && actions[event.key.toLowerCase()]
-      if (!action) return
+      if (!action || isCapturingShortcut()) return
       event.preventDefault()
       // Ignore key repeats.
       if (!event.repeat) action()

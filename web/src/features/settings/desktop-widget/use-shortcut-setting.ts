@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { ShortcutPrefs } from '@bridge/contract.ts'
 import { useDesktopSettings } from '@/core/platform'
-import { toast } from '@/core/ui'
+import { setCapturingShortcut, toast } from '@/core/ui'
 import { captureShortcut, defaultShortcutFor, detectShortcutOs } from './shortcut-keys'
 
 export type HotkeyTab = 'preset' | 'custom'
@@ -61,8 +61,12 @@ export function useShortcutSetting(onShortcutSaved: () => void) {
       if (captured)
         edit({ customKey: captured.shortcut, customKeyError: captured.error, isListeningForKey: false })
     }
+    setCapturingShortcut(true)
     window.addEventListener('keydown', capture, { capture: true })
-    return () => window.removeEventListener('keydown', capture, { capture: true })
+    return () => {
+      setCapturingShortcut(false)
+      window.removeEventListener('keydown', capture, { capture: true })
+    }
   }, [form.isListeningForKey, os, edit])
 
   const isCustom = form.hotkeyTab === 'custom'
