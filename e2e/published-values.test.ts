@@ -76,6 +76,8 @@ it('publishes, prints and copies every value as it is on screen, and nothing tha
     await page.keyboard.press('Shift+Home')
     await page.keyboard.type(correction)
     await expect.poll(shown).toContain(correction)
+    // A list of medicines or diagnoses would cover the next field
+    await tab('SOAP Note').click()
   }
   for (const [value, title] of Object.entries(DELETED)) {
     const field = await fieldOf(value)
