@@ -14,7 +14,7 @@ import {
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
-import { withPatientDirectory, type PatientFields } from '@/features/patient'
+import { patientOfSession, withPatientDirectory, type PatientFields } from '@/features/patient'
 import { findContextDocument, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
@@ -137,12 +137,20 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
   })
 }
 
+/** A session of an earlier day keeps the patient's age of that day, unless the doctor corrects it. */
+function withAgeAtVisit(id: string, patient: SessionPatient): SessionPatient {
+  const filed = patientOfSession(id)
+  const isCorrected = patient.age !== useAppStore.getState().patientsByOid[patient.oid]?.age
+  return filed?.oid === patient.oid && filed.age && !isCorrected ? { ...patient, age: filed.age } : patient
+}
+
 async function writePatient(id: string, patient: SessionPatient | null, failure: string) {
-  const result = await addPatientToSession(id, patient)
+  const details = patient && withAgeAtVisit(id, patient)
+  const result = await addPatientToSession(id, details)
   const previous = sessionOf(id)
   if (!previous) return false
   if (!result.success) return warnAbout(id, result.error.message || failure)
-  changeSession(id, { patient_details: patient })
+  changeSession(id, { patient_details: details })
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
   if (patient?.oid && patient.oid !== previous.patient_details?.oid) {
     offerToPublishAgain(id)

@@ -327,6 +327,19 @@ describe('editing', () => {
     expect(sessionOf(sessionId)?.documents[0]?.publish.emr_webhook?.status).toBe(after)
   })
 
+  it.each([
+    ['Mobile', 44, '{Backspace}1'],
+    ['Age', 47, '{Backspace}7'],
+  ])('after a correction of the %s, an earlier session has the age %i', async (name, age, keys) => {
+    const patient_details = { ...linkedRavi.patient_details, age: 44 }
+    const { user } = show({ patient_details, created_at: '2024-01-01T10:00:00Z' })
+    await user.click(await button(/^Edit patient details/))
+    await screen.findByDisplayValue('SC1')
+    await user.type(screen.getByRole('textbox', { name }), `${keys}{Enter}`)
+    await waitFor(() => expect(patch).toHaveBeenCalled())
+    expect(patch.mock.calls[0]?.[0]).toMatchObject({ patient_details: { age: String(age) } })
+  })
+
   it('keeps the caret and what was typed when the profile arrives late', async () => {
     const profile = later<object>()
     directory.patients.get.mockReturnValue(profile.promise)
