@@ -14,7 +14,7 @@ import {
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
-import { patientOfSession, withPatientDirectory, type PatientFields } from '@/features/patient'
+import { fullNameOf, patientOfSession, withPatientDirectory, type PatientFields } from '@/features/patient'
 import { findContextDocument, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
@@ -76,20 +76,39 @@ export function createAndLinkPatient(
   })
 }
 
+/** By session: a new patient whose creation has failed, or is on its way. The directory may have them all the same. */
+const unconfirmed = new Map<string, string>()
+
 async function ensureInDirectory(sessionId: string, body: PatientFields, form?: object): Promise<string> {
   const earlier = awaitingLink.get(sessionId)
-  if (earlier?.body === canonicalJson(body)) return earlier.oid
+  const json = canonicalJson(body)
+  if (earlier?.body === json) return earlier.oid
   if (form && earlier?.form === form) {
     await updateInDirectory(earlier.oid, body)
     return earlier.oid
   }
+  const created = unconfirmed.get(sessionId) === json && (await findCreated(body))
+  if (created) return created
+  unconfirmed.set(sessionId, json)
   const { oid } = await withPatientDirectory(
     workspaceId(),
     (sdk) => sdk.createPatient(body),
     'create patient',
   )
   if (!oid) throw new Error('The directory returned no id for the new patient')
+  unconfirmed.delete(sessionId)
   return oid
+}
+
+/** The date of birth tells them from a namesake: it is computed from the age on the day of their creation. */
+async function findCreated({ fln = '', gen, dob }: PatientFields): Promise<string | undefined> {
+  const found = await withPatientDirectory(
+    workspaceId(),
+    (sdk) => sdk.searchPatientByPrefix(fln, 50, 'gen,dob', true),
+    'find created patient',
+  )
+  if (!Array.isArray(found)) return undefined
+  return found.find((one) => fullNameOf(one) === fln && one.gen === gen && one.dob === dob)?.oid
 }
 
 /** `shown` is what the form started from. */

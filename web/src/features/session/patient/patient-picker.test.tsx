@@ -235,6 +235,25 @@ describe('adding', () => {
     expect(sessionOf(sessionId)?.patient_details).toMatchObject({ oid: 'new', username: 'Zoya', age: 15 })
   })
 
+  it('creates no second patient when only the response was lost', async () => {
+    directory.createPatient.mockImplementationOnce(async (body) => {
+      const namesake = { ...body, oid: 'namesake', dob: '1990-01-01' }
+      directory.searchPatientByPrefix.mockResolvedValue([namesake, { ...body, oid: 'created' }])
+      throw new Error('timeout')
+    })
+    directory.searchPatientByPrefix.mockResolvedValue([])
+    const { user } = show()
+    await user.keyboard('/Zoya')
+    await user.click(await screen.findByRole('option', { name: /as new patient/ }))
+    await user.type(await screen.findByRole('textbox', { name: 'Age' }), '30')
+    await user.click(await button('Female'))
+    await user.click(await button('Save patient'))
+    await waitFor(() => expect(warning()).toBe('Failed to add patient.'))
+    await user.click(await button('Save patient'))
+    await waitFor(() => expect(sessionOf(sessionId)?.patient_details?.oid).toBe('created'))
+    expect(directory.createPatient).toHaveBeenCalledOnce()
+  })
+
   it('links the second of two patients who are added on a slow network', async () => {
     const creation = later<object>()
     directory.createPatient.mockReturnValueOnce(creation.promise)
