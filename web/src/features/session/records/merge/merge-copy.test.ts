@@ -177,6 +177,9 @@ describe('sections', () => {
       mergedContent: note,
     })
     expect(blocksToMarkdown(copy(note, headache(['Severity', 'Severe'])).mergedContent)).toContain('Severe')
+    const undated = [headache()]
+    expect(copy(undated, headache(['Since', '08 Oct 2026']))).toMatchObject({ mergedContent: undated })
+    expect(blocksToMarkdown(copy(undated, headache(['Since', '2019'])).mergedContent)).toContain('2019')
   })
 
   it('recognises a medicine that only one of the two has from the catalogue, with its form in the name', () => {

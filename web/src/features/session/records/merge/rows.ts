@@ -139,6 +139,9 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
 /** Where another start is another episode. In the medical history it is the same illness. */
 const EPISODIC: unknown[] = [lineItemCategoryKeys.symptoms, lineItemCategoryKeys.diagnosis]
 
+/** "08 Oct 2026" or "Oct 2026". */
+const DATED = /^(\d\d )?[a-z]{3} \d{4}$/
+
 const describe = (row: JSONContent) => ({ row, ...identityOf(row), cells: cellsOf(row) })
 type Described = ReturnType<typeof describe>
 
@@ -220,8 +223,10 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     }
     unclaimed.delete(match)
     // Last year's headache may have been severe; this week's need not be.
+    // Nor did a fever without a start begin with the one of October.
     const isOtherEpisode =
-      EPISODIC.includes(target.attrs?.categoryKey) && conflict(startOf(match), startOf(one))
+      EPISODIC.includes(target.attrs?.categoryKey) &&
+      (conflict(startOf(match), startOf(one)) || (!startOf(match) && DATED.test(startOf(one) ?? '')))
     const canFill = !isOtherEpisode && statusAllowsFilling(match, one)
     const filled = canFill ? fillRow(match.row, one.row) : match.row
     existingRows[existingRows.indexOf(match.row)] = filled
