@@ -23,18 +23,26 @@ function dueText(text: unknown): string {
   return day && day < startOfDay() ? '' : fieldText(text)
 }
 
+const NAMED_DAYS = new Map([
+  ['yesterday', -1],
+  ['today', 0],
+  ['tomorrow', 1],
+  ['day after tomorrow', 2],
+])
+
 /**
- * Replaces "5 days", counted on an earlier day, by the date on which they began. Years stay: they hardly change between two
- * visits, and may be an age.
+ * The date that "yesterday" or "5 days ago" meant on an earlier day; other text as it is. Years stay: they hardly change
+ * between two visits, and may be an age.
  */
-function sinceDate(value: JSONContent, countedOn: string): JSONContent {
-  const [, count, unit] = /^(\d{1,3}) (day|week|month)s?$/.exec(textOf(value).trim().toLowerCase()) ?? []
+function datedText(text: string, countedOn: string): string {
+  const words = text.trim().toLowerCase()
+  const [, count, unit] = /^(?:last |past )?(\d{1,3}) (day|week|month)s?(?: ago| back)?$/.exec(words) ?? []
+  const days = count ? -Number(count) * (unit === 'week' ? 7 : 1) : NAMED_DAYS.get(words)
   const day = dayOf(countedOn)
-  if (!count || !day) return value
-  if (unit !== 'month')
-    return withText(value, dayMonthYear(addDays(day, -Number(count) * (unit === 'week' ? 7 : 1))))
-  const start = addMonths(day, -Number(count))
-  return withText(value, `${SHORT_MONTHS[start.getMonth()]} ${start.getFullYear()}`)
+  if (days === undefined || !day) return text
+  if (unit !== 'month') return dayMonthYear(addDays(day, days))
+  const start = addMonths(day, days)
+  return `${SHORT_MONTHS[start.getMonth()]} ${start.getFullYear()}`
 }
 
 type Rules = Record<string, (node: JSONContent) => JSONContent>
@@ -46,10 +54,16 @@ function apply(rules: Rules, node: JSONContent): JSONContent {
     : changed
 }
 
+/** What the assistant suggested for the earlier consultation would look like a suggestion for this one. */
+const withoutSuggestions = (table: JSONContent) =>
+  table.attrs?.suggestionsOnly ? table : withAttrs(table, { aiSuggestions: [] })
+
 const withoutHeardName = (row: JSONContent) => withAttrs(row, { raw_name: '' })
 
 /** What no longer holds in a later session, by node type. `day` is the earlier one's, or empty if that was today. */
 const laterRules = (day: string): Rules => ({
+  medicationTable: withoutSuggestions,
+  labInvestigationTable: withoutSuggestions,
   medicationRow: withoutHeardName,
   referralRow: withoutHeardName,
   // No one may take vitals and lab results for today's
@@ -62,10 +76,16 @@ const laterRules = (day: string): Rules => ({
   labResultTable: (table) => (day ? withResultDates(table, day) : table),
   labInvestigationRow: (row) =>
     withAttrs(row, { test_on: dueText(row.attrs?.test_on), repeat_on: dueText(row.attrs?.repeat_on) }),
+  procedureRow(row) {
+    const timing = fieldText(row.attrs?.timing)
+    // "2 weeks" may also be in two weeks
+    return /^\d+ \w+$/.test(timing.trim()) ? row : withAttrs(row, { timing: datedText(timing, day) })
+  },
   lineItemAttribute(attribute) {
     const [label, value] = childrenOf(attribute)
-    const isStart = label && value && /^since\b/i.test(textOf(label))
-    return isStart ? { ...attribute, content: [label, sinceDate(value, day)] } : attribute
+    if (!label || !value || !/^since\b/i.test(textOf(label))) return attribute
+    const date = datedText(textOf(value), day)
+    return date === textOf(value) ? attribute : { ...attribute, content: [label, withText(value, date)] }
   },
   // The interval, such as "30 days", counted from the earlier day. A remark after it is kept
   followUpDateRow(row) {

@@ -10,9 +10,11 @@ import {
   readNoteContent,
   sessionDocumentOf,
 } from '@/features/note/documents'
+import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import type { PrescriptionSection } from '@/features/records/view'
+import { forAnotherSession, forAnyPatient } from '../../for-another-session'
 import { withPatientRemoval } from '../../patient-lock'
 import { textCopy, type Copy } from '../merge/merge-copy'
 import { addToContext, copyToNewNote, copyToNote } from './copy-actions'
@@ -182,6 +184,8 @@ it('copies no date of a test that has passed, and turns "since 5 days" into the 
     ['5 days', '12 Dec 2025'],
     ['2 Weeks', '03 Dec 2025'],
     ['1 month', 'Nov 2025'],
+    ['3 days back', '14 Dec 2025'],
+    ['yesterday', '16 Dec 2025'],
     ['5 years', '5 years'],
     ['Monday', 'Monday'],
   ] as const) {
@@ -195,6 +199,22 @@ it('copies no date of a test that has passed, and turns "since 5 days" into the 
     } as const
     expect(copiedSection(symptoms)).toContain(`Since: ${shown}; Note: 3 days`)
   }
+})
+
+it('says on which day an earlier "Today" was, and copies no suggestions of the earlier consultation', () => {
+  const rows = ['Today', '2 weeks ago', '5 days'].map((timing) => ({ procedure_name: 'Dressing', timing }))
+  const payload = { headers: [], rows }
+  const procedures = { kind: 'PROCEDURES', key: 'p', display_name: 'Procedures', order: 9, payload } as const
+  expect(copiedSection(procedures)).toMatch(/17 Dec 2025.*03 Dec 2025.*5 days/s)
+
+  const suggested = { investigation: 'Chest X-ray' }
+  const tests = sectionOf('LAB_INVESTIGATIONS', {
+    rows: [{ investigation: 'CBC' }],
+    ai_suggestions: [suggested],
+  })
+  expect(JSON.stringify(tests)).toContain('X-ray')
+  for (const adapt of [forAnotherSession, forAnyPatient])
+    expect(JSON.stringify(adapt(tests))).toMatch(/^(?!.*X-ray).*CBC/)
 })
 
 it('copies the date of a follow-up unless it has passed, without the interval, which counted from an earlier day', () => {
