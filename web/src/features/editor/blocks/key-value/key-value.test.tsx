@@ -21,4 +21,9 @@ it('reports a typed label, and moves to the value on Enter unless that ends an I
   await act(async () => void fireEvent.keyDown(label, { key: 'Enter' }))
   expect(document.activeElement).toBe(editor.view.dom)
   expect(editor.state.selection.$from.nodeBefore?.text).toBe('Low salt')
+
+  // What is typed at once in the value is undone without the label
+  await act(async () => editor.view.dispatch(editor.state.tr.insertText(' diet')))
+  await act(async () => void editor.commands.undo())
+  expect(instance.getMarkdown()).toMatch(/\*\*आहार\*\*: Low salt$/)
 })

@@ -1,19 +1,25 @@
+import { closeHistory } from '@tiptap/pm/history'
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import type { KeyboardEvent } from 'react'
 import { cellText } from '@/features/note/blocks'
 import { AttributeInput } from '../../node-views/attribute-field'
 import { useEditorEditable } from '../../node-views/use-editor-value'
+import { moveCaretToNodeEnd } from '../../editing/transactions'
 import { isComposing } from '../shared/form-block'
-import { findViewNode } from '../shared/view-node'
+import { findViewNode, mergeAttrs, typeIntoNode } from '../shared/view-node'
 
-export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNodeViewProps) {
+export function KvItemView({ node, editor, getPos }: ReactNodeViewProps) {
   const editable = useEditorEditable(editor)
+  const place = { editor, getPos }
 
   const moveToValue = (event: KeyboardEvent) => {
-    const item = findViewNode({ editor, getPos })
+    const item = findViewNode(place)
     if (!item || event.shiftKey || isComposing(event) || !['Enter', 'Tab'].includes(event.key)) return
     event.preventDefault()
-    editor.commands.setTextSelection(item.pos + item.node.nodeSize - 1)
+    // So that what is typed next is undone separately
+    const tr = closeHistory(editor.state.tr)
+    moveCaretToNodeEnd(tr, item.pos)
+    editor.view.dispatch(tr)
     editor.view.focus()
   }
 
@@ -26,7 +32,7 @@ export function KvItemView({ node, editor, getPos, updateAttributes }: ReactNode
         disabled={!editable}
         className="-ml-1 min-w-0 truncate rounded-xs px-1 font-medium text-ink-soft outline-none placeholder:font-normal focus:bg-sunken"
         value={cellText(node.attrs.keyName)}
-        onValueChange={(keyName) => updateAttributes({ keyName })}
+        onValueChange={(keyName) => void typeIntoNode(place, (tr, item) => mergeAttrs(tr, item, { keyName }))}
         onKeyDown={moveToValue}
       />
       <NodeViewContent className="col-start-2 row-start-1 min-w-0" />
