@@ -41,6 +41,17 @@ describe('catalogue cells', () => {
     expect(note.attrs('medicationRow')).toMatchObject([{ medication_id: '', suggested_values: {} }])
   })
 
+  it('drops a strength that contradicts the chosen medicine', async () => {
+    const note = await openNote(tableOf('medication', [{ drug_name: 'Paracetamol', strength: '650 mg' }]))
+    for (const [option, strength] of [
+      [/650 mg/, '650 mg'],
+      [/500 mg/, ''],
+    ] as const) {
+      await choose('Medicine', 'paracetamol', option)
+      expect(note.attrs('medicationRow')).toMatchObject([{ strength }])
+    }
+  })
+
   it('keeps the focus when Escape closes the list', async () => {
     const note = await openNote(tableOf('medication', [{}]))
     await userEvent.type(cell('Medicine'), 'dextro')

@@ -95,7 +95,7 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
       const pills = pillsOf(config, column)
       if (!pills) return
       setDuplicate(null)
-      choose(() => pillPatch(config, pills, option))
+      choose((row) => pillPatch(config, pills, row, option))
       askMemory(cellText(option[pills.optionIdKey]))
     },
     onPillDeselect: ({ pills }: TableColumn) => choose((row) => pills && pillDeselectPatch(pills, row)),

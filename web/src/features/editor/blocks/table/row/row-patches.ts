@@ -85,6 +85,14 @@ function unitFor(config: TableConfig, row: NodeAttrs, unitKey: string, units: re
   return !units.length || units.some((one) => one.toLowerCase() === unit.toLowerCase()) ? unit : ''
 }
 
+/** "Dolo 500 mg" names its strength, which another one in the row, such as "650 mg", would contradict. */
+function withoutOtherStrength(row: NodeAttrs, name: string): NodeAttrs {
+  const strength = cellText(row.strength).trim()
+  const namesStrength = /\d ?(mg|mcg|µg|g|ml|iu|%)/i.test(name)
+  const isSame = name.toLowerCase().includes(` ${strength.toLowerCase()}`)
+  return strength && namesStrength && !isSame ? { strength: '' } : {}
+}
+
 export function searchResultPatch(
   config: TableConfig,
   column: TableColumn,
@@ -103,6 +111,7 @@ export function searchResultPatch(
     ...(unitKey && { [unitKey]: unitFor(config, row, unitKey, units) }),
     ...(!catalogueIdsOf(column, row).includes(result.id) &&
       staleReadingAttrs(config, column, row, result.name)),
+    ...withoutOtherStrength(row, result.name),
     ...Object.fromEntries(filledEntries(result.fill)),
     ...withoutSuggestedValues(config),
     ...withoutNameCodes(column, row),
@@ -114,13 +123,20 @@ export function catalogueIdsOf({ onSelect }: TableColumn, row: NodeAttrs): strin
   return [onSelect?.idAttr, onSelect?.nalvoIdAttr].flatMap((attr) => (attr && cellText(row[attr])) || [])
 }
 
-export function pillPatch(config: TableConfig, pills: PillsSpec, option: NodeAttrs): NodeAttrs {
+export function pillPatch(
+  config: TableConfig,
+  pills: PillsSpec,
+  row: NodeAttrs,
+  option: NodeAttrs,
+): NodeAttrs {
+  const name = cellText(option[pills.optionLabelKey])
   const fill = Object.entries(pills.fill ?? {}).map(
     ([attr, field]) => [attr, cellText(option[field])] as const,
   )
   return {
-    [pills.targetColumnKey]: cellText(option[pills.optionLabelKey]),
+    [pills.targetColumnKey]: name,
     ...pillSelection(pills, cellText(option[pills.optionIdKey]), true),
+    ...withoutOtherStrength(row, name),
     ...Object.fromEntries(fill.filter(([, value]) => value)),
     ...withoutSuggestedValues(config),
   }
