@@ -38,6 +38,7 @@ export {
 } from './line-items/scopes'
 export {
   detailLabel,
+  detailOf,
   findSubLabel,
   mergeSubLabels,
   shownDetail,

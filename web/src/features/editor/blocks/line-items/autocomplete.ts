@@ -31,7 +31,7 @@ import {
   removeEntry,
   removeSubLabel,
   setEntryCoding,
-  splitOffEntry,
+  keepUnlabeledText,
   type LineItemFieldContext,
 } from './fields'
 import { suggestMedicationsForDiagnoses } from './medication-suggestions'
@@ -89,7 +89,7 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
     const coding = match?.id ? { codeId: match.id, codedName: match.label, code: match.code ?? null } : {}
     setEntryCoding(tr, itemPos, { ...emptyLineItemCoding, ...coding })
   }
-  if (isNext) focusSubLabelSlot(tr, splitOffEntry(tr, context))
+  if (isNext) focusSubLabelSlot(tr, keepUnlabeledText(tr, context))
   else if (advance) advanceAfterAccept(tr, context)
   else moveCaretToNodeEnd(tr, fieldPos)
   editor.view.dispatch(tr.scrollIntoView())
@@ -178,7 +178,7 @@ function keepNextEntry({ state, view }: Editor): void {
   const context = caretContext(state)
   if (!document.hasFocus() || !context || context.field === 'name' || !isNextEntry(context)) return
   const { tr } = state
-  moveCaretToNodeEnd(tr, splitOffEntry(tr, context) + 1)
+  moveCaretToNodeEnd(tr, keepUnlabeledText(tr, context) + 1)
   view.dispatch(tr)
 }
 

@@ -7,7 +7,7 @@ import { FieldOptionList, nodeElementRef, typedItem, useFieldState } from '../sh
 import type { NodePlace } from '../shared/view-node'
 import { acceptLineItemOption, lineItemKey } from './autocomplete'
 import { isLastSubLabel, lineItemFieldAt, type LineItemFieldContext } from './fields'
-import { isNextEntry } from './options'
+import { isNextEntry, isUnlabeledDetail } from './options'
 
 /** The option list, or else the key hints, of the field being edited in this category. */
 export function LineItemFieldPopup(place: NodePlace) {
@@ -26,7 +26,7 @@ export function LineItemFieldPopup(place: NodePlace) {
       pluginKey={lineItemKey}
       state={state}
       fitContent
-      hints={context.field === 'key' && 'text' in option && isNextEntry(context) ? KEY_HINTS : COMPLETE_HINTS}
+      hints={'text' in option && becomesEntry(context) ? KEY_HINTS : COMPLETE_HINTS}
       emptyText={state.results && NO_RESULTS_TEXT}
       items={state.options.map((option) =>
         'text' in option
@@ -38,6 +38,9 @@ export function LineItemFieldPopup(place: NodePlace) {
   )
 }
 
+const becomesEntry = (context: LineItemFieldContext) =>
+  context.field === 'key' && isNextEntry(context) && !isUnlabeledDetail(context)
+
 /** For text that is no known label. */
 const KEY_HINTS: readonly KeyHint[] = [
   { key: 'Enter', action: 'new entry' },
@@ -46,7 +49,7 @@ const KEY_HINTS: readonly KeyHint[] = [
 ]
 
 function hintsFor(context: LineItemFieldContext): readonly KeyHint[] {
-  if (context.field === 'key' && isNextEntry(context)) return KEY_HINTS
+  if (becomesEntry(context)) return KEY_HINTS
   const enter = { name: 'add details', key: 'value', value: isLastSubLabel(context) ? 'next attribute' : '' }[
     context.field
   ]

@@ -2,8 +2,14 @@
 
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
-import { categoryOf, cellText, type LineItemCategory, type LineItemCoding } from '@/features/note/blocks'
-import { moveCaretToNodeEnd, setNodeAttributes } from '../../editing/transactions'
+import {
+  categoryOf,
+  cellText,
+  detailOf,
+  type LineItemCategory,
+  type LineItemCoding,
+} from '@/features/note/blocks'
+import { moveCaretToNodeEnd, replaceNodeText, setNodeAttributes } from '../../editing/transactions'
 
 export interface LineItemFieldContext {
   field: 'name' | 'key' | 'value'
@@ -122,13 +128,28 @@ export function removeSubLabel(tr: Transaction, { attrPos }: LineItemFieldContex
   moveCaretBackFrom(tr.delete(attrPos, endOf(tr, attrPos)), attrPos)
 }
 
-/** Makes the sub-label's key an entry of its own, after the one that it was in. Returns the position of the new entry. */
-export function splitOffEntry(
+/**
+ * Keeps what was typed in the place of a label, but without a value: as a detail, such as "3 days" after "Fever", or else
+ * as the next entry. Returns the position of the entry that has it.
+ */
+export function keepUnlabeledText(
   tr: Transaction,
-  { attrPos, attrNode, itemPos }: Pick<LineItemFieldContext, 'attrPos' | 'attrNode' | 'itemPos'>,
+  {
+    attrPos,
+    attrNode,
+    itemPos,
+    category,
+  }: Pick<LineItemFieldContext, 'attrPos' | 'attrNode' | 'itemPos' | 'category'>,
 ): number {
   const { schema } = tr.doc.type
-  const name = schema.node('lineItemName', null, schema.text(attrNode.firstChild!.textContent.trim()))
+  const text = attrNode.firstChild!.textContent.trim()
+  const detail = detailOf(text, category.subLabels)
+  if (detail) {
+    replaceNodeText(tr, attrPos + 1 + attrNode.firstChild!.nodeSize, detail[1])
+    replaceNodeText(tr, attrPos + 1, detail[0])
+    return itemPos
+  }
+  const name = schema.node('lineItemName', null, schema.text(text))
   tr.insert(endOf(tr, itemPos), schema.node('lineItem', null, name))
   tr.delete(attrPos, attrPos + attrNode.nodeSize)
   return endOf(tr, itemPos)

@@ -6,7 +6,7 @@ import { changedDocument, changedDocumentOrSelection, fixUpExtension } from '../
 import { walkInto } from '../shared/view-node'
 import { lineItemFields } from './autocomplete'
 import { lineItemDecorations } from './decorations'
-import { categoryOfList, isBlankEntry, lineItemFieldAt, setEntryCoding, splitOffEntry } from './fields'
+import { categoryOfList, isBlankEntry, lineItemFieldAt, setEntryCoding, keepUnlabeledText } from './fields'
 import { lineItemKeymap } from './keymap'
 import { withdrawStaleMedications } from './medication-suggestions'
 import { lineItemNodes } from './nodes'
@@ -45,7 +45,8 @@ const lineItemCleanup = fixUpExtension('lineItemCleanup', changedDocumentOrSelec
   for (const $pos of nodesLeft(tr, ['lineItem'], isValueless)) {
     const place = { attrPos: $pos.pos, attrNode: $pos.nodeAfter!, itemPos: $pos.before() }
     const category = categoryOfList($pos.node(-1))
-    if (isNextEntry({ ...place, itemNode: $pos.parent, category })) splitOffEntry(tr, place)
+    if (isNextEntry({ ...place, itemNode: $pos.parent, category }))
+      keepUnlabeledText(tr, { ...place, category })
     else tr.delete($pos.pos, $pos.pos + place.attrNode.nodeSize)
   }
   for (const { pos, nodeAfter } of nodesLeft(tr, [], isBlankEntry)) tr.delete(pos, pos + nodeAfter!.nodeSize)

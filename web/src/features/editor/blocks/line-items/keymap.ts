@@ -13,10 +13,10 @@ import {
   removeEntry,
   removeSubLabel,
   removeSubLabelAndNextEntry,
-  splitOffEntry,
+  keepUnlabeledText,
   type LineItemFieldContext,
 } from './fields'
-import { isNextEntry } from './options'
+import { isNextEntry, isUnlabeledDetail } from './options'
 
 function leaveIfBlank(tr: Transaction, context: LineItemFieldContext): 'leave' | undefined {
   if (!isBlankEntry(context.itemNode)) return undefined
@@ -33,13 +33,14 @@ export const lineItemKeymap = fieldKeymap('lineItemKeymap', lineItemFieldAt, {
       return category.free ? focusNextEntry(tr, itemPos) : focusSubLabelSlot(tr, itemPos)
     }
     if (isEmptySubLabel(attrNode)) return removeSubLabelAndNextEntry(tr, context)
-    if (isNextEntry(context)) return focusSubLabelSlot(tr, splitOffEntry(tr, context))
+    if (isNextEntry(context)) return focusSubLabelSlot(tr, keepUnlabeledText(tr, context))
     if (field === 'value') return filled ? nextSubLabelValue(tr, context) : removeSubLabel(tr, context)
     if (filled) focusSubLabelValue(tr, context)
   },
   tab(tr, context) {
     const { field, fieldNode, itemPos, category } = context
-    if (field === 'key') focusSubLabelValue(tr, context)
+    if (isUnlabeledDetail(context)) focusSubLabelSlot(tr, keepUnlabeledText(tr, context))
+    else if (field === 'key') focusSubLabelValue(tr, context)
     else if (field === 'value') nextSubLabelKey(tr, context)
     else if (fieldNode.content.size && !category.free) focusSubLabelSlot(tr, itemPos)
   },

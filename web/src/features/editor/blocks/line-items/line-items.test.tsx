@@ -58,6 +58,11 @@ describe('keys', () => {
       ['Latex', 'Egg', 'Wool'],
     ],
     [
+      'takes a detail that is typed without its label',
+      ['{Enter}', 'rash', '{Enter}', 'for 3 days', '{Tab}', 'Egg', '{Enter}', 'mild', '{Shift-Tab}'],
+      ['Latex; Reaction=rash; Since=3 days', 'Egg; Severity=mild'],
+    ],
+    [
       'keeps a label of its own with its value',
       ['{Tab}', 'Clinic', '{Tab}', 'Goa', '{Enter}'],
       ['Latex; Clinic=Goa; ='],

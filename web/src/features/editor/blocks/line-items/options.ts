@@ -1,4 +1,10 @@
-import { findSubLabel, mergeSubLabels, normaliseLineItemCoding, type SubLabel } from '@/features/note/blocks'
+import {
+  detailOf,
+  findSubLabel,
+  mergeSubLabels,
+  normaliseLineItemCoding,
+  type SubLabel,
+} from '@/features/note/blocks'
 import type { SearchResult } from '@/features/note/catalogue'
 import { completionIndex } from '../shared/list-keys'
 import type { LineItemFieldContext } from './fields'
@@ -23,6 +29,12 @@ export function isNextEntry({
   const text = attrNode.firstChild!.textContent.trim()
   return !!text && !attrNode.lastChild!.content.size && !findSubLabel(text, effectiveSubLabels(entry))
 }
+
+/** A detail that was typed without its label, such as "3 days". */
+export const isUnlabeledDetail = (context: LineItemFieldContext) =>
+  context.field === 'key' &&
+  isNextEntry(context) &&
+  !!detailOf(context.fieldNode.textContent, context.category.subLabels)
 
 const subLabelOf = (context: LineItemFieldContext) =>
   findSubLabel(context.attrNode.firstChild!.textContent, effectiveSubLabels(context))

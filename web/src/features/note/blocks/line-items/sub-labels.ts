@@ -31,6 +31,21 @@ export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubL
   return subLabels.find(({ key, label }) => key === slug || label.toLowerCase() === wanted)
 }
 
+const LENGTH_OF_TIME =
+  /^(?:since |for |x ?)?(\d+ ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?|months?|y(?:ea)?rs?))$/i
+
+/** The label and value of a detail that was typed without its label, such as "mild" or "for 3 days". */
+export function detailOf(text: string, subLabels: readonly SubLabel[]): [string, string] | undefined {
+  const typed = text.trim()
+  const isTyped = (value: string) => value.toLowerCase() === typed.toLowerCase()
+  // "Burning pain" may be a symptom of its own
+  const known = subLabels.find(({ key, values }) => key !== 'type_of_pain' && values.some(isTyped))
+  if (known) return [known.label, typed]
+  const since = subLabels.find(({ key }) => key === 'since' || key === 'duration')
+  const [, time] = LENGTH_OF_TIME.exec(typed) ?? []
+  return since && time ? [since.label, time] : undefined
+}
+
 /** A detail whose label was left blank is a note. Every form of the text names it so, and none drops it. */
 export const detailLabel = (label: string) => label.trim() || 'Note'
 
