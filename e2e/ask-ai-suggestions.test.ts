@@ -56,6 +56,7 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
 
   await page.reload()
   await note.getByText('No breathlessness').waitFor()
+  await note.getByRole('group', { name: 'Remove section "Advice"' }).waitFor()
   expect(await note.getByLabel('Medicine', { exact: true }).last().inputValue()).toContain('Cetirizine')
 })
 
