@@ -27,8 +27,25 @@ it('takes a new doctor through the onboarding to a first recording', async () =>
   await page.getByRole('button', { name: 'Get started' }).press('Enter')
   // The keyboard goes on at the top of the new screen, not at "Skip step"
   await waitForFocus(page.getByRole('main'))
+  const search = (group: string) =>
+    page.getByRole('region', { name: group }).getByRole('combobox', { name: 'Select from dropdown' })
   await press('Cardiology')
+  await search('speciality').click()
+  await page.keyboard.type('endocr')
+  await page.keyboard.press('Enter')
+  await search('speciality').click()
+  await page.getByRole('option', { name: 'Add custom' }).click()
+  await page.getByLabel('Speciality', { exact: true }).fill('Sleep, adults')
+  await press('Add')
   await press('Hindi')
+  await search('languages').click()
+  await page.getByRole('option', { name: 'Tamil' }).click()
+  await press('Next')
+  // What was chosen is still there after a step back
+  await press('Back')
+  await expect
+    .poll(() => page.locator('[aria-pressed=true]').allInnerTexts())
+    .toEqual(['Cardiology', 'Endocrinologist', 'Sleep, adults', 'Hindi', 'Tamil'])
   await press('Next')
   await page.getByText('All servers reachable').waitFor()
   await page.getByText('Mic access blocked').waitFor()
@@ -44,10 +61,15 @@ it('takes a new doctor through the onboarding to a first recording', async () =>
     (await heldSessions(services.url)).some(({ userStatus }) => userStatus === 'recording_started'),
   )
 
+  const preferences = {
+    specialization: 'cardiologist,endocrinologist,custom_sleep__adults',
+    sys_info: { consult_language: ['hi', 'ta'] },
+  }
   const writes = services.log.filter(({ method, path }) => method === 'PUT' && path.includes('/config/'))
   expect(writes.map(({ body }) => (JSON.parse(body) as { data: object }).data)).toEqual([
     { onboarding_step: 'onboarding_started' },
-    { specialization: 'cardiologist', sys_info: { consult_language: ['hi'] } },
+    preferences,
+    preferences,
     { onboarding_step: 'onboarding_completed' },
   ])
 })

@@ -63,7 +63,8 @@ export function OptionSearchDropdown({
         aria-label={searchPlaceholder}
         align="start"
         sideOffset={4}
-        className="w-(--radix-popover-trigger-width) p-0"
+        // Without fading out, in which time "Next" would save the preferences without the choice.
+        className="w-(--radix-popover-trigger-width) p-0 data-[state=closed]:animate-none"
         onCloseAutoFocus={finishClosing}
       >
         <Command
