@@ -128,6 +128,21 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   expect(app.state().userSelectedTemplatesList).toHaveLength(3)
 })
 
+it('creates one template when the response to the first attempt was lost, with the latest text', async () => {
+  const app = await openApp()
+  app.show('/template/create')
+  await userEvent.type(screen.getByLabelText('Template Name'), 'Diet')
+  app.server.fail({ method: 'POST', path: '/v1/template', status: 504, afterWork: true, times: 1 })
+  await press('Save Template')
+  await waitFor(() => expect(app.toasts).toHaveLength(1))
+  await userEvent.type(screen.getByLabelText('Template Name'), ' plan')
+  await press('Save Template')
+  await card('Diet plan')
+  const { documents } = (await import('@/features/recording/engine')).getSDK()
+  const { items } = await documents.getAllTemplates()
+  expect(items?.filter((template) => !template.default).map(({ title }) => title)).toEqual(['Diet plan'])
+})
+
 it('follows changes from another computer, and saves a template as a new one if it was deleted there', async () => {
   const app = await openApp()
   const { documents, sessions } = (await import('@/features/recording/engine')).getSDK()

@@ -16,12 +16,42 @@ const LOG_TAG = 'add/update template error'
 
 const fieldsOf = ({ title, desc }: EditableTemplate) => ({ title: title ?? '', desc, section_ids: [] })
 
+interface FailedCreation {
+  title: string
+  desc: string
+  /** The templates that were there before, by id. */
+  known: Record<string, string>
+}
+const failedCreations = new Map<string, FailedCreation>()
+
+/** Perhaps only the response to the draft's creation was lost. Then saving again must not create a second template. */
+async function findCreated(draftId: string): Promise<string | undefined> {
+  const failed = failedCreations.get(draftId)
+  if (!failed) return undefined
+  const templates = await loadAllTemplates()
+  if (!templates.ok) throw new Error(templates.message)
+  const { title, desc, known } = failed
+  return templates.data.find((one) => !(one.id in known) && one.title === title && one.desc === desc)?.id
+}
+
 /** Resolves to the tab that shows the saved template, or to null if the save failed. */
-async function create(template: EditableTemplate): Promise<TemplateTab | null> {
+async function create(template: EditableTemplate, draftId: string): Promise<TemplateTab | null> {
   const fields = fieldsOf(template)
-  const response = await withAuthRetry(() => getSDK().documents.createTemplate(fields), 'create template')
-  if (!response.ok) return null
-  if (response.template_id && !(await addCreatedTemplateToLibrary(response.template_id, fields.title)).ok) {
+  const { title, desc = '' } = fields
+  const known = useAppStore.getState().templateNameById
+  const { documents } = getSDK()
+  const template_id = await findCreated(draftId)
+  const response: Awaited<ReturnType<typeof documents.createTemplate>> = await withAuthRetry(
+    () =>
+      template_id ? documents.updateTemplate({ template_id, ...fields }) : documents.createTemplate(fields),
+    'create template',
+  )
+  if (!response.ok) {
+    if (!template_id) failedCreations.set(draftId, { title, desc, known })
+    return null
+  }
+  const id = template_id ?? response.template_id
+  if (id && !(await addCreatedTemplateToLibrary(id, title)).ok) {
     toast.warning('The template was saved, but could not be added to your library. Switch it on to use it.')
     return TemplateTab.TEMPLATE_DIRECTORY
   }
@@ -29,14 +59,18 @@ async function create(template: EditableTemplate): Promise<TemplateTab | null> {
   return TemplateTab.MY_LIBRARY
 }
 
-async function update(template_id: string, template: EditableTemplate): Promise<TemplateTab | null> {
+async function update(
+  template_id: string,
+  template: EditableTemplate,
+  draftId: string,
+): Promise<TemplateTab | null> {
   const original = originalTemplate()
   // Another computer may have changed what the doctor left alone here.
   const templates = await loadAllTemplates()
   if (!templates.ok) return null
   const latest = templates.data.find(({ id }) => id === template_id)
   // Or deleted the template
-  if (!latest) return create(template)
+  if (!latest) return create(template, draftId)
   const request = {
     template_id,
     ...fieldsOf({
@@ -66,11 +100,14 @@ export function useSaveTemplate() {
     // Stays set after a success: a second press before the next page shows would create a second template.
     setIsSaving(true)
     const ownId = templateAction === 'edit' && !templateData.default && templateData.id
-    const tab = await whileSavingDraft(openDraftId(), () =>
-      (ownId ? update(ownId, templateData) : create(templateData)).catch((error: unknown) => {
-        console.error(LOG_TAG, error)
-        return null
-      }),
+    const draftId = openDraftId()
+    const tab = await whileSavingDraft(draftId, () =>
+      (ownId ? update(ownId, templateData, draftId) : create(templateData, draftId)).catch(
+        (error: unknown) => {
+          console.error(LOG_TAG, error)
+          return null
+        },
+      ),
     )
     if (!tab) {
       toast.error(GENERIC_ERROR)
