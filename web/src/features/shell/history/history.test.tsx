@@ -153,14 +153,21 @@ it('says that notes are ready only if there are some', async () => {
   await screen.findByText('Notes Ready')
 })
 
-it('shows the current session under the name that its patient has now', async () => {
+it('shows and finds the current session under the name that its patient has now', async () => {
   serve([])
   const patient = { oid: 'p1', username: 'Mira', age: 0, biologicalSex: '' }
   setRecordingSession('s1', { patient_details: patient })
   useAppStore.getState().setNewSessionId('s1')
   useAppStore.getState().setPatientByOid('p1', { ...patient, username: 'Meera' })
-  showSidebar('past_sessions')
+  const { user } = showSidebar('past_sessions')
   await screen.findByText('Meera')
+  const search = screen.getByRole('textbox', { name: 'Search sessions' })
+  await user.type(search, 'MEE')
+  screen.getByText('Meera')
+  expect(screen.queryByText('No sessions found')).toBeNull()
+  await user.type(search, 'na')
+  await screen.findByText('No sessions found')
+  expect(screen.queryByText('Meera')).toBeNull()
 })
 
 it("searches also the morning's sessions, and says how to find those that are older than it looks", async () => {

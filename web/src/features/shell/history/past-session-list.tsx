@@ -1,7 +1,7 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
 import { useCallback, useMemo, useState } from 'react'
 import { sessionRoute } from '@/core/app-constants'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { ConfirmDialog, dayLabel, useLatest } from '@/core/ui'
 import { useToday } from '@/features/queue'
 import { ListError, ListLoading, ListMessage } from '../controls/list-parts'
@@ -10,7 +10,7 @@ import { useOpenPage, useOpenSessionId } from '../sidebar/open-page'
 import { deleteSession } from './delete-session'
 import { CurrentSessionRow, PastSessionRow } from './session-rows'
 import type { PastSessionItem } from './transaction-history'
-import type { SessionHistory } from './use-session-history'
+import { isFoundBy, type SessionHistory } from './use-session-history'
 
 interface PastSessionListProps {
   history: SessionHistory
@@ -46,9 +46,12 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
   const openPage = useOpenPage()
   const openSessionId = useOpenSessionId()
   const latestOpenId = useLatest(openSessionId)
-  const currentId = useAppStore(({ newSessionId, sessionV2Ongoing }) =>
-    !isSearching && newSessionId === sessionV2Ongoing.recording_session_id ? newSessionId : '',
-  )
+  const currentId = useAppStore(({ newSessionId, sessionV2Ongoing }) => {
+    if (newSessionId !== sessionV2Ongoing.recording_session_id) return ''
+    // The list was loaded before this session was created, so that a search would miss it
+    const isShown = !isSearching || isFoundBy(history.searchQuery, sessionOf(newSessionId)?.patient_details)
+    return isShown ? newSessionId : ''
+  })
   const rows = useMemo(() => toRows(sessions, currentId), [sessions, currentId])
   const openSession = useCallback((txnId: string) => openPage(sessionRoute(txnId)), [openPage])
 
@@ -76,7 +79,7 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
         />
         {error ? (
           <ListError text={error} onRetry={history.retry} />
-        ) : sessions.length > 0 || hasNextPage ? null : loading ? (
+        ) : sessions.length > 0 || hasNextPage || (isSearching && currentId) ? null : loading ? (
           <ListLoading text="Loading sessions..." />
         ) : isSearching || isStatusFiltered ? (
           <ListMessage title="No sessions found">

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
-import { sessionOf, useAppStore } from '@/core/store'
+import { sessionOf, useAppStore, type SessionPatient } from '@/core/store'
 import { useWhenOnline } from '@/features/queue'
 import { hasPendingCancel } from '@/features/recording/engine'
 import { isRangeSet, isSameRange, type DayRange } from './date-range'
@@ -104,9 +104,9 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
   return { state, actions }
 }
 
-function shownNameOf(item: PastSessionItem): string {
-  const patient = linkedPatientOf(item, sessionOf(item.txn_id))
-  return useAppStore.getState().patientsByOid[patient?.oid ?? '']?.username || patient?.username || ''
+export function isFoundBy(searchText: string, patient: SessionPatient | null | undefined): boolean {
+  const name = useAppStore.getState().patientsByOid[patient?.oid ?? '']?.username || patient?.username || ''
+  return name.toLowerCase().includes(searchText.trim().toLowerCase())
 }
 
 export type SessionHistory = ReturnType<typeof useSessionHistory>
@@ -132,11 +132,13 @@ export function useSessionHistory(options: Partial<typeof DEFAULT_SIZES> = {}) {
     }
   }, [actions])
 
-  const query = history.searchQuery.trim().toLowerCase()
+  const query = history.searchQuery.trim()
   const { allSessions, currentPage } = history
   const filteredSessions = useMemo(
     () =>
-      query ? allSessions.filter((item) => shownNameOf(item).toLowerCase().includes(query)) : allSessions,
+      query
+        ? allSessions.filter((item) => isFoundBy(query, linkedPatientOf(item, sessionOf(item.txn_id))))
+        : allSessions,
     [allSessions, query],
   )
   const totalNum = allSessions.length
