@@ -2,7 +2,7 @@ import type { JSONContent } from '@tiptap/core'
 import { comparableDay, dayMonthYear, localDayText, SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
 import { addDays, addMonths, followUpRemark, MEASURED_ON, parseIsoDate } from '@/features/note/blocks'
-import { withResultDates } from '@/features/note/sections'
+import { holdsOnlySuggestions, withResultDates } from '@/features/note/sections'
 import { childrenOf, textOf } from './records/merge/nodes'
 
 const withAttrs = (node: JSONContent, attrs: object): JSONContent => ({
@@ -49,14 +49,14 @@ type Rules = Record<string, (node: JSONContent) => JSONContent>
 
 function apply(rules: Rules, node: JSONContent): JSONContent {
   const changed = rules[node.type ?? '']?.(node) ?? node
-  return changed.content
-    ? { ...changed, content: changed.content.map((child) => apply(rules, child)) }
-    : changed
+  const children = changed.content?.filter((child) => !isOnlySuggestions(child))
+  return children ? { ...changed, content: children.map((child) => apply(rules, child)) } : changed
 }
 
-/** What the assistant suggested for the earlier consultation would look like a suggestion for this one. */
-const withoutSuggestions = (table: JSONContent) =>
-  table.attrs?.suggestionsOnly ? table : withAttrs(table, { aiSuggestions: [] })
+// What the assistant suggested for the earlier consultation would look like a suggestion for this one
+const isOnlySuggestions = ({ type, content = [] }: JSONContent) =>
+  type === 'sectionBlock' && content.length === 1 && holdsOnlySuggestions(content[0])
+const withoutSuggestions = (table: JSONContent) => withAttrs(table, { aiSuggestions: [] })
 
 const withoutHeardName = (row: JSONContent) => withAttrs(row, { raw_name: '' })
 

@@ -11,7 +11,7 @@ import {
   sessionDocumentOf,
 } from '@/features/note/documents'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
-import { blocksToMarkdown } from '@/features/note/sections'
+import { blocksToMarkdown, newPrescribedMedicationsSection } from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import type { PrescriptionSection } from '@/features/records/view'
 import { forAnotherSession, forAnyPatient } from '../../for-another-session'
@@ -213,8 +213,12 @@ it('says on which day an earlier "Today" was, and copies no suggestions of the e
     ai_suggestions: [suggested],
   })
   expect(JSON.stringify(tests)).toContain('X-ray')
-  for (const adapt of [forAnotherSession, forAnyPatient])
-    expect(JSON.stringify(adapt(tests))).toMatch(/^(?!.*X-ray).*CBC/)
+  const onlySuggestions = newPrescribedMedicationsSection('m', 1, [{ drug_name: 'Cetirizine' }])
+  for (const adapt of [forAnotherSession, forAnyPatient]) {
+    const { content } = adapt({ type: 'doc', content: [tests, onlySuggestions] })
+    expect(content).toHaveLength(1)
+    expect(JSON.stringify(content)).toMatch(/^(?!.*X-ray).*CBC/)
+  }
 })
 
 it('copies the date of a follow-up unless it has passed, without the interval, which counted from an earlier day', () => {

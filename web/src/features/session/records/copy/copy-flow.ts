@@ -65,8 +65,8 @@ export function createCopyFlow(sessionId: string) {
     log(`${event}_requested`, details)
     const hasSections = sectionBlocks.length > 0
     if (hasSections && !state.getState().isInFlight) {
-      const copied = sectionBlocks.map((block) => forAnotherSession(block, date))
-      return request({ kind: 'sections', sectionBlocks: copied }, anchor)
+      const { content = [] } = forAnotherSession({ type: 'doc', content: sectionBlocks }, date)
+      return request({ kind: 'sections', sectionBlocks: content }, anchor)
     }
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
     if (hasSections) toast.info('A copy is already in progress')
