@@ -24,4 +24,6 @@ export const isBlankSession = (session: SessionContent | undefined): boolean =>
     !session.ui.patient_being_linked &&
     !session.documents.length &&
     !session.ui.save_status_by_doc['context'] &&
-    !session.context.some(({ content }) => content?.trim()))
+    !session.context.some(({ content }) => content?.trim()) &&
+    // Linked past sessions and attachments
+    !Object.values(session.session_context).some((links) => Array.isArray(links) && links.length > 0))

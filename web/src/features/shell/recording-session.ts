@@ -86,7 +86,9 @@ function isPrepared(session: SessionContent): boolean {
   const createdAt = parseServiceTime(session.created_at) ?? new Date()
   const { session_config: settings } = session
   const hasOwnSettings = settings && !hasSameSettings(settings, useAppStore.getState().userLevelPreferences)
-  return (hasOwnSettings || !isBlankSession(session)) && createdAt >= startOfDay()
+  // After a restart, nobody has read the text yet
+  const mayHaveContext = session.context.some(({ content }) => content === null)
+  return (hasOwnSettings || mayHaveContext || !isBlankSession(session)) && createdAt >= startOfDay()
 }
 
 /** Opens a new session and starts recording it. A live recording is ended and processed in the background. */

@@ -6,7 +6,7 @@ import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
-import { recordingSessionId, useAppStore, type SessionError } from '@/core/store'
+import { newSessionDocument, recordingSessionId, useAppStore, type SessionError } from '@/core/store'
 import { hasPendingCancel, scribeService } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-session-unlinks'
@@ -167,6 +167,8 @@ it.each([
   ['the key', '/session?id=finished', null, '/session'],
   ['the host', '/session?id=finished', null, '/new-session'],
   ['the host', '/session?id=hindi', 'hindi', '/session'],
+  ['the host', '/session?id=attachment', 'attachment', '/session'],
+  ['the host', '/session?id=unread', 'unread', '/session'],
   ['the host', '/session?id=nobody', null, '/new-session'],
   ['the host', '/session?id=yesterday', null, '/new-session'],
 ])('a start by %s at %s records into %s, at %s', async (source, address, expected, pathAfter) => {
@@ -183,6 +185,9 @@ it.each([
   store().setSessionV2Content('nobody', { created_at, session_config: settings })
   const input_languages = [{ id: 'hi', name: 'Hindi' }]
   store().setSessionV2Content('hindi', { created_at, session_config: { ...settings, input_languages } })
+  store().setSessionV2Content('attachment', { created_at, session_context: { attachments: [{ id: 'd1' }] } })
+  const context = newSessionDocument({ document_id: 'd2', document_name: '', document_type: 'context' })
+  store().setSessionV2Content('unread', { created_at, context: [context] })
   store().setSessionV2Content('finished', { phase: 'output' })
   store().setRecordingSessionId('john')
 
