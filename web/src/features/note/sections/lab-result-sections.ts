@@ -154,15 +154,19 @@ function withDateColumn(columns: unknown, rows: JSONContent[]): unknown {
     : columns
 }
 
-/** Says of the results without a date that they are of this day, unless the doctor has a column of dates. */
+/**
+ * Says of the results without a date that they are of this day, unless the doctor has a column of dates. `date` marks the
+ * cell's day as the reading's, so that it goes when another value is typed.
+ */
 export function withResultDates(table: JSONContent, day: string): JSONContent {
   const own = normaliseCustomColumns(table.attrs?.columns)
   if (own.some(({ key, label }) => key !== DATE_COLUMN.key && /\bdate\b/i.test(label))) return table
   const content = (table.content ?? []).map((row) => {
     const { value, date } = readingOf(row.attrs)
+    if (isBlank(value)) return row
     const customFields = recordOrEmpty(row.attrs?.customFields)
-    if (isBlank(value) || date || customFields.date) return row
-    return { ...row, attrs: { ...row.attrs, date: day, customFields: { ...customFields, date: day } } }
+    const ownDay = textOf(customFields.date) || date || day
+    return { ...row, attrs: { ...row.attrs, date: ownDay, customFields: { ...customFields, date: ownDay } } }
   })
   return {
     ...table,

@@ -4,6 +4,7 @@ import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
 import { decodeMarkdown } from '@/features/note'
+import { labResultTableConfig, staleReadingAttrs } from '@/features/note/blocks'
 import {
   createNoteDocument,
   documentSaveQueue,
@@ -172,6 +173,18 @@ it('says on which earlier day copied lab results were measured', () => {
     copiedSection({ ...results, payload: { headers: [{ key, label: 'Date', type: 'text' }], rows } })
   expect(dated('date')).toMatch(/\| 17 Dec 2025 \|.*\| 15 Dec 2025 \|/s)
   expect(dated('taken')).not.toContain('17 Dec 2025')
+})
+
+it('drops the day of a copied lab result, which has its own in the record, when another value is typed', () => {
+  const headers = [{ key: 'date', label: 'Date' }]
+  const rows = [{ test_name: 'HbA1c', value: '6.1', date: '15 Dec 2025' }]
+  const copied = forAnotherSession(sectionOf('LAB_RESULTS', { headers, rows }), '17 Dec 2025')
+  const row = copied.content![0]!.content![0]!.attrs!
+  expect(row).toMatchObject({ customFields: { date: '15 Dec 2025' } })
+  const column = labResultTableConfig.columns.find(({ key }) => key === 'value')!
+  expect(staleReadingAttrs(labResultTableConfig, column, row, '5.2')).toMatchObject({
+    customFields: { date: '' },
+  })
 })
 
 it('copies no date of a test that has passed, and turns "since 5 days" into the date that it was', () => {
