@@ -83,6 +83,19 @@ describe('keys', () => {
     expect(note.lines()).toEqual(lines)
   })
 
+  it.each([
+    ['condition', '2019', ['Latex; Since=2019', '']],
+    ['condition', 'since childhood', ['Latex; Since=childhood', '']],
+    ['family_history', 'Father', ['Latex; Relation=Father', '']],
+    ['diagnosis', 'x 2-3 weeks', ['Latex; Duration=2-3 weeks', '']],
+    ['symptoms', 'Burning pain', ['Latex', 'Burning pain', '']],
+  ])('reads an entry or a detail of %s from "%s"', async (category, text, lines) => {
+    const note = await openList(category, latex)
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', text, '{Enter}', '{Enter}')
+    expect(note.lines()).toEqual(lines)
+  })
+
   it('keeps an entry that is typed in the place of a detail when the focus leaves', async () => {
     const note = await openList('other_allergy', latex)
     await note.placeCaret('lineItemName')

@@ -31,8 +31,9 @@ export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubL
   return subLabels.find(({ key, label }) => key === slug || label.toLowerCase() === wanted)
 }
 
-const LENGTH_OF_TIME =
-  /^(?:since |for |x ?)?(\d+ ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?|months?|y(?:ea)?rs?))$/i
+/** "For 3 days", "2-3 weeks", "since childhood" or "2019". */
+const TIME =
+  /^(?:for |x ?)?(\d[\d.\u2013-]* ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?|months?|y(?:ea)?rs?)|(?:19|20)\d\d|since .+)$/i
 
 /** The label and value of a detail that was typed without its label, such as "mild" or "for 3 days". */
 export function detailOf(text: string, subLabels: readonly SubLabel[]): [string, string] | undefined {
@@ -42,8 +43,10 @@ export function detailOf(text: string, subLabels: readonly SubLabel[]): [string,
   const known = subLabels.find(({ key, values }) => key !== 'type_of_pain' && values.some(isTyped))
   if (known) return [known.label, typed]
   const since = subLabels.find(({ key }) => key === 'since' || key === 'duration')
-  const [, time] = LENGTH_OF_TIME.exec(typed) ?? []
-  return since && time ? [since.label, time] : undefined
+  const [, time] = TIME.exec(typed) ?? []
+  return since && time
+    ? [since.label, since.key === 'since' ? time.replace(/^since /i, '') : time]
+    : undefined
 }
 
 /** A detail whose label was left blank is a note. Every form of the text names it so, and none drops it. */
