@@ -1,7 +1,15 @@
 import type { JSONContent } from '@tiptap/core'
 import { comparableDay, dayMonthYear, localDayText, SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
-import { addDays, addMonths, followUpRemark, MEASURED_ON, parseIsoDate } from '@/features/note/blocks'
+import {
+  addDays,
+  addMonths,
+  followUpRemark,
+  formatShortDate,
+  isoFromInterval,
+  MEASURED_ON,
+  parseIsoDate,
+} from '@/features/note/blocks'
 import { holdsOnlySuggestions, withResultDates } from '@/features/note/sections'
 import { childrenOf, textOf } from './records/merge/nodes'
 
@@ -111,13 +119,26 @@ const noReading = {
   pendingConflict: null,
 }
 
+/** "After 5 Days" counts from today. Undefined for a date without an interval. */
+function recountedFollowUp(row: JSONContent): JSONContent | undefined {
+  const [date, interval] = childrenOf(row)
+  const earlier = fieldText(row.attrs?.isoDate)
+  if (!date || !interval || !earlier) return undefined
+  const isoDate = isoFromInterval(earlier, textOf(interval))
+  const day = parseIsoDate(isoDate)
+  return day && { ...withAttrs(row, { isoDate }), content: [withText(date, formatShortDate(day)), interval] }
+}
+
 /** Adapts a note that may be another patient's. Of vitals and lab results it keeps what a blank form would say. */
-export const forAnyPatient = (note: JSONContent): JSONContent =>
-  apply(
+export function forAnyPatient(note: JSONContent): JSONContent {
+  const rules = laterRules('')
+  return apply(
     {
-      ...laterRules(''),
+      ...rules,
+      followUpDateRow: (row) => recountedFollowUp(row) ?? rules.followUpDateRow!(row),
       vitalRow: (row) => withAttrs(row, { value: '', notes: '' }),
       labResultRow: (row) => withAttrs(row, noReading),
     },
     note,
   )
+}

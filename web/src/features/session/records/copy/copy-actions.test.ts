@@ -12,6 +12,7 @@ import {
   sessionDocumentOf,
 } from '@/features/note/documents'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
+import { addDays, formatShortDate } from '@/features/note/blocks'
 import { blocksToMarkdown, newPrescribedMedicationsSection } from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import type { PrescriptionSection } from '@/features/records/view'
@@ -248,6 +249,14 @@ it('copies the date of a follow-up unless it has passed, without the interval, w
     ['Day 5 of the cycle', ' (Day 5 of the cycle)'],
   ] as const)
     expect(copied(interval)).toContain(`Wed, 15 Jan 27${shown}\n`)
+})
+
+it("counts the follow-up of a favourite note from today, not from the day of the other patient's visit", () => {
+  const nextDay = formatShortDate(addDays(new Date(), 1))
+  for (const date of ['2125-01-15', '2024-01-15'])
+    expect(
+      JSON.stringify(forAnyPatient(sectionOf('FOLLOW_UP', { date, interval: 'After 1 Day, fasting' }))),
+    ).toMatch(new RegExp(`${nextDay}.*After 1 Day, fasting`))
 })
 
 it('settles every request, with false unless something was copied', async () => {
