@@ -33,3 +33,4 @@ export const sessionRoute = (sessionId: string) => `/session?id=${encodeURICompo
 
 /** For errors that have no more specific message. */
 export const GENERIC_ERROR = 'Something went wrong. Please try again.'
+export const NO_INTERNET = 'No Internet. Please check your connection.'

@@ -1,6 +1,6 @@
 import { Listeners } from '@common/listeners.ts'
 import { randomSessionId } from '@common/session-id.ts'
-import { GENERIC_ERROR } from '@/core/app-constants'
+import { GENERIC_ERROR, NO_INTERNET } from '@/core/app-constants'
 import { getFlavour } from '@/core/platform'
 import { withAuthRetry } from '@/core/request'
 import {
@@ -210,7 +210,7 @@ async function create(request: NewSession): Promise<string | null> {
 
 function reportRefusal(session_id: string, api_code: string | undefined, duration_ms: number): void {
   const network_online = navigator.onLine
-  const message = network_online ? GENERIC_ERROR : 'No Internet. Please check your connection.'
+  const message = network_online ? GENERIC_ERROR : NO_INTERNET
   const properties = { session_id, message, api_code, duration_ms, network_online }
   telemetry.log({ name: 'create_session_failed', properties })
   showFailure(session_id, { code: 'create_session_failed', message, ...(api_code && { api_code }) })

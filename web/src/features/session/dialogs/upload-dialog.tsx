@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { NO_INTERNET } from '@/core/app-constants'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import { keepPageDuring } from '@/core/request'
 import { sessionOf } from '@/core/store'
@@ -82,11 +83,12 @@ export function UploadDialog({
     const patient = sessionOf(sessionId)?.patient_details?.username
     change({ isSending: true, failure: null })
     toast.dismiss(toastId)
-    const message = await keepPageDuring(send)
-    if (!message) {
+    const reason = await keepPageDuring(send)
+    if (!reason) {
       clearUploadDraft(draftId)
       return onOpenChange(false)
     }
+    const message = navigator.onLine ? reason : NO_INTERNET
     change({ isSending: false, failure: { step, message } })
     if (isMounted() && isOpen.current) return
     toast.error([patient, message].filter(Boolean).join(': '), {
