@@ -2,6 +2,7 @@ import { Plus } from 'lucide-react'
 import { useEffect, useRef, useState, type KeyboardEvent, type ReactNode, type WheelEvent } from 'react'
 import {
   Button,
+  ConfirmDialog,
   Popover,
   PopoverContent,
   PopoverTrigger,
@@ -10,6 +11,7 @@ import {
   TooltipTrigger,
 } from '@/core/ui'
 import { askAiPanelWidth } from '@/features/askai'
+import { useFavouriteNotes } from '@/features/templates'
 import { NoteTab } from './note-tab'
 import type { SessionTab } from './session-tab'
 import './note-tab-bar.css'
@@ -31,6 +33,7 @@ export function NoteTabBar(props: NoteTabBarProps) {
   const { tabs, activeTabId, showAddButton = false, addButtonLabel = 'Add or convert' } = props
   const [controlsHost, setControlsHost] = useState<HTMLElement | null>(null)
   const strip = useRef<HTMLDivElement>(null)
+  const { remove, dialog } = useNoteRemoval(props.onDeleteTab)
   // After every render, as the tabs' widths may have changed
   useEffect(() => {
     const element = strip.current!
@@ -57,7 +60,7 @@ export function NoteTabBar(props: NoteTabBarProps) {
               onSelect={() => props.onTabChange(tab.id)}
               onKeyDown={moveFocus}
               onRename={(name) => props.onRenameTab(tab.id, name)}
-              onRemove={() => props.onDeleteTab(tab.id)}
+              onRemove={() => remove(tab.id)}
             />
           ))}
         </div>
@@ -65,8 +68,37 @@ export function NoteTabBar(props: NoteTabBarProps) {
       </div>
       {showAddButton && <AddButton label={addButtonLabel} renderContent={props.renderAddPopoverContent} />}
       <div className="ml-auto flex shrink-0 items-center">{props.trailing}</div>
+      {dialog}
     </div>
   )
+}
+
+/** Asks before a favourite note is deleted, which the doctor would miss in every later session. */
+function useNoteRemoval(onDelete: (id: string) => void) {
+  const { notes, removeNote } = useFavouriteNotes()
+  const [asked, setAsked] = useState({ isOpen: false, name: '', confirm: () => {} })
+  const remove = (id: string) => {
+    const favourite = notes.find(({ document_id }) => document_id === id)
+    if (!favourite) return onDelete(id)
+    // The tabs may show another session by then
+    const confirm = () => {
+      onDelete(id)
+      void removeNote(id)
+    }
+    setAsked({ isOpen: true, name: favourite.document_name, confirm })
+  }
+  const dialog = (
+    <ConfirmDialog
+      title="Delete favourite note"
+      description={`“${asked.name}” is one of your favourite notes. Once it is deleted, you can't insert it into other sessions.`}
+      confirmText="Delete"
+      variant="destructive"
+      open={asked.isOpen}
+      onOpenChange={(isOpen) => setAsked({ ...asked, isOpen })}
+      onConfirm={asked.confirm}
+    />
+  )
+  return { remove, dialog }
 }
 
 function markHiddenSides(strip: HTMLElement): void {
