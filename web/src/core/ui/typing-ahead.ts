@@ -1,14 +1,20 @@
 /** By the id of the note that they are for. */
 const fields = new Map<string, HTMLTextAreaElement>()
 
-/** Takes what the doctor types while the service creates a note. The note's editor then fetches it. */
-export function typeAhead(newNote: Promise<string | null>): void {
+/**
+ * Takes what the doctor types while the service creates a note. The note's editor then fetches it. If there will be no
+ * note, resolves to the text.
+ */
+export async function typeAhead(newNote: Promise<string | null>): Promise<string> {
   const field = document.createElement('textarea')
   field.className = 'sr-only'
   field.setAttribute('aria-label', 'New note')
   document.body.append(field)
   field.focus({ preventScroll: true })
-  void newNote.then((id) => (id ? fields.set(id, field) : field.remove()))
+  const id = await newNote
+  if (id) fields.set(id, field)
+  else field.remove()
+  return id ? '' : field.value.trim()
 }
 
 /** Null if nobody waited for this note. */

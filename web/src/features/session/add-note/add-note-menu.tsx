@@ -2,8 +2,8 @@ import type { JSONContent } from '@tiptap/core'
 import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } from 'lucide-react'
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
-import { useAppStore, useSession } from '@/core/store'
-import { cn, formatDateTime, typeAhead } from '@/core/ui'
+import { namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
+import { cn, formatDateTime, toast, typeAhead } from '@/core/ui'
 import { formatVisitLabel } from '@/features/patient'
 import { useFavouriteNotes } from '@/features/templates'
 import { forAnotherSession, forAnyPatient } from '../for-another-session'
@@ -61,6 +61,13 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
     const id = await copyNoteIntoSession(sessionId, sourceSessionId, note)
     tabs.removePendingTab(pendingId)
     if (id) tabs.revealTab(id)
+  }
+
+  async function addBlankNote(): Promise<void> {
+    const lostText = await typeAhead(tabs.handleAddNote())
+    if (!lostText) return
+    const message = namePatientIfElsewhere(sessionId, 'The note could not be added. Copy what you typed:')
+    toast.error(message, { description: lostText, untilDismissed: true })
   }
 
   const heading = (wide: string, narrow: string) => (
@@ -173,7 +180,7 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
         onPointerEnter={() => setView(null)}
         onClick={() => {
           close()
-          typeAhead(tabs.handleAddNote())
+          void addBlankNote()
         }}
       />
       {(Object.keys(SUB_VIEWS) as SubView[])
