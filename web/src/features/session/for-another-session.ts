@@ -119,26 +119,34 @@ const noReading = {
   pendingConflict: null,
 }
 
-/** "After 5 Days" counts from today. Undefined for a date without an interval. */
-function recountedFollowUp(row: JSONContent): JSONContent | undefined {
+/** "After 5 Days" counts from today. A date without an interval was the other patient's appointment. */
+function recountedFollowUp(row: JSONContent): JSONContent {
   const [date, interval] = childrenOf(row)
   const earlier = fieldText(row.attrs?.isoDate)
-  if (!date || !interval || !earlier) return undefined
+  if (!date || !interval || !earlier) return row
   const isoDate = isoFromInterval(earlier, textOf(interval))
   const day = parseIsoDate(isoDate)
-  return day && { ...withAttrs(row, { isoDate }), content: [withText(date, formatShortDate(day)), interval] }
+  return {
+    ...withAttrs(row, { isoDate }),
+    content: [withText(date, day ? formatShortDate(day) : ''), interval],
+  }
 }
 
+const withoutDate = (text: unknown) => (dayOf(text) ? '' : fieldText(text))
+
 /** Adapts a note that may be another patient's. Of vitals and lab results it keeps what a blank form would say. */
-export function forAnyPatient(note: JSONContent): JSONContent {
-  const rules = laterRules('')
-  return apply(
+export const forAnyPatient = (note: JSONContent): JSONContent =>
+  apply(
     {
-      ...rules,
-      followUpDateRow: (row) => recountedFollowUp(row) ?? rules.followUpDateRow!(row),
+      ...laterRules(''),
+      followUpDateRow: recountedFollowUp,
       vitalRow: (row) => withAttrs(row, { value: '', notes: '' }),
       labResultRow: (row) => withAttrs(row, noReading),
+      labInvestigationRow: (row) =>
+        withAttrs(row, {
+          test_on: withoutDate(row.attrs?.test_on),
+          repeat_on: withoutDate(row.attrs?.repeat_on),
+        }),
     },
     note,
   )
-}

@@ -3,8 +3,10 @@ import { beforeEach, expect, it } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
+import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { decodeMarkdown } from '@/features/note'
 import { readNoteContent } from '@/features/note/documents'
+import { blocksToMarkdown } from '@/features/note/sections'
 import { configureSDK, loadSessionDetails } from '@/features/recording/engine'
 import { forAnotherSession, forAnyPatient } from '../for-another-session'
 import { addedLabel } from './added-label'
@@ -43,6 +45,14 @@ it.each([
   const written = services.log.findLast(({ method }) => method === 'PUT')!
   for (const text of [JSON.stringify(await readNoteContent(target, id!)), decodeMarkdown(written.body)])
     expect(text).toMatch(expected)
+})
+
+it("keeps no dates of another patient's appointments and tests in a favourite note", () => {
+  const followUp = sectionOf('FOLLOW_UP', { date: '2127-01-15', notes: 'With reports' })
+  const rows = [{ investigation: 'Creatinine', test_on: 'In 3 days', repeat_on: '15 Jan 2127' }]
+  const content = [followUp, sectionOf('LAB_INVESTIGATIONS', { rows })]
+  const copied = blocksToMarkdown(forAnyPatient({ type: 'doc', content }).content)
+  expect(copied).toMatch(/^(?!.*15 Jan).*With reports.*In 3 days/s)
 })
 
 it('keeps a copy whose write failed as unsaved, until a retry succeeds', async () => {
