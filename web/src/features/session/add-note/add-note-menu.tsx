@@ -66,8 +66,9 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
   async function addBlankNote(): Promise<void> {
     const lostText = await typeAhead(tabs.handleAddNote())
     if (!lostText) return
-    const message = namePatientIfElsewhere(sessionId, 'The note could not be added. Copy what you typed:')
-    toast.error(message, { description: lostText, untilDismissed: true })
+    const message = namePatientIfElsewhere(sessionId, 'The note could not be added. You typed:')
+    // Not until dismissed: it would stay on the next patient's page
+    toast.error(message, { description: lostText })
   }
 
   const heading = (wide: string, narrow: string) => (
