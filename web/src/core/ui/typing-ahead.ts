@@ -9,6 +9,8 @@ export async function typeAhead(newNote: Promise<string | null>): Promise<string
   const field = document.createElement('textarea')
   field.className = 'sr-only'
   field.setAttribute('aria-label', 'New note')
+  // It may wait for the note to be opened, and Tab must not stop there
+  field.tabIndex = -1
   document.body.append(field)
   field.focus({ preventScroll: true })
   const id = await newNote
