@@ -10,6 +10,9 @@ it.each([
   ['442079460123', '+44', 'gb', '2079460123'],
   ['919876543210', undefined, 'in', '9876543210'],
   ['9112345678', undefined, 'in', '9112345678'],
+  ['4915123456789', '+49', 'de', '15123456789'],
+  ['628123456789', '+62', 'id', '8123456789'],
+  ['4941123456', '+49', 'de', '4941123456'],
   ['5550123', '+1876', 'jm', '5550123'],
 ])('splits %s with dial code %s into country and digits', (mobile, ccd, country, digits) => {
   expect(splitPhone(mobile, ccd)).toEqual({ country, digits })

@@ -40,7 +40,9 @@ const withPlus = (ccd = '') => (!ccd || ccd.startsWith('+') ? ccd : `+${ccd}`)
 export function hasOwnDialCode(mobile: string, ccd: string | undefined): boolean {
   const [digits, dialCode] = [digitsOf(mobile), digitsOf(ccd ?? '') || '91']
   const isValid = (number: string) => isValidPhoneNumber(`+${number}`)
-  return digits.startsWith(dialCode) && isValid(digits) && !isValid(dialCode + digits)
+  if (!digits.startsWith(dialCode) || !isValid(digits)) return false
+  // Germany and Indonesia have no fixed length, so that the dial code could be part of a number, but not of one this long
+  return digits.length >= 12 || !isValid(dialCode + digits)
 }
 
 function withDialCode(mobile: string, ccd: string | undefined): string {
