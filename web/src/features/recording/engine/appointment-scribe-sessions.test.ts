@@ -18,6 +18,11 @@ import { useEndVisit } from './use-end-visit'
 const packages = vi.hoisted(() => '../../../../../node_modules/@firebase')
 vi.mock('firebase/auth', () => import(`${packages}/auth/dist/esm/index.js`))
 vi.mock('firebase/firestore', () => import(`${packages}/firestore/dist/index.esm.js`))
+vi.mock('./end-recording', async (original) => ({
+  ...(await original<object>()),
+  // The notes take long
+  endRecording: () => new Promise(() => {}),
+}))
 
 const database = realtimeDatabase()
 let services: ServicesServer
@@ -66,4 +71,17 @@ it('does not remember an ended visit as completed, since the front desk may reop
   expect(await renderHook(useEndVisit).result.current.endVisit('a2')).toBe(true)
   expect(database.get('appointments/a2')).toEqual({ status: 'CMNP' })
   expect(useAppStore.getState().completedQueueAppointments).toEqual([])
+})
+
+it('ends the visit before the page closes, without the notes', async () => {
+  database.put('appointments/a3', { status: 'CK' })
+  const store = useAppStore.getState()
+  store.setSessionV2Content('s1', { phase: 'recording', additional_data: { a_id: 'a3' } })
+  store.setRecordingSessionId('s1')
+  const mayClose = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const ended = renderHook(useEndVisit).result.current.endVisit('a3')
+  expect(mayClose()).toBe(false)
+  expect(await ended).toBe(true)
+  expect(database.get('appointments/a3')).toEqual({ status: 'CMNP' })
+  expect(mayClose()).toBe(true)
 })

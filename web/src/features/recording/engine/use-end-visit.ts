@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { getFirestoreDb } from '@/core/realtime'
+import { keepPageDuring } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { endRecording } from './end-recording'
 import { isRecordingEndable } from './recording-phase'
@@ -13,11 +14,15 @@ async function endVisit(appointmentId: string): Promise<boolean> {
   const isRecorded =
     store.queueRecordingAppointmentId === appointmentId || session?.additional_data['a_id'] === appointmentId
   if (isRecorded) {
-    if (isRecordingEndable(session)) await endRecording()
+    if (isRecordingEndable(session)) await unlessPageCloses(endRecording())
     // The next patient's recording may run by now.
     if (useAppStore.getState().queueRecordingAppointmentId === appointmentId)
       store.setQueueRecordingAppointmentId(null)
   }
+  return keepPageDuring(() => markAsEnded(appointmentId))
+}
+
+async function markAsEnded(appointmentId: string): Promise<boolean> {
   try {
     const db = await getFirestoreDb()
     const { doc, runTransaction } = await import('firebase/firestore')
@@ -35,4 +40,20 @@ async function endVisit(appointmentId: string): Promise<boolean> {
     console.error('Failed to update appointment status:', error)
     return false
   }
+}
+
+/** A quit doesn't wait for the notes. It is held up once, so that the visit can still be marked as ended. */
+function unlessPageCloses(work: Promise<void>): Promise<void> {
+  return new Promise((resolve) => {
+    const onUnload = (event: Event) => {
+      event.preventDefault()
+      resolve()
+    }
+    const onDone = () => {
+      window.removeEventListener('beforeunload', onUnload)
+      resolve()
+    }
+    window.addEventListener('beforeunload', onUnload, { once: true })
+    work.then(onDone, onDone)
+  })
 }
