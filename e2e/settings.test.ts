@@ -47,11 +47,15 @@ it('stores each setting as it is shown, without resetting one that is still bein
     else await page.keyboard.press('Escape')
   }
 
+  const sent = (method: string, path: string) =>
+    services.log.filter(
+      (request) => request.method === method && request.path.includes(path) && request.status,
+    )
+  const onServer = { ...SETTINGS['User Defaults'], ...SETTINGS['Customise Print Settings'] }
+  await expect.poll(() => sent('PUT', '/config/').length).toBe(Object.keys(onServer).length)
   await press('New Session')
-  const created = () =>
-    services.log.findLast(({ method, path }) => method === 'POST' && path.includes('/sessions?'))
   await expect
-    .poll(() => JSON.parse(created()?.body ?? '{}') as object)
+    .poll(() => JSON.parse(sent('POST', '/sessions?').at(-1)?.body ?? '{}') as object)
     .toMatchObject({
       model: 'lite',
       language_hint: ['en-IN', 'hi'],
@@ -60,7 +64,7 @@ it('stores each setting as it is shown, without resetting one that is still bein
     })
   expect((await program.call('desk')).shortcuts).toEqual(['Control+P'])
   await page.reload()
-  await expectSaved(page, ['User Defaults', 'Customise Print Settings', 'Desktop Widget'])
+  await expectSaved(page, ['Desktop Widget'])
 
   const other = await openApp({ services })
   await expectSaved(other.page, ['User Defaults', 'Customise Print Settings'])
