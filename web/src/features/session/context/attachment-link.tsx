@@ -24,8 +24,8 @@ export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; p
 
   async function attach(item: ContextAttachment): Promise<void> {
     setOpen(false)
-    // An upload may end after the session was given another patient.
-    if ((sessionOf(sessionId)?.patient_details?.oid ?? '') !== patientOid) return
+    // An upload may end after the session was given another patient. One that began without a patient stays.
+    if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return
     const result = await handleReplaceAttachment(sessionId, item)
     if (result.outcome === 'failed') toast.error(namePatientIfElsewhere(sessionId, result.message))
   }

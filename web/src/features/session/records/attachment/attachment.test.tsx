@@ -1,10 +1,12 @@
 import 'fake-indexeddb/auto'
 import { fireEvent, screen } from '@testing-library/react'
 import { expect, it } from 'vitest'
-import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
+import { connectStandIns, renderPage, sentBodies } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
 import { createRecordsClient } from '@/features/records/client'
+import { configureSDK } from '@/features/recording/engine'
 import { AttachmentLink } from '../../context/attachment-link'
+import { setSession } from '../../session.testing'
 import { uploadAttachment } from './upload-attachment'
 
 const file = (type: string, size: number) => new File([new Uint8Array(size)], 'report', { type })
@@ -47,4 +49,22 @@ it('offers no upload where the business denies it, and distinguishes a failed li
   services.clearFaults()
   fireEvent.click(retry)
   await screen.findByText('No documents found')
+})
+
+it('attaches a file whose upload ends after the patient was added', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  setSession({})
+  let release = () => {}
+  services.fail({ path: '/storage/', times: 1, heldUntil: new Promise<void>((done) => (release = done)) })
+  const { unmount } = renderPage(<AttachmentLink sessionId="s1" patientOid="" />)
+  fireEvent.click(screen.getByText('Add attachment'))
+  fireEvent.drop(await screen.findByText(/Click to upload/), {
+    dataTransfer: { files: [file('image/png', 1)] },
+  })
+  await screen.findByText('Uploading...')
+  unmount()
+  setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' } })
+  release()
+  await expect.poll(() => sentBodies(services, 'PATCH', '/s1/context')).toHaveLength(1)
 })
