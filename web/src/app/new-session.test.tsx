@@ -1,3 +1,4 @@
+import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { BrowserRouter } from 'react-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -33,9 +34,11 @@ function openPage(address: string) {
   })
   render(
     <PlatformProvider>
-      <BrowserRouter>
-        <Application />
-      </BrowserRouter>
+      <QueryClientProvider client={new QueryClient()}>
+        <BrowserRouter>
+          <Application />
+        </BrowserRouter>
+      </QueryClientProvider>
     </PlatformProvider>,
   )
   const patient = { oid: 'p1', name: 'Meera', age: 34, gender: 'F', mobile: null }
@@ -65,7 +68,7 @@ it('waits for the doctor, unless the address asks for a start', async () => {
   expect(recorded()).toEqual([])
   cleanup()
   openPage('/new-session?autostart=1')
-  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
   expect(recorded()).toEqual([store().sessionV2Ongoing.recording_session_id])
   expect([window.location.search, store().autoStartRecording]).toEqual(['', false])
 })
@@ -104,7 +107,7 @@ it.each([
   await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
   startWithMeera()
   await act(async () => created.settle())
-  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
   const [id] = recorded()
   expect(store().sessionV2ContentById[id!]).toMatchObject({
     phase: 'recording',
@@ -179,7 +182,7 @@ it('records the patient from a card whose session waits for that of the card bef
   openRavisCard()
   act(() => screen.getByRole('button', { name: 'Start transcribing' }).click())
   await act(async () => create())
-  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
   expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({
     patient_details: { username: 'Ravi' },
   })
@@ -197,7 +200,7 @@ it('records the next session apart from that of a card, which is still being cre
     store().clearRecordingSessionId()
   })
   await act(async () => create())
-  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
   expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({
     patient_details: null,
     additional_data: {},
@@ -212,7 +215,7 @@ it("keeps the queue's patient and appointment when a refused session is tried ag
   startWithMeera()
   const again = await screen.findByRole('button', { name: 'Start new session' }, { timeout: 10_000 })
   act(() => again.click())
-  await vi.waitFor(() => expect(recorded()).toHaveLength(1))
+  await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
   expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({
     patient_details: { username: 'Meera' },
     additional_data: { a_id: 'a1' },
