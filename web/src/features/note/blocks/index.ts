@@ -40,6 +40,7 @@ export {
   detailLabel,
   detailOf,
   findSubLabel,
+  isAnswer,
   mergeSubLabels,
   shownDetail,
   subLabelLabel,

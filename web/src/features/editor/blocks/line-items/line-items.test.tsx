@@ -89,6 +89,9 @@ describe('keys', () => {
     ['family_history', 'Father', ['Latex; Relation=Father', '']],
     ['diagnosis', 'x 2-3 weeks', ['Latex; Duration=2-3 weeks', '']],
     ['symptoms', 'Burning pain', ['Latex', 'Burning pain', '']],
+    ['condition', 'No', ['Latex; Status=No', '']],
+    ['symptoms', 'No', ['Latex; Note=No', '']],
+    ['drug_allergy', '-ve', ['Latex; Note=-ve', '']],
   ])('reads an entry or a detail of %s from "%s"', async (category, text, lines) => {
     const note = await openList(category, latex)
     await note.placeCaret('lineItemName')

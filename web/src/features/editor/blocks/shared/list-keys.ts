@@ -1,3 +1,5 @@
+import { isAnswer } from '@/features/note/blocks'
+
 /** 1 for the down arrow, -1 for the up arrow, else 0. */
 export const arrowStep = (key: string) => (key === 'ArrowDown' ? 1 : key === 'ArrowUp' ? -1 : 0)
 
@@ -9,12 +11,12 @@ const abbreviationOrNumber = /^\s*(\p{Lu}{2,4}|\d+)\s*$/u
 
 /**
  * The label that Enter may take for the typed text: the same or a completion of it, never one that only contains it.
- * "MI" isn't the beginning of "Migraine", nor "2010" of "2010 Days". -1 if there is none.
+ * "MI" isn't the beginning of "Migraine", "2010" of "2010 Days", or "No" of "Note". -1 if there is none.
  */
 export function completionIndex(typed: string, labels: readonly (string | undefined)[]): number {
   const wanted = comparable(typed)
   const comparables = labels.map((label) => label && comparable(label))
   const exact = comparables.indexOf(wanted)
-  if (exact >= 0 || abbreviationOrNumber.test(typed)) return exact
+  if (exact >= 0 || abbreviationOrNumber.test(typed) || isAnswer(typed)) return exact
   return comparables.findIndex((label) => label?.startsWith(wanted))
 }

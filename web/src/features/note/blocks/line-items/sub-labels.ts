@@ -35,6 +35,10 @@ export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubL
 const TIME =
   /^(?:for |x ?)?(\d[\d.\u2013-]* ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?|months?|y(?:ea)?rs?)|(?:19|20)\d\d|since .+)$/i
 
+/** An answer such as "No" or "-ve" is about the entry before it: never an entry of its own, or the start of a longer word. */
+export const isAnswer = (text: string) =>
+  /^(no|nil|none|yes|absent|negative|positive|[-+\u2212] ?ve|n\/?[ak])$/i.test(text.trim())
+
 /** The label and value of a detail that was typed without its label, such as "mild" or "for 3 days". */
 export function detailOf(text: string, subLabels: readonly SubLabel[]): [string, string] | undefined {
   const typed = text.trim()
@@ -42,6 +46,7 @@ export function detailOf(text: string, subLabels: readonly SubLabel[]): [string,
   // "Burning pain" may be a symptom of its own
   const known = subLabels.find(({ key, values }) => key !== 'type_of_pain' && values.some(isTyped))
   if (known) return [known.label, typed]
+  if (isAnswer(typed)) return [detailLabel(''), typed]
   const since = subLabels.find(({ key }) => key === 'since' || key === 'duration')
   const [, time] = TIME.exec(typed) ?? []
   return since && time
