@@ -58,6 +58,11 @@ it('adds, renames, copies, converts and removes notes', async () => {
   await note.getByText('Dry cough').first().waitFor()
 
   await tab('Patient Summary').click()
+  const summary = await note.innerText()
+  await press('Remove notes')
+  await press('Restore')
+  await tab('Patient Summary').and(page.locator('[aria-selected=true]')).waitFor()
+  await expect.poll(() => note.innerText()).toBe(summary)
   await press('Remove notes')
   await until('the removal', () =>
     services.log.find(({ method, status }) => method === 'DELETE' && status === 200),

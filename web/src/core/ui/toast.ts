@@ -5,6 +5,7 @@ interface ToastOptions {
   /** Replaces a visible toast with the same id. */
   id?: string
   description?: ReactNode
+  action?: { label: string; onClick: () => void }
   /** Stays until the doctor, or `dismiss`, removes it. */
   untilDismissed?: boolean
   /** For a persistent toast that would cover the relevant controls in the default position. */

@@ -26,13 +26,21 @@ export async function createNoteDocument(
   return note
 }
 
-/** Removes the note at once. If the server refuses, it comes back at the end of the list. */
-export async function deleteNoteDocument(sessionId: string, documentId: string): Promise<boolean> {
+/**
+ * Removes the note from the screen at once. It comes back at the end of the list if the server refuses, or if
+ * `isTakenBack` resolves to true: until then it is not deleted.
+ */
+export async function deleteNoteDocument(
+  sessionId: string,
+  documentId: string,
+  isTakenBack?: () => Promise<boolean>,
+): Promise<boolean> {
   const note = sessionDocumentOf(sessionOf(sessionId), documentId)
   const store = useAppStore.getState()
   deletedDocuments.add(documentId)
   store.removeSessionV2Document(sessionId, documentId)
-  if (await send(() => scribeService.deleteDocument(documentId), 'delete document', 'deleteNote error:')) {
+  const request = () => scribeService.deleteDocument(documentId)
+  if (!(await isTakenBack?.()) && (await send(request, 'delete document', 'deleteNote error:'))) {
     discardUnsavedContent(documentId)
     return true
   }

@@ -13,7 +13,7 @@ it('deletes a note at once, but asks before it deletes a favourite one', async (
   const notes_ids = [{ id: 'n2', name: 'Diet sheet' }]
   await getSDK().sessions.updateConfig({ request_type: 'user', data: { notes_ids } })
   await readServerLists()
-  const onDeleteTab = vi.fn<(id: string) => void>()
+  const onDeleteTab = vi.fn<(id: string) => Promise<boolean>>().mockResolvedValue(true)
   function Tabs() {
     const [active, setActive] = useState('n1')
     const tabs = ['n1', 'n2'].map((id) => ({ id, label: id, closable: true }))

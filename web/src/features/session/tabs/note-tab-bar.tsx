@@ -21,7 +21,8 @@ interface NoteTabBarProps {
   activeTabId: string
   onTabChange: (id: string) => void
   onRenameTab: (id: string, name: string) => void
-  onDeleteTab: (id: string) => void
+  /** Resolves to false if the note was kept after all. */
+  onDeleteTab: (id: string) => Promise<boolean>
   showAddButton?: boolean
   addButtonLabel?: string
   renderAddPopoverContent: (close: () => void) => ReactNode
@@ -74,16 +75,15 @@ export function NoteTabBar(props: NoteTabBarProps) {
 }
 
 /** Asks before a favourite note is deleted, which the doctor would miss in every later session. */
-function useNoteRemoval(onDelete: (id: string) => void) {
+function useNoteRemoval(onDelete: NoteTabBarProps['onDeleteTab']) {
   const { notes, removeNote } = useFavouriteNotes()
-  const [asked, setAsked] = useState({ isOpen: false, name: '', confirm: () => {} })
+  const [asked, setAsked] = useState({ isOpen: false, name: '', confirm: async () => {} })
   const remove = (id: string) => {
     const favourite = notes.find(({ document_id }) => document_id === id)
-    if (!favourite) return onDelete(id)
+    if (!favourite) return void onDelete(id)
     // The tabs may show another session by then
-    const confirm = () => {
-      onDelete(id)
-      void removeNote(id)
+    const confirm = async () => {
+      if (await onDelete(id)) await removeNote(id)
     }
     setAsked({ isOpen: true, name: favourite.document_name, confirm })
   }
@@ -95,7 +95,7 @@ function useNoteRemoval(onDelete: (id: string) => void) {
       variant="destructive"
       open={asked.isOpen}
       onOpenChange={(isOpen) => setAsked({ ...asked, isOpen })}
-      onConfirm={asked.confirm}
+      onConfirm={() => void asked.confirm()}
     />
   )
   return { remove, dialog }

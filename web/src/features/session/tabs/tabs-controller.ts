@@ -254,21 +254,33 @@ export function createTabsController(sessionId: string) {
     return note.document_id
   }
 
-  async function handleDeleteTab(tabId: string): Promise<void> {
+  /** With `offerUndo`, the note is deleted once that resolves to false. Resolves to true if it was deleted. */
+  async function handleDeleteTab(
+    tabId: string,
+    offerUndo?: (name: string) => Promise<boolean>,
+  ): Promise<boolean> {
     const documentId = isStreamTab(tabId) ? handleDeleteStream(tabId) : tabId
-    if (documentId && beingDeleted.has(documentId)) return
+    if (documentId && beingDeleted.has(documentId)) return false
     if ([tabId, documentId].includes(state().activeTab)) {
       const other = notes().findLast((note) => note.document_id !== documentId && isFinishedNote(note))
       setActiveTab(other?.document_id ?? 'transcript')
     }
-    if (!documentId) return
+    if (!documentId) return true
     // A run that is left behind would save the note again, and bring its tab back at the next visit.
     cancelDocumentRuns(documentId)
-    const isDeleted = await once(beingDeleted, documentId, () => deleteNoteDocument(sessionId, documentId))
-    if (!isDeleted) return
+    const note = noteOf(documentId)
+    let isUndone = false
+    const isTakenBack = async () =>
+      (isUndone = Boolean(note && isFinishedNote(note) && (await offerUndo?.(note.document_name))))
+    const isDeleted = await once(beingDeleted, documentId, () =>
+      deleteNoteDocument(sessionId, documentId, isTakenBack),
+    )
+    if (isUndone) revealTab(documentId)
+    if (!isDeleted) return false
     // The deletion cuts off the save of what was typed last, which would count as unsaved for ever
     await awaitDocumentSaves(documentId)
     app().setDocSaveStatus(sessionId, tabId, 'idle')
+    return true
   }
 
   async function handleRenameTab(tabId: string, name: string): Promise<void> {

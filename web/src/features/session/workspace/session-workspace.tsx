@@ -1,10 +1,12 @@
 import { memo, useEffect, useState } from 'react'
+import { keepPageDuring } from '@/core/request'
 import { useSession } from '@/core/store'
 import { AskAiTabBarButton } from '@/features/askai'
 import { hasSuccessfulTranscript, registerWorkspace } from '@/features/note'
 import { useSessionPhaseFlags } from '@/features/recording/ui'
 import { AddNoteMenu, WorkspaceFooter } from '../on-demand'
 import { NoteTabBar } from '../tabs/note-tab-bar'
+import { offerUndo } from '../tabs/offer-undo'
 import { useSessionTabs } from '../tabs/use-session-tabs'
 import { SessionBodyPane } from './session-body-pane'
 import { useErrorAction } from './use-error-action'
@@ -40,7 +42,7 @@ export const SessionWorkspace = memo(function SessionWorkspace({ sessionId }: { 
           tabs.setActiveTab(tabId)
         }}
         onRenameTab={(tabId, name) => void tabs.handleRenameTab(tabId, name)}
-        onDeleteTab={(tabId) => void tabs.handleDeleteTab(tabId)}
+        onDeleteTab={(tabId) => keepPageDuring(() => tabs.handleDeleteTab(tabId, offerUndo))}
         showAddButton={showAddButton}
         trailing={<AskAiTabBarButton sessionId={sessionId} />}
         renderAddPopoverContent={(close) => (
