@@ -1,12 +1,10 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { services as allServices } from '@services/all.ts'
-import type { RealtimeDatabase } from '@services/realtime/index.ts'
 import { appointmentFor, sampleAppointments } from '@services/sample/appointments.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import type { SamplePatient } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
+import { startClinic } from './harness/clinic.ts'
 import { recordSpeech } from './harness/consultation.ts'
-import { startTestServices } from './harness/program.ts'
 
 /** The card's icon or button, the text in the session's header, the stored session's phase, and the appointment. */
 const STATES = {
@@ -66,14 +64,9 @@ interface Appointment {
 }
 
 it('shows and stores the same patient and state after each control of the queue', async () => {
-  const list = allServices()
-  const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
-  const services = await startTestServices(list)
+  const { services, database } = await startClinic()
   const speech = recordSpeech()
-  onTestFinished(async () => {
-    await services.close()
-    speech.remove()
-  })
+  onTestFinished(speech.remove)
   const appointmentOf = (oid = '') => database.get(`appointments/${oid}`) as Appointment | undefined
   const checkIn = (patient: SamplePatient) => {
     const { meta_data } = appointmentOf(patient.oid) ?? {}

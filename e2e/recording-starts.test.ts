@@ -1,23 +1,16 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { services as allServices } from '@services/all.ts'
-import type { RealtimeDatabase } from '@services/realtime/index.ts'
 import { appointmentFor, sampleAppointments } from '@services/sample/appointments.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import { openApp } from './harness/app.ts'
+import { startClinic } from './harness/clinic.ts'
 import { expectAllAudio, heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
-import { startTestServices } from './harness/program.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 it('records one session for the right patient with their context, however a recording starts', async () => {
-  const list = allServices()
-  const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
-  const services = await startTestServices(list)
+  const { services, database } = await startClinic()
   const speech = recordSpeech()
-  onTestFinished(async () => {
-    await services.close()
-    speech.remove()
-  })
+  onTestFinished(speech.remove)
   const patients = clinicPatients.slice(20, 29)
   for (const path of Object.keys(sampleAppointments())) database.put(path, {})
   const { page, program } = await openApp({ services, microphone: speech.microphone })

@@ -1,15 +1,13 @@
 import type { Page } from 'playwright-core'
 import { expect, it, onTestFinished } from 'vitest'
 import { sleep } from '../common/sleep.ts'
-import { services as allServices } from '@services/all.ts'
-import type { RealtimeDatabase } from '@services/realtime/index.ts'
 import { appointmentFor } from '@services/sample/appointments.ts'
 import { pastSessions } from '@services/sample/past-sessions.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import { samplePatients, type SamplePatient } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
+import { startClinic } from './harness/clinic.ts'
 import { heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
-import { startTestServices } from './harness/program.ts'
 import { until } from './harness/until.ts'
 
 const { ravi, meera, john } = samplePatients
@@ -29,14 +27,9 @@ async function limitRecordingsToOneChunk(page: Page): Promise<void> {
 }
 
 it('records the patient whose name is on screen, however the recording starts', async () => {
-  const list = allServices()
-  const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
-  const services = await startTestServices(list)
+  const { services, database } = await startClinic()
   const speech = recordSpeech()
-  onTestFinished(async () => {
-    await services.close()
-    speech.remove()
-  })
+  onTestFinished(speech.remove)
   const { page, program } = await openApp({ services, microphone: speech.microphone })
   await limitRecordingsToOneChunk(page)
   services.fail({ path: '/sessions', delayMs: 400 })

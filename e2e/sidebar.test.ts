@@ -1,19 +1,10 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { services as allServices } from '@services/all.ts'
-import type { RealtimeDatabase } from '@services/realtime/index.ts'
 import { appointmentFor } from '@services/sample/appointments.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import { openApp } from './harness/app.ts'
+import { startClinic } from './harness/clinic.ts'
 import { heldSessions, recordSpeech, secondsIn } from './harness/consultation.ts'
-import { startTestServices } from './harness/program.ts'
 import { until } from './harness/until.ts'
-
-async function startClinic() {
-  const all = allServices()
-  const services = await startTestServices(all)
-  onTestFinished(() => services.close())
-  return { services, database: all.find(({ name }) => name === 'realtime-database') as RealtimeDatabase }
-}
 
 it('a patient checks in, is recorded from their card, and ends up in the history', async () => {
   const { services, database } = await startClinic()

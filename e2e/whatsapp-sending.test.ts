@@ -1,13 +1,11 @@
-import { expect, it, onTestFinished } from 'vitest'
-import { services as allServices } from '@services/all.ts'
-import type { RealtimeDatabase } from '@services/realtime/index.ts'
+import { expect, it } from 'vitest'
 import { appointmentFor, prescribedFor } from '@services/sample/appointments.ts'
 import { pastSessions } from '@services/sample/past-sessions.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import { sampleDoctor } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
+import { startClinic } from './harness/clinic.ts'
 import { textOfPdf } from './harness/pdf.ts'
-import { startTestServices } from './harness/program.ts'
 import { until } from './harness/until.ts'
 import { linkPhone, openWidgetSettings } from './harness/whatsapp.ts'
 import { workspaceOf } from './harness/workspace.ts'
@@ -41,10 +39,7 @@ it('links the phone and shares the note that was open with its patient', async (
 })
 
 it('sends each newly completed prescription once and within the rate limit, after a start without the database', async () => {
-  const list = allServices()
-  const database = list.find(({ name }) => name === 'realtime-database') as RealtimeDatabase
-  const services = await startTestServices(list)
-  onTestFinished(() => services.close())
+  const { services, database } = await startClinic()
   services.fail({ path: '/Listen/channel', status: 503 })
   const { page, program } = await openApp({ env, services })
   const complete = (index: number, more = {}) => {
