@@ -18,6 +18,7 @@ export {
   unlinkSessionFromAppointment,
   type ScribeSessionLink,
 } from './appointment-scribe-sessions'
+export { alertDoctor } from './alert-doctor'
 export { audioLevel } from './audio-level'
 export { setSessionError } from './session-error'
 export { chooseMicrophone, chosenMicrophone } from './chosen-microphone'

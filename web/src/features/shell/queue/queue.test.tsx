@@ -247,6 +247,18 @@ it('shows a patient as waiting again when another computer has moved the session
   await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
 })
 
+it("warns when the front desk replaces the patient of the open session's appointment", async () => {
+  const toasts = watchToasts()
+  const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
+  showSidebar('my_queue')
+  setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details })
+  await deliver(appointment('a1', ravi.oid), appointment('a2', ravi.oid))
+  await deliver(appointment('a1', ravi.oid, linkedTo('s')), appointment('a2', meera.oid))
+  expect(toasts).toEqual([])
+  await deliver(appointment('a1', meera.oid), appointment('a2', meera.oid))
+  expect(toasts).toEqual(["This appointment's patient has changed"])
+})
+
 it('hands a clicked patient to the new-session page, without recording', async () => {
   const { user } = showSidebar('my_queue')
   await deliver(appointment('a1', ravi.oid))

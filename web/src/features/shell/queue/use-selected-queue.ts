@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { useAppStore } from '@/core/store'
+import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import {
   defaultQueueIds,
@@ -8,23 +8,44 @@ import {
   useToday,
   type QueueAppointment,
 } from '@/features/queue'
-import { forgetCompletedSession } from '@/features/recording/engine'
+import { alertDoctor, forgetCompletedSession } from '@/features/recording/engine'
 import type { FilterGroup } from '../controls/filter-popover'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
-import { isQueueRecordingBusy } from './recorded-appointment'
+import { appointmentIdOf, isQueueRecordingBusy } from './recorded-appointment'
 
 const ALL_QUEUES = '__all_queues__'
 
-function useRemovedLinks(appointments: QueueAppointment[]): void {
+/** Follows what the front desk and other computers change on the listed appointments. */
+function useOutsideChanges(appointments: QueueAppointment[]): void {
   const previous = useRef(appointments)
   useEffect(() => {
-    const idsOf = ({ scribe_sessions }: QueueAppointment) => scribe_sessions.map(({ txn_id }) => txn_id)
-    const linked = new Map(appointments.map((appointment) => [appointment.id, idsOf(appointment)]))
-    for (const before of previous.current)
-      for (const sessionId of idsOf(before))
-        if (linked.get(before.id)?.includes(sessionId) === false) forgetCompletedSession(before.id, sessionId)
+    const listed = new Map(appointments.map((appointment) => [appointment.id, appointment]))
+    for (const before of previous.current) {
+      const after = listed.get(before.id)
+      if (!after) continue
+      const linked = new Set(after.scribe_sessions.map(({ txn_id }) => txn_id))
+      for (const { txn_id } of before.scribe_sessions)
+        if (!linked.has(txn_id)) forgetCompletedSession(before.id, txn_id)
+      if (after.patient_oid !== before.patient_oid) warnAboutNewPatient(after)
+    }
     previous.current = appointments
   }, [appointments])
+}
+
+/** The card shows the new patient at once, but the session opened from it would still record for the earlier one. */
+function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
+  const sessionId = recordingSessionId()
+  const isOver = () => {
+    const oid = sessionOf(sessionId)?.patient_details?.oid
+    return !oid || oid === patient_oid || recordingSessionId() !== sessionId
+  }
+  if (appointmentIdOf(sessionOf(sessionId)) !== id || isOver()) return
+  alertDoctor({
+    id: 'appointment-patient',
+    title: "This appointment's patient has changed",
+    description: 'The session is still for the earlier patient. Replace them if that is wrong.',
+    isOver,
+  })
 }
 
 export type SelectedQueue = ReturnType<typeof useSelectedQueue>
@@ -62,7 +83,7 @@ export function useSelectedQueue() {
     sortOrders: selected.length === 1 ? selected[0]!.sortOrders : [],
   })
 
-  useRemovedLinks(list.appointments)
+  useOutsideChanges(list.appointments)
 
   // The session screen reads a count of 0 as "everyone has been seen", and hides the session behind that
   // message.
