@@ -26,7 +26,7 @@ export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; p
     setOpen(false)
     // An upload may end after the session was given another patient. One that began without a patient stays.
     if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return
-    const result = await handleReplaceAttachment(sessionId, item)
+    const result = await handleReplaceAttachment(sessionId, { ...item, patientOid })
     if (result.outcome === 'failed') toast.error(namePatientIfElsewhere(sessionId, result.message))
   }
   async function remove(): Promise<void> {

@@ -19,6 +19,8 @@ export interface ContextAttachment {
   name: string
   /** Only for a visit. */
   visitId?: string | undefined
+  /** Whose record it is, or empty. The session's patient if absent. */
+  patientOid?: string
 }
 
 export type AttachOutcome =
@@ -198,7 +200,7 @@ async function changeAttachment(
   item: ContextAttachment,
 ): Promise<string | null> {
   const { documentId: id, visitId: visit_id } = item
-  const patient_oid = sessionOf(sessionId)?.patient_details?.oid
+  const patient_oid = item.patientOid ?? sessionOf(sessionId)?.patient_details?.oid
   const added = visit_id ? { visits: [{ visit_id }] } : { attachments: [{ id }] }
   attachmentNames.set(visit_id ?? id, item.name)
   const undo = writeContext(sessionId, { visits: [], attachments: [], ...(action === 'add' && added) })

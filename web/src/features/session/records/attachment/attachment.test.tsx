@@ -66,5 +66,7 @@ it('attaches a file whose upload ends after the patient was added', async () => 
   unmount()
   setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' } })
   release()
-  await expect.poll(() => sentBodies(services, 'PATCH', '/s1/context')).toHaveLength(1)
+  // The file was stored without a patient
+  const context = { attachments: [{ id: expect.any(String) as string }] }
+  await expect.poll(() => sentBodies(services, 'PATCH', '/s1/context')).toEqual([{ context }])
 })
