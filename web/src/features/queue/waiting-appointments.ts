@@ -5,15 +5,15 @@ import { useAppStore } from '@/core/store'
 import { toAppointment, type QueueAppointment } from './appointment'
 import { dayQuery } from './day-query'
 
-/** Reads the signed-in doctor's appointments of today whose visit has not ended. */
-export async function readWaitingAppointments(): Promise<QueueAppointment[]> {
+/** Reads a doctor's appointments of today whose visit has not ended; by default those of the signed-in doctor. */
+export async function readWaitingAppointments(doctorOid = ''): Promise<QueueAppointment[]> {
   const doctor = useAppStore.getState().loggedInUserDetails
   const oid = fieldText(doctor?.oid)
   const waiting = await dayQuery(await getFirestoreDb(), {
     workspaceId: fieldText(doctor?.['b-id']),
     dayStart: startOfDay().getTime(),
     statuses: ['OG', 'CK', 'BK'],
-    doctors: [oid],
+    doctors: [doctorOid || oid],
   })
   const { getDocs } = await import('firebase/firestore')
   const { docs } = await getDocs(waiting)

@@ -27,11 +27,12 @@ it.each([
   ] as Awaited<ReturnType<typeof readWaitingAppointments>>)
   useAppStore.getState().setSessionV2Content('s', {
     patient_details: { oid, username: oid, age: 0, biologicalSex: '' },
-    additional_data: { a_id: 'a1', encounter_id: 'e1', clinic_id: 'c' },
+    additional_data: { a_id: 'a1', encounter_id: 'e1', doctor_id: 'colleague' },
   })
   await moveToOwnAppointment('s', oid)
   const encounter_id = expected.replace('a', 'e')
-  expect(sessionOf('s')?.additional_data).toEqual({ a_id: expected, encounter_id, clinic_id: 'c' })
+  expect(sessionOf('s')?.additional_data).toEqual({ a_id: expected, encounter_id, doctor_id: 'colleague' })
+  expect(readWaitingAppointments).toHaveBeenCalledWith('colleague')
   const calls = [unlinkSessionFromAppointment, linkSessionToAppointment].map(
     (one) => vi.mocked(one).mock.calls,
   )

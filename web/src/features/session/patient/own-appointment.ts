@@ -1,3 +1,4 @@
+import { fieldText } from '@common/outside-data.ts'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, sessionOf, useAppStore } from '@/core/store'
 import { readWaitingAppointments } from '@/features/queue'
@@ -18,7 +19,9 @@ export async function moveToOwnAppointment(sessionId: string, patientOid: string
   const openedId = getAppointmentIdForSession(sessionId)
   if (!openedId) return
   try {
-    const waiting = await readWaitingAppointments()
+    // It may be from a colleague's queue
+    const doctor = fieldText(sessionOf(sessionId)?.additional_data['doctor_id'])
+    const waiting = await readWaitingAppointments(doctor)
     const opened = waiting.find(({ id }) => id === openedId)
     const allOwn = waiting.filter(({ patient_oid }) => patient_oid === patientOid)
     // On a second visit of the day, the first has its session already
