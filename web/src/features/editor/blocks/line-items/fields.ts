@@ -143,7 +143,9 @@ export function keepUnlabeledText(
 ): number {
   const { schema } = tr.doc.type
   const text = attrNode.firstChild!.textContent.trim()
-  const detail = detailOf(text, category.subLabels)
+  // Whoever types "Father" before "Diabetes" begins the next entry with "Mother"
+  const before = tr.doc.resolve(itemPos).nodeBefore?.firstChild?.textContent ?? ''
+  const detail = detailOf(before, category.subLabels) ? undefined : detailOf(text, category.subLabels)
   if (detail) {
     replaceNodeText(tr, attrPos + 1 + attrNode.firstChild!.nodeSize, detail[1])
     replaceNodeText(tr, attrPos + 1, detail[0])

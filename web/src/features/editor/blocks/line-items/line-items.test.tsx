@@ -88,6 +88,8 @@ describe('keys', () => {
     ['condition', 'since childhood', ['Latex; Since=childhood', '']],
     ['family_history', 'Father', ['Latex; Relation=Father', '']],
     ['diagnosis', 'x 2-3 weeks', ['Latex; Duration=2-3 weeks', '']],
+    ['symptoms', 'since last 3 days', ['Latex; Since=last 3 days', '']],
+    ['symptoms', 'Since 3 days vomiting', ['Latex', 'Since 3 days vomiting', '']],
     ['symptoms', 'Burning pain', ['Latex', 'Burning pain', '']],
     ['condition', 'No', ['Latex; Status=No', '']],
     ['symptoms', 'No', ['Latex; Note=No', '']],
@@ -97,6 +99,13 @@ describe('keys', () => {
     await note.placeCaret('lineItemName')
     await note.keys('{Enter}', text, '{Enter}', '{Enter}')
     expect(note.lines()).toEqual(lines)
+  })
+
+  it('keeps the order of a family history that names each relative first', async () => {
+    const note = await openList('family_history', { name: 'Father', details: [] })
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', 'Diabetes', '{Enter}', 'Mother', '{Enter}', 'Asthma', '{Shift-Tab}')
+    expect(note.lines()).toEqual(['Father', 'Diabetes', 'Mother', 'Asthma'])
   })
 
   it('keeps an entry that is typed in the place of a detail when the focus leaves', async () => {

@@ -31,9 +31,13 @@ export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubL
   return subLabels.find(({ key, label }) => key === slug || label.toLowerCase() === wanted)
 }
 
-/** "For 3 days", "2-3 weeks", "since childhood" or "2019". */
-const TIME =
-  /^(?:for |x ?)?(\d[\d.\u2013-]* ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?|months?|y(?:ea)?rs?)|(?:19|20)\d\d|since .+)$/i
+const LENGTH = String.raw`\d[\d.\u2013-]* ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?|months?|y(?:ea)?rs?)`
+
+/** "For 3 days", "2-3 weeks", "since last week" or "2019", but not "since 3 days vomiting", which is another symptom. */
+const TIME = new RegExp(
+  String.raw`^(?:for |x ?)?(${LENGTH}|(?:19|20)\d\d|since (?:(?:last|past) )?(?:${LENGTH}|\S+(?: \d{4})?))$`,
+  'i',
+)
 
 /** An answer such as "No" or "-ve" is about the entry before it: never an entry of its own, or the start of a longer word. */
 export const isAnswer = (text: string) =>
