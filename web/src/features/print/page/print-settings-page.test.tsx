@@ -34,6 +34,22 @@ it('keeps the edits after a failed save and is clean after a successful one', as
   await waitFor(() => expect(saveButton()).toMatchObject({ disabled: true, textContent: 'Save Changes' }))
 })
 
+it('keeps its window open until the layout is saved', async () => {
+  const server = await connectStandIns()
+  const mayClose = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  renderPage(<PrintSettingsPage />)
+  await userEvent.click(await screen.findByText('Simple Layout Control'))
+  expect(mayClose()).toBe(true)
+  let finishUpload = () => {}
+  const heldUntil = new Promise<void>((resolve) => (finishUpload = resolve))
+  server.fail({ method: 'PUT', path: '/config/', heldUntil })
+  await userEvent.click(saveButton())
+  expect(mayClose()).toBe(false)
+  finishUpload()
+  await waitFor(() => expect(saveButton().textContent).toBe('Save Changes'))
+  expect(mayClose()).toBe(true)
+})
+
 it('keeps the footer that another window has saved, when the header is changed here', async () => {
   await connectStandIns()
   const { sessions } = getSDK()

@@ -1,6 +1,6 @@
 import { useQuery } from '@tanstack/react-query'
 import { useEffect, useState } from 'react'
-import { withAuthRetry } from '@/core/request'
+import { keepPageDuring, withAuthRetry } from '@/core/request'
 import { toast } from '@/core/ui'
 import { readOnce, type UserConfig } from '@/core/user-config'
 import { getSDK } from '@/features/recording/engine'
@@ -62,7 +62,8 @@ export function usePrintSettings() {
     // The defaults must never replace a letterhead that could not be read.
     if (!edits || !load.data) return false
     setIsSaving(true)
-    const saved = await saveLayout(edits)
+    // Many doctors close this window as soon as they have pressed the button, and the images take a while to upload.
+    const saved = await keepPageDuring(() => saveLayout(edits))
     // What was edited during the save stays an edit.
     if (saved)
       setEdits((current) => ({
