@@ -143,9 +143,12 @@ export function keepUnlabeledText(
 ): number {
   const { schema } = tr.doc.type
   const text = attrNode.firstChild!.textContent.trim()
+  const read = (typed: string) => detailOf(typed, category.subLabels)
   // Whoever types "Father" before "Diabetes" begins the next entry with "Mother"
-  const before = tr.doc.resolve(itemPos).nodeBefore?.firstChild?.textContent ?? ''
-  const detail = detailOf(before, category.subLabels) ? undefined : detailOf(text, category.subLabels)
+  const comesFirst = tr.doc
+    .resolve(itemPos)
+    .parent.children.some((item) => read(item.firstChild!.textContent))
+  const detail = comesFirst ? undefined : read(text)
   if (detail) {
     replaceNodeText(tr, attrPos + 1 + attrNode.firstChild!.nodeSize, detail[1])
     replaceNodeText(tr, attrPos + 1, detail[0])

@@ -89,6 +89,7 @@ describe('keys', () => {
     ['family_history', 'Father', ['Latex; Relation=Father', '']],
     ['diagnosis', 'x 2-3 weeks', ['Latex; Duration=2-3 weeks', '']],
     ['symptoms', 'since last 3 days', ['Latex; Since=last 3 days', '']],
+    ['symptoms', 'since two days', ['Latex; Since=two days', '']],
     ['symptoms', 'Since 3 days vomiting', ['Latex', 'Since 3 days vomiting', '']],
     ['symptoms', 'Burning pain', ['Latex', 'Burning pain', '']],
     ['condition', 'No', ['Latex; Status=No', '']],
@@ -104,8 +105,18 @@ describe('keys', () => {
   it('keeps the order of a family history that names each relative first', async () => {
     const note = await openList('family_history', { name: 'Father', details: [] })
     await note.placeCaret('lineItemName')
-    await note.keys('{Enter}', 'Diabetes', '{Enter}', 'Mother', '{Enter}', 'Asthma', '{Shift-Tab}')
-    expect(note.lines()).toEqual(['Father', 'Diabetes', 'Mother', 'Asthma'])
+    await note.keys(
+      '{Enter}',
+      'Diabetes',
+      '{Enter}',
+      'Gout',
+      '{Enter}',
+      'Mother',
+      '{Enter}',
+      'Asthma',
+      '{Shift-Tab}',
+    )
+    expect(note.lines()).toEqual(['Father', 'Diabetes', 'Gout', 'Mother', 'Asthma'])
   })
 
   it('keeps an entry that is typed in the place of a detail when the focus leaves', async () => {

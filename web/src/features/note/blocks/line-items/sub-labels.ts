@@ -33,9 +33,9 @@ export function findSubLabel(text: string, subLabels: readonly SubLabel[]): SubL
 
 const LENGTH = String.raw`\d[\d.\u2013-]* ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?|months?|y(?:ea)?rs?)`
 
-/** "For 3 days", "2-3 weeks", "since last week" or "2019", but not "since 3 days vomiting", which is another symptom. */
+/** "For 3 days", "2-3 weeks", "since two days" or "2019", but not "since 3 days vomiting", which is another symptom. */
 const TIME = new RegExp(
-  String.raw`^(?:for |x ?)?(${LENGTH}|(?:19|20)\d\d|since (?:(?:last|past) )?(?:${LENGTH}|\S+(?: \d{4})?))$`,
+  String.raw`^(?:for |x ?)?(${LENGTH}|(?:19|20)\d\d|since (?!(?:last |past )?${LENGTH} ).+)$`,
   'i',
 )
 
