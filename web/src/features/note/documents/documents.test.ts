@@ -132,6 +132,14 @@ describe('managing notes', () => {
     await expect.poll(storedMarkdown).toBe('Last words')
   })
 
+  it('counts a new note that was saved during its deletion as written when it is restored', async () => {
+    const { documentId, record } = serveNote({ record: { content: '' } })
+    const saved = documentSaveQueue({ sessionId: 's1', documentId, markdown: 'First words' })
+    await Promise.resolve()
+    expect(await deleteNoteDocument('s1', documentId, async () => saved)).toBe(false)
+    expect(record()!.content).not.toBe('')
+  })
+
   it('does not write to a deleted note, or list it again', async () => {
     const { server, documentId } = serveNote()
     await deleteNoteDocument('s1', documentId)
