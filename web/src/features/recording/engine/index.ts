@@ -8,6 +8,7 @@ export {
   useScribeConfig,
 } from '@/core/user-config'
 export { SPECIALTIES } from './specialties'
+export { alertDoctor } from './alert-doctor'
 export {
   forgetCompletedSession,
   getAppointmentIdForSession,
@@ -18,7 +19,6 @@ export {
   unlinkSessionFromAppointment,
   type ScribeSessionLink,
 } from './appointment-scribe-sessions'
-export { alertDoctor } from './alert-doctor'
 export { audioLevel } from './audio-level'
 export { setSessionError } from './session-error'
 export { chooseMicrophone, chosenMicrophone } from './chosen-microphone'

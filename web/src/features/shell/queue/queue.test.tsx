@@ -219,6 +219,18 @@ it.each([
   ])
 })
 
+it('warns when a card records into a session with context that its patient was unlinked from', async () => {
+  const toasts = watchToasts()
+  const { user } = showSidebar('my_queue')
+  setRecordingSession('prepared', {
+    additional_data: { a_id: 'a1' },
+    context: [{ document_id: 'c1', content: 'Cough' }] as SessionContent['context'],
+  })
+  await deliver(appointment('a1', ravi.oid, linkedTo('prepared')))
+  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  await waitFor(() => expect(toasts).toEqual(['This recording has no patient']))
+})
+
 it('only shows a completed appointment during a recording, and leads back to the recording', async () => {
   store().setSessionV2Content('old', { created_at: '1', additional_data: { a_id: 'a2' } })
   const { user, currentUrl } = showSidebar('my_queue')

@@ -6,6 +6,7 @@ import { recordingSession, recordingSessionId, sessionOf, useAppStore, whenStore
 import { afterTyping, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
+  alertDoctor,
   createSession,
   hasUnsentAudio,
   isSessionBusy,
@@ -120,6 +121,7 @@ async function record(
       if (!sessionId || sessionId !== recordingSessionId()) return false
     }
     await startRecording(sessionId)
+    warnIfUnlinked(item)
     if (viaTele && item.tele_link) openMeeting(item.tele_link)
     return true
   } catch (error) {
@@ -131,6 +133,24 @@ async function record(
     if (!isRecorded && store().queueRecordingAppointmentId === item.id)
       store().setQueueRecordingAppointmentId(null)
   }
+}
+
+/** A session whose patient was unlinked is kept for its context, while the card goes on naming them. */
+function warnIfUnlinked({ id, patientInfo }: QueueItem): void {
+  // A new session may have taken the place of yesterday's
+  const sessionId = recordingSessionId()
+  const isOver = () => {
+    const { patient_details, ui } = sessionOf(sessionId) ?? {}
+    return recordingSessionId() !== sessionId || Boolean(patient_details ?? ui?.patient_being_linked)
+  }
+  if (!isBusy() || appointmentIdOf(sessionOf(sessionId)) !== id || !patientNameOf(patientInfo) || isOver())
+    return
+  alertDoctor({
+    id: 'recording-without-patient',
+    title: 'This recording has no patient',
+    description: 'No patient is linked to its session. Add them at the top of the page.',
+    isOver,
+  })
 }
 
 async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<string | null> {
