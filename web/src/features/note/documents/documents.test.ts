@@ -132,12 +132,12 @@ describe('managing notes', () => {
     await expect.poll(storedMarkdown).toBe('Last words')
   })
 
-  it('counts a new note that was saved during its deletion as written when it is restored', async () => {
-    const { documentId, record } = serveNote({ record: { content: '' } })
-    const saved = documentSaveQueue({ sessionId: 's1', documentId, markdown: 'First words' })
+  it('reads a restored note again, which may have been saved during its deletion', async () => {
+    const { documentId, record } = serveNote({ record: { content: 'First words' } })
+    const saved = documentSaveQueue({ sessionId: 's1', documentId, markdown: 'Last words' })
     await Promise.resolve()
     expect(await deleteNoteDocument('s1', documentId, async () => saved)).toBe(false)
-    expect(record()!.content).not.toBe('')
+    expect(record()!.content).toBeNull()
   })
 
   it('does not write to a deleted note, or list it again', async () => {

@@ -45,9 +45,9 @@ export async function deleteNoteDocument(
     return true
   }
   deletedDocuments.delete(documentId)
-  // The first save of a new note may have ended meanwhile, so an empty one is read again
+  // Its last save may have ended meanwhile, so the content is read again
   if (note && !sessionDocumentOf(sessionOf(sessionId), documentId))
-    store.addSessionV2Document(sessionId, { ...note, content: note.content || null })
+    store.addSessionV2Document(sessionId, { ...note, content: null })
   // The edits that were waiting when the deletion began were held back by it
   void retryFailedSave(documentId)
   return false
