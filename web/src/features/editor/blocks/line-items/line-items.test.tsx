@@ -73,6 +73,11 @@ describe('keys', () => {
       ['Latex; verity=x'],
     ],
     ['does not complete an abbreviation', ['{Tab}', 'SE', '{Tab}', 'x'], ['Latex; SE=x']],
+    [
+      'completes an answer to another',
+      ['{Tab}', 'status', '{Enter}', 'N', '{Enter}'],
+      ['Latex; Status=No; ='],
+    ],
     ['adds no unit to a number', ['{Tab}', 'since', '{Enter}', '2010', '{Enter}'], ['Latex; Since=2010; =']],
     ['takes Shift-Enter as Enter', ['{Shift-Enter}', 'a'], ['Latex; a=']],
     ['never joins fields', ['{Tab}', 'a', '{Tab}', 'b', '{Shift-Tab}', '{Delete}'], ['Latex; a=b']],
@@ -93,6 +98,7 @@ describe('keys', () => {
     ['symptoms', 'Since 3 days vomiting', ['Latex', 'Since 3 days vomiting', '']],
     ['symptoms', 'Burning pain', ['Latex', 'Burning pain', '']],
     ['condition', 'No', ['Latex; Status=No', '']],
+    ['condition', 'N', ['Latex; Note=N', '']],
     ['symptoms', 'No', ['Latex; Note=No', '']],
     ['drug_allergy', '-ve', ['Latex; Note=-ve', '']],
   ])('reads an entry or a detail of %s from "%s"', async (category, text, lines) => {

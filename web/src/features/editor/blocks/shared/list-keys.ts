@@ -17,6 +17,8 @@ export function completionIndex(typed: string, labels: readonly (string | undefi
   const wanted = comparable(typed)
   const comparables = labels.map((label) => label && comparable(label))
   const exact = comparables.indexOf(wanted)
-  if (exact >= 0 || abbreviationOrNumber.test(typed) || isAnswer(typed)) return exact
-  return comparables.findIndex((label) => label?.startsWith(wanted))
+  if (exact >= 0 || abbreviationOrNumber.test(typed)) return exact
+  // "N" may become "No"
+  const mayBecome = (label: string) => !isAnswer(typed) || isAnswer(label)
+  return comparables.findIndex((label) => label?.startsWith(wanted) && mayBecome(label))
 }

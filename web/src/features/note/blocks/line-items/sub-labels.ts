@@ -41,7 +41,8 @@ const TIME = new RegExp(
 
 /** An answer such as "No" or "-ve" is about the entry before it: never an entry of its own, or the start of a longer word. */
 export const isAnswer = (text: string) =>
-  /^(no|nil|none|yes|absent|negative|positive|[-+\u2212] ?ve|n\/?[ak])$/i.test(text.trim())
+  /^\s*[NY]\s*$/.test(text) ||
+  /^\s*(no|nil|none|yes|absent|negative|positive|[-+\u2212]+( ?ve)?|n\/?[ak])\s*$/i.test(text)
 
 /** The label and value of a detail that was typed without its label, such as "mild" or "for 3 days". */
 export function detailOf(text: string, subLabels: readonly SubLabel[]): [string, string] | undefined {
