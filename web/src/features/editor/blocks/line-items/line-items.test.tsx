@@ -95,6 +95,8 @@ describe('keys', () => {
     ['diagnosis', 'x 2-3 weeks', ['Latex; Duration=2-3 weeks', '']],
     ['symptoms', 'since last 3 days', ['Latex; Since=last 3 days', '']],
     ['symptoms', 'since two days', ['Latex; Since=two days', '']],
+    ['symptoms', 'from 2 days', ['Latex; Since=2 days', '']],
+    ['symptoms', '3 days back', ['Latex; Since=3 days back', '']],
     ['symptoms', 'Since 3 days vomiting', ['Latex', 'Since 3 days vomiting', '']],
     ['symptoms', 'Burning pain', ['Latex', 'Burning pain', '']],
     ['condition', 'No', ['Latex; Status=No', '']],

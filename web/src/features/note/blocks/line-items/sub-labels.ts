@@ -35,7 +35,7 @@ const LENGTH = String.raw`\d[\d.\u2013-]* ?(?:h(?:ou)?rs?|d(?:ays?)?|w(?:ee)?ks?
 
 /** "For 3 days", "2-3 weeks", "since two days" or "2019", but not "since 3 days vomiting", which is another symptom. */
 const TIME = new RegExp(
-  String.raw`^(?:for |x ?)?(${LENGTH}|(?:19|20)\d\d|since (?!(?:last |past )?${LENGTH} ).+)$`,
+  String.raw`^(?:for |from |x ?)?(${LENGTH}(?: ago| back)?|(?:19|20)\d\d|since (?!(?:last |past )?${LENGTH} ).+)$`,
   'i',
 )
 
