@@ -106,9 +106,12 @@ const laterRules = (day: string): Rules => ({
   },
 })
 
+/** Empty for today. `date` is a note's, as it is shown. */
+export const unlessToday = (date: string) => (comparableDay(date) === localDayText(new Date()) ? '' : date)
+
 /** Adapts a part of a note to a later session. `date` is the note's, as it is shown. */
 export const forAnotherSession = (node: JSONContent, date = ''): JSONContent =>
-  apply(laterRules(comparableDay(date) === localDayText(new Date()) ? '' : date), node)
+  apply(laterRules(unlessToday(date)), node)
 
 const noReading = {
   value: '',

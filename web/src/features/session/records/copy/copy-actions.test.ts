@@ -156,6 +156,21 @@ function copiedSection(section: PrescriptionSection, date = '17 Dec 2025'): stri
   return blocksToMarkdown('sectionBlocks' in copy ? copy.sectionBlocks : [])
 }
 
+it('says in the context from which earlier day a copied section is, and mixes no two days', async () => {
+  useAppStore.setState({ isRecordsTabActive: true })
+  const flow = createCopyFlow(sessionId)
+  const findings = sectionOf('EXAMINATION_FINDINGS', { rows: [{ finding: 'Wheeze' }] })
+  const chest = { ...findings, attrs: { ...findings.attrs, displayName: 'Chest' } }
+  for (const date of ['08 Oct 26', '08 Oct 26', '03 Sept 26', localDayLabel(new Date())]) {
+    void flow.onCopyPublishedSections([chest], 'other', undefined, date)
+    await flow.carryOut((copy) => addToContext(sessionId, copy))
+  }
+  const text = await storedText(findContextDocument(sessionId)!.document_id)
+  expect(text.match(/^#.*|Wheeze/gm)).toEqual(
+    ['### Chest (08 Oct 26)', '### Chest (03 Sept 26)', '### Chest'].flatMap((title) => [title, 'Wheeze']),
+  )
+})
+
 it('says on which earlier day copied vitals were measured', () => {
   const rows = ['', 'Sitting', '01 Dec 26'].map((notes) => ({ vital_name: 'Pulse', value: '78', notes }))
   const payload = { headers: [], rows }

@@ -5,6 +5,7 @@ import { namePatientIfElsewhere, sessionOf, useAppStore, type SessionUiState } f
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { getOpenEditor } from '@/features/note'
+import { cellText } from '@/features/note/blocks'
 import { createNoteDocument, deleteNoteDocument } from '@/features/note/documents'
 import { insertBeforeLabResultTable } from '@/features/note/sections'
 import { ensureContextDocument, isBeingCreated, whenCreated } from '@/features/recording/engine'
@@ -132,9 +133,23 @@ function mergeWithHint(existing: JSONContent[], copy: Copy): CopyMergeResult {
   return { ...result, block: `${VERBATIM_HINT}\n\n${result.block}` }
 }
 
+/** Their rows have dates of their own. */
+const DATED_KINDS: unknown[] = ['VITAL_TABLE', 'LAB_RESULTS']
+
+/** Without the day, the notes would take the complaints of an earlier visit for today's. */
+function withDayInTitles(copy: Copy): Copy {
+  if (copy.kind !== 'sections' || !copy.day) return copy
+  const sectionBlocks = copy.sectionBlocks.map((section) => {
+    if (DATED_KINDS.includes(section.attrs?.kind)) return section
+    const displayName = `${cellText(section.attrs?.displayName)} (${copy.day})`.trim()
+    return { ...section, attrs: { ...section.attrs, displayName } }
+  })
+  return { ...copy, sectionBlocks }
+}
+
 export const addToContext = (openSessionId: string, given: Copy) =>
   report(openSessionId, CONTEXT_MESSAGES, async ({ sessionId, openTab }) => {
-    const copy = await withUnits(given)
+    const copy = withDayInTitles(await withUnits(given))
     const merge = (existing: JSONContent[]) => mergeWithHint(existing, copy)
     const outcome = await inContextOrder(sessionId, async (): Promise<CopyOutcome> => {
       const documentId = await ensureContextDocument(sessionId)

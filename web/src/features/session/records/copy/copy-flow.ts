@@ -7,7 +7,7 @@ import { documentHasActiveRun } from '@/features/note'
 import { sectionToBlock } from '@/features/note/sections'
 import type { CopyAnchor, CopiedVitalRow } from '@/features/records/kit'
 import type { PrescriptionSection } from '@/features/records/view'
-import { forAnotherSession } from '../../for-another-session'
+import { forAnotherSession, unlessToday } from '../../for-another-session'
 import { textCopy, type Copy } from '../merge/merge-copy'
 import { toCopiedSection, toLabResultInput } from './prepare-copy'
 
@@ -66,7 +66,7 @@ export function createCopyFlow(sessionId: string) {
     const hasSections = sectionBlocks.length > 0
     if (hasSections && !state.getState().isInFlight) {
       const { content = [] } = forAnotherSession({ type: 'doc', content: sectionBlocks }, date)
-      return request({ kind: 'sections', sectionBlocks: content }, anchor)
+      return request({ kind: 'sections', sectionBlocks: content, day: unlessToday(date) }, anchor)
     }
     log(`${event}_blocked`, { reason: hasSections ? 'copy_in_flight' : 'no_sections' })
     if (hasSections) toast.info('A copy is already in progress')

@@ -15,7 +15,8 @@ export type CopyPosition = 'top' | 'bottom'
 
 /** What is copied out of the patient's records. */
 export type Copy =
-  | { kind: 'sections'; sectionBlocks: JSONContent[] }
+  /** `day` is the earlier visit's, as it is shown. */
+  | { kind: 'sections'; sectionBlocks: JSONContent[]; day?: string }
   | { kind: 'readings'; readings: LabResultInput[] }
   | { kind: 'html' | 'text'; text: string }
 

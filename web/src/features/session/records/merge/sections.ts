@@ -47,9 +47,14 @@ function withoutBlankRows(block: JSONContent): JSONContent[] {
   return rows.length > 0 ? [withChildren(block, rows)] : []
 }
 
+/** In the session context, the title of a copied section ends with the day of its visit. */
+const dayInTitle = (section: JSONContent) =>
+  /\((\d\d )?\p{L}+ \d{2,4}\)$/u.exec(cellText(section.attrs?.displayName).trim())?.[0]
+
 const isSameSection = (section: JSONContent, incoming: JSONContent) =>
   section.type === 'sectionBlock' &&
   section.attrs?.kind === incoming.attrs?.kind &&
+  dayInTitle(section) === dayInTitle(incoming) &&
   takesCategoriesOf(section, incoming) &&
   (!GENERIC_KINDS.includes(section.attrs?.kind) ||
     normalised(section.attrs?.displayName) === normalised(incoming.attrs?.displayName))
