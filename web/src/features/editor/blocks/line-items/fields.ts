@@ -6,6 +6,7 @@ import {
   categoryOf,
   cellText,
   detailOf,
+  isAnswer,
   type LineItemCategory,
   type LineItemCoding,
 } from '@/features/note/blocks'
@@ -145,9 +146,8 @@ export function keepUnlabeledText(
   const text = attrNode.firstChild!.textContent.trim()
   const read = (typed: string) => detailOf(typed, category.subLabels)
   // Whoever types "Father" before "Diabetes" begins the next entry with "Mother"
-  const comesFirst = tr.doc
-    .resolve(itemPos)
-    .parent.children.some((item) => read(item.firstChild!.textContent))
+  const names = tr.doc.resolve(itemPos).parent.children.map((item) => item.firstChild!.textContent)
+  const comesFirst = !isAnswer(text) && names.some((name) => read(name) && !isAnswer(name))
   const detail = comesFirst ? undefined : read(text)
   if (detail) {
     replaceNodeText(tr, attrPos + 1 + attrNode.firstChild!.nodeSize, detail[1])

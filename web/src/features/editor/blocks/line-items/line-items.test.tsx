@@ -119,12 +119,21 @@ describe('keys', () => {
       '{Enter}',
       'Gout',
       '{Enter}',
+      'No',
+      '{Enter}',
       'Mother',
       '{Enter}',
       'Asthma',
       '{Shift-Tab}',
     )
-    expect(note.lines()).toEqual(['Father', 'Diabetes', 'Gout', 'Mother', 'Asthma'])
+    expect(note.lines()).toEqual(['Father', 'Diabetes', 'Gout; Status=No', 'Mother', 'Asthma'])
+  })
+
+  it('takes details also in a list that began with "None"', async () => {
+    const note = await openList('drug_allergy', { name: 'None', details: [] }, latex)
+    await note.placeCaret('lineItemName', 1)
+    await note.keys('{Enter}', 'No', '{Enter}', 'Rash', '{Shift-Tab}')
+    expect(note.lines()).toEqual(['None', 'Latex; Status=No; Reaction=Rash'])
   })
 
   it('keeps an entry that is typed in the place of a detail when the focus leaves', async () => {
