@@ -26,19 +26,26 @@ export function OptionSearchDropdown({
   const panelId = useId()
   const [open, setOpen] = useState(false)
   const [search, setSearch] = useState('')
-  /** Runs once the panel has closed: a new pill would move it, and a dialog would lose its focus to it. */
-  const chosen = useRef<(() => void) | null>(null)
+  /** Opens a dialog once the panel has closed, which would take the focus from it. */
+  const afterClosing = useRef<(() => void) | null>(null)
   const found = options.filter(({ name }) => name.toLowerCase().includes(search.toLowerCase()))
 
-  function choose(action: () => void) {
-    chosen.current = action
+  function choose(option: OnboardingOption) {
+    if (option.id === 'other' && onSelectOther) return chooseOther()
+    // At once: "Next", or another choice, may follow before the panel has closed
+    onAdd(option)
+    setOpen(false)
+  }
+
+  function chooseOther() {
+    afterClosing.current = onSelectOther ?? null
     setOpen(false)
   }
 
   function finishClosing() {
     setSearch('')
-    chosen.current?.()
-    chosen.current = null
+    afterClosing.current?.()
+    afterClosing.current = null
   }
 
   return (
@@ -63,7 +70,7 @@ export function OptionSearchDropdown({
         aria-label={searchPlaceholder}
         align="start"
         sideOffset={4}
-        // Without fading out, in which time "Next" would save the preferences without the choice.
+        // Without fading out, in which time the new pill would move it.
         className="w-(--radix-popover-trigger-width) p-0 data-[state=closed]:animate-none"
         onCloseAutoFocus={finishClosing}
       >
@@ -81,7 +88,7 @@ export function OptionSearchDropdown({
                   key={option.id}
                   value={option.id}
                   className={ITEM}
-                  onSelect={() => choose((option.id === 'other' && onSelectOther) || (() => onAdd(option)))}
+                  onSelect={() => choose(option)}
                 >
                   <span className="truncate">{option.name}</span>
                 </Command.Item>
@@ -89,7 +96,7 @@ export function OptionSearchDropdown({
             </div>
             {onSelectOther && (
               <div className="sticky bottom-0 rounded-b-lg border-t bg-raised p-1 font-medium">
-                <Command.Item className={ITEM} onSelect={() => choose(onSelectOther)}>
+                <Command.Item className={ITEM} onSelect={chooseOther}>
                   <Plus aria-hidden className="size-4" />
                   Add custom
                 </Command.Item>
