@@ -13,7 +13,9 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
   const listId = useId()
   const buttonRef = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
+  /** -1 if no item has the typed text. */
   const [highlight, setHighlight] = useState(0)
+  const typed = useRef('')
   const close = () => setOpen(false)
 
   function pick(index: number) {
@@ -22,13 +24,21 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
   }
 
   function onKeyDown(event: KeyboardEvent) {
-    const step = arrowStep(event.key)
-    if (!open || !(step || event.key === 'Enter' || event.key === 'Escape')) return
+    const { key } = event
+    const step = arrowStep(key)
+    const isErased = key === 'Backspace'
+    // The space bar closes the list unless it goes on with a word
+    const isTyped = key.length === 1 && (key !== ' ' || !!typed.current) && !event.ctrlKey && !event.metaKey
+    if (!open || !(step || isErased || isTyped || key === 'Enter' || key === 'Escape')) return
     event.preventDefault()
     event.stopPropagation()
-    if (step) setHighlight(wrapAround(highlight + step, items.length))
-    else if (event.key === 'Enter') pick(highlight)
-    else close()
+    if (isErased || isTyped) {
+      typed.current = isErased ? typed.current.slice(0, -1) : typed.current + key.toLowerCase()
+      // "Weight" finds "Body weight"
+      setHighlight(items.findIndex(({ label }) => ` ${label.toLowerCase()}`.includes(` ${typed.current}`)))
+    } else if (step) setHighlight(wrapAround(highlight + step, items.length))
+    else if (key === 'Escape') close()
+    else if (highlight >= 0) pick(highlight)
   }
 
   return (
@@ -41,6 +51,7 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
         aria-controls={open ? listId : undefined}
         onClick={({ currentTarget }) => {
           currentTarget.focus()
+          typed.current = ''
           setHighlight(0)
           setOpen(!open)
           if (!open) onOpen()

@@ -24,6 +24,15 @@ it('fills a blank card before adding one, and offers each vital once', async () 
   expect(screen.queryByRole('option', { name: /Pulse rate|Body weight/ })).toBeNull()
 })
 
+it('adds the vital that is typed, not the first one', async () => {
+  const note = await openNote(sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse' }] }))
+  await userEvent.click(screen.getByRole('button', { name: 'Add vital' }))
+  await userEvent.keyboard('Wt{Enter}')
+  expect(note.attrs('vitalRow')).toHaveLength(1)
+  await userEvent.keyboard('{Backspace}eight{Enter}')
+  expect(note.attrs('vitalRow')).toMatchObject([{}, { vital_name: 'Body weight' }])
+})
+
 it("keeps a card's value when it gets another vital, and leaves a blank card when it is removed", async () => {
   const note = await openNote(sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse', value: '20' }] }))
   await pick('Pulse', 'Respiratory rate')
