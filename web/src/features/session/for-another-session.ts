@@ -53,6 +53,22 @@ function datedText(text: string, countedOn: string): string {
   return `${SHORT_MONTHS[start.getMonth()]} ${start.getFullYear()}`
 }
 
+const TIMED = /^(since|onset|duration)\b/i
+
+/** Not years, as above. */
+const COUNTED = /(\d ?[dh]|h(ou)?rs?|days?|w(ee)?ks?|m(on)?ths?|morning|afternoon|evening|night)\b/i
+
+const AGE_OR_DATE = /\bage\b|\d{4}\s*$/i
+
+/** When an illness began, or how long it had lasted: a date, or the text with the day on which it was true. */
+function datedStart(label: string, text: string, countedOn: string): string {
+  const day = dayOf(countedOn)
+  // An illness that lasted "3 days" may be over, so that is no start
+  const date = /^duration/i.test(label) ? text : datedText(text, countedOn)
+  if (!day || date !== text || !COUNTED.test(text) || AGE_OR_DATE.test(text)) return date
+  return `${text.trim()} as of ${dayMonthYear(day)}`
+}
+
 type Rules = Record<string, (node: JSONContent) => JSONContent>
 
 function apply(rules: Rules, node: JSONContent): JSONContent {
@@ -91,8 +107,8 @@ const laterRules = (day: string): Rules => ({
   },
   lineItemAttribute(attribute) {
     const [label, value] = childrenOf(attribute)
-    if (!label || !value || !/^since\b/i.test(textOf(label))) return attribute
-    const date = datedText(textOf(value), day)
+    if (!label || !value || !TIMED.test(textOf(label))) return attribute
+    const date = datedStart(textOf(label), textOf(value), day)
     return date === textOf(value) ? attribute : { ...attribute, content: [label, withText(value, date)] }
   },
   // The interval, such as "30 days", counted from the earlier day. A remark after it is kept

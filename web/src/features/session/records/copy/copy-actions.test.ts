@@ -216,9 +216,12 @@ it('copies no date of a test that has passed, and turns "since 5 days" into the 
     ['3 days back', '14 Dec 2025'],
     ['yesterday', '16 Dec 2025'],
     ['5 years', '5 years'],
-    ['Monday', 'Monday'],
+    ['age 6 months', 'age 6 months'],
+    ['Monday', 'Monday as of 17 Dec 2025'],
+    ['2-3 days', '2-3 days as of 17 Dec 2025'],
+    ['this morning as of 01 Dec 2025', 'this morning as of 01 Dec 2025'],
   ] as const) {
-    const items = [`**Cough** (Since: ${since}; Note: 3 days)`]
+    const items = [`**Cough** (Since: ${since}; Onset: Yesterday; Duration: 1 week; Note: 3 days)`]
     const symptoms = {
       kind: 'LIST',
       key: 'symptoms',
@@ -226,7 +229,9 @@ it('copies no date of a test that has passed, and turns "since 5 days" into the 
       order: 1,
       payload: { items },
     } as const
-    expect(copiedSection(symptoms)).toContain(`Since: ${shown}; Note: 3 days`)
+    expect(copiedSection(symptoms)).toContain(
+      `Since: ${shown}; Onset: 16 Dec 2025; Duration: 1 week as of 17 Dec 2025; Note: 3 days`,
+    )
   }
 })
 

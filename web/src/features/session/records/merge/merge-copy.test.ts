@@ -178,7 +178,8 @@ describe('sections', () => {
     })
     expect(blocksToMarkdown(copy(note, headache(['Severity', 'Severe'])).mergedContent)).toContain('Severe')
     const undated = [headache()]
-    expect(copy(undated, headache(['Since', '08 Oct 2026']))).toMatchObject({ mergedContent: undated })
+    for (const label of ['Since', 'Onset'])
+      expect(copy(undated, headache([label, '08 Oct 2026']))).toMatchObject({ mergedContent: undated })
     expect(blocksToMarkdown(copy(undated, headache(['Since', '2019'])).mergedContent)).toContain('2019')
   })
 

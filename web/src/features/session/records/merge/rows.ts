@@ -139,8 +139,8 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
 /** Where another start is another episode. In the medical history it is the same illness. */
 const EPISODIC: unknown[] = [lineItemCategoryKeys.symptoms, lineItemCategoryKeys.diagnosis]
 
-/** "08 Oct 2026" or "Oct 2026". */
-const DATED = /^(\d\d )?[a-z]{3} \d{4}$/
+/** "08 Oct 2026", "Oct 2026" or "3 days as of 08 Oct 2026". */
+const DATED = /(^|as of )(\d\d )?[a-z]{3} \d{4}$/
 
 const describe = (row: JSONContent) => ({ row, ...identityOf(row), cells: cellsOf(row) })
 type Described = ReturnType<typeof describe>
@@ -164,6 +164,9 @@ const areDistinct = (a: Described, b: Described) =>
 
 /** For a diagnosis, the note editor offers a duration where a record has the start. */
 const startOf = ({ cells }: Described) => cells.get('attribute:since') ?? cells.get('attribute:duration')
+
+const hasDatedStart = ({ cells }: Described) =>
+  ['since', 'duration', 'onset'].some((name) => DATED.test(cells.get(`attribute:${name}`) ?? ''))
 
 const statusOf = ({ cells }: Described) => cells.get('status') ?? cells.get('attribute:status')
 const remarkOf = ({ cells }: Described) =>
@@ -226,7 +229,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     // Nor did a fever without a start begin with the one of October.
     const isOtherEpisode =
       EPISODIC.includes(target.attrs?.categoryKey) &&
-      (conflict(startOf(match), startOf(one)) || (!startOf(match) && DATED.test(startOf(one) ?? '')))
+      (conflict(startOf(match), startOf(one)) || (!startOf(match) && hasDatedStart(one)))
     const canFill = !isOtherEpisode && statusAllowsFilling(match, one)
     const filled = canFill ? fillRow(match.row, one.row) : match.row
     existingRows[existingRows.indexOf(match.row)] = filled
