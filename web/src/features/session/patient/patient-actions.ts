@@ -100,15 +100,21 @@ async function ensureInDirectory(sessionId: string, body: PatientFields, form?: 
   return oid
 }
 
-/** The date of birth tells them from a namesake: it is computed from the age on the day of their creation. */
-async function findCreated({ fln = '', gen, dob }: PatientFields): Promise<string | undefined> {
+/**
+ * The date of birth, computed from the age on the day of their creation, and the phone number tell them from a namesake.
+ * The directory may store the number without its dial code.
+ */
+async function findCreated({ fln = '', gen, dob, mobile = '' }: PatientFields): Promise<string | undefined> {
   const found = await withPatientDirectory(
     workspaceId(),
     (sdk) => sdk.searchPatientByPrefix(fln, 50, 'gen,dob', true),
     'find created patient',
   )
   if (!Array.isArray(found)) return undefined
-  return found.find((one) => fullNameOf(one) === fln && one.gen === gen && one.dob === dob)?.oid
+  return found.find(
+    (one) =>
+      fullNameOf(one) === fln && one.gen === gen && one.dob === dob && mobile.endsWith(one.mobile ?? ''),
+  )?.oid
 }
 
 /** `shown` is what the form started from. */

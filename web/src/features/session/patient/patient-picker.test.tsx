@@ -237,8 +237,11 @@ describe('adding', () => {
 
   it('creates no second patient when only the response was lost', async () => {
     directory.createPatient.mockImplementationOnce(async (body) => {
-      const namesake = { ...body, oid: 'namesake', dob: '1990-01-01' }
-      directory.searchPatientByPrefix.mockResolvedValue([namesake, { ...body, oid: 'created' }])
+      directory.searchPatientByPrefix.mockResolvedValue([
+        { ...body, oid: 'older namesake', dob: '1990-01-01' },
+        { ...body, oid: 'other namesake', mobile: '9876543210' },
+        { ...body, oid: 'created' },
+      ])
       throw new Error('timeout')
     })
     directory.searchPatientByPrefix.mockResolvedValue([])

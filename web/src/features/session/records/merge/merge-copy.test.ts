@@ -65,7 +65,7 @@ describe('sections', () => {
     [[''], ['20 mg'], ['20 mg']],
   ])('with the doses %j in the note, copying %j gives %j', (own, incoming, merged) => {
     const note = own.length > 0 ? doses(...own) : table('MEDICATION_TABLE', { drug_name: '' })
-    const { mergedContent } = copy([named(note, 'Rx')], doses(...incoming))
+    const { mergedContent } = copy([named(note, 'Rx (OPD 12)')], doses(...incoming))
     expect(mergedContent).toHaveLength(1)
     expect(rowsOf(mergedContent).map(({ dosage }) => dosage)).toEqual(merged)
   })

@@ -49,7 +49,7 @@ function withoutBlankRows(block: JSONContent): JSONContent[] {
 
 /** In the session context, the title of a copied section ends with the day of its visit. */
 const dayInTitle = (section: JSONContent) =>
-  /\((\d\d )?\p{L}+ \d{2,4}\)$/u.exec(cellText(section.attrs?.displayName).trim())?.[0]
+  /\((\d\d )?[A-Z][a-z]{2,3} \d{2,4}\)$/.exec(cellText(section.attrs?.displayName).trim())?.[0]
 
 const isSameSection = (section: JSONContent, incoming: JSONContent) =>
   section.type === 'sectionBlock' &&
