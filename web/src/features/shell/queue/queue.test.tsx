@@ -259,16 +259,19 @@ it('shows a patient as waiting again when another computer has moved the session
   await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
 })
 
-it("warns when the front desk replaces the patient of the open session's appointment", async () => {
+it('warns when the front desk replaces the patient of an appointment that has a session', async () => {
   const toasts = watchToasts()
   const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
+  const seen = { oid: meera.oid, username: meera.name, age: meera.age, biologicalSex: 'F' }
   showSidebar('my_queue')
+  setRecordingSession('earlier', { additional_data: { a_id: 'a2' }, patient_details: seen, phase: 'output' })
   setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details })
   await deliver(appointment('a1', ravi.oid), appointment('a2', ravi.oid))
   await deliver(appointment('a1', ravi.oid, linkedTo('s')), appointment('a2', meera.oid))
   expect(toasts).toEqual([])
-  await deliver(appointment('a1', meera.oid), appointment('a2', meera.oid))
-  expect(toasts).toEqual(["This appointment's patient has changed"])
+  await deliver(appointment('a1', meera.oid), appointment('a2', ravi.oid))
+  const warning = "This appointment's patient has changed"
+  expect(toasts).toEqual([warning, `${meera.name}: ${warning}`])
 })
 
 it('hands a clicked patient to the new-session page, without recording', async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import {
   defaultQueueIds,
   useAppointments,
@@ -26,10 +27,18 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
       const linked = new Set(after.scribe_sessions.map(({ txn_id }) => txn_id))
       for (const { txn_id } of before.scribe_sessions)
         if (!linked.has(txn_id)) forgetCompletedSession(before.id, txn_id)
-      if (after.patient_oid !== before.patient_oid) warnAboutNewPatient(after)
+      if (after.patient_oid !== before.patient_oid) {
+        warnAboutNewPatient(after)
+        warnAboutEarlierNotes(before)
+      }
     }
     previous.current = appointments
   }, [appointments])
+}
+
+const PATIENT_CHANGED = {
+  title: "This appointment's patient has changed",
+  description: 'The session is still for the earlier patient. Replace them if that is wrong.',
 }
 
 /** The card shows the new patient at once, but the session opened from it would still record for the earlier one. */
@@ -40,12 +49,22 @@ function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
     return !oid || oid === patient_oid || recordingSessionId() !== sessionId
   }
   if (appointmentIdOf(sessionOf(sessionId)) !== id || isOver()) return
-  alertDoctor({
-    id: 'appointment-patient',
-    title: "This appointment's patient has changed",
-    description: 'The session is still for the earlier patient. Replace them if that is wrong.',
-    isOver,
-  })
+  alertDoctor({ id: 'appointment-patient', ...PATIENT_CHANGED, isOver })
+}
+
+/** The doctor may be with the next patient by now, and publish the notes later. */
+function warnAboutEarlierNotes({ id, patient_oid }: QueueAppointment): void {
+  const { title, description } = PATIENT_CHANGED
+  for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById)) {
+    const patient = session?.patient_details
+    if (sessionId === recordingSessionId() || session?.phase === 'idle') continue
+    if (appointmentIdOf(session) !== id || patient?.oid !== patient_oid) continue
+    toast.warning(`${patient.username}: ${title}`, {
+      id: `${sessionId}-patient`,
+      description,
+      untilDismissed: true,
+    })
+  }
 }
 
 export type SelectedQueue = ReturnType<typeof useSelectedQueue>
