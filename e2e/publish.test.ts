@@ -1,13 +1,17 @@
 import { expect, it } from 'vitest'
+import { appointmentFor } from '@services/sample/appointments.ts'
 import { pastSessions } from '@services/sample/past-sessions.ts'
+import { samplePatients } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
+import { startClinic } from './harness/clinic.ts'
 import { waitForFocus } from './harness/keyboard.ts'
 import { textOfPdf } from './harness/pdf.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
 it('publishes only the reviewed note, withdraws it when it is edited, and ends the visit', async () => {
-  const { page, services } = await openApp()
+  const { services, database } = await startClinic()
+  const { page } = await openApp({ services })
   const { press, tab, note, footer, pickFromAddMenu } = workspaceOf(page)
   await tab('Clinical Notes').waitFor()
   await fetch(`${services.url}/voice/recordings/v2/sessions/${pastSessions[0]!.id}`, {
@@ -74,9 +78,16 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   await press('Print')
   await page.getByText('Print standard').click()
   await page.getByText('Could not print the note. Check that a printer is set up').waitFor()
+  // The front desk swaps two patients. Only the visit of the one on screen ends.
+  const { ravi, meera } = samplePatients
+  database.put('appointments/sample-appointment-3', appointmentFor(meera, '9:30', 'CK'))
+  database.put('appointments/sample-appointment-4', appointmentFor(ravi, '9:45', 'CK'))
+  await page.getByText(`${ravi.name}: This appointment's patient has changed`).waitFor()
   await footer.getByRole('button', { name: 'End visit' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'End visit' }).click()
   await footer.getByText('Visit ended').waitFor()
+  expect(database.get('appointments/sample-appointment-3')).toMatchObject({ status: 'CK' })
+  expect(database.get('appointments/sample-appointment-4')).toMatchObject({ status: 'CMNP' })
   // After a reload the status comes from the database, not from this page's own action.
   await page.reload()
   await tab('Clinical Notes').click()

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { getFirestoreDb } from '@/core/realtime'
-import { namePatientIfElsewhere, useSession } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useSession } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { useFirebaseAuth } from '@/features/queue'
-import { useEndVisit } from '@/features/recording/engine'
+import { getAppointmentIdForSession, useEndVisit } from '@/features/recording/engine'
+import { moveToOwnAppointment } from '../patient/own-appointment'
 import type { ActionStatus } from './footer-config'
 
 export interface EndVisitState {
@@ -31,10 +32,14 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   const [isConfirmOpen, setIsConfirmOpen] = useState(false)
   const [status, setStatus] = useState<ActionStatus>('idle')
   const isEnding = useRef(false)
+  const bookedOid = useRef<unknown>(null)
 
   useEffect(() => {
     if (!appointmentId || !isAuthenticated) return undefined
-    return watchAppointment(appointmentId, (isEnded) => setEndedId(isEnded ? appointmentId : ''))
+    return watchAppointment(appointmentId, (isEnded, patientOid) => {
+      bookedOid.current = patientOid
+      setEndedId(isEnded ? appointmentId : '')
+    })
   }, [appointmentId, isAuthenticated])
 
   // The tab changed while the confirmation was open; it must not reappear on returning to the prescription.
@@ -48,10 +53,14 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
     log('end_visit_confirmed')
     isEnding.current = true
     setStatus('pending')
-    const isEnded = await endVisit(appointmentId)
+    // The front desk may have swapped two patients since. The other one still waits.
+    const oid = sessionOf(sessionId)?.patient_details?.oid
+    if (oid && oid !== bookedOid.current) await moveToOwnAppointment(sessionId, oid)
+    const ownId = getAppointmentIdForSession(sessionId) ?? appointmentId
+    const isEnded = await endVisit(ownId)
     isEnding.current = false
     setStatus(isEnded ? 'idle' : 'failed')
-    if (isEnded) return setEndedId(appointmentId)
+    if (isEnded) return setEndedId(ownId)
     log('end_visit_failed')
     toast.error(namePatientIfElsewhere(sessionId, "Couldn't end the visit. Please try again."))
   }
@@ -69,14 +78,17 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   }
 }
 
-/** Reports whether the visit has ended, here or anywhere else. */
-function watchAppointment(appointmentId: string, onChange: (isEnded: boolean) => void): () => void {
+/** Reports whether the visit has ended, here or anywhere else, and whose it is. */
+function watchAppointment(
+  appointmentId: string,
+  onChange: (isEnded: boolean, patientOid: unknown) => void,
+): () => void {
   const onError = (error: unknown) => console.error('Failed to watch appointment status:', error)
   async function subscribe(): Promise<() => void> {
     const [db, { doc, onSnapshot }] = await Promise.all([getFirestoreDb(), import('firebase/firestore')])
     return onSnapshot(
       doc(db, 'appointments', appointmentId),
-      (snapshot) => onChange(CLOSED_STATUSES.includes(snapshot.get('status'))),
+      (snapshot) => onChange(CLOSED_STATUSES.includes(snapshot.get('status')), snapshot.get('patient_oid')),
       onError,
     )
   }
