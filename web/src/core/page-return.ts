@@ -1,15 +1,28 @@
+const AWAY_MS = 60_000
+
 /**
  * Calls back when the user returns to the page. The desktop host keeps its pages "visible" in the background, so only the
- * focus tells there.
+ * focus tells there. If the window kept that while nobody was at the computer, the first input tells.
  */
 export function onPageReturn(handler: () => void): () => void {
-  const listener = () => {
-    if (document.visibilityState === 'visible') handler()
+  let lastInputAt = Date.now()
+  const onInput = () => {
+    const wasAway = Date.now() - lastInputAt >= AWAY_MS
+    lastInputAt = Date.now()
+    if (wasAway) handler()
   }
-  document.addEventListener('visibilitychange', listener)
-  window.addEventListener('focus', listener)
+  const onReturn = () => {
+    if (document.visibilityState !== 'visible') return
+    lastInputAt = Date.now()
+    handler()
+  }
+  const inputs = ['pointermove', 'pointerdown', 'keydown']
+  for (const type of inputs) window.addEventListener(type, onInput, true)
+  document.addEventListener('visibilitychange', onReturn)
+  window.addEventListener('focus', onReturn)
   return () => {
-    document.removeEventListener('visibilitychange', listener)
-    window.removeEventListener('focus', listener)
+    for (const type of inputs) window.removeEventListener(type, onInput, true)
+    document.removeEventListener('visibilitychange', onReturn)
+    window.removeEventListener('focus', onReturn)
   }
 }

@@ -1,0 +1,20 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import { onPageReturn } from './page-return'
+
+it('tells a return by the focus, or by the first input after a while without any', () => {
+  vi.useFakeTimers()
+  const handler = vi.fn<() => void>()
+  const stop = onPageReturn(handler)
+  onTestFinished(() => {
+    stop()
+    vi.useRealTimers()
+  })
+  const after = (ms: number, event: string) => {
+    vi.advanceTimersByTime(ms)
+    window.dispatchEvent(new Event(event))
+    return handler.mock.calls.length
+  }
+  expect([after(30_000, 'keydown'), after(40_000, 'pointermove')]).toEqual([0, 0])
+  expect([after(60_000, 'pointermove'), after(10, 'keydown')]).toEqual([1, 1])
+  expect([after(60_000, 'focus'), after(10, 'pointerdown')]).toEqual([2, 2])
+})
