@@ -82,7 +82,7 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   const { ravi, meera } = samplePatients
   database.put('appointments/sample-appointment-3', appointmentFor(meera, '9:30', 'CK'))
   database.put('appointments/sample-appointment-4', appointmentFor(ravi, '9:45', 'CK'))
-  await page.getByText(`${ravi.name}: This appointment's patient has changed`).waitFor()
+  await page.getByText(`${ravi.name}'s appointment now has another patient`).waitFor()
   await footer.getByRole('button', { name: 'End visit' }).click()
   await page.getByRole('alertdialog').getByRole('button', { name: 'End visit' }).click()
   await footer.getByText('Visit ended').waitFor()

@@ -270,8 +270,10 @@ it('warns when the front desk replaces the patient of an appointment that has a 
   await deliver(appointment('a1', ravi.oid, linkedTo('s')), appointment('a2', meera.oid))
   expect(toasts).toEqual([])
   await deliver(appointment('a1', meera.oid), appointment('a2', ravi.oid))
-  const warning = "This appointment's patient has changed"
-  expect(toasts).toEqual([warning, `${meera.name}: ${warning}`])
+  expect(toasts).toEqual([
+    "This appointment's patient has changed",
+    `${meera.name}'s appointment now has another patient`,
+  ])
 })
 
 it('hands a clicked patient to the new-session page, without recording', async () => {

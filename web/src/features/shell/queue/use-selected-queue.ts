@@ -36,11 +36,6 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
   }, [appointments])
 }
 
-const PATIENT_CHANGED = {
-  title: "This appointment's patient has changed",
-  description: 'The session is still for the earlier patient. Replace them if that is wrong.',
-}
-
 /** The card shows the new patient at once, but the session opened from it would still record for the earlier one. */
 function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
   const sessionId = recordingSessionId()
@@ -49,19 +44,23 @@ function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
     return !oid || oid === patient_oid || recordingSessionId() !== sessionId
   }
   if (appointmentIdOf(sessionOf(sessionId)) !== id || isOver()) return
-  alertDoctor({ id: 'appointment-patient', ...PATIENT_CHANGED, isOver })
+  alertDoctor({
+    id: 'appointment-patient',
+    title: "This appointment's patient has changed",
+    description: 'The session is still for the earlier patient. Replace them if that is wrong.',
+    isOver,
+  })
 }
 
 /** The doctor may be with the next patient by now, and publish the notes later. */
 function warnAboutEarlierNotes({ id, patient_oid }: QueueAppointment): void {
-  const { title, description } = PATIENT_CHANGED
   for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById)) {
     const patient = session?.patient_details
     if (sessionId === recordingSessionId() || session?.phase === 'idle') continue
     if (appointmentIdOf(session) !== id || patient?.oid !== patient_oid) continue
-    toast.warning(`${patient.username}: ${title}`, {
+    toast.warning(`${patient.username}'s appointment now has another patient`, {
       id: `${sessionId}-patient`,
-      description,
+      description: `The notes are still ${patient.username}'s. If that is wrong, open them and replace the patient there.`,
       untilDismissed: true,
     })
   }
