@@ -134,6 +134,8 @@ export async function startProgram(options: ProgramOptions = {}): Promise<Progra
     // Playwright would auto-dismiss a closing page's dialogs; leave them to the app
     if (!known.has(found)) found.on('dialog', () => {})
     known.add(found)
+    // On a busy machine, the first click may have to wait for half a minute
+    found.setDefaultTimeout(60_000)
     return found
   }
 

@@ -3,16 +3,15 @@ import { localDayLabel, localDayText } from '@common/local-day.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
+import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { decodeMarkdown } from '@/features/note'
-import { labResultTableConfig, staleReadingAttrs } from '@/features/note/blocks'
+import { addDays, formatShortDate, labResultTableConfig, staleReadingAttrs } from '@/features/note/blocks'
 import {
   createNoteDocument,
   documentSaveQueue,
   readNoteContent,
   sessionDocumentOf,
 } from '@/features/note/documents'
-import { sectionOf } from '@/features/editor/blocks/blocks.testing'
-import { addDays, formatShortDate } from '@/features/note/blocks'
 import { blocksToMarkdown, newPrescribedMedicationsSection } from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import type { PrescriptionSection } from '@/features/records/view'
