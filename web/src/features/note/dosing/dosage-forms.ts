@@ -1,9 +1,11 @@
 import { DOSAGE_UNITS, type DosageUnit } from './dosage-units'
 
-interface DosageFormSpec {
+export interface DosageFormSpec {
   heading: string
   /** What a bare number can mean. Only a lone unit is written; several are offered. */
   units: readonly DosageUnit[]
+  /** A larger bare number may be the strength: "5" for amlodipine means 5 mg, not 5 tablets. It stays as typed. */
+  bareMaximum?: number
   defaults: readonly string[]
   /** Each label with its comma-separated aliases. */
   aliases: Record<string, string>
@@ -14,6 +16,7 @@ export const DOSAGE_FORMS = {
   tablet: {
     heading: 'Tablet',
     units: [DOSAGE_UNITS.tablet],
+    bareMaximum: 4,
     defaults: ['½ tablet', '1 tablet', '1½ tablets', '2 tablets'],
     aliases: {
       '½ tablet': 'half tablet, half tab, ½ tab, 0.5 tablet',
@@ -28,6 +31,7 @@ export const DOSAGE_FORMS = {
   capsule: {
     heading: 'Capsule',
     units: [DOSAGE_UNITS.capsule],
+    bareMaximum: 4,
     defaults: ['1 capsule', '2 capsules'],
     aliases: {
       '1 capsule': '1 cap, one capsule, cap, capsule, 1cap',
@@ -38,6 +42,7 @@ export const DOSAGE_FORMS = {
   liquid: {
     heading: 'Liquid',
     units: [DOSAGE_UNITS.ml],
+    bareMaximum: 30,
     defaults: ['5 ml', '10 ml', '15 ml', '1 tea spoon', '1 table spoon'],
     aliases: {
       '5 ml': '5ml',

@@ -1,5 +1,5 @@
-import { DOSAGE_FORMS, type DosageForm } from './dosage-forms'
-import { DOSAGE_UNITS, formatUnitAmount, fractions, type DosageUnit } from './dosage-units'
+import { DOSAGE_FORMS, type DosageForm, type DosageFormSpec } from './dosage-forms'
+import { DOSAGE_UNITS, formatUnitAmount, fractions } from './dosage-units'
 import {
   createOptionEngine,
   entriesOf,
@@ -21,12 +21,16 @@ export const GENERAL_DOSAGE_DEFAULTS = [
 
 const generalUnits = [DOSAGE_UNITS.tablet, DOSAGE_UNITS.capsule, DOSAGE_UNITS.ml]
 
-function dosageRules(query: string, formUnits: readonly DosageUnit[]): RuleResult | undefined {
+function dosageRules(
+  query: string,
+  { units: formUnits, bareMaximum = Infinity }: Pick<DosageFormSpec, 'units' | 'bareMaximum'>,
+): RuleResult | undefined {
   const [, number, glyph, word] = /^(\d{1,3}(?:\.\d\d?)?)? ?([¼½¾])? ?([a-z]*)$/.exec(query) ?? []
   if (!number && !glyph) return undefined
   const value = Number(number ?? 0) + (fractions.find((fraction) => fraction.glyph === glyph)?.value ?? 0)
   const units = word ? Object.values(DOSAGE_UNITS).filter(({ words }) => words.includes(word)) : formUnits
-  return ruleResult(units.length === 1, ...units.map((unit) => formatUnitAmount(value, unit)))
+  const isClear = units.length === 1 && (!!word || value <= bareMaximum)
+  return ruleResult(isClear, ...units.map((unit) => formatUnitAmount(value, unit)))
 }
 
 function generalFamilyOf(label: string): DosageForm {
@@ -44,7 +48,7 @@ function createDosageEngine(form: DosageForm | undefined): OptionEngine {
     familyOrder: allForms,
     familyLabel: Object.fromEntries(allForms.map((key) => [key, DOSAGE_FORMS[key].heading])),
     defaults: form ? DOSAGE_FORMS[form].defaults : GENERAL_DOSAGE_DEFAULTS,
-    rules: (query) => dosageRules(query, form ? DOSAGE_FORMS[form].units : generalUnits),
+    rules: (query) => dosageRules(query, form ? DOSAGE_FORMS[form] : { units: generalUnits }),
     inferFamily: (label) => form ?? generalFamilyOf(label),
     rewriteQuery: (query) => fractions.reduce((text, { typed, glyph }) => text.replace(typed, glyph), query),
   })

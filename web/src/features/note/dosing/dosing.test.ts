@@ -124,10 +124,11 @@ describe('committed text', () => {
         '<5 ml',
         '5 ml+',
         '5 ml दो बार',
+        '250',
       ],
     ],
     ['injection', ['10', '2.5', '10 IU', '1/2']],
-    ['tablet', ['12 tab', '1-2 tab', '11/2']],
+    ['tablet', ['12 tab', '1-2 tab', '11/2', '5', '7.5']],
   ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
     expect(texts.map(engines[engine].normalize)).toEqual(texts)
   })
