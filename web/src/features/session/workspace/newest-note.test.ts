@@ -1,5 +1,5 @@
-import { renderHook, waitFor } from '@testing-library/react'
-import { expect, it } from 'vitest'
+import { renderHook } from '@testing-library/react'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
 import { createNoteDocument, readNoteContent, saveDocumentJson } from '@/features/note/documents'
@@ -27,11 +27,18 @@ it('reads a note again that another computer has changed, unless it has unsaved 
   setDocSaveStatus(sessionId, document_id, 'typing')
   await scribeService.updateDocument({ document_id, session_id: sessionId, tiptap_json: note('10 mg') })
   const before = reads().length
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
   renderHook(() => useNewestNote(sessionId, document_id, document_id))
   window.dispatchEvent(new Event('focus'))
   expect([reads().length, isReloading()]).toEqual([before, false])
 
   setDocSaveStatus(sessionId, document_id, 'synced')
   window.dispatchEvent(new Event('focus'))
-  await waitFor(() => expect(isReloading()).toBe(true))
+  await expect.poll(isReloading, { timeout: 5000 }).toBe(true)
+
+  // Nobody needs to come back for it
+  useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: null })
+  vi.advanceTimersByTime(60_000)
+  await expect.poll(isReloading, { timeout: 5000 }).toBe(true)
 })

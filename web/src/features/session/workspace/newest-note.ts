@@ -3,9 +3,11 @@ import { onPageReturn } from '@/core/page-return'
 import { refreshIfChangedElsewhere } from '@/features/note/documents'
 import { hasUnsavedChanges } from './tab-state'
 
+const CHECK_EVERY_MS = 60_000
+
 /**
- * Shows what another computer has written in the note, once the doctor comes back to its tab or to the window. Otherwise
- * the next save here would replace that.
+ * Shows what another computer has written in the note, also while nobody is at this one. Otherwise the next save here
+ * would replace that: a doctor who comes back may type before the newer text has been read.
  */
 export function useNewestNote(sessionId: string, tabId: string, documentId: string): void {
   useEffect(() => {
@@ -13,6 +15,11 @@ export function useNewestNote(sessionId: string, tabId: string, documentId: stri
     const isEdited = () => hasUnsavedChanges(sessionId, tabId)
     const refresh = () => void refreshIfChangedElsewhere(sessionId, documentId, isEdited).catch(() => {})
     refresh()
-    return onPageReturn(refresh)
+    const timer = setInterval(refresh, CHECK_EVERY_MS)
+    const stopWatching = onPageReturn(refresh)
+    return () => {
+      clearInterval(timer)
+      stopWatching()
+    }
   }, [sessionId, tabId, documentId])
 }
