@@ -1,6 +1,7 @@
 import { useQuery } from '@tanstack/react-query'
 import { useCallback, useEffect } from 'react'
 import { useAppStore } from '@/core/store'
+import { onPageReturn } from '../page-return'
 import { readOnce, templateLibraryQuery, useScribeConfig } from './queries'
 import { isTemplateLibraryKnown, latestUserConfig } from './reads'
 import { userConfigSource } from './sources'
@@ -27,11 +28,10 @@ export function useAppConfigFetch() {
   // The store may have changed since the same data was last read
   useEffect(fetchSettings, [fetchSettings, config.dataUpdatedAt, library.dataUpdatedAt, region])
   useEffect(() => userConfigSource('onPrintConfigUpdated')(() => void refetchConfig()), [refetchConfig])
-  useEffect(() => {
-    const readAgain = () => void Promise.all([refetchConfig(), refetchLibrary()])
-    window.addEventListener('focus', readAgain)
-    return () => window.removeEventListener('focus', readAgain)
-  }, [refetchConfig, refetchLibrary])
+  useEffect(
+    () => onPageReturn(() => void Promise.all([refetchConfig(), refetchLibrary()])),
+    [refetchConfig, refetchLibrary],
+  )
 
   return { appConfig, fetchSettings }
 }

@@ -65,7 +65,10 @@ it('keeps what another computer has saved since, and shows it when the doctor re
   expect(consent()).toBe(false)
 
   await saveElsewhere({ scribe_enabled: true })
-  window.dispatchEvent(new Event('focus'))
+  // The window may have kept the focus
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 86_400_000)
+  window.dispatchEvent(new Event('pointermove'))
+  clock.mockRestore()
   await waitFor(() => expect(consent()).toBe(true))
 })
 
