@@ -122,16 +122,25 @@ async function sendAndEnd({ session_id }: EndMetrics): Promise<boolean> {
   return true
 }
 
-/** A doctor who is with the next patient would wait for these notes in vain. */
+/**
+ * A doctor who is with the next patient would wait for these notes in vain. The queue's cards only start the next
+ * recording once this one has failed, so the session's own message may be left unread.
+ */
 export function reportUnsent(sessionId: string): void {
   const isOver = () => sessionOf(sessionId)?.phase !== 'error'
-  if (isOver() || !isOnlyAnotherSessionOnScreen(sessionId)) return
-  alertDoctor({
-    id: `unsent-${sessionId}`,
-    title: 'An earlier recording could not be uploaded',
-    description: 'Your recording is safe. Open it under "Sessions" to try again.',
-    isOver,
-  })
+  const reportIfElsewhere = () => {
+    if (!isOver() && !isOnlyAnotherSessionOnScreen(sessionId)) return
+    unsubscribe()
+    if (isOver()) return
+    alertDoctor({
+      id: `unsent-${sessionId}`,
+      title: 'An earlier recording could not be uploaded',
+      description: 'Your recording is safe. Open it under "Sessions" to try again.',
+      isOver,
+    })
+  }
+  const unsubscribe = useAppStore.subscribe(reportIfElsewhere)
+  reportIfElsewhere()
 }
 
 async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): Promise<void> {
