@@ -71,6 +71,7 @@ export const DOSAGE_FORMS = {
   respule: {
     heading: 'Respule',
     units: [DOSAGE_UNITS.respule],
+    bareMaximum: 2,
     defaults: ['1 respule'],
     aliases: {
       '1 respule': '1 resp, one respule, respule, nebule, 1 neb',

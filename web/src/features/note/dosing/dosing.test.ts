@@ -25,6 +25,7 @@ const engines = {
   tablet: dosageEngineFor('tablet'),
   liquid: dosageEngineFor('liquid'),
   injection: dosageEngineFor('injection'),
+  respule: dosageEngineFor('respule'),
 }
 type EngineName = keyof typeof engines
 
@@ -129,6 +130,7 @@ describe('committed text', () => {
     ],
     ['injection', ['10', '2.5', '10 IU', '1/2']],
     ['tablet', ['12 tab', '1-2 tab', '11/2', '5', '7.5']],
+    ['respule', ['2.5', '5']],
   ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
     expect(texts.map(engines[engine].normalize)).toEqual(texts)
   })
