@@ -55,7 +55,7 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   expect(await preview.locator('body').textContent()).not.toMatch(/wheeze|Suggest/i)
 
   await page.reload()
-  await note.getByText('No breathlessness').waitFor()
+  await note.getByText('No breathlessness').first().waitFor()
   await note.getByRole('group', { name: 'Remove section "Advice"' }).waitFor()
   expect(await note.getByLabel('Medicine', { exact: true }).last().inputValue()).toContain('Cetirizine')
 })
