@@ -110,7 +110,7 @@ describe('committed text', () => {
   ])('%s rewrites "%s" as "%s"', (engine, text, label) => expect(engines[engine].normalize(text)).toBe(label))
 
   it.each<[EngineName, string[]]>([
-    ['frequency', ['1', '1/0', '1-2 hourly', '2-4 hourly', 'q2–4h', '1 to 2 hourly']],
+    ['frequency', ['1', '1/0', '1-2 hourly', '2-4 hourly', 'q2–4h', '1 to 2 hourly', '0-0-10', '10-0-0']],
     ['duration', ['5', '1-2 months', '1~4 days', '2 — 1 days']],
     [
       'liquid',

@@ -24,7 +24,9 @@ function timesLabel(count: number, unit: Period): string | undefined {
 
 function slotRule(query: string): RuleResult | undefined {
   const slots = query.replace(/\D/g, '').split('').join('-')
-  if (/^[01]([ \-/.]?[01]){2,3}$/.test(query)) return slots === '0-0-0' ? undefined : ruleResult(true, slots)
+  // Between all digits or none: "0-0-10" is 10 units of insulin at night, not 0-0-1-0
+  if (/^[01]([ \-/.]?)[01](\1[01]){1,2}$/.test(query))
+    return slots === '0-0-0' ? undefined : ruleResult(true, slots)
   return /^[01][ \-/.][01]$/.test(query) ? ruleResult(false, `${slots}-0`, `${slots}-1`) : undefined
 }
 
