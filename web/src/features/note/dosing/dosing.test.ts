@@ -100,7 +100,7 @@ describe('committed text', () => {
     ['duration', '5d', '5 days'],
     ['tablet', '1/2', '½ tablet'],
     ['tablet', '1 1/2', '1½ tablets'],
-    ['tablet', '2.5', '2½ tablets'],
+    ['tablet', '1.5 tab', '1½ tablets'],
     ['tablet', '2 tsp', '2 tea spoons'],
     ['liquid', '1/2', '0.5 ml'],
     ['liquid', '0.25 ml', '0.25 ml'],
@@ -129,7 +129,7 @@ describe('committed text', () => {
       ],
     ],
     ['injection', ['10', '2.5', '10 IU', '1/2']],
-    ['tablet', ['12 tab', '1-2 tab', '11/2', '5', '7.5']],
+    ['tablet', ['12 tab', '1-2 tab', '11/2', '5', '0.5']],
     ['respule', ['2.5', '5']],
   ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
     expect(texts.map(engines[engine].normalize)).toEqual(texts)
