@@ -33,11 +33,11 @@ const MEASURED = ['100.4', '88', '132/84', '98', 'Normal', 'High']
 
 /** What a copy of these fields says, this many days later. */
 function laterFields(fields: string[], daysAgo: number): string[] {
-  const day = (before: number) => new Date(Date.now() - (daysAgo + before) * 86_400_000)
-  const begins: Record<string, string> = { '5 days': dayMonthYear(day(5)), '2 days': dayMonthYear(day(2)) }
-  return fields.flatMap((text) =>
-    MEASURED.includes(text) ? [text, localDayLabel(day(0))] : (begins[text] ?? text),
-  )
+  const day = new Date(Date.now() - daysAgo * 86_400_000)
+  return fields.flatMap((text) => {
+    if (MEASURED.includes(text)) return [text, localDayLabel(day)]
+    return ['5 days', '2 days'].includes(text) ? `${text} as of ${dayMonthYear(day)}` : text
+  })
 }
 
 it('copies every kind of section of an earlier visit, once, and leaves what the note says today', async () => {

@@ -1,9 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
-import { comparableDay, dayMonthYear, localDayText, SHORT_MONTHS, startOfDay } from '@common/local-day.ts'
+import { comparableDay, dayMonthYear, localDayText, startOfDay } from '@common/local-day.ts'
 import { fieldText } from '@common/outside-data.ts'
 import {
-  addDays,
-  addMonths,
   followUpRemark,
   formatShortDate,
   isoFromInterval,
@@ -31,41 +29,17 @@ function dueText(text: unknown): string {
   return day && day < startOfDay() ? '' : fieldText(text)
 }
 
-const NAMED_DAYS = new Map([
-  ['yesterday', -1],
-  ['today', 0],
-  ['tomorrow', 1],
-  ['day after tomorrow', 2],
-])
-
-/**
- * The date that "yesterday" or "5 days ago" meant on an earlier day; other text as it is. Years stay: they hardly change
- * between two visits, and may be an age.
- */
-function datedText(text: string, countedOn: string): string {
-  const words = text.trim().toLowerCase()
-  const [, count, unit] = /^(?:last |past )?(\d{1,3}) (day|week|month)s?(?: ago| back)?$/.exec(words) ?? []
-  const days = count ? -Number(count) * (unit === 'week' ? 7 : 1) : NAMED_DAYS.get(words)
-  const day = dayOf(countedOn)
-  if (days === undefined || !day) return text
-  if (unit !== 'month') return dayMonthYear(addDays(day, days))
-  const start = addMonths(day, days)
-  return `${SHORT_MONTHS[start.getMonth()]} ${start.getFullYear()}`
-}
-
 const TIMED = /^(since|onset|duration)\b/i
 
-/** Not years, as above. */
+/** Not years: they hardly change between two visits, and may be an age. */
 const COUNTED = /(\d ?[dh]|h(ou)?rs?|days?|w(ee)?ks?|m(on)?ths?|morning|afternoon|evening|night)\b/i
 
 const AGE_OR_DATE = /\bage\b|\d{4}\s*$/i
 
-/** When an illness began, or how long it had lasted: a date, or the text with the day on which it was true. */
-function datedStart(label: string, text: string, countedOn: string): string {
+/** "3 days" or "yesterday" with the earlier day on which it was true; other text as it is. */
+function withItsDay(text: string, countedOn: string): string {
   const day = dayOf(countedOn)
-  // An illness that lasted "3 days" may be over, so that is no start
-  const date = /^duration/i.test(label) ? text : datedText(text, countedOn)
-  if (!day || date !== text || !COUNTED.test(text) || AGE_OR_DATE.test(text)) return date
+  if (!day || !COUNTED.test(text) || AGE_OR_DATE.test(text)) return text
   return `${text.trim()} as of ${dayMonthYear(day)}`
 }
 
@@ -100,16 +74,12 @@ const laterRules = (day: string): Rules => ({
   labResultTable: (table) => (day ? withResultDates(table, day) : table),
   labInvestigationRow: (row) =>
     withAttrs(row, { test_on: dueText(row.attrs?.test_on), repeat_on: dueText(row.attrs?.repeat_on) }),
-  procedureRow(row) {
-    const timing = fieldText(row.attrs?.timing)
-    // "2 weeks" may also be in two weeks
-    return /^\d+ \w+$/.test(timing.trim()) ? row : withAttrs(row, { timing: datedText(timing, day) })
-  },
+  procedureRow: (row) => withAttrs(row, { timing: withItsDay(fieldText(row.attrs?.timing), day) }),
   lineItemAttribute(attribute) {
     const [label, value] = childrenOf(attribute)
     if (!label || !value || !TIMED.test(textOf(label))) return attribute
-    const date = datedStart(textOf(label), textOf(value), day)
-    return date === textOf(value) ? attribute : { ...attribute, content: [label, withText(value, date)] }
+    const dated = withItsDay(textOf(value), day)
+    return dated === textOf(value) ? attribute : { ...attribute, content: [label, withText(value, dated)] }
   },
   // The interval, such as "30 days", counted from the earlier day. A remark after it is kept
   followUpDateRow(row) {

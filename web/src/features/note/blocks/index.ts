@@ -8,7 +8,6 @@ export {
 } from './follow-up/date-options'
 export {
   addDays,
-  addMonths,
   formatShortDate,
   formatTime12h,
   hasTimePart,

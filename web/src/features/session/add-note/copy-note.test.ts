@@ -34,7 +34,11 @@ it('creates no note when the source cannot be read', async () => {
 const fromNovember = (note: JSONContent) => forAnotherSession(note, '17 Nov 25')
 
 it.each([
-  ['dates what was measured at an earlier visit', fromNovember, /12 Nov 2025.*132\/84.*17 Nov 25/s],
+  [
+    'dates what was measured at an earlier visit',
+    fromNovember,
+    /5 days as of 17 Nov 2025.*132\/84.*17 Nov 25/s,
+  ],
   [
     "keeps the names of another patient's vitals without the values",
     forAnyPatient,

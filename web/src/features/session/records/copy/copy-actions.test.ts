@@ -202,18 +202,14 @@ it('drops the day of a copied lab result, which has its own in the record, when 
   })
 })
 
-it('copies no date of a test that has passed, and turns "since 5 days" into the date that it was', () => {
+it('copies no date of a test that has passed, and adds to "since 5 days" the day on which it was true', () => {
   const row = { investigation: 'Creatinine', repeat_on: '15 Jan 2127', remarks: '1 week' }
   const payload = { headers: [], rows: [{ ...row, test_on: '20 Dec 2025' }] }
   const tests = { kind: 'LAB_INVESTIGATIONS', key: 'l', display_name: 'Tests', order: 9, payload } as const
   expect(copiedSection(tests)).toContain('| Creatinine |  | 15 Jan 2127 | 1 week |')
 
   for (const [since, shown] of [
-    ['5 days', '12 Dec 2025'],
-    ['2 Weeks', '03 Dec 2025'],
-    ['1 month', 'Nov 2025'],
-    ['3 days back', '14 Dec 2025'],
-    ['yesterday', '16 Dec 2025'],
+    ['5 days', '5 days as of 17 Dec 2025'],
     ['5 years', '5 years'],
     ['age 6 months', 'age 6 months'],
     ['Monday', 'Monday as of 17 Dec 2025'],
@@ -229,16 +225,16 @@ it('copies no date of a test that has passed, and turns "since 5 days" into the 
       payload: { items },
     } as const
     expect(copiedSection(symptoms)).toContain(
-      `Since: ${shown}; Onset: 16 Dec 2025; Duration: 1 week as of 17 Dec 2025; Note: 3 days`,
+      `Since: ${shown}; Onset: Yesterday as of 17 Dec 2025; Duration: 1 week as of 17 Dec 2025; Note: 3 days`,
     )
   }
 })
 
 it('says on which day an earlier "Today" was, and copies no suggestions of the earlier consultation', () => {
-  const rows = ['Today', '2 weeks ago', '5 days'].map((timing) => ({ procedure_name: 'Dressing', timing }))
+  const rows = ['Today', 'Stat'].map((timing) => ({ procedure_name: 'Dressing', timing }))
   const payload = { headers: [], rows }
   const procedures = { kind: 'PROCEDURES', key: 'p', display_name: 'Procedures', order: 9, payload } as const
-  expect(copiedSection(procedures)).toMatch(/17 Dec 2025.*03 Dec 2025.*5 days/s)
+  expect(copiedSection(procedures)).toMatch(/Today as of 17 Dec 2025.*Stat \|/s)
 
   const suggested = { investigation: 'Chest X-ray' }
   const tests = sectionOf('LAB_INVESTIGATIONS', {
