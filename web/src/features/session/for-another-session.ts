@@ -34,6 +34,9 @@ const TIMED = /^(since|onset|duration)\b/i
 /** Not years: they hardly change between two visits, and may be an age. */
 const COUNTED = /(\d ?[dh]|h(ou)?rs?|days?|w(ee)?ks?|m(on)?ths?|morning|afternoon|evening|night)\b/i
 
+/** Not "twice a day" or "at night". */
+const RELATIVE = /\b(today|tomorrow|yesterday|ago|back|in \d+)\b/i
+
 const AGE_OR_DATE = /\bage\b|\d{4}\s*$/i
 
 /** "3 days" or "yesterday" with the earlier day on which it was true; other text as it is. */
@@ -74,7 +77,10 @@ const laterRules = (day: string): Rules => ({
   labResultTable: (table) => (day ? withResultDates(table, day) : table),
   labInvestigationRow: (row) =>
     withAttrs(row, { test_on: dueText(row.attrs?.test_on), repeat_on: dueText(row.attrs?.repeat_on) }),
-  procedureRow: (row) => withAttrs(row, { timing: withItsDay(fieldText(row.attrs?.timing), day) }),
+  procedureRow(row) {
+    const timing = fieldText(row.attrs?.timing)
+    return RELATIVE.test(timing) ? withAttrs(row, { timing: withItsDay(timing, day) }) : row
+  },
   lineItemAttribute(attribute) {
     const [label, value] = childrenOf(attribute)
     if (!label || !value || !TIMED.test(textOf(label))) return attribute
