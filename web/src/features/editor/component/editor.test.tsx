@@ -181,6 +181,30 @@ describe('the clipboard', () => {
     expect(editor.$nodes('medicationRow')).toHaveLength(1)
   })
 
+  it.each(['paste', 'drop'])('moves an entry into a line with its details, by %s', async (type) => {
+    const { editor, instance } = await openEditor([
+      sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Asthma', since: '2019' }] }),
+      sectionOf('NARRATIVE', { markdown: 'Known . Rest' }),
+    ])
+    const { view, state } = editor
+    const [name, value] = [editor.$node('lineItemName')!, editor.$node('lineItemAttrValue')!]
+    const { dom, text } = view.serializeForClipboard(state.doc.slice(name.from, value.to - 1, true))
+    const data = new DataTransfer()
+    data.setData('text/html', dom.innerHTML)
+    data.setData('text/plain', text)
+    const pos = editor.$node('paragraph')!.from + 'Known '.length
+    vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos, inside: pos, affinity: 1 })
+    const event = Object.assign(new Event(type, { bubbles: true }), {
+      clipboardData: data,
+      dataTransfer: data,
+    })
+    await act(async () => {
+      editor.commands.setTextSelection(pos)
+      view.dom.dispatchEvent(event)
+    })
+    expect(instance.getMarkdown()).toContain('Known **Asthma** (Since: 2019). Rest')
+  })
+
   it('pastes text from a dark page in the colour of the note', async () => {
     const { editor } = await openEditor([narrative])
     await act(

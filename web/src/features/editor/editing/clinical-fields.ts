@@ -2,9 +2,10 @@
 // place: the commands for paragraphs would take the field's block apart.
 
 import { commands, Extension, type RawCommands } from '@tiptap/core'
-import type { Node, Slice } from '@tiptap/pm/model'
+import { Fragment, Slice, type Node, type ResolvedPos } from '@tiptap/pm/model'
 import { Plugin, TextSelection, type EditorState } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { noteMarkdownToJson } from '@/features/note/sections'
 import { onOneLine } from '../node-views/attribute-field'
 
 const PARAGRAPHS = ['paragraph', 'heading', 'codeBlock']
@@ -53,6 +54,23 @@ function textOnOneLine({ content, openStart }: Slice, data: DataTransfer | null)
   const text = content.textBetween(0, content.size, '\n', '\n').trim()
   // Tables and vitals keep their values in attributes
   return onOneLine(hasBlocks || !text ? (data?.getData('text/plain') ?? '') : text)
+}
+
+/**
+ * For a line that can't be replaced: the text of several fields, if the content begins in one. The line would take only
+ * the first, such as a symptom, and leave its details in an entry without a name, which is not published.
+ */
+function fieldsAsText({ content, openStart }: Slice, $target: ResolvedPos, data: DataTransfer | null) {
+  const { firstChild: block } = content
+  const lines: Node[] = []
+  content.descendants((node) => !(node.isTextblock && lines.push(node)))
+  if (!block || !openStart || block.type.name === 'sectionBlock') return undefined
+  if (!$target.parent.isTextblock || lines.length < 2 || !isClinicalField(lines[0]!)) return undefined
+  const index = $target.index(-1)
+  if (!$target.parent.content.size && $target.node(-1).canReplaceWith(index, index, block.type))
+    return undefined
+  const blocks = noteMarkdownToJson(data?.getData('text/plain') ?? '')?.content
+  return blocks?.length ? Slice.maxOpen(Fragment.fromJSON(block.type.schema, blocks), false) : undefined
 }
 
 const spansClinicalFields = ({ selection: { $from, $to } }: EditorState) =>
@@ -115,7 +133,11 @@ function handleCut(view: EditorView, event: ClipboardEvent): boolean {
 function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice: Slice): boolean {
   if (slice.size) deleteWithoutJoining(view)
   const { selection, tr } = view.state
-  if (!isClinicalField(selection.$from.parent) || !isClinicalField(selection.$to.parent)) return false
+  if (!isClinicalField(selection.$from.parent) || !isClinicalField(selection.$to.parent)) {
+    const lines = fieldsAsText(slice, selection.$from, clipboardData)
+    if (lines) view.dispatch(tr.replaceSelection(lines).scrollIntoView())
+    return !!lines
+  }
   const text = textOnOneLine(slice, clipboardData)
   if (text) view.dispatch(tr.insertText(text).scrollIntoView())
   return text !== undefined
@@ -124,7 +146,18 @@ function handlePaste(view: EditorView, { clipboardData }: ClipboardEvent, slice:
 function handleDrop(view: EditorView, event: DragEvent, slice: Slice, moved: boolean): boolean {
   const { doc, tr } = view.state
   const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
-  if (!target || !isClinicalField(doc.resolve(target.pos).parent)) return false
+  if (!target) return false
+  const $target = doc.resolve(target.pos)
+  if (!isClinicalField($target.parent)) {
+    const lines = fieldsAsText(slice, $target, event.dataTransfer)
+    if (!lines) return false
+    if (moved) tr.deleteSelection()
+    const pos = tr.mapping.map(target.pos)
+    tr.setSelection(TextSelection.create(tr.doc, pos)).replaceSelection(lines)
+    view.focus()
+    view.dispatch(tr.setMeta('uiEvent', 'drop'))
+    return true
+  }
   // A whole block goes beside the field's block
   const text =
     slice.openStart || slice.content.firstChild?.isInline
