@@ -1,6 +1,7 @@
 import { LOCAL_PUBLISH_STATUS, mayBeInRecord, sessionOf, useAppStore, type PublishState } from '@/core/store'
 import { withAuthRetry } from '@/core/request'
 import { scribeService, setWithdrawalPending } from '@/features/recording/engine'
+import { readDocumentDetails } from './api'
 import { sessionDocumentOf } from './document-record'
 
 type Webhook = NonNullable<PublishState['emr_webhook']>
@@ -44,5 +45,13 @@ export async function unpublishNote(sessionId: string, documentId: string): Prom
 }
 
 /** For a note that changes, whether it was edited or regenerated. True if no version is left in the medical record. */
-export const withdrawPublished = async (sessionId: string, documentId: string): Promise<boolean> =>
-  !mayBeInRecord(publishStateOf(sessionId, documentId)) || unpublishNote(sessionId, documentId)
+export async function withdrawPublished(sessionId: string, documentId: string): Promise<boolean> {
+  if (mayBeInRecord(publishStateOf(sessionId, documentId))) return unpublishNote(sessionId, documentId)
+  // Another computer may have published the note since it was opened here
+  const publish = (await readDocumentDetails(documentId, 'check publish state'))?.publish as
+    | PublishState
+    | undefined
+  if (publish?.emr_webhook?.status !== 'success') return true
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { publish })
+  return unpublishNote(sessionId, documentId)
+}

@@ -171,3 +171,11 @@ it('sends and publishes no version that another computer has changed meanwhile, 
   await publish()
   expect(await published()).toEqual(['10 mg', '10 mg'])
 })
+
+it('withdraws a version that another computer has published since the note was opened', async () => {
+  const publish = { emr_webhook: { status: 'success', updated_at: 1_700_000_000 } }
+  await scribeService.updateDocument({ document_id: documentId, session_id: sessionId, publish })
+  expect(await edit('10 mg')).toBe(true)
+  const { data } = await scribeService.getDocument({ documentId })
+  expect(data?.publish).toMatchObject({ emr_webhook: { status: 'unpublished', published_at: 1_700_000_000 } })
+})
