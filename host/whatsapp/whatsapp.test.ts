@@ -43,12 +43,11 @@ function setUp() {
     reporting: silentReporting,
     showNotification,
   })
-  whatsApp.registerChannels({
-    handle: (channel: string, handler: (page: null) => unknown) => handlers.set(channel, handler),
-  } as unknown as HostChannels)
+  const register = (channel: string, handler: (page: null) => unknown) => handlers.set(channel, handler)
+  whatsApp.registerChannels({ handle: register, on: register } as unknown as HostChannels)
   const call = async <C extends keyof InvokeChannels>(channel: C, ...args: Parameters<InvokeChannels[C]>) =>
     (await handlers.get(channel)!(null, ...(args as [unknown]))) as ReturnType<InvokeChannels[C]>
-  return { whatsApp, connections, device, pairing, connect, showNotification, call }
+  return { whatsApp, connections, device, pairing, connect, showNotification, handlers, call }
 }
 
 const prescription = { phoneNumber: '98765 43210', pdfBuffer: new Uint8Array([1]), fileName: 'note.pdf' }
@@ -92,8 +91,11 @@ it('reports a new link once, although WhatsApp reconnects after the scan', async
   expect(linked).toHaveBeenCalledOnce()
 })
 
-it('reconnects after 3, 6, 9, 12 and 15 s, then gives up', async () => {
-  const { whatsApp, connections, connect, call } = setUp()
+it.each([
+  ['the doctor connects', 'whatsapp:connect'],
+  ['the network returns', 'connectivity:renderer-online'],
+])('reconnects after 3, 6, 9, 12 and 15 s, then gives up until %s', async (_event, channel) => {
+  const { whatsApp, connections, connect, handlers, call } = setUp()
   await whatsApp.autoConnectWhatsApp()
   for (const seconds of [3, 6, 9, 12, 15]) {
     connections.at(-1)!.closed(false)
@@ -107,8 +109,10 @@ it('reconnects after 3, 6, 9, 12 and 15 s, then gives up', async () => {
   await vi.advanceTimersByTimeAsync(60_000)
   expect(connect).toHaveBeenCalledTimes(6)
   expect(await call('whatsapp:status')).toEqual({ status: 'disconnected' })
-  await call('whatsapp:connect')
-  expect(connect).toHaveBeenCalledTimes(7)
+  handlers.get(channel)!(null)
+  connections.at(-1)!.closed(false)
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(connect).toHaveBeenCalledTimes(8)
 })
 
 it('forgets the phone when either side unlinks, and does not reconnect', async () => {

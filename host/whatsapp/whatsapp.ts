@@ -101,6 +101,12 @@ export function createWhatsApp(options: {
     )
   }
 
+  async function autoConnectWhatsApp(): Promise<void> {
+    if (!client.pairing.exists()) return
+    reconnects = 0
+    await connectWhatsApp().catch((error: unknown) => report(error, { action: 'auto_connect' }))
+  }
+
   async function disconnectWhatsApp(): Promise<void> {
     clearTimeout(reconnectTimer)
     connection++
@@ -157,11 +163,10 @@ export function createWhatsApp(options: {
       channels.handle('whatsapp:disconnect', disconnectWhatsApp)
       channels.handle('whatsapp:status', () => ({ status, ...(phoneNumber && { phoneNumber }) }))
       channels.handle('whatsapp:send-document', (_page, document) => sendWhatsAppDocument(document))
+      // An outage of a minute uses up all reconnects.
+      channels.on('connectivity:renderer-online', () => void autoConnectWhatsApp())
     },
-    async autoConnectWhatsApp() {
-      if (!client.pairing.exists()) return
-      await connectWhatsApp().catch((error: unknown) => report(error, { action: 'auto_connect' }))
-    },
+    autoConnectWhatsApp,
   }
 }
 
