@@ -49,6 +49,8 @@ it('a doctor writes a prescription in an empty note with the keyboard alone', as
   await field('Select vital')
   await keys('Enter', 'ArrowDown', 'ArrowDown', 'Enter')
   await field('Value')
+  await type('98')
+  await keys('Shift+Tab', 'Tab')
   await type('101.2')
   await tabTo(note)
 

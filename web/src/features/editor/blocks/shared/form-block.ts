@@ -50,11 +50,26 @@ function skipRemoveButtons({ currentTarget, target }: KeyboardEvent): void {
 }
 
 /**
+ * Selects the text of the field that Tab goes to. The browser only does so for an input: in a textarea, "90" typed over
+ * "85" gave "9085".
+ */
+function selectNextField({ currentTarget }: KeyboardEvent): void {
+  const select = ({ target }: Event) => {
+    if (target instanceof HTMLTextAreaElement) target.select()
+  }
+  currentTarget.addEventListener('focusin', select)
+  // The focus moves right after this event
+  setTimeout(() => currentTarget.removeEventListener('focusin', select))
+}
+
+/**
  * Tab on a block's last control goes to the text after the block. The browser would skip that text, since it only
  * stops at controls.
  */
 export function handleTab(place: NodePlace, event: KeyboardEvent): void {
-  if (event.key !== 'Tab' || event.shiftKey) return
+  if (event.key !== 'Tab') return
+  selectNextField(event)
+  if (event.shiftKey) return
   skipRemoveButtons(event)
   const controls = event.currentTarget.querySelectorAll(`:is(button, ${FIELDS}):enabled`)
   const found = findViewNode(place)
