@@ -86,10 +86,12 @@ it('replaces a closed chat with a new one, without forcing a new chat in the nex
   agent.replyWith(saying('About one.'))
   await ask('Hello')
   await screen.findByText('About one.')
+  await userEvent.type(composer(), 'Unsent')
   showSession('two')
   await waitFor(() => expect(sessionOf('two')?.conversation_id).toBeTruthy())
   await connected()
   expect(screen.queryByText('About one.')).toBeNull()
+  expect(composer().value).toBe('')
 
   agent.sockets.close(4404)
   await screen.findByPlaceholderText('This chat is closed')
@@ -99,6 +101,7 @@ it('replaces a closed chat with a new one, without forcing a new chat in the nex
   showSession('one')
   await connected()
   await screen.findByText('About one.')
+  expect(composer().value).toBe('Unsent')
   expect(agent.sessions.size).toBe(3)
 })
 

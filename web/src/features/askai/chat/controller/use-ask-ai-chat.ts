@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useStore } from 'zustand'
 import { logAskAiEvent } from '@/core/telemetry'
 import { toast, useLatest } from '@/core/ui'
@@ -30,6 +30,21 @@ function usePinnedMediaCards(sessionId: string, isBusy: boolean, last: ChatMessa
   return cards
 }
 
+const drafts = new Map<string, string>()
+
+/** The unsent question. It waits in its session while the doctor is with another patient. */
+function useDraft(sessionId: string) {
+  const [draft, setDraft] = useState(() => drafts.get(sessionId) ?? '')
+  const changeDraft = useCallback(
+    (text: string) => {
+      drafts.set(sessionId, text)
+      setDraft(text)
+    },
+    [sessionId],
+  )
+  return [draft, changeDraft] as const
+}
+
 /** Turns the binding's chat into what the view renders, and decides what the composer may do. */
 export function useAskAiChat(
   sessionId: string,
@@ -41,7 +56,7 @@ export function useAskAiChat(
   const { messages, elicitation } = binding
   const isBusy = binding.isWaitingForResponse || binding.isStreaming
   const flags = { isBusy, isClosed: binding.needsNewSession, isConnected: binding.isConnected }
-  const [draft, setDraft] = useState('')
+  const [draft, setDraft] = useDraft(sessionId)
   const { attach, takeFiles } = useChatAttachments(sessionId, openPreview)
   const { dictation, finishDictation } = useDictationControl(sessionId, binding, flags)
   const { progress, failedTries, markRetrying } = useReplyProgress(binding, flags)
@@ -128,7 +143,7 @@ export function useAskAiChat(
         toast.info('This file is no longer available to preview.')
       },
     }
-  }, [sessionId, latest, takeFiles, finishDictation, markRetrying, onNewChat, openPreview])
+  }, [sessionId, latest, takeFiles, setDraft, finishDictation, markRetrying, onNewChat, openPreview])
 
   const isAuthElicitation =
     AUTH_ELICITATION_COMPONENTS.includes(elicitation?.component) && !elicitation?.disabled
