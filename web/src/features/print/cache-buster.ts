@@ -1,3 +1,5 @@
+const REUSED_FOR_MS = 4 * 3_600_000
+
 let stamp = Date.now()
 
 /** Forces the letterhead images to be downloaded again. */
@@ -5,5 +7,11 @@ export function resetCacheBuster(): void {
   stamp = Date.now()
 }
 
-/** A stored image keeps its URL when it is replaced, so each URL carries the time of the last change. */
-export const withCacheBuster = (url: string) => `${url}${url.includes('?') ? '&' : '?'}t=${stamp}`
+/**
+ * A stored image keeps its URL when it is replaced, so each URL carries the time of the last change. Nothing tells of a
+ * change on another computer, and this page may stay open for weeks.
+ */
+export function withCacheBuster(url: string): string {
+  if (Date.now() - stamp > REUSED_FOR_MS) resetCacheBuster()
+  return `${url}${url.includes('?') ? '&' : '?'}t=${stamp}`
+}

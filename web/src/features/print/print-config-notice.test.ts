@@ -12,5 +12,8 @@ it('notifies every listener, and forces the letterhead images to reload', async 
   stop()
   expect(removed).not.toHaveBeenCalled()
   expect([withCacheBuster('/h.png'), withCacheBuster('/h.png?v=2')]).toEqual(['/h.png?t=9', '/h.png?v=2&t=9'])
+  // Another computer may have replaced them since yesterday
+  now.mockReturnValue(86_400_000)
+  expect(withCacheBuster('/h.png')).toBe('/h.png?t=86400000')
   now.mockRestore()
 })
