@@ -15,6 +15,7 @@ import { createShortcuts } from './menu/shortcuts.ts'
 import { createTrayKeeper } from './menu/tray.ts'
 import { createNativeHelper } from './native/native-helper.ts'
 import { createNativeRecordings } from './native/native-recordings.ts'
+import { createConnectivity } from './native/sync/connectivity.ts'
 import { createHeaderProxy } from './network/header-proxy.ts'
 import { createNotifications } from './notifications/notifications.ts'
 import { createAutoLaunch } from './preferences/auto-launch.ts'
@@ -193,6 +194,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     client: createLinkedDeviceClient(folders.userData),
     reporting,
     showNotification,
+    connectivity: createConnectivity(environment.settings.apiHost),
   })
 
   // Tray, shortcuts and their preferences

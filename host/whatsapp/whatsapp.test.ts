@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { sleep } from '../../common/sleep.ts'
 import type { HostChannels } from '../bridge/channels.ts'
 import type { InvokeChannels } from '../bridge/contract.ts'
+import type { Connectivity } from '../native/sync/connectivity.ts'
 import { silentReporting } from '../testing.ts'
 import type { LinkedDeviceEvents } from './linked-device.ts'
 import { createWhatsApp, toWhatsAppDigits } from './whatsapp.ts'
@@ -28,7 +30,7 @@ beforeEach(() => {
 afterEach(() => void vi.useRealTimers())
 
 /** A fake WhatsApp: the test triggers each connection's events. */
-function setUp() {
+function setUp(isOnline = true) {
   const connections: LinkedDeviceEvents[] = []
   const device = { sendPdf: vi.fn(async () => {}), logOut: vi.fn(async () => {}), end: vi.fn() }
   const pairing = { exists: () => true, forget: vi.fn(async () => {}) }
@@ -38,16 +40,23 @@ function setUp() {
   })
   const showNotification = vi.fn()
   const handlers = new Map<string, (page: null, argument?: unknown) => unknown>()
+  const connectivity = {
+    checkConnectivity: async () => isOnline,
+    acquireConnectivityPolling: () => () => {},
+    waitForOnline: () => sleep(90_000),
+  } as unknown as Connectivity
   const whatsApp = createWhatsApp({
     client: { pairing, connect },
     reporting: silentReporting,
     showNotification,
+    connectivity,
   })
-  const register = (channel: string, handler: (page: null) => unknown) => handlers.set(channel, handler)
-  whatsApp.registerChannels({ handle: register, on: register } as unknown as HostChannels)
+  whatsApp.registerChannels({
+    handle: (channel: string, handler: (page: null) => unknown) => handlers.set(channel, handler),
+  } as unknown as HostChannels)
   const call = async <C extends keyof InvokeChannels>(channel: C, ...args: Parameters<InvokeChannels[C]>) =>
     (await handlers.get(channel)!(null, ...(args as [unknown]))) as ReturnType<InvokeChannels[C]>
-  return { whatsApp, connections, device, pairing, connect, showNotification, handlers, call }
+  return { whatsApp, connections, device, pairing, connect, showNotification, call }
 }
 
 const prescription = { phoneNumber: '98765 43210', pdfBuffer: new Uint8Array([1]), fileName: 'note.pdf' }
@@ -92,10 +101,10 @@ it('reports a new link once, although WhatsApp reconnects after the scan', async
 })
 
 it.each([
-  ['the doctor connects', 'whatsapp:connect'],
-  ['the network returns', 'connectivity:renderer-online'],
-])('reconnects after 3, 6, 9, 12 and 15 s, then gives up until %s', async (_event, channel) => {
-  const { whatsApp, connections, connect, handlers, call } = setUp()
+  ['the doctor connects', true],
+  ['an outage ends', false],
+])('reconnects after 3, 6, 9, 12 and 15 s, then gives up until %s', async (_event, isOnline) => {
+  const { whatsApp, connections, connect, call } = setUp(isOnline)
   await whatsApp.autoConnectWhatsApp()
   for (const seconds of [3, 6, 9, 12, 15]) {
     connections.at(-1)!.closed(false)
@@ -109,7 +118,9 @@ it.each([
   await vi.advanceTimersByTimeAsync(60_000)
   expect(connect).toHaveBeenCalledTimes(6)
   expect(await call('whatsapp:status')).toEqual({ status: 'disconnected' })
-  handlers.get(channel)!(null)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(connect).toHaveBeenCalledTimes(isOnline ? 6 : 7)
+  await call('whatsapp:connect')
   connections.at(-1)!.closed(false)
   await vi.advanceTimersByTimeAsync(3000)
   expect(connect).toHaveBeenCalledTimes(8)

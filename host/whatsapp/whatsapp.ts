@@ -2,6 +2,7 @@ import { Listeners } from '../../common/listeners.ts'
 import { pushToAllWindows, type HostChannels } from '../bridge/channels.ts'
 import type { WhatsAppDocument, WhatsAppStatus } from '../bridge/contract.ts'
 import type { Notifications, Reporting } from '../contracts.ts'
+import type { Connectivity } from '../native/sync/connectivity.ts'
 import type { LinkedDevice, LinkedDeviceClient } from './linked-device.ts'
 
 const maxReconnects = 5
@@ -21,8 +22,9 @@ export function createWhatsApp(options: {
   client: LinkedDeviceClient
   reporting: Reporting
   showNotification: Notifications['showNotification']
+  connectivity: Pick<Connectivity, 'checkConnectivity' | 'acquireConnectivityPolling' | 'waitForOnline'>
 }): WhatsApp {
-  const { client, reporting, showNotification } = options
+  const { client, reporting, showNotification, connectivity } = options
   const statusChanged = new Listeners<[WhatsAppStatus]>()
   const linked = new Listeners()
   /** WhatsApp reconnects after the scan, so this outlives the connection that showed the QR code. */
@@ -92,6 +94,7 @@ export function createWhatsApp(options: {
   function reconnect(): void {
     if (reconnects >= maxReconnects) {
       console.log('[whatsappManager] max reconnect attempts reached, giving up')
+      void connectAfterOutage()
       return
     }
     reconnects++
@@ -99,6 +102,15 @@ export function createWhatsApp(options: {
       () => void connectWhatsApp().catch((error: unknown) => report(error, { action: 'reconnect' })),
       reconnectDelayMs(reconnects),
     )
+  }
+
+  /** An outage of a minute uses up all reconnects. */
+  async function connectAfterOutage(): Promise<void> {
+    if (await connectivity.checkConnectivity()) return
+    const stopPolling = connectivity.acquireConnectivityPolling()
+    await connectivity.waitForOnline()
+    stopPolling()
+    await autoConnectWhatsApp()
   }
 
   async function autoConnectWhatsApp(): Promise<void> {
@@ -163,8 +175,6 @@ export function createWhatsApp(options: {
       channels.handle('whatsapp:disconnect', disconnectWhatsApp)
       channels.handle('whatsapp:status', () => ({ status, ...(phoneNumber && { phoneNumber }) }))
       channels.handle('whatsapp:send-document', (_page, document) => sendWhatsAppDocument(document))
-      // An outage of a minute uses up all reconnects.
-      channels.on('connectivity:renderer-online', () => void autoConnectWhatsApp())
     },
     autoConnectWhatsApp,
   }
