@@ -164,10 +164,11 @@ export class EditorActivity {
     if (container?.checkVisibility() && !container.closest('[aria-hidden="true"]')) undoByKey(editor, event)
   }
 
-  /** For an empty text field, Chromium undoes the last typing anywhere on the page, even in a hidden note. */
+  /** For an empty text field or a tab, Chromium undoes the last typing anywhere on the page, even in a hidden note. */
   private refuseUndoFromElsewhere = (event: InputEvent): void => {
+    if (!event.inputType.startsWith('history')) return
     const isElsewhere = isTextField(document.activeElement) && !this.holdsFocus()
-    if (!isElsewhere || !event.inputType.startsWith('history')) return
+    if (!isElsewhere && this.container?.checkVisibility()) return
     event.preventDefault()
     event.stopPropagation()
   }

@@ -42,7 +42,7 @@ describe('change reports', () => {
   })
 })
 
-it('undoes a deleted row while the focus is on the page, but not while it is in another field', async () => {
+it('undoes a deleted row while the focus is on the page, but not from another field or while hidden', async () => {
   const rows = [{ drug_name: 'Ambroxol' }, { drug_name: 'Aspirin' }]
   const { editor, onChange } = await openEditor([sectionOf('MEDICATION_TABLE', { rows })])
   const press = (target: Element) =>
@@ -51,12 +51,16 @@ it('undoes a deleted row while the focus is on the page, but not while it is in 
   const field = document.body.appendChild(document.createElement('input'))
   act(() => field.focus())
   await press(field)
-  const nativeUndo = new InputEvent('beforeinput', {
-    inputType: 'historyUndo',
-    bubbles: true,
-    cancelable: true,
-  })
-  await act(async () => void editor.view.dom.dispatchEvent(nativeUndo))
+  const undoNatively = () => {
+    const event = { inputType: 'historyUndo', bubbles: true, cancelable: true }
+    return act(async () => void editor.view.dom.dispatchEvent(new InputEvent('beforeinput', event)))
+  }
+  await undoNatively()
+  act(() => field.blur())
+  // As after a change to another tab
+  const hiding = vi.spyOn(Element.prototype, 'checkVisibility').mockReturnValue(false)
+  await undoNatively()
+  hiding.mockRestore()
   expect(editor.$nodes('medicationRow')).toHaveLength(1)
   // Until the change no longer counts as part of the click
   await sleep(150)
