@@ -60,6 +60,14 @@ describe('catalogue cells', () => {
     expect(note.attrs('medicationRow')[0]!.drug_name).toBe('dextro 10')
   })
 
+  it('takes no medicine that was only found for the first letters', async () => {
+    const note = await openNote(tableOf('medication', [{}]))
+    await userEvent.type(cell('Medicine'), 'met')
+    await screen.findByRole('option', { name: /^Metronidazole/ }, { timeout: 10_000 })
+    await userEvent.type(cell('Medicine'), 'o{ArrowDown}{Enter}')
+    expect(note.attrs('medicationRow')[0]!.drug_name).toMatch(/^Metoprolol/)
+  })
+
   it('ignores a memory reply for a medicine that has been changed since', async () => {
     const note = await openNote(tableOf('medication', [{}]))
     let release = () => {}

@@ -25,6 +25,19 @@ interface AutocompleteCellProps extends CellFieldProps {
   onSelect: (result: SearchResult) => void
 }
 
+/**
+ * What remains listed until the search for the new text returns. After "met", "o" and a quick Enter, the whole list would
+ * give Metformin.
+ */
+function stillFound(results: SearchResult[] | undefined, text: string): SearchResult[] | undefined {
+  const words = text.trim().toLowerCase().split(/\s+/)
+  const found = results?.filter(({ name, subtitle }) => {
+    const label = ` ${name} ${subtitle ?? ''}`.toLowerCase()
+    return words.every((word) => word && label.includes(` ${word}`))
+  })
+  return found?.length ? found : undefined
+}
+
 export function AutocompleteCell(props: AutocompleteCellProps) {
   const { value, disabled, suggestions, subtitle } = props
   const listId = useId()
@@ -113,7 +126,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
               setTyped(true)
               setOpen(true)
               setHighlight(-1)
-              if (!text.trim()) setResults(undefined)
+              setResults(stillFound(results, text))
             }}
             onFocus={() => setOpen(true)}
             onClick={() => setOpen(true)}
