@@ -1,5 +1,5 @@
 import { expect, it, onTestFinished } from 'vitest'
-import { appointmentFor, sampleAppointments } from '@services/sample/appointments.ts'
+import { appointmentFor, sampleAppointments, sampleColleague } from '@services/sample/appointments.ts'
 import { clinicPatients } from '@services/sample/patients.ts'
 import type { SamplePatient } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
@@ -43,7 +43,7 @@ const STEPS: [patient: SamplePatient, control: string, state: State][] = [
   [zoya, 'Discard session', 'done'],
   // Opening it again retries the upload
   [chetan, 'Card', 'done'],
-  // It was the wrong card
+  // It was the wrong card, and a colleague's patient
   [gauri, 'Replace patient', 'done'],
   [chetan, 'Start recording', 'recording'],
   [chetan, 'End visit', 'ended'],
@@ -70,7 +70,8 @@ it('shows and stores the same patient and state after each control of the queue'
   const appointmentOf = (oid = '') => database.get(`appointments/${oid}`) as Appointment | undefined
   const checkIn = (patient: SamplePatient) => {
     const { meta_data } = appointmentOf(patient.oid) ?? {}
-    database.put(`appointments/${patient.oid}`, appointmentFor(patient, '8:00', 'CK', { meta_data }))
+    const more = { meta_data, ...(patient === chetan && { doctor_oid: sampleColleague.oid }) }
+    database.put(`appointments/${patient.oid}`, appointmentFor(patient, '8:00', 'CK', more))
   }
   for (const path of Object.keys(sampleAppointments())) database.put(path, {})
   const states = new Map<SamplePatient, State>([zoya, chetan, gauri].map((patient) => [patient, 'waiting']))
@@ -142,6 +143,8 @@ it('shows and stores the same patient and state after each control of the queue'
   }
 
   await sidebar.getByRole('tab', { name: 'Queue' }).click()
+  await sidebar.getByLabel('Doctor').click()
+  await page.getByRole('option', { name: 'All Doctors' }).click()
   await press('Choose queues')
   await page.getByRole('checkbox', { name: 'Completed' }).click()
   await page.keyboard.press('Escape')

@@ -5,15 +5,15 @@ import { useAppStore } from '@/core/store'
 import { toAppointment, type QueueAppointment } from './appointment'
 import { dayQuery } from './day-query'
 
-/** Reads a doctor's appointments of today whose visit has not ended; by default those of the signed-in doctor. */
-export async function readWaitingAppointments(doctorOid = ''): Promise<QueueAppointment[]> {
+/** Reads today's appointments whose visit has not ended: the signed-in doctor's, and those of another one. */
+export async function readWaitingAppointments(otherOid = ''): Promise<QueueAppointment[]> {
   const doctor = useAppStore.getState().loggedInUserDetails
   const oid = fieldText(doctor?.oid)
   const waiting = await dayQuery(await getFirestoreDb(), {
     workspaceId: fieldText(doctor?.['b-id']),
     dayStart: startOfDay().getTime(),
     statuses: ['OG', 'CK', 'BK'],
-    doctors: [doctorOid || oid],
+    doctors: [...new Set([oid, otherOid || oid])],
   })
   const { getDocs } = await import('firebase/firestore')
   const { docs } = await getDocs(waiting)

@@ -19,7 +19,7 @@ export async function moveToOwnAppointment(sessionId: string, patientOid: string
   const openedId = getAppointmentIdForSession(sessionId)
   if (!openedId) return
   try {
-    // It may be from a colleague's queue
+    // It may be from a colleague's queue, while the patient waits there or in the doctor's own
     const doctor = fieldText(sessionOf(sessionId)?.additional_data['doctor_id'])
     const waiting = await readWaitingAppointments(doctor)
     const opened = waiting.find(({ id }) => id === openedId)
