@@ -11,6 +11,7 @@ import {
   scribeService,
   startRecording,
 } from '@/features/recording/engine'
+import { movePreparation } from '@/features/session/context'
 import { wireFeatures } from './wire-features'
 
 wireFeatures()
@@ -21,7 +22,7 @@ async function write(sessionId: string, documentId: string, markdown: string): P
 }
 
 it(
-  'takes what was prepared the evening before into the session that is recorded',
+  'takes what was prepared the evening before into the session that is recorded, and keeps notes in the history',
   { timeout: 60_000 },
   async () => {
     await connectStandIns()
@@ -44,10 +45,16 @@ it(
     await startRecording(prepared)
     const id = recordingSessionId()
     expect([id === prepared, sessionOf(id)?.phase]).toEqual([false, 'recording'])
-    await vi.waitFor(() => expect(sessionOf(prepared)).toBeUndefined(), 30_000)
+    await vi.waitFor(() => expect(sessionOf(id)!.documents).toHaveLength(1), 30_000)
     const [note] = sessionOf(id)!.documents
     expect(note?.document_name).toBe('Plan')
     expect(await fetchDocumentMarkdown(id, note!.document_id)).toBe('Check the feet')
     expect(await fetchDocumentMarkdown(id, findContextDocument(id)!.document_id)).toBe('Diabetic since 2019')
+
+    await movePreparation(prepared, id)
+    expect(sessionOf(prepared)?.documents).toHaveLength(1)
+    useAppStore.getState().setSessionV2Content(prepared, { documents: [] })
+    await movePreparation(prepared, id)
+    expect(sessionOf(prepared)).toBeUndefined()
   },
 )

@@ -7,7 +7,7 @@ import { copyContextLinks } from './context-links'
 import { inContextOrder } from './context-order'
 import { prependToContext } from './prepend-to-context'
 
-/** Moves the context and the notes of a session that was prepared on an earlier day to the one that replaces it. */
+/** Takes the context and the notes of a session that was prepared on an earlier day into the one that replaces it. */
 export async function movePreparation(from: string, to: string): Promise<void> {
   const notes = sessionOf(from)?.documents ?? []
   // A published note belongs to the earlier visit.
@@ -23,7 +23,8 @@ export async function movePreparation(from: string, to: string): Promise<void> {
       description: 'You find it under "Sessions", on the day on which you prepared it.',
       untilDismissed: true,
     })
-  else if (unpublished.length === notes.length) await removeRenewed(from)
+  // Notes may be all that there is of a visit that was not recorded
+  else if (notes.length === 0) await removeRenewed(from)
 }
 
 async function copyContext(from: string, to: string): Promise<boolean> {
