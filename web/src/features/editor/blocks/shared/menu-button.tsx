@@ -34,8 +34,14 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
     event.stopPropagation()
     if (isErased || isTyped) {
       typed.current = isErased ? typed.current.slice(0, -1) : typed.current + key.toLowerCase()
-      // "Weight" finds "Body weight"
-      setHighlight(items.findIndex(({ label }) => ` ${label.toLowerCase()}`.includes(` ${typed.current}`)))
+      const text = typed.current
+      setHighlight(
+        items.findIndex(({ label }) => {
+          const name = label.toLowerCase()
+          // "Weight" finds "Body weight", but "PR" is the pulse rate and no "pressure"
+          return name.startsWith(text) || (text.length > 2 && name.includes(` ${text}`))
+        }),
+      )
     } else if (step) setHighlight(wrapAround(highlight + step, items.length))
     else if (key === 'Escape') close()
     else if (highlight >= 0) pick(highlight)
