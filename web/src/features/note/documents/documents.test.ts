@@ -10,9 +10,9 @@ import {
   loadDocumentContent,
   readNoteContent,
   renameNoteDocument,
-  unpublishNote,
 } from '.'
 import { serveNote, textDocument } from './documents.testing'
+import { unpublishNote } from './unpublish'
 
 vi.mock('@common/sleep.ts', async (load) => ({ ...(await load<object>()), sleep: async () => {} }))
 

@@ -29,4 +29,4 @@ export {
   type DocumentSaveRequest,
 } from './save-queue'
 export { retrySaveLater } from './save-retries'
-export { publishedAtOf, unpublishNote } from './unpublish'
+export { publishedAtOf, withdrawPublished } from './unpublish'

@@ -2,13 +2,13 @@ import { expect, it, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf } from '@/core/store'
 import { dropSuggestions } from '@/features/askai/suggestions'
-import { unpublishNote } from '@/features/note/documents'
+import { withdrawPublished } from '@/features/note/documents'
 import { scribeService } from '@/features/recording/engine'
 import { note, resetStore, setSession } from '../session.testing'
 import { linkPatient, unlinkPatient } from './patient-actions'
 
 vi.mock('@/features/note/documents', () => ({
-  unpublishNote: vi.fn(async () => true),
+  withdrawPublished: vi.fn(async () => true),
   finishWithdrawal: vi.fn(),
 }))
 vi.mock('@/features/askai/suggestions', () => ({
@@ -27,7 +27,11 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
   })
 
   expect(await unlinkPatient('s1', 'p1')).toBe(true)
-  expect(vi.mocked(unpublishNote).mock.calls).toEqual([['s1', 'published']])
+  // Another computer may have published the draft meanwhile
+  expect(vi.mocked(withdrawPublished).mock.calls).toEqual([
+    ['s1', 'published'],
+    ['s1', 'draft'],
+  ])
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
   expect(toasts).toEqual(['The session context still has its text. Remove what is about Ravi.'])
 })

@@ -1,17 +1,17 @@
-import { changeSession, LOCAL_PUBLISH_STATUS, mayBeInRecord, sessionOf } from '@/core/store'
+import { changeSession, LOCAL_PUBLISH_STATUS, sessionOf } from '@/core/store'
 
 /**
  * Withdraws a session's notes whose patient was removed: one that still counted as published could not be published for
  * the next patient.
  */
 export async function releaseNotes(sessionId: string): Promise<void> {
-  const published = (sessionOf(sessionId)?.documents ?? []).filter(({ publish }) => mayBeInRecord(publish))
-  if (!published.length) return
+  const notes = sessionOf(sessionId)?.documents ?? []
+  if (!notes.length) return
   // On demand: the patient picker must not load the documents service
-  const { finishWithdrawal, unpublishNote } = await import('@/features/note/documents')
+  const { finishWithdrawal, withdrawPublished } = await import('@/features/note/documents')
   await Promise.all(
-    published.map(async ({ document_id }) => {
-      if (!(await unpublishNote(sessionId, document_id))) void finishWithdrawal(sessionId, document_id)
+    notes.map(async ({ document_id }) => {
+      if (!(await withdrawPublished(sessionId, document_id))) void finishWithdrawal(sessionId, document_id)
     }),
   )
 }

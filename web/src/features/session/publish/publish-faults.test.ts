@@ -146,7 +146,7 @@ it.each(cases)(
 it('publishes no version that was edited during the check for other changes, also when the note was left', async () => {
   let answer = () => {}
   const heldUntil = new Promise<void>((resolve) => (answer = resolve))
-  services.fail({ method: 'GET', path: `/documents/${documentId}`, heldUntil })
+  services.fail({ method: 'GET', path: `/documents/${documentId}`, heldUntil, times: 1 })
   const publishing = publish()
   await expect.poll(() => services.log.at(-1)!.status).toBe(0)
   await edit('10 mg')
