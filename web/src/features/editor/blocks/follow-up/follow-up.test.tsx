@@ -20,6 +20,8 @@ async function openFollowUp(payload = {}) {
 it.each([
   [['2 w', '{Tab}'], ['Tue, 19 Mar 24', 'After 2 Weeks', '2024-03-19'], 'followUpField'],
   [['{ArrowUp}', '{Enter}'], ['Thu, 7 Mar 24', 'Day After Tomorrow', '2024-03-07'], 'followUpDateText'],
+  [['{Tab}'], ['', '', ''], 'followUpField'],
+  [['{ArrowUp}', '{Tab}'], ['Thu, 7 Mar 24', 'Day After Tomorrow', '2024-03-07'], 'followUpField'],
   [['{Enter}', 'x'], ['Wed, 6 Mar 24x', '', ''], 'followUpDateText'],
   [['9/4/24'], ['9/4/24', '', '2024-04-09'], 'followUpDateText'],
   [['Day 5', '{Tab}'], ['Day 5', '', ''], 'followUpField'],

@@ -6,6 +6,7 @@ import { moveCaretToNodeEnd } from '../../editing/transactions'
 import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   focusHandlers,
+  isPassedBy,
   isPlainKey,
   nextFieldState,
   outsideFields,
@@ -33,8 +34,9 @@ export function acceptFollowUpOption(editor: Editor, option: FollowUpOption, adv
 }
 
 function handleKey(editor: Editor, event: KeyboardEvent): boolean {
-  const { options, index } = followUpKey.getState(editor.state)!
-  if (!options.length || !isPlainKey(event)) return false
+  const state = followUpKey.getState(editor.state)!
+  const { options, index } = state
+  if (!options.length || !isPlainKey(event) || isPassedBy(event, state)) return false
   const step = arrowStep(event.key)
   if (step)
     sendRequest(editor.view, followUpKey, { type: 'index', index: wrapAround(index + step, options.length) })

@@ -9,6 +9,7 @@ import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   catalogueSearchView,
   focusHandlers,
+  isPassedBy,
   isPlainKey,
   nextFieldState,
   outsideFields,
@@ -84,8 +85,10 @@ export function acceptProcedureOption(editor: Editor, option: IpProcedureOption,
 }
 
 function handleKey(editor: Editor, event: KeyboardEvent): boolean {
-  const { options, index } = ipProcedureKey.getState(editor.state)!
+  const state = ipProcedureKey.getState(editor.state)!
+  const { options, index } = state
   if (!options.length || !isPlainKey(event)) return false
+  if (isPassedBy(event, state, options.findIndex(isEnabled))) return false
   const step = arrowStep(event.key)
   if (step) {
     const ahead = options.map((_, distance) => wrapAround(index + step * (distance + 1), options.length))

@@ -65,6 +65,10 @@ const flagChanges: Partial<Record<FieldRequest['type'], Partial<Flags>>> = {
   cancel: { typed: false, forced: false, hidden: true, cancelled: true },
 }
 
+/** Tab leaves a blank field blank: only the arrow keys choose one of the options that are offered there. */
+export const isPassedBy = ({ key }: KeyboardEvent, { query, index }: FieldState<unknown>, first = 0) =>
+  key === 'Tab' && index === first && !query.trim()
+
 export const isSameField = (previous: FieldState<unknown>, tr: Transaction, fieldPos: number) =>
   previous.fieldPos !== undefined && tr.mapping.map(previous.fieldPos) === fieldPos
 
