@@ -1,8 +1,10 @@
 import { useEffect, useRef, useState } from 'react'
+import { fieldText } from '@common/outside-data.ts'
 import { getFirestoreDb } from '@/core/realtime'
-import { namePatientIfElsewhere, sessionOf, useSession } from '@/core/store'
+import { namePatientIfElsewhere, useSession } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
+import { usePatientByOid } from '@/features/patient'
 import { useFirebaseAuth } from '@/features/queue'
 import { getAppointmentIdForSession, useEndVisit } from '@/features/recording/engine'
 import { moveToOwnAppointment } from '../patient/own-appointment'
@@ -11,6 +13,8 @@ import type { ActionStatus } from './footer-config'
 export interface EndVisitState {
   onEndVisit: () => void
   isConfirmOpen: boolean
+  /** If the appointment is somebody else's, such as a relative's or a wrong card's. */
+  bookedFor: string | undefined
   onConfirmOpenChange: (open: boolean) => void
   onConfirmEndVisit: () => void
   isVisitEnded: boolean
@@ -32,12 +36,16 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   const [isConfirmOpen, setIsConfirmOpen] = useState(false)
   const [status, setStatus] = useState<ActionStatus>('idle')
   const isEnding = useRef(false)
-  const bookedOid = useRef<unknown>(null)
+  const [bookedOid, setBookedOid] = useState('')
+  const patientOid = useSession(sessionId, (session) => session?.patient_details?.oid)
+  const isOwn = !patientOid || bookedOid === patientOid
+  const bookedPatient = usePatientByOid(isOwn ? '' : bookedOid)
+  const moving = useRef<Promise<void>>(undefined)
 
   useEffect(() => {
     if (!appointmentId || !isAuthenticated) return undefined
-    return watchAppointment(appointmentId, (isEnded, patientOid) => {
-      bookedOid.current = patientOid
+    return watchAppointment(appointmentId, (isEnded, oid) => {
+      setBookedOid(fieldText(oid))
       setEndedId(isEnded ? appointmentId : '')
     })
   }, [appointmentId, isAuthenticated])
@@ -53,9 +61,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
     log('end_visit_confirmed')
     isEnding.current = true
     setStatus('pending')
-    // The front desk may have swapped two patients since. The other one still waits.
-    const oid = sessionOf(sessionId)?.patient_details?.oid
-    if (oid && oid !== bookedOid.current) await moveToOwnAppointment(sessionId, oid)
+    await moving.current
     const ownId = getAppointmentIdForSession(sessionId) ?? appointmentId
     const isEnded = await endVisit(ownId)
     isEnding.current = false
@@ -68,9 +74,12 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   return {
     onEndVisit: () => {
       log('end_visit_clicked')
+      // The front desk may have swapped two patients since. The other one still waits.
+      moving.current = isOwn ? undefined : moveToOwnAppointment(sessionId, patientOid)
       setIsConfirmOpen(true)
     },
     isConfirmOpen,
+    bookedFor: bookedPatient?.username,
     onConfirmOpenChange: setIsConfirmOpen,
     onConfirmEndVisit: () => void confirm(),
     isVisitEnded: endedId === appointmentId,

@@ -150,7 +150,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
           onConfirm={endVisit.onConfirmEndVisit}
           variant="destructive"
           title="End this visit?"
-          description="Ending this visit will mark this appointment as closed."
+          description={`Ending this visit will mark this appointment as closed.${endVisit.bookedFor ? ` It was booked for ${endVisit.bookedFor}.` : ''}`}
           confirmText="End visit"
         />
       )}
