@@ -32,7 +32,7 @@ function dueText(text: unknown): string {
 const TIMED = /^(since|onset|duration)\b/i
 
 /** Not years: they hardly change between two visits, and may be an age. */
-const COUNTED = /(\d ?[dh]|h(ou)?rs?|days?|w(ee)?ks?|m(on)?ths?|morning|afternoon|evening|night)\b/i
+const COUNTED = /(\d ?[dh]|h(ou)?rs?|days?|w(ee)?ks?|m(on)?ths?|morning|afternoon|evening|night|tomorrow)\b/i
 
 /** Not "twice a day" or "at night". */
 const RELATIVE = /\b(today|tomorrow|yesterday|ago|back|in \d+)\b/i

@@ -231,10 +231,12 @@ it('copies no date of a test that has passed, and adds to "since 5 days" the day
 })
 
 it('says on which day an earlier "Today" was, and copies no suggestions of the earlier consultation', () => {
-  const rows = ['Today', 'At night'].map((timing) => ({ procedure_name: 'Dressing', timing }))
+  const rows = ['Today', 'Tomorrow', 'At night'].map((timing) => ({ procedure_name: 'Dressing', timing }))
   const payload = { headers: [], rows }
   const procedures = { kind: 'PROCEDURES', key: 'p', display_name: 'Procedures', order: 9, payload } as const
-  expect(copiedSection(procedures)).toMatch(/Today as of 17 Dec 2025.*At night \|/s)
+  expect(copiedSection(procedures)).toMatch(
+    /Today as of 17 Dec 2025.*Tomorrow as of 17 Dec 2025.*At night \|/s,
+  )
 
   const suggested = { investigation: 'Chest X-ray' }
   const tests = sectionOf('LAB_INVESTIGATIONS', {
