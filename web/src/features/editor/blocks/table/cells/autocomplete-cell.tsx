@@ -29,13 +29,12 @@ interface AutocompleteCellProps extends CellFieldProps {
  * What remains listed until the search for the new text returns. After "met", "o" and a quick Enter, the whole list would
  * give Metformin.
  */
-function stillFound(results: SearchResult[] | undefined, text: string): SearchResult[] | undefined {
-  const words = text.trim().toLowerCase().split(/\s+/)
-  const found = results?.filter(({ name, subtitle }) => {
+function stillFound(results: SearchResult[], text: string): SearchResult[] {
+  const words = text.toLowerCase().split(/\s+/)
+  return results.filter(({ name, subtitle }) => {
     const label = ` ${name} ${subtitle ?? ''}`.toLowerCase()
-    return words.every((word) => word && label.includes(` ${word}`))
+    return words.every((word) => label.includes(` ${word}`))
   })
-  return found?.length ? found : undefined
 }
 
 export function AutocompleteCell(props: AutocompleteCellProps) {
@@ -46,8 +45,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   const [open, setOpen] = useState(false)
   const [typed, setTyped] = useState(false)
   const [highlight, setHighlight] = useState(-1)
-  /** Undefined until a search has returned. */
-  const [results, setResults] = useState<SearchResult[]>()
+  /** The latest search that has returned. */
+  const [search, setSearch] = useState<{ text: string; found: SearchResult[] }>()
   const [searching, setSearching] = useState(false)
 
   const suggestionCount = suggestions?.options.length ?? 0
@@ -61,30 +60,32 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
     const found = (await props.searchFn?.(text, signedInDoctorId(), signal)) ?? []
     if (signal.aborted) return
     setSearching(false)
-    setResults(found)
+    setSearch({ text, found })
     setHighlight(-1)
   })
 
+  const isUpToDate = search?.text === query
+  const results = isUpToDate ? search.found : stillFound(search?.found ?? [], query)
   const items =
     pills ??
-    (results ?? []).map(({ id, name, subtitle }, index) => ({
+    results.map(({ id, name, subtitle }, index) => ({
       key: `${id}:${index}`,
       label: name,
       body: subtitle,
       selected: name === value,
     }))
-  const shown = (open && !disabled && !!pills) || (searches && (searching || !!results))
+  const shown = (open && !disabled && !!pills) || (searches && (searching || !!search))
 
   function close() {
     setOpen(false)
     setHighlight(-1)
-    setResults(undefined)
+    setSearch(undefined)
   }
   usePressOutsideList(open, () => fieldRef.current?.parentElement, close)
 
   function choose(index: number) {
     if (pills) suggestions?.onSelect(pills[index]!.option)
-    else props.onSelect(results![index]!)
+    else props.onSelect(results[index]!)
     close()
   }
 
@@ -126,7 +127,6 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
               setTyped(true)
               setOpen(true)
               setHighlight(-1)
-              setResults(stillFound(results, text))
             }}
             onFocus={() => setOpen(true)}
             onClick={() => setOpen(true)}
@@ -170,7 +170,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
           index={highlight}
           heading={pills && (suggestions?.spec.heading ?? 'Suggested medicines')}
           headingIcon={<SparkleIcon className="text-primary" />}
-          emptyText={searching ? 'Searching…' : NO_RESULTS_TEXT}
+          emptyText={isUpToDate ? NO_RESULTS_TEXT : 'Searching…'}
           onSelect={choose}
           onHover={setHighlight}
           onDismiss={close}
