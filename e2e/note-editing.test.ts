@@ -261,6 +261,12 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   ])
     expect(text).toContain(part)
 
+  // The press selects the whole dose, which the mouse would then drag into the next cell
+  const frequency = note.getByLabel('Frequency', { exact: true }).first()
+  const frequencyBefore = await frequency.inputValue()
+  await note.getByLabel('Dosage', { exact: true }).first().dragTo(frequency)
+  expect(await frequency.inputValue()).toBe(frequencyBefore)
+
   // What is typed after Tab in a table's last cell begins a new row
   await note.getByTitle('Add row').last().focus()
   await page.keyboard.type('Cetirizine')

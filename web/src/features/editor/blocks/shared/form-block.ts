@@ -3,7 +3,7 @@
 
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
-import type { KeyboardEvent, MouseEvent } from 'react'
+import type { DragEvent, KeyboardEvent, MouseEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { undoByKey } from '../../editing/undo-keys'
 import { findViewNode, type NodePlace } from './view-node'
@@ -26,6 +26,11 @@ export function formBlockProps(editor: Editor) {
       event.stopPropagation()
       // Otherwise the browser moves the editor's caret next to the block
       if (editor.isEditable && !(event.target as Element).closest(FIELDS)) event.preventDefault()
+    },
+    // A field selects its text when it is entered, so the mouse would drag a dose into the next cell instead of
+    // selecting it
+    onDragStartCapture(event: DragEvent) {
+      if (event.target instanceof HTMLElement && event.target.matches(FIELDS)) event.preventDefault()
     },
     onKeyDown(event: KeyboardEvent) {
       if (!event.ctrlKey && !event.metaKey) return event.stopPropagation()
