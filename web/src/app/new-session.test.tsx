@@ -1,11 +1,12 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, render, screen } from '@testing-library/react'
 import { BrowserRouter } from 'react-router'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { sessionOf, useAppStore } from '@/core/store'
+import { startRecording } from '@/features/recording/engine'
 import { NewSessionPage } from '@/features/session'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { useHostCommands } from '@/features/shell'
@@ -146,6 +147,28 @@ function leaveForTwoMinutes(): void {
   vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000)
   window.dispatchEvent(new Event('focus'))
 }
+
+it.each([
+  ['replaces an empty session', false, () => {}],
+  ['keeps a typed context', true, (id: string) => store().setDocSaveStatus(id, 'context', 'typing')],
+  ['keeps a recording that is just starting', true, (id: string) => void startRecording(id)],
+])('%s when the next day begins', async (_name, isKept, prepare) => {
+  openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  await act(async () => {})
+  const { recording_session_id: id } = store().sessionV2Ongoing
+  const data = { user_status: 'init', documents: [], created_at: sessionOf(id)!.created_at }
+  sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+  const permission = later<'denied'>()
+  vi.mocked(audioCapture).requestPermission.mockReturnValue(permission.promise)
+  act(() => prepare(id))
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  act(() => void window.dispatchEvent(new Event('focus')))
+  await act(() => new Promise((resolve) => setTimeout(resolve, 50)))
+  expect(store().sessionV2Ongoing.recording_session_id === id).toBe(isKept)
+  await act(async () => permission.settle('denied'))
+})
 
 /** The next session is created only once the returned function is called. */
 function holdCreation(): () => void {

@@ -40,6 +40,7 @@ interface Start {
 }
 
 let startInFlight: Start | null = null
+export const isStarting = () => startInFlight !== null
 
 /**
  * Starts recording into a session that exists on the server; the outcome is in the store. The previous

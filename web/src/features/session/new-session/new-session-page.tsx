@@ -1,12 +1,15 @@
 import { useEffect, useState } from 'react'
 import { ErrorBoundary } from '@/core/startup'
 import { recordingSessionId, useAppStore } from '@/core/store'
+import { useToday, useWhenOnline } from '@/features/queue'
+import { replaceLeftOver } from '@/features/recording/engine'
 import { SessionScreen } from '../page/session-screen'
 import { detectUserRegion } from './detect-user-region'
 
 /** The session screen for a new recording, remounted whenever another session must begin. */
 export function NewSessionPage() {
   const [session, setSession] = useState(0)
+  const today = useToday()
 
   useEffect(() => {
     void detectUserRegion().then(useAppStore.getState().setUserRegion)
@@ -32,6 +35,10 @@ export function NewSessionPage() {
       window.removeEventListener('scribe:start-new-session', onStart)
     }
   }, [])
+
+  // After the subscription above, which shows the new session
+  useEffect(() => void replaceLeftOver(today), [today])
+  useWhenOnline(() => void replaceLeftOver(today))
 
   return (
     <ErrorBoundary>

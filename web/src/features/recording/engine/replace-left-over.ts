@@ -1,0 +1,32 @@
+import { parseServiceTime } from '@common/service-time.ts'
+import { isBlankSession, recordingSessionId, sessionOf } from '@/core/store'
+import { createSession, sessionReplaced } from './create-session'
+import { waitsForRecording } from './recording-phase'
+import { loadSessionDetails } from './session-loader'
+import { isStarting, sessionsWithUpload } from './start-recording'
+
+/**
+ * Begins a new session in place of an empty one from before `today`, which would put its day on a note that is typed into
+ * it without a recording.
+ */
+export async function replaceLeftOver(today: number): Promise<void> {
+  const sessionId = recordingSessionId()
+  if (!isLeftOver(sessionId, today)) return
+  // Another computer may have used it. Without a network, no other could be had.
+  if ((await loadSessionDetails(sessionId).catch(() => null)) === null) return
+  if (sessionId !== recordingSessionId() || !isLeftOver(sessionId, today)) return
+  const creation = createSession({ force: true })
+  // A pasted transcript may wait in its dialog
+  sessionReplaced.emit(sessionId, recordingSessionId())
+  await creation
+}
+
+function isLeftOver(sessionId: string, today: number): boolean {
+  const session = sessionOf(sessionId)
+  if (!waitsForRecording(session) || !isBlankSession(session)) return false
+  const created = parseServiceTime(session.created_at)
+  // After a restart, nobody has read the text yet
+  const mayHaveContext = session.context.some(({ content }) => content === null)
+  const isInUse = mayHaveContext || isStarting() || sessionsWithUpload.has(sessionId)
+  return created !== null && created.getTime() < today && !isInUse
+}
