@@ -4,9 +4,10 @@ import { onPageReturn } from './page-return'
 it('tells a return by the focus, or by the first input after a while without any', () => {
   vi.useFakeTimers()
   const handler = vi.fn<() => void>()
-  const stop = onPageReturn(handler)
+  const afterMinute = vi.fn<() => void>()
+  const stops = [onPageReturn(handler), onPageReturn(afterMinute, true)]
   onTestFinished(() => {
-    stop()
+    for (const stop of stops) stop()
     vi.useRealTimers()
   })
   const after = (ms: number, event: string) => {
@@ -17,4 +18,6 @@ it('tells a return by the focus, or by the first input after a while without any
   expect([after(30_000, 'keydown'), after(40_000, 'pointermove')]).toEqual([0, 0])
   expect([after(60_000, 'pointermove'), after(10, 'keydown')]).toEqual([1, 1])
   expect([after(60_000, 'focus'), after(10, 'pointerdown')]).toEqual([2, 2])
+  expect(after(10_000, 'focus')).toBe(3)
+  expect(afterMinute).toHaveBeenCalledTimes(2)
 })

@@ -84,6 +84,21 @@ describe('paging', () => {
     expect(result.current.hasNextPage).toBe(true)
   })
 
+  it('adds what another computer has recorded when the doctor returns, and keeps the loaded pages', async () => {
+    serve(entries(25))
+    const { result, run } = await loadHistory()
+    await run(result.current.goToNextPage)
+    serve([entry(99), ...entries(25)])
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+    window.dispatchEvent(new Event('focus'))
+    clock.mockRestore()
+    const ids = () => result.current.sessions.map(({ txn_id }) => txn_id)
+    await waitFor(() => expect(ids()).toEqual(['s99', ...entries(19).map(({ txn_id }) => txn_id)]))
+    await run(result.current.goToNextPage)
+    await run(result.current.goToNextPage)
+    expect(ids()).toEqual(['s99', ...entries(25).map(({ txn_id }) => txn_id)])
+  })
+
   it('requests whole local days, and drops a slice superseded by a new range', async () => {
     serve(entries(10))
     const { result, run } = await loadHistory()

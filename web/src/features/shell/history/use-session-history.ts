@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
+import { onPageReturn } from '@/core/page-return'
 import { sessionOf, useAppStore, type SessionPatient } from '@/core/store'
 import { useWhenOnline } from '@/features/queue'
 import { hasPendingCancel } from '@/features/recording/engine'
@@ -69,8 +70,22 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
   }
   const reload = () => void loadSlice(true)
 
+  /** Adds what another computer has recorded. The older sessions stay, so that the list doesn't move under the doctor. */
+  async function loadNewest(): Promise<void> {
+    const asked = generation
+    const slice = await fetchTransactionHistory(0, initialBatchSize, get().dateRange)
+    if (asked !== generation || get().loading || 'error' in slice) return
+    const { allSessions, offset } = get()
+    const newest = slice.entries.filter(({ txn_id }) => !hasPendingCancel(txn_id))
+    const lastListed = allSessions.findLastIndex(({ txn_id }) => newest.some((one) => one.txn_id === txn_id))
+    if (lastListed < 0) return reload()
+    const sessions = [...newest, ...allSessions.slice(lastListed + 1)]
+    set({ allSessions: sessions, offset: offset + sessions.length - allSessions.length })
+  }
+
   const actions = {
     reload,
+    loadNewest,
     goToNextPage: () => {
       const { allSessions, currentPage, hasMore, loading, loadingMore } = get()
       if (currentPage < lastPageOf(allSessions)) set({ currentPage: currentPage + 1 })
@@ -126,7 +141,9 @@ export function useSessionHistory(options: Partial<typeof DEFAULT_SIZES> = {}) {
     const unsubscribe = useAppStore.subscribe(({ newSessionId }, before) => {
       if (before.newSessionId && newSessionId !== before.newSessionId) actions.reload()
     })
+    const stopWatching = onPageReturn(() => void actions.loadNewest(), true)
     return () => {
+      stopWatching()
       unsubscribe()
       setRefreshPastSessionsCallback(null)
     }
