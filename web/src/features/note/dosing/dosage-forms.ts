@@ -81,7 +81,8 @@ export const DOSAGE_FORMS = {
   },
   drops: {
     heading: 'Drops',
-    units: [DOSAGE_UNITS.drop],
+    // "1" is a drop for the eyes, but may be 1 ml of an infant's paracetamol
+    units: [DOSAGE_UNITS.drop, DOSAGE_UNITS.ml],
     defaults: ['1 drop', '2 drops'],
     aliases: {
       '1 drop': '1drop, one drop, drop, 1 gtt, gtt',

@@ -30,7 +30,7 @@ function dosageRules(
   const value = Number(number ?? 0) + (fractions.find((fraction) => fraction.glyph === glyph)?.value ?? 0)
   const units = word ? Object.values(DOSAGE_UNITS).filter(({ words }) => words.includes(word)) : formUnits
   // Tablets are typed as "1/2". "0.5" may be the strength, as for alprazolam
-  const mayBeStrength = value > bareMaximum || (units[0]?.glyphs && number?.includes('.'))
+  const mayBeStrength = value > bareMaximum || (units[0] !== DOSAGE_UNITS.ml && number?.includes('.'))
   const isClear = units.length === 1 && (!!word || !mayBeStrength)
   return ruleResult(isClear, ...units.map((unit) => formatUnitAmount(value, unit)))
 }

@@ -26,6 +26,7 @@ const engines = {
   liquid: dosageEngineFor('liquid'),
   injection: dosageEngineFor('injection'),
   respule: dosageEngineFor('respule'),
+  drops: dosageEngineFor('drops'),
 }
 type EngineName = keyof typeof engines
 
@@ -131,6 +132,7 @@ describe('committed text', () => {
     ['injection', ['10', '2.5', '10 IU', '1/2']],
     ['tablet', ['12 tab', '1-2 tab', '11/2', '5', '0.5']],
     ['respule', ['2.5', '5']],
+    ['drops', ['0.6', '1']],
   ])('%s leaves ranges and ambiguous text as typed', (engine, texts) => {
     expect(texts.map(engines[engine].normalize)).toEqual(texts)
   })
