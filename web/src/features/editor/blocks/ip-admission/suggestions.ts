@@ -18,7 +18,7 @@ import {
   withRequest,
   type FieldState,
 } from '../shared/field-suggestions'
-import { arrowStep, completionIndex, wrapAround } from '../shared/list-keys'
+import { arrowStep, nameCompletionIndex, wrapAround } from '../shared/list-keys'
 import {
   comparableName,
   ensureTrailingSlot,
@@ -130,7 +130,7 @@ export const ipProcedureSuggestions = Extension.create({
               ({ typed, forced, query, results }) =>
                 typed || forced || !query.trim() ? optionsFor(context, query, results) : [],
               (options) =>
-                completionIndex(
+                nameCompletionIndex(
                   context.fieldNode.textContent,
                   options.map((option) => ('text' in option || option.disabled ? undefined : option.label)),
                 ),

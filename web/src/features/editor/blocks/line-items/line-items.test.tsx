@@ -178,6 +178,18 @@ describe('keys', () => {
 
 describe('codes', () => {
   it.each([
+    ['Weight', 'Weight loss'],
+    ['ra', 'Rash'],
+  ])('does not complete "%s" to "%s"', async (text, name) => {
+    const note = await openList('symptoms', { name: '', details: [] })
+    await note.placeCaret('lineItemName')
+    await note.keys(text)
+    await option(name)
+    await note.keys('{Enter}')
+    expect(note.texts('lineItemName')).toEqual([text])
+  })
+
+  it.each([
     { codeId: 'latex', code: null },
     { codeId: '', code: { icd10_code: 'Z91.0' } },
   ])('drops %j with the name that it was for, and Escape brings both back', async (coding) => {

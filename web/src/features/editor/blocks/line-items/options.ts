@@ -6,7 +6,7 @@ import {
   type SubLabel,
 } from '@/features/note/blocks'
 import type { SearchResult } from '@/features/note/catalogue'
-import { completionIndex } from '../shared/list-keys'
+import { completionIndex, nameCompletionIndex } from '../shared/list-keys'
 import type { LineItemFieldContext } from './fields'
 
 interface Match {
@@ -109,7 +109,7 @@ export function optionsOfField(
 }
 
 export const preselectedOption = (context: LineItemFieldContext, options: readonly LineItemOption[]) =>
-  completionIndex(
+  (context.field === 'name' ? nameCompletionIndex : completionIndex)(
     splitMultiValue(context).tail,
     options.map((option) => ('text' in option ? undefined : option.label)),
   )

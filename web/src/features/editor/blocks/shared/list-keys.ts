@@ -22,3 +22,14 @@ export function completionIndex(typed: string, labels: readonly (string | undefi
   const mayBecome = (label: string) => !isAnswer(typed) || isAnswer(label)
   return comparables.findIndex((label) => label?.startsWith(wanted) && mayBecome(label))
 }
+
+/**
+ * The same for names from the catalogue, where many begin alike. Enter may finish a word of the best match, but continues no
+ * finished one: "Diabetes" isn't "Diabetes insipidus". Nor is "mi" the beginning of "Migraine".
+ */
+export function nameCompletionIndex(typed: string, names: readonly (string | undefined)[]): number {
+  const index = completionIndex(typed, names)
+  const { length } = typed.trim()
+  const rest = names[index]?.slice(length)
+  return !rest || (index === 0 && length > 2 && /^\p{L}/u.test(rest)) ? index : -1
+}
