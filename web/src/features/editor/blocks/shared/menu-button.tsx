@@ -13,7 +13,7 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
   const listId = useId()
   const buttonRef = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
-  /** -1 if no item has the typed text. */
+  /** -1 unless the typed text finds one item. */
   const [highlight, setHighlight] = useState(0)
   const typed = useRef('')
   const close = () => setOpen(false)
@@ -35,13 +35,13 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
     if (isErased || isTyped) {
       typed.current = isErased ? typed.current.slice(0, -1) : typed.current + key.toLowerCase()
       const text = typed.current
-      setHighlight(
-        items.findIndex(({ label }) => {
-          const name = label.toLowerCase()
-          // "Weight" finds "Body weight", but "PR" is the pulse rate and no "pressure"
-          return name.startsWith(text) || (text.length > 2 && name.includes(` ${text}`))
-        }),
-      )
+      const found = items.filter(({ label }) => {
+        const name = label.toLowerCase()
+        // "Weight" finds "Body weight", but "PR" is the pulse rate and no "pressure"
+        return name.startsWith(text) || (text.length > 2 && name.includes(` ${text}`))
+      })
+      // "Sugar" may be the fasting or the random one
+      setHighlight(found.length === 1 ? items.indexOf(found[0]!) : -1)
     } else if (step) setHighlight(wrapAround(highlight + step, items.length))
     else if (key === 'Escape') close()
     else if (highlight >= 0) pick(highlight)

@@ -27,9 +27,9 @@ it('fills a blank card before adding one, and offers each vital once', async () 
 it('adds the vital that is typed, not the first one', async () => {
   const note = await openNote(sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse' }] }))
   await userEvent.click(screen.getByRole('button', { name: 'Add vital' }))
-  await userEvent.keyboard('PR{Enter}')
+  await userEvent.keyboard('PR{Enter}{Backspace>2/}Sugar{Enter}')
   expect(note.attrs('vitalRow')).toHaveLength(1)
-  await userEvent.keyboard('{Backspace}{Backspace}Weight{Enter}')
+  await userEvent.keyboard('{Backspace>5/}Weight{Enter}')
   expect(note.attrs('vitalRow')).toMatchObject([{}, { vital_name: 'Body weight' }])
 })
 
