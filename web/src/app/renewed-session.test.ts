@@ -2,7 +2,12 @@ import { expect, it, vi } from 'vitest'
 import { getPlatform } from '@/core/platform'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
-import { createNoteDocument, documentSaveQueue, fetchDocumentMarkdown } from '@/features/note/documents'
+import {
+  createNoteDocument,
+  deleteNoteDocument,
+  documentSaveQueue,
+  fetchDocumentMarkdown,
+} from '@/features/note/documents'
 import {
   configureSDK,
   createSession,
@@ -40,7 +45,8 @@ it(
       'Check the feet',
     )
     const created_at = new Date(Date.now() - 24 * 3_600_000).toISOString()
-    useAppStore.getState().setSessionV2Content(prepared, { created_at })
+    // This computer has not read what another one has added
+    useAppStore.getState().setSessionV2Content(prepared, { created_at, context: [], documents: [] })
 
     await startRecording(prepared)
     const id = recordingSessionId()
@@ -53,7 +59,7 @@ it(
 
     await movePreparation(prepared, id)
     expect(sessionOf(prepared)?.documents).toHaveLength(1)
-    useAppStore.getState().setSessionV2Content(prepared, { documents: [] })
+    await deleteNoteDocument(prepared, sessionOf(prepared)!.documents[0]!.document_id)
     await movePreparation(prepared, id)
     expect(sessionOf(prepared)).toBeUndefined()
   },

@@ -1,7 +1,7 @@
 import { sessionOf } from '@/core/store'
 import { toast } from '@/core/ui'
 import { awaitDocumentSaves, fetchDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
-import { findContextDocument, removeRenewed } from '@/features/recording/engine'
+import { findContextDocument, loadSessionDetails, removeRenewed } from '@/features/recording/engine'
 import { copyNoteIntoSession } from '../add-note/copy-note'
 import { copyContextLinks } from './context-links'
 import { inContextOrder } from './context-order'
@@ -9,6 +9,8 @@ import { prependToContext } from './prepend-to-context'
 
 /** Takes the context and the notes of a session that was prepared on an earlier day into the one that replaces it. */
 export async function movePreparation(from: string, to: string): Promise<void> {
+  // Another computer may have added to them since
+  const isKnown = (await loadSessionDetails(from).catch(() => null)) !== null
   const notes = sessionOf(from)?.documents ?? []
   // A published note belongs to the earlier visit.
   const unpublished = notes.filter((note) => !note.publish.emr_webhook?.status)
@@ -24,7 +26,7 @@ export async function movePreparation(from: string, to: string): Promise<void> {
       untilDismissed: true,
     })
   // Notes may be all that there is of a visit that was not recorded
-  else if (notes.length === 0) await removeRenewed(from)
+  else if (isKnown && notes.length === 0) await removeRenewed(from)
 }
 
 async function copyContext(from: string, to: string): Promise<boolean> {
