@@ -12,14 +12,13 @@ import {
   type SessionPatient,
 } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
 import { fullNameOf, patientOfSession, withPatientDirectory, type PatientFields } from '@/features/patient'
-import { findContextDocument, whenCreated } from '@/features/recording/engine'
+import { whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
 import { moveToOwnAppointment } from './own-appointment'
-import { offerToPublishAgain, releaseNotes } from './release-notes'
+import { offerToPublishAgain, releaseNotes, warnOfContext } from './release-notes'
 import { addPatientToSession, clearPatientContext } from './session-requests'
 
 const LINK_FAILED = 'Failed to link patient to session.'
@@ -153,11 +152,9 @@ async function setSessionPatient(id: string, patient: SessionPatient | null, fai
     // Clear the context first: if a failure left it behind, it would influence the next patient's note.
     if (!(await clearPatientContext(id, previous.oid))) return warnAbout(id, failure)
     if (!(await writePatient(id, patient, failure))) return false
-    // It may hold readings that were copied from the previous patient's records.
-    if (findContextDocument(id)?.content?.trim())
-      toast.warning(`The session context still has its text. Remove what is about ${previous.username}.`)
     dropAskAiChat(id)
     await releaseNotes(id).catch((error: unknown) => reportError(error, 'release_notes', id))
+    void warnOfContext(id, previous.username)
     return true
   })
 }

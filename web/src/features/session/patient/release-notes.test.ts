@@ -10,6 +10,7 @@ import { linkPatient, unlinkPatient } from './patient-actions'
 vi.mock('@/features/note/documents', () => ({
   withdrawPublished: vi.fn(async () => true),
   finishWithdrawal: vi.fn(),
+  fetchDocumentMarkdown: async () => 'Potassium: 4.4',
 }))
 vi.mock('@/features/askai/suggestions', () => ({
   dropSuggestions: vi.fn(),
@@ -23,7 +24,7 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
     created_at: '1',
     patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' },
     documents: [{ ...note('published'), publish: { emr_webhook: { status: 'success' } } }, note('draft')],
-    context: [{ ...note('context'), document_type: 'context', content: 'Potassium: 4.4' }],
+    context: [{ ...note('context'), document_type: 'context', content: null }],
   })
 
   expect(await unlinkPatient('s1', 'p1')).toBe(true)
@@ -33,7 +34,9 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
     ['s1', 'draft'],
   ])
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
-  expect(toasts).toEqual(['The session context still has its text. Remove what is about Ravi.'])
+  await expect
+    .poll(() => toasts)
+    .toEqual(['The session context still has its text. Remove what is about Ravi.'])
 })
 
 it('offers to publish again for a patient who was linked after the publish', async () => {

@@ -1,4 +1,6 @@
-import { changeSession, LOCAL_PUBLISH_STATUS, sessionOf } from '@/core/store'
+import { changeSession, LOCAL_PUBLISH_STATUS, namePatientIfElsewhere, sessionOf } from '@/core/store'
+import { toast } from '@/core/ui'
+import { findContextDocument } from '@/features/recording/engine'
 
 /**
  * Withdraws a session's notes whose patient was removed: one that still counted as published could not be published for
@@ -14,6 +16,22 @@ export async function releaseNotes(sessionId: string): Promise<void> {
       if (!(await withdrawPublished(sessionId, document_id))) void finishWithdrawal(sessionId, document_id)
     }),
   )
+}
+
+/** The context may hold the previous patient's history, or readings that were copied from their records. */
+export async function warnOfContext(sessionId: string, previousName: string): Promise<void> {
+  const context = findContextDocument(sessionId)
+  if (!context) return
+  const { document_id, get_url } = context
+  const readStored = async () => {
+    const { fetchDocumentMarkdown } = await import('@/features/note/documents')
+    return fetchDocumentMarkdown(sessionId, document_id, get_url)
+  }
+  // A nurse may have typed it on another computer, so that this page has not read it
+  const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
+  if (!text) return
+  const message = `The session context still has its text. Remove what is about ${previousName}.`
+  toast.warning(namePatientIfElsewhere(sessionId, message))
 }
 
 /** When the patient is linked or corrected, since the published documents say something else about them, or nothing. */
