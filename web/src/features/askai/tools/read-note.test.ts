@@ -83,17 +83,19 @@ it("changes a version with a section's content, but not with a column's width", 
   ])
 })
 
-it('reads closed notes, the context and the transcript from the store', async () => {
+it('reads closed notes and the context as another computer has left them, and the transcript from the store', async () => {
   openNote()
+  setTransport({ request: async () => new Response(btoa('Allergic to penicillin')) })
+  const get_url = 'https://files.test/a'
   await expect(read({ document_id: 'transcript' })).rejects.toMatchObject({ code: 'note_busy' })
   changeSession({
     phase: 'output',
     user_status: 'commit',
     documents: [
-      storedDocument('closed', { content: 'Stored' }),
+      storedDocument('closed', { content: 'Allergic', get_url }),
       storedDocument('busy', { status: 'in-progress' }),
     ],
-    context: [storedDocument('context-id', { document_type: 'context', content: 'Allergic' })],
+    context: [storedDocument('context-id', { document_type: 'context', content: '', get_url })],
     transcript: [storedDocument('transcript-id', { content: 'Hello' })],
   })
   const text = (markdown: string) => ({
@@ -101,11 +103,11 @@ it('reads closed notes, the context and the transcript from the store', async ()
     sections: [{ key: 'free-text-0', payload: { markdown } }],
   })
   expect(await read({ document_id: 'closed', section_keys: ['a'] })).toMatchObject({
-    ...text('Stored'),
+    ...text('Allergic to penicillin'),
     access: 'write',
   })
   expect(await read({ document_id: 'context-id' })).toMatchObject({
-    ...text('Allergic'),
+    ...text('Allergic to penicillin'),
     document_id: 'context',
     access: 'read',
   })

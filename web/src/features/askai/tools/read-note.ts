@@ -176,14 +176,18 @@ export async function readContextMarkdown(sessionId: string): Promise<string | n
   return document ? storedText(sessionId, document) : ''
 }
 
-const storedText = async (
+async function storedText(
   sessionId: string,
   { content, document_id, get_url }: SessionDocument,
-  raw = false,
-) =>
-  unsavedRequestOf(document_id)?.markdown ??
-  content ??
-  fetchDocumentMarkdown(sessionId, document_id, get_url, raw)
+  isTranscript = false,
+): Promise<string | null> {
+  if (isTranscript && content !== null) return content
+  const unsaved = unsavedRequestOf(document_id)?.markdown
+  if (unsaved !== undefined) return unsaved
+  // Another computer may have changed it since this page read it
+  const stored = await fetchDocumentMarkdown(sessionId, document_id, get_url, isTranscript)
+  return stored || content || stored
+}
 
 function storedContent(text: string | null): NoteContent {
   const sections = [freeTextSection(text ?? '')]

@@ -10,6 +10,7 @@ import {
   createNoteDocument,
   documentSaveQueue,
   readNoteContent,
+  saveDocumentJson,
   sessionDocumentOf,
 } from '@/features/note/documents'
 import { blocksToMarkdown, newPrescribedMedicationsSection } from '@/features/note/sections'
@@ -67,6 +68,16 @@ it('adds to the JSON and the markdown after a running save, unpublishes the note
   await expect
     .poll(() => sessionDocumentOf(sessionOf(sessionId), documentId)?.publish.emr_webhook?.status)
     .toBe('unpublished')
+})
+
+it('adds to the text that another computer has saved since, in both formats', async () => {
+  const json = {
+    type: 'doc',
+    content: [{ type: 'paragraph', content: [{ type: 'text', text: 'Allergic' }] }],
+  }
+  await saveDocumentJson(sessionId, documentId, json)
+  expect(await copyToNote(sessionId, documentId, textCopy('Letter'))).toBe(true)
+  expect([markdownWrites().at(-1), await storedText()]).toEqual(Array(2).fill('Allergic\n\nLetter'))
 })
 
 it('distinguishes new, repeated and conflicting readings', async () => {

@@ -1,5 +1,4 @@
 import type { JSONContent } from '@tiptap/core'
-import { sessionOf, useAppStore } from '@/core/store'
 import {
   editorMarkdown,
   loadDocument,
@@ -11,10 +10,8 @@ import { getOpenEditor } from '@/features/note'
 import {
   awaitDocumentSaves,
   documentSaveQueue,
-  fetchDocumentMarkdown,
   inSaveOrder,
   saveMarkdownThenJson,
-  sessionDocumentOf,
   unsavedRequestOf,
 } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
@@ -34,22 +31,18 @@ async function saveUnsavedText(sessionId: string, documentId: string): Promise<b
   return !failed || documentSaveQueue(failed)
 }
 
-/** Null if either the JSON or the markdown can't be read. */
-async function readBothForms(sessionId: string, documentId: string) {
-  const { content: known, get_url } = sessionDocumentOf(sessionOf(sessionId), documentId) ?? {}
-  const [content, markdown] = await Promise.all([
-    loadDocument(sessionId, documentId),
-    known?.trim() ? known : fetchDocumentMarkdown(sessionId, documentId, get_url),
-  ])
-  if (content.status === 'error' || markdown === null) return null
-  if (content.status === 'empty') return { blocks: [], markdown }
+/**
+ * Null if it can't be read. The markdown is made from the blocks: the page's copy of it may lack what another computer has
+ * added, and the stored one may have this copy already, from an attempt that failed halfway.
+ */
+async function readStored(sessionId: string, documentId: string) {
+  const content = await loadDocument(sessionId, documentId)
+  if (content.status === 'error') return null
+  if (content.status === 'empty') return { blocks: [], markdown: '' }
   if (content.source === 'markdown')
     return { blocks: childrenOf(storedMarkdownToJson(content.initialValue)), markdown: content.initialValue }
   const blocks = childrenOf(content.initialJSON)
-  const text = markdown.trim() ? markdown : blocksToMarkdown(blocks)
-  // If only the markdown gets written, the next attempt starts from this again and adds nothing twice.
-  useAppStore.getState().setSessionV2Document(sessionId, documentId, { content: text })
-  return { blocks, markdown: text }
+  return { blocks, markdown: blocksToMarkdown(blocks) }
 }
 
 /** The returned function tells whether the doctor has typed into the document since this call. */
@@ -78,7 +71,7 @@ export async function mergeIntoDocument({
   if (!(await saveUnsavedText(sessionId, documentId))) return 'failed'
   const wasEdited = watchForEdits(sessionId, documentId)
   return inSaveOrder(documentId, async () => {
-    const stored = await readBothForms(sessionId, documentId)
+    const stored = await readStored(sessionId, documentId)
     if (!stored || wasEdited() || isPatientLeaving(sessionId)) return 'failed'
     const existing = stored.blocks.slice(
       0,
