@@ -23,9 +23,11 @@ export const PICKER_COUNTRIES = [
 export const countryByIso2 = (code: string): Country =>
   PICKER_COUNTRIES.find(({ iso2 }) => iso2 === code) ?? PICKER_COUNTRIES[0]!
 
+/** The first is what Enter takes: "+1" is not India, whose code only contains it. */
 export function searchCountries(text: string): Country[] {
   const query = text.trim().toLowerCase().replace(/^\+/, '')
+  const isMeant = ({ name, dialCode }: Country) => dialCode === query || name.toLowerCase().startsWith(query)
   return PICKER_COUNTRIES.filter(
     ({ name, dialCode }) => name.toLowerCase().includes(query) || dialCode.includes(query),
-  )
+  ).sort((a, b) => Number(isMeant(b)) - Number(isMeant(a)))
 }

@@ -37,5 +37,10 @@ it.each([
 it('finds countries by part of their name or dial code', () => {
   expect(searchCountries(' +97').map(({ name }) => name)).toContain('Nepal')
   expect(searchCountries('ZEAL').map(({ name }) => name)).toEqual(['New Zealand'])
-  expect(searchCountries('')[0]?.name).toBe('India')
+  expect(['', '+1', '65', 'ger'].map((text) => searchCountries(text)[0]?.name)).toEqual([
+    'India',
+    'Canada',
+    'Singapore',
+    'Germany',
+  ])
 })
