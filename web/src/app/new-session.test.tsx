@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, cleanup, render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
 import { BrowserRouter } from 'react-router'
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
@@ -161,12 +162,15 @@ it.each([
   sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
   const permission = later<'denied'>()
   vi.mocked(audioCapture).requestPermission.mockReturnValue(permission.promise)
+  await userEvent.keyboard('/Ravi')
   act(() => prepare(id))
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
   onTestFinished(() => void vi.useRealTimers())
   act(() => void window.dispatchEvent(new Event('focus')))
   await act(() => new Promise((resolve) => setTimeout(resolve, 50)))
   expect(store().sessionV2Ongoing.recording_session_id === id).toBe(isKept)
+  expect(sdk.cancelSession).toHaveBeenCalledTimes(isKept ? 0 : 1)
+  screen.getByDisplayValue('Ravi')
   await act(async () => permission.settle('denied'))
 })
 

@@ -32,12 +32,25 @@ interface NewSession {
   session_config?: SessionConfig | null | undefined
   /** Creates a session even if there is a recording session already. */
   force?: boolean | undefined
+  /** The unused session whose place the new one takes. */
+  replacedId?: string | undefined
   /** Also called if the service refuses at first and the doctor tries again. */
   onCreated?: ((sessionId: string) => void) | undefined
 }
 
-/** Emits when a session gets the service's id, and when the doctor tries again to create one that was refused. */
-export const sessionReplaced = new Listeners<[from: string, to: string]>()
+/** Emits when a session has got another id: the service's, or that of a new session in the place of an unused one. */
+export const sessionReplaced = new Listeners<[sessionId: string]>()
+
+const firstIds = new Map<string, string>()
+
+/** The id under which what the doctor has begun to enter for the session is kept. */
+export const firstIdOf = (sessionId: string) => firstIds.get(sessionId) ?? sessionId
+
+function changeId(from: string, to: string): void {
+  if (from === to) return
+  firstIds.set(to, firstIdOf(from))
+  sessionReplaced.emit(to)
+}
 
 type CreatedSession = Extract<
   Awaited<ReturnType<typeof scribeService.createSession>>,
@@ -140,7 +153,8 @@ async function create(request: NewSession): Promise<string | null> {
   const preferred = { input_languages, output_format_template, consultation_mode, model_type }
   const session_config = chosen ?? preferred
   latest = { localId, handoff, request: { encounter_id, onCreated }, preferred }
-  if (retried) sessionReplaced.emit(retried.localId, localId)
+  const replacedId = request.replacedId ?? retried?.localId
+  if (replacedId) changeId(replacedId, localId)
   const knownPatient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
   // An appointment whose recording never began must not be completed by this patient's.
@@ -246,7 +260,7 @@ function takeOver(
   const { session_id, upload_url, expires_at, created_at } = created
   const isWanted = isStillWanted(localId)
   rememberCreated(session_id)
-  if (session_id !== localId) sessionReplaced.emit(localId, session_id)
+  changeId(localId, session_id)
   store.setSessionV2Content(session_id, {
     phase: 'idle',
     patient_details: own.patient,

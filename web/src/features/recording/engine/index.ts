@@ -26,6 +26,7 @@ export { contextLinkChanges, ensureContextDocument, findContextDocument } from '
 export {
   createSession,
   dropFailedCreation,
+  firstIdOf,
   isBeingCreated,
   sessionReplaced,
   whenCreated,

@@ -1,7 +1,8 @@
 import { parseServiceTime } from '@common/service-time.ts'
 import { isBlankSession, recordingSessionId, sessionOf } from '@/core/store'
-import { createSession, sessionReplaced } from './create-session'
+import { createSession } from './create-session'
 import { waitsForRecording } from './recording-phase'
+import { removeRenewed } from './renew-session'
 import { loadSessionDetails } from './session-loader'
 import { isStarting, sessionsWithUpload } from './start-recording'
 
@@ -15,10 +16,10 @@ export async function replaceLeftOver(today: number): Promise<void> {
   // Another computer may have used it. Without a network, no other could be had.
   if ((await loadSessionDetails(sessionId).catch(() => null)) === null) return
   if (sessionId !== recordingSessionId() || !isLeftOver(sessionId, today)) return
-  const creation = createSession({ force: true })
-  // A pasted transcript may wait in its dialog
-  sessionReplaced.emit(sessionId, recordingSessionId())
-  await creation
+  const session_config = sessionOf(sessionId)?.session_config
+  const created = await createSession({ force: true, session_config, replacedId: sessionId })
+  // Otherwise each day would leave an empty one in the history
+  if (created) await removeRenewed(sessionId)
 }
 
 function isLeftOver(sessionId: string, today: number): boolean {

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { sessionReplaced } from '@/features/recording/engine'
+import { firstIdOf, sessionReplaced } from '@/features/recording/engine'
 
 export type UploadStep = 'voice' | 'transcript'
 
@@ -15,20 +15,13 @@ const EMPTY: UploadDraft = { audioFile: null, transcript: '', isSending: false, 
 /** By session. What was picked or pasted outlives the page: it can still fail when the doctor is with the next patient. */
 const useDrafts = create<Record<string, UploadDraft>>(() => ({}))
 
-/** For a session that took another's place: the id under which their common draft is kept. */
-const sharedIds = new Map<string, string>()
-const draftIdOf = (sessionId: string) => sharedIds.get(sessionId) ?? sessionId
-
-sessionReplaced.add((from, to) => {
-  sharedIds.set(to, draftIdOf(from))
-  changeUploadDraft(to, { failure: null })
-})
+sessionReplaced.add((sessionId) => changeUploadDraft(sessionId, { failure: null }))
 
 export const useUploadDraft = (sessionId: string) =>
-  useDrafts((drafts) => drafts[draftIdOf(sessionId)] ?? EMPTY)
+  useDrafts((drafts) => drafts[firstIdOf(sessionId)] ?? EMPTY)
 
 export function changeUploadDraft(sessionId: string, change: Partial<UploadDraft>): void {
-  const id = draftIdOf(sessionId)
+  const id = firstIdOf(sessionId)
   useDrafts.setState((drafts) => ({ [id]: { ...(drafts[id] ?? EMPTY), ...change } }))
 }
 

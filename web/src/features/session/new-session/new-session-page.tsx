@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { ErrorBoundary } from '@/core/startup'
 import { recordingSessionId, useAppStore } from '@/core/store'
 import { useToday, useWhenOnline } from '@/features/queue'
-import { replaceLeftOver } from '@/features/recording/engine'
+import { firstIdOf, replaceLeftOver } from '@/features/recording/engine'
 import { SessionScreen } from '../page/session-screen'
 import { detectUserRegion } from './detect-user-region'
 
@@ -21,9 +21,10 @@ export function NewSessionPage() {
     const unsubscribe = useAppStore.subscribe(() => {
       const id = recordingSessionId()
       if (id === lastId) return
-      const hadSession = lastId !== ''
+      // After a mere change of its id, the doctor may already be typing the patient's name
+      const isOther = lastId !== '' && firstIdOf(id) !== firstIdOf(lastId)
       lastId = id
-      if (hadSession) remount()
+      if (isOther) remount()
     })
     // If there is a recording session, clearing it causes the remount.
     const onStart = () => {

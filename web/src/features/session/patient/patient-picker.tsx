@@ -3,6 +3,7 @@ import { useAppStore, useSession, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { cn, onDemand, Popover, PopoverAnchor, PopoverContent, useLatest } from '@/core/ui'
 import { usePatientByOid, usePatientProfile } from '@/features/patient'
+import { firstIdOf } from '@/features/recording/engine'
 import { PatientChip } from './patient-chip'
 import { PatientSearchBox } from './search/patient-search-box'
 import { MIN_QUERY_LENGTH, usePatientSearch } from './search/use-patient-search'
@@ -33,7 +34,7 @@ export function PatientPicker(props: PatientPickerProps) {
     return () => clearTimeout(timer)
   }, [])
   // A form that was opened for one session must never save into another.
-  return <SessionPatientPicker key={props.sessionId} {...props} />
+  return <SessionPatientPicker key={firstIdOf(props.sessionId)} {...props} />
 }
 
 function SessionPatientPicker(props: PatientPickerProps) {
