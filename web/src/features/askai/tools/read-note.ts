@@ -2,13 +2,8 @@ import type { Editor } from '@tiptap/core'
 import { sessionOf, type SessionDocument } from '@/core/store'
 import { fitsInResult, type ClientToolContext } from '@/features/agent'
 import { editorMarkdown } from '@/features/editor'
-import {
-  committedRawTranscript,
-  fetchDocumentMarkdown,
-  FIXED_SESSION_TABS,
-  fixedTabForDocument,
-} from '@/features/note'
-import { unsavedRequestOf } from '@/features/note/documents'
+import { committedRawTranscript, FIXED_SESSION_TABS, fixedTabForDocument } from '@/features/note'
+import { readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument } from '@/features/recording/engine'
 import { getPendingSuggestions, NoteToolError } from '../suggestions'
 import {
@@ -185,7 +180,7 @@ async function storedText(
   const unsaved = unsavedRequestOf(document_id)?.markdown
   if (unsaved !== undefined) return unsaved
   // Another computer may have changed it since this page read it
-  const stored = await fetchDocumentMarkdown(sessionId, document_id, get_url, isTranscript)
+  const stored = await readDocumentMarkdown(sessionId, document_id, get_url, isTranscript)
   return stored || content || stored
 }
 

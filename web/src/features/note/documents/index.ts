@@ -12,7 +12,7 @@ export {
   unsavedContentOf,
   type NoteContent,
 } from './note-content'
-export { fetchDocumentMarkdown, loadDocumentContent } from './read-document'
+export { fetchDocumentMarkdown, loadDocumentContent, readDocumentMarkdown } from './read-document'
 export { fetchRecordDocument, ScribeRecordDocumentError, type RecordDocument } from './record-document'
 export {
   awaitDocumentSaves,

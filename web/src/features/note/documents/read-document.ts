@@ -5,25 +5,29 @@ import { useAppStore, type SessionDocument } from '@/core/store'
 import { readDocumentDetails } from './api'
 import { decodeMarkdown } from './document-markdown'
 
-/** A placeholder that only flashes is more distracting than one that stays a moment. */
-const SHORTEST_READ_MS = 500
-
 /**
  * A note's markdown: empty when nothing is stored, null when it could not be read. A transcript is stored unencoded
  * (`raw`), and one that is not there yet is null too.
  */
-export async function fetchDocumentMarkdown(
+export async function readDocumentMarkdown(
   sessionId: string,
   documentId: string,
   getUrl?: string | null,
   raw = false,
 ): Promise<string | null> {
-  const [stored] = await Promise.all([
-    readStored(sessionId, documentId, getUrl).catch(() => FAILED),
-    sleep(SHORTEST_READ_MS),
-  ])
+  const stored = await readStored(sessionId, documentId, getUrl).catch(() => FAILED)
   if (stored.text === null) return stored.missing && !raw ? '' : null
   return raw ? stored.text : decodeOrNull(stored.text)
+}
+
+const SHORTEST_READ_MS = 500
+
+/** The same for a note on screen, where a placeholder that only flashes is more distracting than one that stays a moment. */
+export async function fetchDocumentMarkdown(
+  ...document: Parameters<typeof readDocumentMarkdown>
+): Promise<string | null> {
+  const [markdown] = await Promise.all([readDocumentMarkdown(...document), sleep(SHORTEST_READ_MS)])
+  return markdown
 }
 
 /** Reads a transcript into the store. */
