@@ -51,11 +51,14 @@ it(
     await startRecording(prepared)
     const id = recordingSessionId()
     expect([id === prepared, sessionOf(id)?.phase]).toEqual([false, 'recording'])
+    const isContextClosed = () => sessionOf(id)?.ui.context_summary_loading
+    await vi.waitFor(() => expect(isContextClosed()).toBe(true), 10_000)
     await vi.waitFor(() => expect(sessionOf(id)!.documents).toHaveLength(1), 30_000)
     const [note] = sessionOf(id)!.documents
     expect(note?.document_name).toBe('Plan')
     expect(await fetchDocumentMarkdown(id, note!.document_id)).toBe('Check the feet')
     expect(await fetchDocumentMarkdown(id, findContextDocument(id)!.document_id)).toBe('Diabetic since 2019')
+    expect(isContextClosed()).toBe(false)
 
     await movePreparation(prepared, id)
     expect(sessionOf(prepared)?.documents).toHaveLength(1)

@@ -1,4 +1,4 @@
-import { sessionOf } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
 import { awaitDocumentSaves, fetchDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument, loadSessionDetails, removeRenewed } from '@/features/recording/engine'
@@ -9,12 +9,17 @@ import { prependToContext } from './prepend-to-context'
 
 /** Takes the context and the notes of a session that was prepared on an earlier day into the one that replaces it. */
 export async function movePreparation(from: string, to: string): Promise<void> {
+  // An open editor would save what is typed there over the context that arrives
+  const showLoading = (context_summary_loading: boolean) =>
+    useAppStore.getState().setSessionV2Ui(to, { context_summary_loading })
+  showLoading(true)
   // Another computer may have added to them since
   const isKnown = (await loadSessionDetails(from).catch(() => null)) !== null
   const notes = sessionOf(from)?.documents ?? []
   // A published note belongs to the earlier visit.
   const unpublished = notes.filter((note) => !note.publish.emr_webhook?.status)
-  const moved = [await copyContext(from, to), await copyContextLinks(from, to)]
+  const isContextMoved = await copyContext(from, to).finally(() => showLoading(false))
+  const moved = [isContextMoved, await copyContextLinks(from, to)]
   for (const note of unpublished) {
     await awaitDocumentSaves(note.document_id)
     moved.push((await copyNoteIntoSession(to, from, note)) !== null)
