@@ -38,9 +38,10 @@ export async function usageElsewhere(sessionId: string): Promise<'none' | 'used'
 }
 
 /**
- * Call before a recording. A session that was prepared on an earlier day would put that day on the note, and may take no
- * audio any more, nor does one that was deleted: its patient and appointment get a new one. Resolves to the session to
- * record into, or null on failure. `ownIds` gets the new session's local id, so that its start does not look superseded.
+ * Call before a recording, or before a visit is typed. A session that was prepared on an earlier day would put that day on
+ * the note, and may take no audio any more, nor does one that was deleted: its patient and appointment get a new one.
+ * Resolves to the session to record into, or null on failure. `ownIds` gets the new session's local id, so that its start
+ * does not look superseded.
  */
 export async function renewUnusable(
   sessionId: string,

@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
+import { startOfDay } from '@common/local-day.ts'
 import { sessionRoute } from '@/core/app-constants'
 import { getBlobStore, getPlatform } from '@/core/platform'
 import { recordingSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
@@ -9,7 +10,9 @@ import {
   alertDoctor,
   createSession,
   hasUnsentAudio,
+  isOutdated,
   isSessionBusy,
+  renewUnusable,
   startRecording,
   useEndVisit,
   useMicrophonePermission,
@@ -206,5 +209,17 @@ async function open(
   if (isBusy() || session?.user_status === 'commit' || session?.phase === 'output')
     return openPage(sessionRoute(sessionId))
   makeCurrentSession(sessionId)
+  if (!isCompleted && isFromEarlierDay(sessionId, item))
+    void renewUnusable(sessionId, new Set([sessionId]), false)
   openPage('/new-session')
+}
+
+/** Whether the visit is due today, but its session would put an earlier day on the first note that is typed there. */
+function isFromEarlierDay(sessionId: string, { full_date }: QueueItem): boolean {
+  const session = sessionOf(sessionId)
+  const isDueToday = startOfDay(full_date).getTime() === startOfDay().getTime()
+  // The partner's summary would miss the new session
+  return (
+    isDueToday && isOutdated(session) && !session?.documents.length && !session?.ui.context_summary_loading
+  )
 }
