@@ -127,7 +127,8 @@ export function configRoutes(base: string, doctor: SampleDoctor, templates: Temp
     letterhead: (side: string): ServiceResponse => {
       const picture = pictures.get(side)
       if (!picture) return problem(404, 'not_found', 'No letterhead was saved.')
-      return { headers: { 'content-type': picture.type }, body: picture.bytes }
+      const { type, bytes } = picture
+      return { headers: { 'content-type': type, 'content-length': `${bytes.length}` }, body: bytes }
     },
     routes: [
       { method: 'GET', path: `${base}/config/`, answer: read },

@@ -1,3 +1,5 @@
+import { withTimeLimit } from '@common/time-limit.ts'
+
 const REUSED_FOR_MS = 4 * 3_600_000
 
 let stamp = Date.now()
@@ -14,4 +16,24 @@ export function resetCacheBuster(): void {
 export function withCacheBuster(url: string): string {
   if (Date.now() - stamp > REUSED_FOR_MS) resetCacheBuster()
   return `${url}${url.includes('?') ? '&' : '?'}t=${stamp}`
+}
+
+const CHECK_LIMIT_MS = 2000
+/** By URL: the time and size of the image when it was last checked. */
+const versions = new Map<string, string>()
+
+/**
+ * Call before an image goes on paper: another computer may have replaced it a minute ago. Reads only the headers, and never
+ * throws. For storage that doesn't give them, the time above holds.
+ */
+export async function renewIfReplaced(url: string | null | undefined): Promise<void> {
+  if (!url) return
+  const response = await withTimeLimit(CHECK_LIMIT_MS, (signal) =>
+    fetch(url, { cache: 'no-store', credentials: 'omit', signal }),
+  ).catch(() => null)
+  void response?.body?.cancel()
+  if (!response?.ok) return
+  const version = ['last-modified', 'content-length'].map((name) => response.headers.get(name)).join()
+  if ((versions.get(url) ?? version) !== version) resetCacheBuster()
+  versions.set(url, version)
 }

@@ -1,3 +1,3 @@
-export { resetCacheBuster, withCacheBuster } from './cache-buster'
+export { renewIfReplaced, resetCacheBuster, withCacheBuster } from './cache-buster'
 export { broadcastPrintConfigUpdated, onPrintConfigUpdated } from './print-config-notice'
 export { useCompactPrint } from './use-compact-print'

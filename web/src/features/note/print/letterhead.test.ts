@@ -1,17 +1,16 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
-import { configureSDK } from '@/features/recording/engine'
+import { configureSDK, scribeService } from '@/features/recording/engine'
 import { getPrintHeaderFooter, LetterheadError } from './letterhead'
 
 let services: ServicesServer
-const ownHeader = { data: { header: { type: 'image', url: 'https://own.test/header', height: 2, width: 9 } } }
 
 beforeEach(async () => {
   services = await connectStandIns()
   configureSDK()
   HTMLImageElement.prototype.decode = vi.fn(async function (this: HTMLImageElement) {
-    if (this.src.startsWith('https://own.test/')) throw new Error('Not an image')
+    if (this.src.includes('/missing')) throw new Error('Not an image')
   })
 })
 
@@ -32,8 +31,28 @@ it("uses the profile's for a doctor without print settings", async () => {
   ])
 })
 
+it('downloads an image again that another computer has replaced', async () => {
+  const save = (bytes: string) =>
+    scribeService.updateConfig({
+      request_type: 'user',
+      data: {
+        header: { type: 'image', data: btoa(bytes), content_type: 'image/png', height: 30, width: 210 },
+      },
+    })
+  const clock = vi.spyOn(Date, 'now')
+  onTestFinished(() => clock.mockRestore())
+  const printed = async () => (await getPrintHeaderFooter()).headerImage
+  await save('Old')
+  const before = await printed()
+  clock.mockReturnValue(Date.now() + 60_000)
+  expect(await printed()).toBe(before)
+  await save('New number')
+  expect(await printed()).not.toBe(before)
+})
+
 it('leaves out an image that cannot be loaded', async () => {
-  services.fail({ path: '/config/', status: 200, body: ownHeader })
+  const header = { type: 'image', url: `${services.url}/content/missing`, height: 2, width: 9 }
+  services.fail({ path: '/config/', status: 200, body: { data: { header } } })
   const { headerImage, headerHeight, lacksImage } = await getPrintHeaderFooter()
   expect([headerImage, headerHeight, lacksImage]).toEqual([undefined, '2cm', true])
 })

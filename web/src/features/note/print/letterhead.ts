@@ -2,7 +2,7 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type PrintLayoutElement } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
-import { withCacheBuster } from '@/features/print'
+import { renewIfReplaced, withCacheBuster } from '@/features/print'
 import { getSDK, scribeService } from '@/features/recording/engine'
 
 /** Images are URLs, and the others are CSS lengths. */
@@ -71,6 +71,9 @@ async function readOrThrow<Response extends { ok: boolean; status_code: number }
 async function fromUserConfig(): Promise<PrintLetterhead> {
   const response = await readOrThrow(() => getSDK().sessions.getConfig(), 'get config for print')
   const { header, footer }: UserConfig = response.data ?? {}
+  await Promise.all(
+    [header, footer].map((element) => renewIfReplaced(element?.type === 'image' ? element.url : null)),
+  )
   return {
     headerImage: imageOf(header),
     footerImage: imageOf(footer),
@@ -95,6 +98,7 @@ async function fromDoctorProfile(): Promise<PrintLetterhead> {
     () => scribeService.getDoctorHeaderFooter({ doctor_oid }),
     'get doctor header footer',
   )
+  await Promise.all([data?.header_img, data?.footer_img].map(renewIfReplaced))
   return {
     headerImage: fresh(data?.header_img),
     footerImage: fresh(data?.footer_img),
