@@ -9,6 +9,8 @@ import { markOversizedBlocks } from './oversized-blocks'
 import { buildPage, buildPatientLine } from './print-html'
 
 export interface PrintedNote {
+  /** Whose name it has. */
+  patientOid: string | undefined
   /** One long page, for the review dialog. */
   previewHtml: string
   /** Whether an image of the letterhead could not be loaded, and is missing on the page. */
@@ -37,6 +39,7 @@ export async function previewDocument(
   const patientLine = buildPatientLine(sessionId)
   const options = { letterhead, patientLine, compact }
   return {
+    patientOid: sessionOf(sessionId)?.patient_details?.oid,
     previewHtml: buildPage(body, { ...options, mode: 'preview' }),
     lacksImage: letterhead.lacksImage ?? false,
     buildPdfHtml: () => markOversizedBlocks(buildPage(body, { ...options, mode: 'print' })),

@@ -45,17 +45,20 @@ function edit(text: string): Promise<boolean> {
   return save()
 }
 
-async function publish(): Promise<void> {
+/** `sinceReview` runs before the doctor presses "Publish". */
+async function publish(sinceReview?: () => Promise<unknown>): Promise<void> {
   openNotes.set(documentId, { getJson: () => json(), save: async () => true } as unknown as NoteViewHandle)
   const { result } = renderHook(() =>
     useReviewPublish(sessionId, { notes: openNotes, context: { current: null } }),
   )
   act(() => result.current.openReviewPublish({ tabId: documentId, documentId, noteType: 'Note' }))
   const printed = {
+    patientOid: sessionOf(sessionId)?.patient_details?.oid,
     previewHtml: '',
     lacksImage: false,
     buildPdfHtml: async () => result.current.review!.json!.content![0]!.content![0]!.text!,
   }
+  await sinceReview?.()
   await act(() => result.current.publishActiveNote(result.current.review!, printed, 'prescription'))
 }
 
@@ -148,7 +151,7 @@ it('publishes no version that was edited during the check for other changes, als
   const heldUntil = new Promise<void>((resolve) => (answer = resolve))
   services.fail({ method: 'GET', path: `/documents/${documentId}`, heldUntil, times: 1 })
   const publishing = publish()
-  await expect.poll(() => services.log.at(-1)!.status).toBe(0)
+  await expect.poll(() => services.log.some(({ status }) => status === 0)).toBe(true)
   await edit('10 mg')
   openNotes.clear()
   answer()
@@ -170,6 +173,16 @@ it('sends and publishes no version that another computer has changed meanwhile, 
   await reload()
   await publish()
   expect(await published()).toEqual(['10 mg', '10 mg'])
+})
+
+it('publishes no document with the name of a patient whom another computer has replaced since the review', async () => {
+  const body = JSON.stringify({ patient_details: { oid: 'p9', name: 'Another Patient' } })
+  const headers = { authorization: 'Bearer access', 'x-timezone': 'UTC' }
+  const url = `${services.url}/voice/recordings/v2/sessions/${sessionId}`
+  await publish(() => fetch(url, { method: 'PATCH', headers, body }))
+  expect(await published()).toBeNull()
+  await publish()
+  expect(await published()).toEqual(['5 mg', '5 mg'])
 })
 
 it('withdraws a version that another computer has published since the note was opened', async () => {

@@ -17,6 +17,7 @@ import {
   type VaultUploadForm,
 } from '@/features/note/publish'
 import { comparableContent, documentToSections } from '@/features/note/sections'
+import { refreshSessionPatient } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
 import { findNote, hasUnsavedChanges } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
@@ -104,12 +105,15 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       const [isOutdated, pdfHtml] = await Promise.all([
         refreshIfChangedElsewhere(sessionId, documentId),
         printed?.buildPdfHtml(),
+        refreshSessionPatient(sessionId),
       ])
+      // Somebody may have replaced the patient on another computer since the review opened
+      const isForAnother = printed && printed.patientOid !== sessionOf(sessionId)?.patient_details?.oid
       // The doctor may have typed since the review, and then left the note
       const saved = knownVersions.get(documentId)
       const current = views.notes.get(tabId)?.getJson() ?? (saved === savedBefore ? undefined : saved)
       const isChanged = current && json && comparableContent(current) !== comparableContent(json)
-      if (isOutdated || isChanged) return { ok: false, reason: 'changed' }
+      if (isOutdated || isChanged || isForAnother) return { ok: false, reason: 'changed' }
       const sections = json ? documentToSections(json) : []
       const result = await publishNote({ sessionId, documentId, sections, pdfHtml, vaultForm, documentType })
       isPublished = result.ok
