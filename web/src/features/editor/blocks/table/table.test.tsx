@@ -64,8 +64,11 @@ describe('catalogue cells', () => {
     const note = await openNote(tableOf('medication', [{}]))
     await userEvent.type(cell('Medicine'), 'met')
     await screen.findByRole('option', { name: /^Metronidazole/ }, { timeout: 10_000 })
-    await userEvent.type(cell('Medicine'), 'o{ArrowDown}{Enter}')
-    expect(note.attrs('medicationRow')[0]!.drug_name).toMatch(/^Metoprolol/)
+    await userEvent.type(cell('Medicine'), 'o{ArrowDown}')
+    // The search for "meto" would have returned by now
+    await act(() => new Promise((resolve) => setTimeout(resolve, 400)))
+    await userEvent.keyboard('{ArrowDown}{Enter}')
+    expect(note.attrs('medicationRow')[0]!.drug_name).toBe('Metoprolol 50 mg Tablet')
   })
 
   it('ignores a memory reply for a medicine that has been changed since', async () => {

@@ -45,6 +45,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   const [open, setOpen] = useState(false)
   const [typed, setTyped] = useState(false)
   const [highlight, setHighlight] = useState(-1)
+  /** The arrow keys have moved the highlight. */
+  const [choosing, setChoosing] = useState(false)
   /** The latest search that has returned. */
   const [search, setSearch] = useState<{ text: string; found: SearchResult[] }>()
   const [searching, setSearching] = useState(false)
@@ -54,7 +56,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   const query = value.trim()
   const searches = open && !disabled && !pills && query !== ''
 
-  useDebouncedSearch(searches ? query : undefined, SEARCH_DELAY_MS, async (text, signal) => {
+  // A list that changes between two arrow keys would give another medicine, or another strength
+  useDebouncedSearch(searches && !choosing ? query : undefined, SEARCH_DELAY_MS, async (text, signal) => {
     setSearching(true)
     signal.addEventListener('abort', () => setSearching(false))
     const found = (await props.searchFn?.(text, signedInDoctorId(), signal)) ?? []
@@ -79,6 +82,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   function close() {
     setOpen(false)
     setHighlight(-1)
+    setChoosing(false)
     setSearch(undefined)
   }
   usePressOutsideList(open, () => fieldRef.current?.parentElement, close)
@@ -95,6 +99,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
     if (step && shown && items.length) {
       event.preventDefault()
       setHighlight(Math.max(-1, Math.min(items.length - 1, highlight + step)))
+      setChoosing(true)
     } else if (event.key === 'Enter') {
       event.preventDefault()
       if (shown && items[highlight]) choose(highlight)
@@ -127,6 +132,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
               setTyped(true)
               setOpen(true)
               setHighlight(-1)
+              setChoosing(false)
             }}
             onFocus={() => setOpen(true)}
             onClick={() => setOpen(true)}
