@@ -23,11 +23,21 @@ const CHECK_LIMIT_MS = 2000
 const versions = new Map<string, string>()
 
 /**
- * Call before an image goes on paper: another computer may have replaced it a minute ago. Reads only the headers, and never
- * throws. For storage that doesn't give them, the time above holds.
+ * Call before a letterhead goes on paper: another computer may have replaced its images a minute ago. Checks those that have
+ * been printed before, and never throws. For storage that doesn't give the headers, the time above holds.
  */
-export async function renewIfReplaced(url: string | null | undefined): Promise<void> {
-  if (!url) return
+export async function renewReplacedImages(): Promise<void> {
+  await Promise.all(Array.from(versions.keys(), checkVersion))
+}
+
+/** The URL for an image that goes on paper. */
+export function printedImageUrl(url: string): string {
+  // Nothing waits for the first check, as the page has no older copy yet
+  if (!versions.has(url)) void checkVersion(url)
+  return withCacheBuster(url)
+}
+
+async function checkVersion(url: string): Promise<void> {
   const response = await withTimeLimit(CHECK_LIMIT_MS, (signal) =>
     fetch(url, { cache: 'no-store', credentials: 'omit', signal }),
   ).catch(() => null)

@@ -1,3 +1,3 @@
-export { renewIfReplaced, resetCacheBuster, withCacheBuster } from './cache-buster'
+export { printedImageUrl, renewReplacedImages, resetCacheBuster, withCacheBuster } from './cache-buster'
 export { broadcastPrintConfigUpdated, onPrintConfigUpdated } from './print-config-notice'
 export { useCompactPrint } from './use-compact-print'

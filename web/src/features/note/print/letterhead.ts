@@ -2,7 +2,7 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type PrintLayoutElement } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
-import { renewIfReplaced, withCacheBuster } from '@/features/print'
+import { printedImageUrl, renewReplacedImages } from '@/features/print'
 import { getSDK, scribeService } from '@/features/recording/engine'
 
 /** Images are URLs, and the others are CSS lengths. */
@@ -61,9 +61,10 @@ async function readOrThrow<Response extends { ok: boolean; status_code: number }
   read: () => Promise<Response>,
   label: string,
 ): Promise<Response> {
-  const response = await withAuthRetry(read, label).catch((cause: unknown) => {
+  const reading = withAuthRetry(read, label).catch((cause: unknown) => {
     throw new LetterheadError(label, { cause })
   })
+  const [response] = await Promise.all([reading, renewReplacedImages()])
   if (response.ok || response.status_code === 404) return response
   throw new LetterheadError(`${label}: ${response.status_code}`)
 }
@@ -71,9 +72,6 @@ async function readOrThrow<Response extends { ok: boolean; status_code: number }
 async function fromUserConfig(): Promise<PrintLetterhead> {
   const response = await readOrThrow(() => getSDK().sessions.getConfig(), 'get config for print')
   const { header, footer }: UserConfig = response.data ?? {}
-  await Promise.all(
-    [header, footer].map((element) => renewIfReplaced(element?.type === 'image' ? element.url : null)),
-  )
   return {
     headerImage: imageOf(header),
     footerImage: imageOf(footer),
@@ -84,7 +82,7 @@ async function fromUserConfig(): Promise<PrintLetterhead> {
   }
 }
 
-const fresh = (url: string | null | undefined) => (url ? withCacheBuster(url) : undefined)
+const fresh = (url: string | null | undefined) => (url ? printedImageUrl(url) : undefined)
 const imageOf = (element: PrintLayoutElement | null | undefined) =>
   element?.type === 'image' ? fresh(element.url) : undefined
 
@@ -98,7 +96,6 @@ async function fromDoctorProfile(): Promise<PrintLetterhead> {
     () => scribeService.getDoctorHeaderFooter({ doctor_oid }),
     'get doctor header footer',
   )
-  await Promise.all([data?.header_img, data?.footer_img].map(renewIfReplaced))
   return {
     headerImage: fresh(data?.header_img),
     footerImage: fresh(data?.footer_img),
