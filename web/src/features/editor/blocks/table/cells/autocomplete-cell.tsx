@@ -45,7 +45,7 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
   const [open, setOpen] = useState(false)
   const [typed, setTyped] = useState(false)
   const [highlight, setHighlight] = useState(-1)
-  /** The arrow keys have moved the highlight. */
+  /** The arrow keys have moved the highlight into the list. */
   const [choosing, setChoosing] = useState(false)
   /** The latest search that has returned. */
   const [search, setSearch] = useState<{ text: string; found: SearchResult[] }>()
@@ -98,8 +98,10 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
     const step = arrowStep(event.key)
     if (step && shown && items.length) {
       event.preventDefault()
-      setHighlight(Math.max(-1, Math.min(items.length - 1, highlight + step)))
-      setChoosing(true)
+      const next = Math.max(-1, Math.min(items.length - 1, highlight + step))
+      setHighlight(next)
+      // Back in the field, the search goes on: the list may lack what the doctor is looking for
+      setChoosing(next >= 0)
     } else if (event.key === 'Enter') {
       event.preventDefault()
       if (shown && items[highlight]) choose(highlight)
