@@ -2,6 +2,7 @@ import { useSortable } from '@dnd-kit/sortable'
 import { CSS } from '@dnd-kit/utilities'
 import { GripVertical, X } from 'lucide-react'
 import { memo, useMemo, useState, type PointerEvent } from 'react'
+import { singleClick } from '@/core/ui'
 import type { OrderedColumn } from '@/features/note/blocks'
 import { AttributeTextarea } from '../../node-views/attribute-field'
 import { mergeAttrs, typeIntoNode } from '../shared/view-node'
@@ -138,7 +139,7 @@ function ColumnHeaderCell({ entry, editable, locked, handlers, ...state }: Colum
           disabled={locked}
           onPointerEnter={() => !locked && handlers.onDeleteHover(true)}
           onPointerLeave={() => handlers.onDeleteHover(false)}
-          onClick={handlers.onDelete}
+          onClick={singleClick(handlers.onDelete)}
         >
           <X />
         </button>
