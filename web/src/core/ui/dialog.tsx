@@ -23,7 +23,7 @@ interface DialogContentProps extends Omit<ComponentProps<typeof Primitive.Conten
 }
 
 /** Dismissing a toast must not close the dialog and lose what was typed into it. */
-const isToast = (target: EventTarget | null) =>
+export const isToast = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-sonner-toaster]') !== null
 
 export function DialogContent({

@@ -20,7 +20,7 @@ export { Checkbox } from './checkbox'
 export { CommandSearch } from './command-search'
 export { ConfirmDialog } from './confirm-dialog'
 export { DatePickerCalendar } from './date-picker-calendar'
-export { Dialog, DialogClose, DialogContent, DialogTrigger } from './dialog'
+export { Dialog, DialogClose, DialogContent, DialogTrigger, isToast } from './dialog'
 export {
   DropdownMenu,
   DropdownMenuCheckboxItem,

@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore, type PatientRecord, type SessionContent } from '@/core/store'
 import { dobFromAge } from '@/features/patient'
 import { scribeService, whenCreated } from '@/features/recording/engine'
@@ -211,6 +212,7 @@ describe('searching', () => {
 describe('adding', () => {
   it('creates one patient however often the link fails, and then starts', async () => {
     patch.mockResolvedValueOnce(refused).mockResolvedValueOnce(refused)
+    const toasts = watchToasts()
     const { user, onStartRecording } = show()
     await user.keyboard('/Z{Enter}')
     const age = await screen.findByRole('textbox', { name: 'Age' })
@@ -222,6 +224,8 @@ describe('adding', () => {
     await user.type(age, '15.5')
     await user.click(await button('Save and start'))
     await waitFor(() => expect(warning()).toBe('Failed to link patient to session.'))
+    // Unlike the warning, this stays on screen
+    await waitFor(() => expect(toasts).toEqual(['The recording has not started']))
     await user.click(await button('Save patient'))
     await waitFor(() => expect(patch).toHaveBeenCalledTimes(2))
     expect(directory.updatePatient).not.toHaveBeenCalled()

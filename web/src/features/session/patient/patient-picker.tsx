@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { useAppStore, useSession, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { cn, onDemand, Popover, PopoverAnchor, PopoverContent, useLatest } from '@/core/ui'
+import { cn, isToast, onDemand, Popover, PopoverAnchor, PopoverContent, useLatest } from '@/core/ui'
 import { usePatientByOid, usePatientProfile } from '@/features/patient'
 import { firstIdOf } from '@/features/recording/engine'
 import { PatientChip } from './patient-chip'
@@ -150,7 +150,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
             trigger.current?.querySelector('button')?.focus()
         }}
         onInteractOutside={(event) => {
-          if (trigger.current?.contains(event.target as Node)) event.preventDefault()
+          if (trigger.current?.contains(event.target as Node) || isToast(event.target)) event.preventDefault()
         }}
       >
         {view === 'search' ? (

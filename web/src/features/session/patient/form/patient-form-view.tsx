@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { recordingSessionId, sessionOf, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
-import { isRecordingEndable, whenCreated } from '@/features/recording/engine'
+import { alertDoctor, isRecordingEndable, whenCreated } from '@/features/recording/engine'
 import { createPatient, unlinkPatient, updatePatient } from '../patient-actions'
 import type { PatientFormValues } from './form-values'
 import { PatientForm } from './patient-form'
@@ -23,6 +23,23 @@ async function hasMovedOn(sessionId: string, recordingId: string): Promise<boole
   const ownIds = [recordingId, await whenCreated(sessionId)]
   const currentId = recordingSessionId()
   return !ownIds.includes(currentId) || isRecordingEndable(sessionOf(currentId))
+}
+
+/** After "Save and start", the doctor may already be looking at the patient, believing that it is recording. */
+function warnNotStarted(): void {
+  const sessionId = recordingSessionId()
+  const isOver = () => {
+    const session = sessionOf(sessionId)
+    const hasPatient = Boolean(session?.patient_details ?? session?.ui.patient_being_linked)
+    return hasPatient || isRecordingEndable(session) || recordingSessionId() !== sessionId
+  }
+  if (isOver()) return
+  alertDoctor({
+    id: 'recording-not-started',
+    title: 'The recording has not started',
+    description: 'The new patient could not be added. Try again, or start without them.',
+    isOver,
+  })
 }
 
 /** The form, connected to the directory and the session. */
@@ -56,10 +73,11 @@ export function PatientFormView(props: PatientFormViewProps) {
     const isSaved = await run(
       patient ? updatePatient(sessionId, values, patient) : createPatient(sessionId, values, form.current),
     )
-    if (!isSaved || !andStart) return
+    if (!andStart) return
     // A late start would end the next patient's recording, and record their consultation into this session.
     if (await hasMovedOn(sessionId, recordingId)) logBlocked('start_recording', sessionId, 'superseded')
-    else onStartRecording?.()
+    else if (isSaved) onStartRecording?.()
+    else warnNotStarted()
   }
 
   return (
