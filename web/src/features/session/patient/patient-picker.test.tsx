@@ -90,6 +90,18 @@ describe('searching', () => {
     ])
   })
 
+  it('links none of several matches by an Enter that was pressed before they could be read', async () => {
+    directory.searchPatientByPrefix.mockResolvedValue([ravi, { ...ravi, oid: 'p2' }])
+    const { user } = show()
+    await user.keyboard('/rav')
+    await screen.findAllByRole('option', { name: /46 yrs/ })
+    await user.keyboard('{Enter}')
+    expect(patch).not.toHaveBeenCalled()
+    await user.keyboard('{ArrowDown}{Enter}')
+    await button(/^Edit patient details/)
+    expect(patch.mock.calls).toMatchObject([[{ patient_details: { oid: 'p2' } }, sessionId]])
+  })
+
   it('sends no age for a patient without a date of birth', async () => {
     directory.searchPatientByPrefix.mockResolvedValue([{ ...ravi, dob: '' }])
     const { user } = show()

@@ -19,6 +19,9 @@ function preloadViews(): void {
   for (const view of [PatientSearchResults, PatientFormView, AbhaPatientDialog]) view.preload()
 }
 
+/** Several matches that have just appeared can't have been read: Enter was meant to search. */
+const READING_MS = 400
+
 interface PatientPickerProps {
   sessionId: string
   disabled?: boolean
@@ -58,6 +61,10 @@ function SessionPatientPicker(props: PatientPickerProps) {
   const recent = useRecentPatients(isOpen && !patient)
   const search = usePatientSearch()
   const matches = useAppStore((state) => state.searchedPatientsList)
+  const matchedAt = useRef(-Infinity)
+  useEffect(() => {
+    matchedAt.current = matches.length > 1 ? performance.now() : -Infinity
+  }, [matches])
 
   const query = searchText.trim()
   const isShowingRecent = query.length < MIN_QUERY_LENGTH
@@ -101,6 +108,8 @@ function SessionPatientPicker(props: PatientPickerProps) {
     if (event.nativeEvent.isComposing || !['ArrowDown', 'ArrowUp', 'Enter'].includes(event.key)) return
     event.preventDefault()
     if (isSearching) return
+    if (event.key !== 'Enter') matchedAt.current = -Infinity
+    else if (performance.now() - matchedAt.current < READING_MS) return
     const active = list[activeIndex]
     if (event.key === 'ArrowDown') setActiveIndex(Math.min(activeIndex + 1, list.length + 1))
     else if (event.key === 'ArrowUp') setActiveIndex(Math.max(activeIndex - 1, 0))
