@@ -57,10 +57,9 @@ export async function readNoteContent(
   void finishWithdrawal(sessionId, documentId)
   const { tiptapJson, presignedUrl, failed } = await fetchDocument(sessionId, documentId)
   if (failed) return LOAD_FAILED
-  if (isRecord(tiptapJson) && isReadable(tiptapJson)) {
-    knownVersions.set(documentId, tiptapJson)
-    return contentFromJson(tiptapJson)
-  }
+  // Also for a blank note, which another computer may fill
+  knownVersions.set(documentId, isRecord(tiptapJson) ? tiptapJson : { type: 'doc', content: [] })
+  if (isRecord(tiptapJson) && isReadable(tiptapJson)) return contentFromJson(tiptapJson)
 
   const stored = presignedUrl ? await fetchDocumentMarkdown(sessionId, documentId, presignedUrl) : ''
   if (stored === null || (tiptapJson && !stored.trim())) return LOAD_FAILED

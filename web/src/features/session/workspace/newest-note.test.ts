@@ -12,12 +12,15 @@ const note = (text: string) => ({
   content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
 })
 
-it('reads a note again that another computer has changed, unless it has unsaved edits', async () => {
+it.each([
+  ['changed', note('5 mg')],
+  ['begun', null],
+])('reads a note again that another computer has %s, unless it has unsaved edits', async (_, stored) => {
   const services = await connectStandIns()
   configureSDK()
   await loadSessionDetails(sessionId)
   const { document_id } = (await createNoteDocument(sessionId, 'Prescription'))!
-  await saveDocumentJson(sessionId, document_id, note('5 mg'))
+  if (stored) await saveDocumentJson(sessionId, document_id, stored)
   await readNoteContent(sessionId, document_id)
   const reads = () =>
     services.log.filter(({ method, path }) => method === 'GET' && path.includes(document_id))
