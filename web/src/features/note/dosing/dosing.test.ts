@@ -69,6 +69,7 @@ describe('suggestions', () => {
     ['frequency', '0000', '0-0-0-0'],
     ['frequency', 'night', 'Slot: 0-0-1, 1-0-1 | Every: Every 2 weeks | Time of day: At bedtime (HS)'],
     ['frequency', '1-2 hourly', ''],
+    ['frequency', '3/day', ''],
     ['duration', '5', 'Days: 5 days | Weeks: 5 weeks | Months: 5 months'],
     ['duration', '2 years', '2 years'],
     ['duration', '181 days', ''],

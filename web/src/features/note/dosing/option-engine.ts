@@ -61,8 +61,11 @@ export function ruleResult(complete: boolean, ...labels: (string | undefined)[])
 const squashText = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
 
 const slotPattern = /^[01](-[01]){1,3}$/
-/** Two numbers with only a sign, a space or "to" between them, or a number that starts with its decimal point. */
-const compoundNumber = /\d(\W+|\s*to\s*)\d|(?<!\d)\.\d/
+/**
+ * Two numbers with only a sign, a space or "to" between them, a number that starts with its decimal point, or a rate such
+ * as "3/day", which isn't "every 3 days".
+ */
+const compoundNumber = /\d(\W+|\s*to\s*)\d|(?<!\d)\.\d|\d ?\/ ?[a-z]/i
 const meaningfulSign = /[^a-z0-9\s\-./(),]/i
 
 /**
