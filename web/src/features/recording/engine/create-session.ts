@@ -34,6 +34,8 @@ interface NewSession {
   force?: boolean | undefined
   /** The unused session whose place the new one takes. */
   replacedId?: string | undefined
+  /** The chat with the assistant that goes on in it. */
+  conversation_id?: string | null | undefined
   /** Also called if the service refuses at first and the doctor tries again. */
   onCreated?: ((sessionId: string) => void) | undefined
 }
@@ -165,6 +167,7 @@ async function create(request: NewSession): Promise<string | null> {
       phase: 'idle',
       patient_details: knownPatient,
       session_config,
+      conversation_id: request.conversation_id ?? null,
       ...(appointment && { additional_data: appointment }),
     })
     store.setRecordingSessionId(localId)
@@ -201,6 +204,7 @@ async function create(request: NewSession): Promise<string | null> {
     const tele_link = handoff?.teleLink ?? null
     takeOver(localId, created, { patient, session_config, tele_link, additional_data })
     if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)
+    if (request.conversation_id) void saveChat(session_id, request.conversation_id)
     onCreated?.(session_id)
     setTelemetrySession(session_id)
     telemetry.log({
@@ -221,6 +225,12 @@ async function create(request: NewSession): Promise<string | null> {
     return null
   }
 }
+
+const saveChat = (sessionId: string, conversationId: string) =>
+  withAuthRetry(
+    () => scribeService.setConversationId(sessionId, conversationId),
+    'patch conversation id',
+  ).catch(() => {})
 
 function reportRefusal(session_id: string, api_code: string | undefined, duration_ms: number): void {
   const network_online = navigator.onLine

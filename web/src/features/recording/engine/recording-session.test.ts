@@ -265,7 +265,7 @@ describe('a session that was prepared earlier', () => {
   const prepare = async (times: { created_at?: string; expires_at?: string }) => {
     store().setPendingQueueHandoff({ ...handoff('Meera'), appointmentId: 'a1', encounterId: 'e1' })
     const id = (await createSession())!
-    store().setSessionV2Content(id, times)
+    store().setSessionV2Content(id, { ...times, conversation_id: 'chat' })
     return id
   }
   const refuse = () => sdk.sessions.createSession.mockRejectedValueOnce(new Error('Offline'))
@@ -283,6 +283,7 @@ describe('a session that was prepared earlier', () => {
       phase: 'recording',
       patient_details: { username: 'Meera' },
       additional_data: { a_id: 'a1', encounter_id: 'e1' },
+      conversation_id: 'chat',
     })
   })
 

@@ -59,6 +59,7 @@ export async function renewUnusable(
   const creation = createSession({
     force: true,
     session_config: session.session_config,
+    conversation_id: session.conversation_id,
     encounter_id: fieldText(session.additional_data['encounter_id']),
     onCreated: (created) => sessionRenewed.emit(sessionId, created),
   })

@@ -16,8 +16,13 @@ export async function replaceLeftOver(today: number): Promise<void> {
   // Another computer may have used it. Without a network, no other could be had.
   if ((await loadSessionDetails(sessionId).catch(() => null)) === null) return
   if (sessionId !== recordingSessionId() || !isLeftOver(sessionId, today)) return
-  const session_config = sessionOf(sessionId)?.session_config
-  const created = await createSession({ force: true, session_config, replacedId: sessionId })
+  const { session_config, conversation_id } = sessionOf(sessionId)!
+  const created = await createSession({
+    force: true,
+    session_config,
+    conversation_id,
+    replacedId: sessionId,
+  })
   // Otherwise each day would leave an empty one in the history
   if (created) await removeRenewed(sessionId)
 }
