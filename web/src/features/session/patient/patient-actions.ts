@@ -110,9 +110,16 @@ async function findCreated({ fln = '', gen, dob, mobile = '' }: PatientFields): 
     'find created patient',
   )
   if (!Array.isArray(found)) return undefined
+  // A newborn's twin, who was seen before, differs in none of that
+  const sessions = Object.values(useAppStore.getState().sessionV2ContentById)
+  const seen = new Set(sessions.map((session) => session?.patient_details?.oid))
   return found.find(
     (one) =>
-      fullNameOf(one) === fln && one.gen === gen && one.dob === dob && mobile.endsWith(one.mobile ?? ''),
+      !seen.has(one.oid) &&
+      fullNameOf(one) === fln &&
+      one.gen === gen &&
+      one.dob === dob &&
+      mobile.endsWith(one.mobile ?? ''),
   )?.oid
 }
 

@@ -256,11 +256,14 @@ describe('adding', () => {
       directory.searchPatientByPrefix.mockResolvedValue([
         { ...body, oid: 'older namesake', dob: '1990-01-01' },
         { ...body, oid: 'other namesake', mobile: '9876543210' },
+        { ...body, oid: 'twin' },
         { ...body, oid: 'created' },
       ])
       throw new Error('timeout')
     })
     directory.searchPatientByPrefix.mockResolvedValue([])
+    const patient_details = { ...linkedRavi.patient_details, oid: 'twin' }
+    useAppStore.getState().setSessionV2Content('seen before', { patient_details })
     const { user } = show()
     await user.keyboard('/Zoya')
     await user.click(await screen.findByRole('option', { name: /as new patient/ }))
