@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 import { openApp } from './harness/app.ts'
 import { heldSessions } from './harness/consultation.ts'
+import { waitForFocus } from './harness/keyboard.ts'
 import { until } from './harness/until.ts'
 import { workspaceOf } from './harness/workspace.ts'
 
@@ -110,4 +111,16 @@ it('keeps typed context through a failed load, and links a past session', async 
   await tab('Session Context').click()
   await page.getByRole('button', { name: 'Remove session' }).waitFor()
   expect(await note.innerText()).toMatch(/^Diabetic since 2015\s+Fasting today\s*$/)
+
+  // A nurse adds to it at another computer
+  await note.click()
+  const { body } = services.log.findLast(({ path }) => path.endsWith('/documents?tiptap_json=true'))!
+  await fetch(`${services.url}/voice/api/v1/documents?tiptap_json=true`, {
+    method: 'POST',
+    headers: { authorization: 'Bearer access' },
+    body: body.replace('Fasting today', 'Allergic to penicillin'),
+  })
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await note.getByText('Allergic to penicillin').waitFor()
+  await waitForFocus(note)
 })

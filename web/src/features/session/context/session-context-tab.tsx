@@ -1,5 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import {
+  useCallback,
   useEffect,
   useImperativeHandle,
   useLayoutEffect,
@@ -15,8 +16,11 @@ import {
   buildNoteEditorExtensions,
   TiptapWysiwygEditor,
   useNoteEditorRegistration,
+  useReloadRequest,
   type NoteEditorHandle,
 } from '@/features/editor'
+import { findContextDocument } from '@/features/recording/engine'
+import { useNewestNote } from '../workspace/newest-note'
 import { ContextDraft, type EditorAccess } from './context-draft'
 import { ContextToolbar } from './context-toolbar'
 
@@ -41,10 +45,23 @@ export function SessionContextTab({ sessionId, ref }: SessionContextTabProps) {
   const isSeeding = useSession(sessionId, (session) => session?.ui.context_summary_loading ?? false)
   const [wasSeeding, setWasSeeding] = useState(false)
   if (isSeeding && !wasSeeding) setWasSeeding(true)
+
+  // A nurse may add to it at another computer while it is open here
+  const documentId = useSession(sessionId, () => findContextDocument(sessionId)?.document_id ?? '')
+  const [reloads, setReloads] = useState({ count: 0, hadFocus: false })
+  const reload = useCallback(() => {
+    const hadFocus = Boolean(document.activeElement?.closest('.scribe-editor'))
+    setReloads(({ count }) => ({ count: count + 1, hadFocus }))
+  }, [])
+  useNewestNote(sessionId, 'context', documentId)
+  useReloadRequest(sessionId, documentId, reload)
+
   // The editor remounts after a partner's summary has been written, so that it shows the summary.
   if (isSeeding) return <ContextLoadingPill />
   return (
     <ContextEditor
+      key={reloads.count}
+      takesFocus={reloads.hadFocus}
       ref={ref}
       sessionId={sessionId}
       whileLoading={wasSeeding ? <ContextLoadingPill /> : <SessionBodySkeleton />}
@@ -55,8 +72,9 @@ export function SessionContextTab({ sessionId, ref }: SessionContextTabProps) {
 function ContextEditor({
   sessionId,
   ref,
+  takesFocus,
   whileLoading,
-}: SessionContextTabProps & { whileLoading: ReactNode }) {
+}: SessionContextTabProps & { takesFocus: boolean; whileLoading: ReactNode }) {
   const editorRef = useRef<NoteEditorHandle>(null)
   const [extensions] = useState(buildNoteEditorExtensions)
   const [initialBlocks, setInitialBlocks] = useState<JSONContent[] | null>(null)
@@ -122,6 +140,7 @@ function ContextEditor({
           toolbarActions={<ContextToolbar sessionId={sessionId} />}
           onChange={() => draft.handleContextChange()}
           onBlur={() => void draft.save()}
+          onStartedUp={(editor) => takesFocus && editor.commands.focus('end')}
         />
       </div>
     </>
