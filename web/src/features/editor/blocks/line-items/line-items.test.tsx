@@ -180,10 +180,12 @@ describe('codes', () => {
   it.each([
     ['Weight', 'Weight loss'],
     ['ra', 'Rash'],
-  ])('does not complete "%s" to "%s"', async (text, name) => {
+    // The arrow key was pressed before the search returned
+    ['feve', 'Fever', '{ArrowDown}'],
+  ])('does not complete "%s" to "%s"', async (text, name, ...keys) => {
     const note = await openList('symptoms', { name: '', details: [] })
     await note.placeCaret('lineItemName')
-    await note.keys(text)
+    await note.keys(text, ...keys)
     await option(name)
     await note.keys('{Enter}')
     expect(note.texts('lineItemName')).toEqual([text])

@@ -25,6 +25,8 @@ export interface FieldState<Option> {
   forced: boolean
   /** Escape was the last action in the field. */
   cancelled: boolean
+  /** The highlight was moved for this text. */
+  moved: boolean
   /** The catalogue search results for exactly this text. */
   results: SearchResult[] | undefined
   options: readonly Option[]
@@ -38,6 +40,7 @@ export const outsideFields: FieldState<never> = {
   hidden: false,
   forced: false,
   cancelled: false,
+  moved: false,
   results: undefined,
   options: [],
   index: 0,
@@ -63,6 +66,7 @@ const flagChanges: Partial<Record<FieldRequest['type'], Partial<Flags>>> = {
   force: { forced: true, hidden: false },
   accept: { typed: false, forced: false, hidden: true, cancelled: false },
   cancel: { typed: false, forced: false, hidden: true, cancelled: true },
+  index: { moved: true },
 }
 
 /** Tab leaves a blank field blank: only the arrow keys choose one of the options that are offered there. */
@@ -73,7 +77,7 @@ export const isSameField = (previous: FieldState<unknown>, tr: Transaction, fiel
   previous.fieldPos !== undefined && tr.mapping.map(previous.fieldPos) === fieldPos
 
 /** The state after a transaction that leaves the caret or a selection in a field. */
-export function nextFieldState<Option>(
+export function nextFieldState<Option extends object>(
   previous: FieldState<Option>,
   tr: Transaction,
   key: PluginKey,
@@ -98,7 +102,10 @@ export function nextFieldState<Option>(
   }
   const options = flags.hidden ? [] : optionsOf(flags)
   const isListed = unchanged && !answered && previous.options.length > 0
-  const wanted = request?.type === 'index' ? request.index : isListed ? previous.index : preselect(options)
+  // Names that appear between an arrow key and Enter must not take the place of the typed text
+  const typedText = answered && flags.moved ? options.findIndex((option) => 'text' in option) : -1
+  const first = typedText < 0 ? preselect(options) : typedText
+  const wanted = request?.type === 'index' ? request.index : isListed ? previous.index : first
   return { ...flags, options, index: options[wanted] ? wanted : Math.max(0, options.length - 1) }
 }
 
