@@ -1,6 +1,8 @@
+import { startOfDay } from '@common/local-day.ts'
 import { changeSession, isBlankSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import type { QueueAppointment } from '@/features/queue'
 import {
+  isOutdated,
   isPartnerAgentSource,
   loadSessionDetails,
   markContextSynced,
@@ -24,9 +26,15 @@ export async function findReusableSession(
   // On a slow network, the doctor may click again while the session is being created
   if (appointmentIdOf(sessionOf(recordingSessionId())) === appointment.id)
     await whenCreated(recordingSessionId())
-  if (isReusable(recordingSessionId())) return { sessionId: recordingSessionId() }
+  const [link] = appointment.scribe_sessions
+  const latest = link?.txn_id
+  // Another computer may have begun today's in the place of one that was prepared on an earlier day
+  const isReplaced =
+    latest !== recordingSessionId() &&
+    (link?.created_at ?? 0) >= startOfDay().getTime() &&
+    isOutdated(sessionOf(recordingSessionId()))
+  if (isReusable(recordingSessionId()) && !isReplaced) return { sessionId: recordingSessionId() }
 
-  const latest = appointment.scribe_sessions[0]?.txn_id
   if (latest && isLinked(latest)) {
     if (!isReusable(latest))
       await loadSessionDetails(latest).catch((error: unknown) =>

@@ -234,6 +234,14 @@ it('opens a visit that was prepared on an earlier day in a session of today, unl
   await user.click(await screen.findByText(ravi.name))
   await waitFor(() => expect(recordingSessionId()).not.toBe('prepared'))
   expect(recordingSession(store())).toMatchObject({ patient_details, additional_data: { a_id: 'a1' } })
+
+  // Another computer has begun today's session
+  setRecordingSession('todays', { ...prepared, created_at: new Date().toISOString() })
+  setRecordingSession('prepared', prepared)
+  const links = [{ txn_id: 'todays', created_at: Date.now() }, { txn_id: 'prepared' }]
+  await deliver(appointment('a1', ravi.oid, { meta_data: { scribe_sessions: { me: links } } }))
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(recordingSessionId()).toBe('todays'))
 })
 
 it('warns when a card records into a session with context that its patient was unlinked from', async () => {
