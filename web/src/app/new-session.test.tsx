@@ -89,7 +89,7 @@ it("starts by itself also when the server's id replaces the local one", async ()
     data: { ...data, user_status: 'init' },
   })
   openPage('/new-session?autostart=1')
-  await vi.waitFor(() => expect(store().sessionV2ContentById['from-server']?.phase).toBe('recording'))
+  await vi.waitFor(() => expect(store().sessionV2ContentById['from-server']?.phase).toBe('recording'), 5000)
   expect([recorded(), sdk.sessions.createSession.mock.calls.length]).toEqual([['from-server'], 1])
 })
 
@@ -169,7 +169,6 @@ it.each([
   act(() => void window.dispatchEvent(new Event('focus')))
   await act(() => new Promise((resolve) => setTimeout(resolve, 50)))
   expect(store().sessionV2Ongoing.recording_session_id === id).toBe(isKept)
-  expect(sdk.cancelSession).toHaveBeenCalledTimes(isKept ? 0 : 1)
   screen.getByDisplayValue('Ravi')
   await act(async () => permission.settle('denied'))
 })

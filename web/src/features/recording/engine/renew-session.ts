@@ -58,6 +58,7 @@ export async function renewUnusable(
   store.setPendingQueueHandoff(handoffOf(sessionId, session))
   const creation = createSession({
     force: true,
+    replacedId: sessionId,
     session_config: session.session_config,
     conversation_id: session.conversation_id,
     encounter_id: fieldText(session.additional_data['encounter_id']),

@@ -1,8 +1,7 @@
 import { parseServiceTime } from '@common/service-time.ts'
 import { isBlankSession, recordingSessionId, sessionOf } from '@/core/store'
-import { createSession } from './create-session'
 import { waitsForRecording } from './recording-phase'
-import { removeRenewed } from './renew-session'
+import { renewUnusable } from './renew-session'
 import { loadSessionDetails } from './session-loader'
 import { isStarting, sessionsWithUpload } from './start-recording'
 
@@ -16,15 +15,7 @@ export async function replaceLeftOver(today: number): Promise<void> {
   // Another computer may have used it. Without a network, no other could be had.
   if ((await loadSessionDetails(sessionId).catch(() => null)) === null) return
   if (sessionId !== recordingSessionId() || !isLeftOver(sessionId, today)) return
-  const { session_config, conversation_id } = sessionOf(sessionId)!
-  const created = await createSession({
-    force: true,
-    session_config,
-    conversation_id,
-    replacedId: sessionId,
-  })
-  // Otherwise each day would leave an empty one in the history
-  if (created) await removeRenewed(sessionId)
+  await renewUnusable(sessionId, new Set([sessionId]), false)
 }
 
 function isLeftOver(sessionId: string, today: number): boolean {
