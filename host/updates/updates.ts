@@ -89,8 +89,9 @@ export function createUpdates(options: UpdatesOptions): Updates {
         else if (state.downloaded) pushReady()
       },
       failed(error) {
-        const wasBusy = state.installing || state.downloading || (state.downloaded && !state.staged)
-        Object.assign(state, { downloading: false, installing: false })
+        // `download` offers a failed download again, once the engine can start another
+        const wasBusy = state.installing || (state.downloaded && !state.staged)
+        state.installing = false
         if (!isReady()) state.downloaded = false
         if (wasBusy && state.available && isReady()) pushToAllWindows('desktop:update-ready')
         else if (wasBusy && state.available) pushAvailable()
