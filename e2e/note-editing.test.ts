@@ -267,6 +267,19 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   await note.getByLabel('Dosage', { exact: true }).first().dragTo(frequency)
   expect(await frequency.inputValue()).toBe(frequencyBefore)
 
+  // Typed after a click on a place without text, which left the caret where it was
+  const texts = () => note.locator('p, .line-item-name, .follow-up-date').allInnerTexts()
+  for (const place of ['.vital-row', '.scribe-table-header-cell']) {
+    await note.getByText('Rinse with warm salt water').click()
+    const before = await texts()
+    await note
+      .locator(place)
+      .first()
+      .click({ position: { x: 2, y: 2 } })
+    await page.keyboard.type('99')
+    expect(await texts(), place).toEqual(before)
+  }
+
   // What is typed after Tab in a table's last cell begins a new row
   await note.getByTitle('Add row').last().focus()
   await page.keyboard.type('Cetirizine')

@@ -63,6 +63,7 @@ export class EditorActivity {
     container.addEventListener('beforeinput', this.refuseUndoFromElsewhere, options)
     container.addEventListener('mousedown', this.focusEndFromBelow, options)
     container.addEventListener('mousedown', this.restoreCaret, { signal: connection.signal })
+    container.addEventListener('click', this.leaveTextElsewhere, { signal: connection.signal })
     // A press on a non-focusable element, or outside an open menu, also leaves the editor
     const onPress = ({ target }: Event) => {
       const isOutside = target instanceof Element && !wrapper.contains(target) && !target.closest(POPUPS)
@@ -150,6 +151,22 @@ export class EditorActivity {
   private restoreCaret = (): void => {
     const view = this.editor?.view
     if (view?.hasFocus() && !window.getSelection()?.rangeCount) view.focus()
+  }
+
+  /**
+   * A click on a label, a heading or a card's edge leaves the caret in some other text, perhaps out of sight, or moves
+   * it there. What is typed next was not meant for that text.
+   */
+  private leaveTextElsewhere = ({ target }: MouseEvent): void => {
+    if (!(target instanceof Element) || target.closest('button, input, textarea')) return
+    const block = target.closest('[data-node-view-wrapper]')
+    // ProseMirror moves the caret to the nearest text after the press
+    setTimeout(() => {
+      const selection = window.getSelection()
+      const field = document.activeElement?.closest('input, textarea')
+      const caret = field ?? (selection?.isCollapsed ? selection.anchorNode : null)
+      if (block?.isConnected && caret && !block.contains(caret)) this.dropFocus()
+    })
   }
 
   /**
