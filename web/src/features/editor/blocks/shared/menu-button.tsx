@@ -16,6 +16,8 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
   /** -1 unless the typed text finds one item. */
   const [highlight, setHighlight] = useState(0)
   const typed = useRef('')
+  /** Where the arrow keys start if the typed text finds several items. */
+  const firstFound = useRef(-1)
   const close = () => setOpen(false)
 
   function pick(index: number) {
@@ -40,9 +42,11 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
         // "Weight" finds "Body weight", but "PR" is the pulse rate and no "pressure"
         return name.startsWith(text) || (text.length > 2 && name.includes(` ${text}`))
       })
+      firstFound.current = items.indexOf(found[0]!)
       // "Sugar" may be the fasting or the random one
-      setHighlight(found.length === 1 ? items.indexOf(found[0]!) : -1)
-    } else if (step) setHighlight(wrapAround(highlight + step, items.length))
+      setHighlight(found.length === 1 ? firstFound.current : -1)
+    } else if (step && highlight < 0 && firstFound.current >= 0) setHighlight(firstFound.current)
+    else if (step) setHighlight(wrapAround(highlight + step, items.length))
     else if (key === 'Escape') close()
     else if (highlight >= 0) pick(highlight)
   }

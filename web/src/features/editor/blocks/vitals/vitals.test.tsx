@@ -31,6 +31,9 @@ it('adds the vital that is typed, not the first one', async () => {
   expect(note.attrs('vitalRow')).toHaveLength(1)
   await userEvent.keyboard('{Backspace>5/}Weight{Enter}')
   expect(note.attrs('vitalRow')).toMatchObject([{}, { vital_name: 'Body weight' }])
+  await userEvent.click(screen.getByRole('button', { name: 'Add vital' }))
+  await userEvent.keyboard('Sugar{ArrowDown>2/}{Enter}')
+  expect(note.attrs('vitalRow')[2]).toMatchObject({ vital_name: 'Random blood sugar (Mol/Vol)' })
 })
 
 it("keeps a card's value when it gets another vital, and leaves a blank card when it is removed", async () => {
