@@ -7,6 +7,7 @@ import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { sessionOf, useAppStore } from '@/core/store'
+import { typeAhead } from '@/core/ui'
 import { startRecording } from '@/features/recording/engine'
 import { NewSessionPage } from '@/features/session'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
@@ -152,6 +153,7 @@ function leaveForTwoMinutes(): void {
 it.each([
   ['replaces an empty session', false, () => {}],
   ['keeps a typed context', true, (id: string) => store().setDocSaveStatus(id, 'context', 'typing')],
+  ['keeps a note that is just being added', true, addNoteSlowly],
   ['keeps a recording that is just starting', true, (id: string) => void startRecording(id)],
 ])('%s when the next day begins', async (_name, isKept, prepare) => {
   openPage('/new-session')
@@ -169,9 +171,15 @@ it.each([
   act(() => void window.dispatchEvent(new Event('focus')))
   await act(() => new Promise((resolve) => setTimeout(resolve, 50)))
   expect(store().sessionV2Ongoing.recording_session_id === id).toBe(isKept)
-  screen.getByDisplayValue('Ravi')
+  if (!isKept) screen.getByDisplayValue('Ravi')
   await act(async () => permission.settle('denied'))
 })
+
+function addNoteSlowly(): void {
+  const note = later<null>()
+  onTestFinished(() => note.settle(null))
+  void typeAhead(note.promise)
+}
 
 /** The next session is created only once the returned function is called. */
 function holdCreation(): () => void {

@@ -3,7 +3,7 @@ import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getAuthTokens, getStorage } from '../platform'
 import { addLocalDataCleaner, clearLocalUserData, setTransport, type TransportResponse } from '../request'
-import { useAppStore } from '../store'
+import { recordingSessionId, useAppStore } from '../store'
 import { provideUserConfigSources, type UserConfig } from '../user-config'
 import { AuthGate } from './auth-gate'
 import { QueryClientRoot } from './query-client-root'
@@ -68,6 +68,17 @@ test('opens the latest session on start-up, with its details loaded', async () =
   start('/')
   await arrivesAt('/session?id=a%20b')
   expect(latestSession.loadSessionDetails).toHaveBeenCalledExactlyOnceWith('a b')
+})
+
+test('takes an empty latest session for the next patient, so that it is replaced on another day', async () => {
+  latestSession.getLatestSessionId.mockResolvedValue('empty')
+  latestSession.loadSessionDetails.mockImplementation(async (id: string) => {
+    useAppStore.getState().setSessionV2Content(id, { phase: 'idle' })
+    return 'init'
+  })
+  start('/')
+  await arrivesAt('/new-session')
+  expect(recordingSessionId()).toBe('empty')
 })
 
 test('opens the running recording on start-up', async () => {

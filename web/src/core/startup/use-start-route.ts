@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { sessionRoute } from '@/core/app-constants'
-import { useAppStore } from '../store'
+import { isBlankSession, recordingSessionId, sessionOf, useAppStore } from '../store'
 import { useLatest } from '../ui/use-latest'
 
 export interface LatestSession {
@@ -9,14 +9,21 @@ export interface LatestSession {
   loadSessionDetails: (sessionId: string) => Promise<unknown>
 }
 
-/** The page to open on start-up: the session being recorded, else the latest one, else a new one. */
+/** The page to open on start-up: the session being recorded, else the latest one unless that is empty, else a new one. */
 async function firstPage({ getLatestSessionId, loadSessionDetails }: LatestSession): Promise<string> {
-  if (useAppStore.getState().sessionV2Ongoing.recording_session_id) return '/new-session'
+  if (recordingSessionId()) return '/new-session'
   const latest = await getLatestSessionId()
   if (!latest) return '/new-session'
   // The session page retries whatever fails to load here.
   await loadSessionDetails(latest).catch(() => null)
-  return sessionRoute(latest)
+  // A start from the tray may have begun another session meanwhile
+  const isFree = sessionOf(latest) && isBlankSession(sessionOf(latest)) && window.location.pathname === '/'
+  if (!isFree) return sessionRoute(latest)
+  // Its page replaces it if it is of an earlier day
+  const store = useAppStore.getState()
+  store.setRecordingSessionId(latest)
+  store.setNewSessionId(latest)
+  return '/new-session'
 }
 
 /** Redirects to the start page or the onboarding once the user is known. */

@@ -1,5 +1,5 @@
 export { afterTyping, isTypingInTab } from './after-typing'
-export { takeTypedAhead, typeAhead } from './typing-ahead'
+export { isTypingAhead, takeTypedAhead, typeAhead } from './typing-ahead'
 export { cn } from './cn'
 export { controlLook } from './control'
 export { backdrop, menuItem, modalPanel } from './overlay'

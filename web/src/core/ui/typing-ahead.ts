@@ -1,5 +1,9 @@
 /** By the id of the note that they are for. */
 const fields = new Map<string, HTMLTextAreaElement>()
+let awaitedNotes = 0
+
+/** True while the service creates a note that will take what the doctor types. */
+export const isTypingAhead = () => awaitedNotes > 0
 
 /**
  * Takes what the doctor types while the service creates a note. The note's editor then fetches it. If there will be no
@@ -13,7 +17,8 @@ export async function typeAhead(newNote: Promise<string | null>): Promise<string
   field.tabIndex = -1
   document.body.append(field)
   field.focus({ preventScroll: true })
-  const id = await newNote
+  awaitedNotes++
+  const id = await newNote.finally(() => awaitedNotes--)
   if (id) fields.set(id, field)
   else field.remove()
   return id ? '' : field.value.trim()

@@ -18,10 +18,10 @@ export const isExpired = ({ expires_at }: SessionContent) => {
   return end !== null && end.getTime() <= Date.now()
 }
 
-export function isOutdated(session: SessionContent | undefined): boolean {
+export function isOutdated(session: SessionContent | undefined, today = startOfDay().getTime()): boolean {
   if (!waitsForRecording(session)) return false
   const created = parseServiceTime(session.created_at)
-  return isExpired(session) || (created !== null && created < startOfDay())
+  return isExpired(session) || (created !== null && created.getTime() < today)
 }
 
 /**

@@ -1,7 +1,6 @@
-import { parseServiceTime } from '@common/service-time.ts'
 import { isBlankSession, recordingSessionId, sessionOf } from '@/core/store'
-import { waitsForRecording } from './recording-phase'
-import { renewUnusable } from './renew-session'
+import { isTypingAhead } from '@/core/ui'
+import { isOutdated, renewUnusable } from './renew-session'
 import { loadSessionDetails } from './session-loader'
 import { isStarting, sessionsWithUpload } from './start-recording'
 
@@ -20,10 +19,8 @@ export async function replaceLeftOver(today: number): Promise<void> {
 
 function isLeftOver(sessionId: string, today: number): boolean {
   const session = sessionOf(sessionId)
-  if (!waitsForRecording(session) || !isBlankSession(session)) return false
-  const created = parseServiceTime(session.created_at)
+  if (!session || !isOutdated(session, today) || !isBlankSession(session)) return false
   // After a restart, nobody has read the text yet
   const mayHaveContext = session.context.some(({ content }) => content === null)
-  const isInUse = mayHaveContext || isStarting() || sessionsWithUpload.has(sessionId)
-  return created !== null && created.getTime() < today && !isInUse
+  return !mayHaveContext && !isTypingAhead() && !isStarting() && !sessionsWithUpload.has(sessionId)
 }
