@@ -31,6 +31,7 @@ it("records nobody under yesterday's patient, whom the doctor removes just befor
 it("takes a patient's history along only for the same patient", async () => {
   const add = vi.spyOn(scribeService, 'addSessionContext').mockResolvedValue({ ok: true, status_code: 200 })
   vi.spyOn(scribeService, 'cancelSession').mockResolvedValue({ success: true } as never)
+  vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: false, status_code: 503 })
   const { setSessionV2Content } = useAppStore.getState()
   const session_context = { past_sessions: [{ session_id: 'earlier' }], visits: [{ visit_id: 'v1' }] }
   const move = async (patient_details: typeof ravi) => {

@@ -5,6 +5,7 @@ import { changeSession, sessionOf, useAppStore, type DocumentSaveStatus } from '
 import type { NoteViewHandle } from '@/features/editor'
 import { awaitDocumentSaves, hasFailedSave } from '@/features/note/documents'
 import { fetchVaultUploadForm, publishNote } from '@/features/note/publish'
+import { scribeService } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { note, resetStore, setSession } from '../session.testing'
 import { useReviewPublish } from './use-review-publish'
@@ -50,6 +51,7 @@ async function publish(meanwhile = () => {}) {
 
 beforeEach(() => {
   vi.resetAllMocks()
+  vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: false, status_code: 503 })
   resetStore()
   setSession({ documents: [note('n1')] })
   text = 'Reviewed'
