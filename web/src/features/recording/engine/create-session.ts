@@ -38,6 +38,8 @@ interface NewSession {
   conversation_id?: string | null | undefined
   /** Also called if the service refuses at first and the doctor tries again. */
   onCreated?: ((sessionId: string) => void) | undefined
+  /** The caller records it at once. If the service refuses at first, the doctor's next try has to do the same. */
+  willRecord?: boolean | undefined
 }
 
 /** Emits when a session has got another id: the service's, or that of a new session in the place of an unused one. */
@@ -67,7 +69,7 @@ interface Creation {
   /** The queue's patient that it is for. */
   handoff: PendingQueueHandoff | null
   /** What a retry takes over. */
-  request: Pick<NewSession, 'encounter_id' | 'session_config' | 'onCreated'>
+  request: Pick<NewSession, 'encounter_id' | 'session_config' | 'onCreated' | 'willRecord'>
   /** The doctor's preferences at that time. */
   preferred: SessionConfig
 }
@@ -128,6 +130,7 @@ export function dropFailedCreation(): void {
       request: { ...latest.request, session_config: isKept ? session_config : undefined },
     }
     store.setPendingQueueHandoff(latest.handoff)
+    if (latest.request.willRecord) store.setAutoStartRecording(true)
   }
   store.clearSessionV2Content(failedId)
   store.clearRecordingSessionId()
@@ -149,12 +152,13 @@ async function create(request: NewSession): Promise<string | null> {
     encounter_id = handoff?.encounterId,
     session_config: chosen,
     onCreated,
+    willRecord,
   } = { ...retried?.request, ...request }
   const { input_languages, output_format_template, consultation_mode, model_type } =
     store.userLevelPreferences
   const preferred = { input_languages, output_format_template, consultation_mode, model_type }
   const session_config = chosen ?? preferred
-  latest = { localId, handoff, request: { encounter_id, onCreated }, preferred }
+  latest = { localId, handoff, request: { encounter_id, onCreated, willRecord }, preferred }
   const replacedId = request.replacedId ?? retried?.localId
   if (replacedId) changeId(replacedId, localId)
   const knownPatient = request.patient_details ?? handoff?.patient ?? null

@@ -13,7 +13,7 @@ import {
   type SessionContent,
 } from '@/core/store'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
-import { createSession, resumeInterruptedRecordings } from '@/features/recording/engine'
+import { createSession, dropFailedCreation, resumeInterruptedRecordings } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { QueueFeed } from './queue-feed'
@@ -94,6 +94,17 @@ describe('starting from a card', () => {
     await start()
     await screen.findByText('Recording...')
     expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
+  })
+
+  it('records when the doctor tries again after the session was refused', async () => {
+    sdk.sessions.createSession.mockResolvedValueOnce({ success: false, error: {} } as never)
+    const { user } = showSidebar('my_queue')
+    await deliver(appointment('a1', ravi.oid))
+    await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+    await waitFor(() => expect(recordingSession(store())?.phase).toBe('error'))
+    expect(store().autoStartRecording).toBe(false)
+    dropFailedCreation()
+    expect(store().autoStartRecording).toBe(true)
   })
 })
 

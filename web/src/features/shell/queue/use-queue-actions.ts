@@ -163,7 +163,8 @@ async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<str
     getBlobStore()
       .delete('', '')
       .catch(() => {})
-  const sessionId = await createSession({ encounter_id: item.encounter_id, patient_details: patient })
+  const { encounter_id } = item
+  const sessionId = await createSession({ encounter_id, patient_details: patient, willRecord: true })
   const failure = !sessionId && recordingSession(store())?.error?.message
   // The failed session's own page need not be on screen.
   if (failure) toast.error(failure)
