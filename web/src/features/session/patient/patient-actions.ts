@@ -5,6 +5,7 @@ import { canonicalJson } from '@common/canonical-json.ts'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
 import {
   changeSession,
+  isOnlyAnotherSessionOnScreen,
   namePatientIfElsewhere,
   sessionOf,
   useAppStore,
@@ -12,6 +13,7 @@ import {
   type SessionPatient,
 } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
+import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
 import { fullNameOf, patientOfSession, withPatientDirectory, type PatientFields } from '@/features/patient'
 import { whenCreated } from '@/features/recording/engine'
@@ -31,8 +33,15 @@ export function showPatientWarning(message: string): false {
   return false
 }
 
-const warnAbout = (sessionId: string, message: string) =>
-  showPatientWarning(namePatientIfElsewhere(sessionId, message))
+const toastId = (sessionId: string) => `patient-${sessionId}`
+
+/** Stays on screen if the doctor has gone on to the next patient, where nothing else tells that this one is missing. */
+function warnAbout(sessionId: string, message: string): false {
+  const text = namePatientIfElsewhere(sessionId, message)
+  if (!isOnlyAnotherSessionOnScreen(sessionId)) return showPatientWarning(text)
+  toast.error(text, { id: toastId(sessionId), untilDismissed: true })
+  return false
+}
 
 export function linkPatient(sessionId: string, patient: SessionPatient): Promise<boolean> {
   const run = { component: 'select_patient', failure: LINK_FAILED, patient }
@@ -223,6 +232,7 @@ async function runAction(
     return false
   }
   if (previous) previous.isReplaced = true
+  toast.dismiss(toastId(sessionId))
   const run: Run = { ...request, isReplaced: false, done: Promise.resolve(false) }
   setLatestRun(sessionId, run)
   const isNew = sessionId === useAppStore.getState().newSessionId

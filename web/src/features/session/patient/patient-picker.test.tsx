@@ -1,8 +1,14 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
-import { sessionOf, useAppStore, type PatientRecord, type SessionContent } from '@/core/store'
+import {
+  markSessionOnScreen,
+  sessionOf,
+  useAppStore,
+  type PatientRecord,
+  type SessionContent,
+} from '@/core/store'
 import { dobFromAge } from '@/features/patient'
 import { scribeService, whenCreated } from '@/features/recording/engine'
 import { later } from '@/features/recording/engine/sdk.testing'
@@ -88,6 +94,17 @@ describe('searching', () => {
         sessionId,
       ],
     ])
+  })
+
+  it('keeps a failure on screen if the doctor has gone on to another session', async () => {
+    const toasts = watchToasts()
+    patch.mockResolvedValue(refused)
+    const { user } = show()
+    onTestFinished(markSessionOnScreen('next'))
+    await user.keyboard('/rav')
+    await screen.findByRole('option', { name: /46 yrs/ })
+    await user.keyboard('{Enter}')
+    await waitFor(() => expect(toasts).toEqual(['Ravi Sample: Failed to link patient to session.']))
   })
 
   it('links none of several matches by an Enter that was pressed before they could be read', async () => {
