@@ -276,6 +276,8 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
       .locator(place)
       .first()
       .click({ position: { x: 2, y: 2 } })
+    // The caret leaves right after the click
+    await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
     await page.keyboard.type('99')
     expect(await texts(), place).toEqual(before)
   }
