@@ -25,7 +25,14 @@ export function useDocumentSave(ids: NoteIds) {
       save: ({ json, markdown }: NoteForms) => {
         const { sessionId, documentId, streamKey } = latest.current
         if (streamKey) setStreamContent(streamKey, json, markdown)
-        return documentSaveQueue({ sessionId, documentId, statusKey: streamKey, json, markdown })
+        return documentSaveQueue({
+          sessionId,
+          documentId,
+          statusKey: streamKey,
+          json,
+          markdown,
+          isTyped: true,
+        })
       },
     }),
     [latest],

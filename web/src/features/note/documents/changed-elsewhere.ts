@@ -1,7 +1,7 @@
 import { isRecord } from '@common/is-record.ts'
 import { useAppStore } from '@/core/store'
 import { loadSessionDetails } from '@/features/recording/engine'
-import { fetchDocument, knownVersions } from './document-json'
+import { confirmStoredVersion, fetchDocument, knownVersions } from './document-json'
 import { unsavedRequestOf } from './save-queue'
 
 export class ChangedElsewhereError extends Error {
@@ -27,7 +27,10 @@ export async function refreshIfChangedElsewhere(
   ])
   // An edit here may have been saved meanwhile
   if (known !== knownVersions.get(documentId) || !isRecord(stored) || isEdited()) return false
-  if (comparableContent(stored) === comparableContent(known)) return false
+  if (comparableContent(stored) === comparableContent(known)) {
+    confirmStoredVersion(documentId, known)
+    return false
+  }
   useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
   // For whether it is still published
   await loadSessionDetails(sessionId)

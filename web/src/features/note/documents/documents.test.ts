@@ -53,6 +53,49 @@ describe('reading a note', () => {
   })
 })
 
+it('keeps what another computer wrote while this one slept, and the text typed here in a note of its own', async () => {
+  const { server, documentId } = serveNote({ json: textDocument('Fever') })
+  vi.spyOn(scribeService, 'createDocument').mockResolvedValue({
+    ok: true,
+    status_code: 200,
+    data: { document_id: 'separate' },
+  })
+  const save = (text: string) =>
+    documentSaveQueue({
+      sessionId: 's1',
+      documentId,
+      json: textDocument(text),
+      markdown: text,
+      isTyped: true,
+    })
+  const savedTo = () =>
+    server.updates.filter((update) => update.tiptap_json).map((update) => update.document_id)
+  await readNoteContent('s1', documentId)
+  const hours = vi.spyOn(Date, 'now')
+  const sleep = () => hours.mockReturnValue(Date.now() + 3_600_000)
+
+  sleep()
+  expect(await save('Fever, cough')).toBe(true)
+  // The request arrives, but its answer is lost
+  server.refuses.write = 0
+  expect(await save('Fever, cough, rash')).toBe(false)
+  server.json = textDocument('Fever, cough, rash')
+  server.refuses = {}
+  sleep()
+  expect(await save('Fever and rash')).toBe(true)
+  expect(savedTo()).toEqual([documentId, documentId, documentId])
+
+  server.json = textDocument('Written at home')
+  sleep()
+  expect(await save('Fever and')).toBe(true)
+  expect(savedTo().slice(3)).toEqual(['separate'])
+  expect(sessionOf('s1')!.ui.pending_reload_doc_id).toBe(documentId)
+  expect(sessionOf('s1')!.documents.map(({ document_name }) => document_name)).toEqual([
+    'SOAP',
+    'SOAP (typed earlier)',
+  ])
+})
+
 it('takes no Wi-Fi login page for a transcript', async () => {
   const { server, documentId, record } = serveNote({ record: { content: 'Since Monday' } })
   server.body = '<!DOCTYPE html><p>Log in'

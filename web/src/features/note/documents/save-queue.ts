@@ -8,7 +8,7 @@ import {
   pendingWithdrawals,
   setLastSavedAt,
 } from '@/features/recording/engine'
-import { saveDocumentJson } from './document-json'
+import { saveDocumentJson, storedVersions } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
 import { retrySaveLater } from './save-retries'
@@ -23,7 +23,12 @@ export interface DocumentSaveRequest {
   markdown: string
   /** Text typed meanwhile is not part of this save, and still counts as unsaved after it. */
   preserveTyping?: boolean
+  /** The doctor's typing, in an editor that may have been open since before another computer changed the note. */
+  isTyped?: boolean
 }
+
+/** An open note is compared with the server's every minute, unless the computer sleeps or has no network. */
+const OUTDATED_MS = 180_000
 
 const queues = new Map<string, SerialQueue>()
 
@@ -127,7 +132,15 @@ export function discardUnsavedNotes(sessionId: string): void {
     if (request.sessionId === sessionId) discardUnsavedContent(documentId)
 }
 
-async function save({ sessionId, documentId, json, markdown }: DocumentSaveRequest): Promise<boolean> {
+async function save(request: DocumentSaveRequest): Promise<boolean> {
+  const { sessionId, documentId, json, markdown, isTyped } = request
+  const { confirmedAt = Infinity } = storedVersions.get(documentId) ?? {}
+  if (isTyped && json && Date.now() - confirmedAt > OUTDATED_MS) {
+    // Not needed for the first screen
+    const { saveBesideNewer } = await import('./save-beside-newer')
+    const isSaved = await saveBesideNewer({ ...request, json })
+    if (isSaved !== undefined) return isSaved
+  }
   const editUrl = sessionDocumentOf(sessionOf(sessionId), documentId)?.edit_url
   const done = await Promise.all([
     // Otherwise the medical record would keep a version that the doctor has changed

@@ -107,14 +107,18 @@ it('saves while the doctor stays in the tab', async () => {
   expect(writes().at(-1)).toBe('Diabetic\n\nPregnant')
 })
 
-it('keeps what another computer has written while the tab was open', async () => {
+it.each([
+  ['while the tab was open', false],
+  ['while this one slept with unsaved text', true],
+])('keeps what another computer has written %s', async (_when, isTypedBefore) => {
   const tab = await openTab()
+  if (isTypedBefore) tab.type('Fasting')
   const content = [paragraph('Diabetic'), paragraph('Allergic to penicillin')]
   await saveDocumentJson(sessionId, findContextDocument(sessionId)!.document_id, { type: 'doc', content })
-  const clock = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 60_000)
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
   onTestFinished(() => clock.mockRestore())
-  tab.type('Fasting')
-  await vi.waitFor(() => expect(tab.text()).toBe('Allergic to penicillin\n\nDiabetic\n\nFasting'))
+  if (!isTypedBefore) tab.type('Fasting')
+  await vi.waitFor(() => expect(tab.text()).toBe('Allergic to penicillin\n\nDiabetic\n\nFasting'), 9000)
   await tab.leave()
   expect(writes().at(-1)).toBe('Allergic to penicillin\n\nDiabetic\n\nFasting')
 })

@@ -48,13 +48,13 @@ export class ContextDraft {
   private stored: ContextText | undefined
   /** As this page has last read or written it. */
   private known: JSONContent[] = []
-  private changedAt = performance.now()
+  private changedAt = Date.now()
   private revision = 0
   private runningSave: { revision: number; result: Promise<boolean> } | undefined
   private readonly autosave = new AutosaveTimer(() => {
     // On a slow network the saves would pile up
     if (this.runningSave) this.autosave.restart()
-    else void this.save()
+    else void this.saveAfterPause()
   })
 
   constructor(sessionId: string) {
@@ -83,12 +83,19 @@ export class ContextDraft {
   }
 
   handleContextChange(): void {
-    const now = performance.now()
-    if (now - this.changedAt > PAUSE_MS) void this.addFromElsewhere()
-    this.changedAt = now
+    if (this.wasPaused()) void this.addFromElsewhere()
+    this.changedAt = Date.now()
     this.revision++
     this.setStatus('typing')
     this.autosave.restart()
+  }
+
+  private wasPaused = () => Date.now() - this.changedAt > PAUSE_MS
+
+  /** The timer is that late if the computer slept in between. */
+  private async saveAfterPause(): Promise<void> {
+    if (this.wasPaused()) await this.addFromElsewhere()
+    await this.save()
   }
 
   /**

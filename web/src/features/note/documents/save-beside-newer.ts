@@ -1,0 +1,54 @@
+import type { JSONContent } from '@tiptap/core'
+import { isRecord } from '@common/is-record.ts'
+import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
+import { comparableContent } from '../sections'
+import { fetchDocument, storedVersions } from './document-json'
+import { sessionDocumentOf } from './document-record'
+import { createNoteDocument } from './manage-notes'
+import {
+  discardUnsavedContent,
+  documentSaveQueue,
+  unsavedRequestOf,
+  type DocumentSaveRequest,
+} from './save-queue'
+
+/** By outdated version, the note that took what was typed into it. */
+const separateNotes = new WeakMap<object, string>()
+
+/**
+ * For edits that waited while this computer slept or had no network. If another one has changed the note meanwhile, they
+ * go into a note of their own, and the newer text stays. Resolves to undefined if nobody has, and the edits can be saved
+ * as usual.
+ */
+export async function saveBesideNewer(
+  request: DocumentSaveRequest & { json: JSONContent },
+): Promise<boolean | undefined> {
+  const { sessionId, documentId, json, markdown } = request
+  const outdated = storedVersions.get(documentId)
+  const { tiptapJson: stored, failed } = await fetchDocument(sessionId, documentId)
+  if (failed) return false
+  if (!outdated || !isRecord(stored)) return undefined
+  const newest = comparableContent(stored)
+  if ([json, ...outdated.candidates].some((version) => comparableContent(version) === newest))
+    return undefined
+
+  const name = `${sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'Note'} (typed earlier)`
+  const separateId =
+    separateNotes.get(outdated) ?? (await createNoteDocument(sessionId, name, 'notes'))?.document_id
+  if (!separateId) return false
+  separateNotes.set(outdated, separateId)
+  // After a failed write the queue keeps the content
+  await documentSaveQueue({ sessionId, documentId: separateId, json, markdown })
+  toast.warning(namePatientIfElsewhere(sessionId, 'This note was changed on another computer.'), {
+    id: `typed-earlier-${separateId}`,
+    description: `What you had typed here is in "${name}".`,
+    untilDismissed: true,
+  })
+  // Otherwise more was typed meanwhile, which goes the same way
+  if (unsavedRequestOf(documentId)?.json === json) {
+    discardUnsavedContent(documentId)
+    useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
+  }
+  return true
+}
