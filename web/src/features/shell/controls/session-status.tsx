@@ -1,7 +1,7 @@
 import { CircleCheck, CircleDashed, FileWarning, Mic, Pause } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { SessionPhase } from '@/core/enums'
-import { isRecordingEndable, type SessionContent } from '@/core/store'
+import { isRecordingEndable, mayRecordElsewhere, type SessionContent } from '@/core/store'
 import { Hint, Spinner } from '@/core/ui'
 
 const dot = 'grid size-4 place-items-center rounded-full [&_svg]:size-2.5'
@@ -54,9 +54,11 @@ const STATUS_OF_PHASE: Record<SessionPhase, keyof typeof displays> = {
   error: 'system_failure',
 }
 
-/** At its length limit, a recording waits for the doctor as in a pause. */
-export const statusOf = (session: SessionContent): keyof typeof displays =>
-  session.phase === 'error' && isRecordingEndable(session) ? 'paused' : STATUS_OF_PHASE[session.phase]
+export function statusOf(session: SessionContent): keyof typeof displays {
+  if (mayRecordElsewhere(session)) return 'in-progress'
+  // At its length limit, a recording waits for the doctor as in a pause
+  return session.phase === 'error' && isRecordingEndable(session) ? 'paused' : STATUS_OF_PHASE[session.phase]
+}
 
 /** A status as its icon, with the label as tooltip. */
 export function StatusIcon({ status, label }: { status: string; label?: string }) {

@@ -35,7 +35,6 @@ export function QueueList(props: QueueListProps) {
   const { actions, startingAppointment } = useQueueActions()
   const selectedId = useSelectedAppointmentId()
   const recordedId = useAppStore(recordedAppointmentId)
-  const phase = useAppStore((state) => recordingSession(state)?.phase)
   const status = useAppStore((state) => {
     const session = recordingSession(state)
     return session ? statusOf(session) : ''
@@ -81,14 +80,15 @@ export function QueueList(props: QueueListProps) {
             isOver ||
             completedIds.includes(id) ||
             appointment.scribe_sessions[0]?.completed ||
-            (isRecorded && phase === 'output')
+            (isRecorded && status === 'success')
+          const isInProgress = isRecorded && (isBusy || (status === 'in-progress' && !isCompleted))
           return (
             <QueueCard
               key={id}
               appointment={appointment}
               patientInfo={summaryOf(patients.get(appointment.patient_oid))}
               isPatientInfoPending={isPending(appointment)}
-              cardState={isRecorded && isBusy ? 'busy' : isCompleted ? 'completed' : 'idle'}
+              cardState={isInProgress ? 'busy' : isCompleted ? 'completed' : 'idle'}
               recordingPhaseStatus={isRecorded ? status : ''}
               isSelected={!isOver && id === selectedId}
               startingKind={startingAppointment?.id === id ? startingAppointment.kind : null}

@@ -295,6 +295,19 @@ it('shows a patient as waiting again when another computer has moved the session
   await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
 })
 
+it('shows a session that was prepared here as in progress while another computer records it', async () => {
+  showSidebar('my_queue')
+  setRecordingSession('s', {
+    additional_data: { a_id: 'a1' },
+    phase: 'output',
+    user_status: 'recording_started',
+  })
+  await deliver(appointment('a1', ravi.oid, linkedTo('s')))
+  await (await card(ravi.name)).findByLabelText('In Progress')
+  store().addCompletedQueueAppointment('a1')
+  await (await card(ravi.name)).findByLabelText('Session ended')
+})
+
 it('warns when the front desk replaces the patient of an appointment that has a session', async () => {
   const toasts = watchToasts()
   const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
