@@ -1,8 +1,13 @@
-import type { MouseEvent } from 'react'
+import type { KeyboardEvent, MouseEvent } from 'react'
+
+/** The button on which a letter was typed since it has the focus. */
+let typedOn: EventTarget | undefined
 
 /**
  * Event props for the box around buttons that accept or dismiss a suggestion. The next suggestion takes the place of a
  * settled one, so a double click would settle that too, unread. The mouse leaves the caret where it is.
+ *
+ * Tab leads here from the fields of a table. Whoever types on presses nothing with the space after the first word.
  */
 export const settleOnce = {
   onMouseDown(event: MouseEvent) {
@@ -10,5 +15,14 @@ export const settleOnce = {
   },
   onClickCapture(event: MouseEvent) {
     if (event.detail > 1) event.stopPropagation()
+  },
+  onFocusCapture() {
+    typedOn = undefined
+  },
+  onKeyDownCapture(event: KeyboardEvent) {
+    const { key, target, ctrlKey, metaKey } = event
+    if (key === ' ' || key === 'Enter') {
+      if (target === typedOn) event.preventDefault()
+    } else if (key.length === 1 && !ctrlKey && !metaKey) typedOn = target
   },
 }

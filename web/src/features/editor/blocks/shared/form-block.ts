@@ -40,13 +40,16 @@ export function formBlockProps(editor: Editor) {
   }
 }
 
+const SKIPPED_BY_TAB =
+  '.block-remove, [data-suggested-values-strip] button, [data-ask-ai-remove-row-strip] button'
+
 /**
- * Tab in a field skips the buttons that delete a row or a column: what is typed next would press them with its first
- * space. Shift+Tab stops there.
+ * Tab in a field skips the buttons that delete a row or a column, or accept what is suggested for it: what is typed next
+ * would press them with its first space. Shift+Tab stops there.
  */
-function skipRemoveButtons({ currentTarget, target }: KeyboardEvent): void {
+function skipRowButtons({ currentTarget, target }: KeyboardEvent): void {
   if (!(target instanceof Element) || !target.matches(FIELDS)) return
-  const buttons = currentTarget.querySelectorAll<HTMLElement>('.block-remove')
+  const buttons = currentTarget.querySelectorAll<HTMLElement>(SKIPPED_BY_TAB)
   const setTabIndex = (tabIndex: number) => {
     for (const button of buttons) button.tabIndex = tabIndex
   }
@@ -75,7 +78,7 @@ export function handleTab(place: NodePlace, event: KeyboardEvent): void {
   if (event.key !== 'Tab') return
   selectNextField(event)
   if (event.shiftKey) return
-  skipRemoveButtons(event)
+  skipRowButtons(event)
   const controls = event.currentTarget.querySelectorAll(`:is(button, ${FIELDS}):enabled`)
   const found = findViewNode(place)
   if (!found || event.target !== controls[controls.length - 1]) return

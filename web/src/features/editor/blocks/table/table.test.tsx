@@ -256,13 +256,19 @@ describe('rows and columns', () => {
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
   })
 
-  it('goes from a row to the next with Tab, not to the button that deletes the row', async () => {
-    await openNote(tableOf('procedure', [{}, {}]))
-    await userEvent.click(cell('Note'))
+  it('skips with Tab the buttons of a row, and presses none that accepts a suggestion with typed text', async () => {
+    const row = { drug_name: 'A', suggested_values: { duration: '3 days' } }
+    const note = await openNote(tableOf('medication', [row, {}], { aiSuggestions: [{ drug_name: 'B' }] }))
+    await userEvent.click(cell('Instructions'))
     await userEvent.tab()
-    expect(document.activeElement).toBe(cell('Procedure', 1))
+    expect(document.activeElement).toBe(cell('Medicine', 1))
     await userEvent.tab({ shift: true })
-    expect(document.activeElement).toBe(screen.getAllByTitle('Delete row')[0])
+    expect(document.activeElement).toBe(screen.getByLabelText('Dismiss 3 days'))
+    for (const button of screen.getAllByText('Accept all')) {
+      await act(async () => button.focus())
+      await userEvent.keyboard('Plenty of fluids{Enter}')
+    }
+    expect(note.attrs('medicationRow')).toMatchObject([{ ...row, duration: '' }, { drug_name: '' }])
   })
 
   it('undoes what was typed in one cell, not also in the cell before', async () => {
