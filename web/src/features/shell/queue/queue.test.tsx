@@ -96,12 +96,13 @@ describe('starting from a card', () => {
     expect(sdk.sessions.createSession).toHaveBeenCalledOnce()
   })
 
-  it('records when the doctor tries again after the session was refused', async () => {
+  it('warns until it records if the service refuses the session, and records at the next try', async () => {
+    const notify = vi.spyOn(getPlatform().notifier, 'show')
     sdk.sessions.createSession.mockResolvedValueOnce({ success: false, error: {} } as never)
     const { user } = showSidebar('my_queue')
     await deliver(appointment('a1', ravi.oid))
     await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
-    await waitFor(() => expect(recordingSession(store())?.phase).toBe('error'))
+    await waitFor(() => expect(notify.mock.lastCall?.[0]).toBe('The recording has not started'))
     expect(store().autoStartRecording).toBe(false)
     dropFailedCreation()
     expect(store().autoStartRecording).toBe(true)

@@ -166,8 +166,14 @@ async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<str
   const { encounter_id } = item
   const sessionId = await createSession({ encounter_id, patient_details: patient, willRecord: true })
   const failure = !sessionId && recordingSession(store())?.error?.message
-  // The failed session's own page need not be on screen.
-  if (failure) toast.error(failure)
+  // The failed session's own page need not be on screen, and the doctor may already be looking at the patient
+  if (failure)
+    alertDoctor({
+      id: 'recording-not-started',
+      title: 'The recording has not started',
+      description: failure,
+      isOver: isBusy,
+    })
   return sessionId
 }
 
