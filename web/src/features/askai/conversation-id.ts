@@ -1,15 +1,10 @@
-import { SerialQueue } from '@common/serial-queue.ts'
-import { withAuthRetry } from '@/core/request'
 import { changeSession, sessionOf } from '@/core/store'
 import { logAskAiEvent, telemetry } from '@/core/telemetry'
-import { keepWhileSaving, scribeService, whenCreated } from '@/features/recording/engine'
+import { saveConversation, whenCreated } from '@/features/recording/engine'
 import { askAiMediaCardStore } from './media-card-store'
 
 /** The session's chat was dropped. With no id at all, the page's own copy of the chat would be resumed. */
 export const DROPPED_CONVERSATION = ''
-
-/** A slow request must not put back the id that a later one replaced. */
-const saves = new SerialQueue()
 
 /** Remembers the agent conversation on the session, so that reopening the session resumes its chat. */
 export async function saveConversationId(sessionId: string, conversation_id: string): Promise<void> {
@@ -21,10 +16,7 @@ export async function saveConversationId(sessionId: string, conversation_id: str
 
   logAskAiEvent('conversation_save_requested', session_id, { conversation_id })
   try {
-    const save = () => scribeService.setConversationId(session_id, conversation_id)
-    const { success } = await keepWhileSaving(session_id, 'conversation_id', () =>
-      saves.run(() => withAuthRetry(save, 'patch conversation id')),
-    )
+    const { success } = await saveConversation(session_id, conversation_id)
     if (!success) logAskAiEvent('conversation_save_failed', session_id, { conversation_id })
   } catch (error) {
     const extra = { action: 'conversation_id_update', session_id }

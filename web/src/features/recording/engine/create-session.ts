@@ -19,6 +19,7 @@ import { setSessionError } from './session-error'
 import { endOtherRecordings } from './end-recording'
 import { isPartnerAgentSource, seedPartnerContext } from './partner-summary'
 import { releaseUnrecordedAppointment } from './release-appointment'
+import { saveConversation } from './save-conversation'
 import { scribeService } from './scribe-service'
 import { rememberCreated } from './session-loader'
 import { collectSystemInfo } from './system-info'
@@ -208,7 +209,7 @@ async function create(request: NewSession): Promise<string | null> {
     const tele_link = handoff?.teleLink ?? null
     takeOver(localId, created, { patient, session_config, tele_link, additional_data })
     if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)
-    if (request.conversation_id) void saveChat(session_id, request.conversation_id)
+    if (request.conversation_id) saveConversation(session_id, request.conversation_id).catch(() => {})
     onCreated?.(session_id)
     setTelemetrySession(session_id)
     telemetry.log({
@@ -229,12 +230,6 @@ async function create(request: NewSession): Promise<string | null> {
     return null
   }
 }
-
-const saveChat = (sessionId: string, conversationId: string) =>
-  withAuthRetry(
-    () => scribeService.setConversationId(sessionId, conversationId),
-    'patch conversation id',
-  ).catch(() => {})
 
 function reportRefusal(session_id: string, api_code: string | undefined, duration_ms: number): void {
   const network_online = navigator.onLine

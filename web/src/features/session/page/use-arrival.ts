@@ -51,26 +51,17 @@ export function useArrival(sessionId: string | undefined): void {
   }, [sessionId, preferencesKnown, recording, navigate, search, setSearch, isMounted])
 }
 
-const AWAY_MS = 60_000
-
 /** Another computer may have changed the session, such as its patient, while the doctor was away from this one. */
 export function useReadOnReturn(sessionId: string): void {
   useEffect(() => {
-    // Changes that were just made here may still be on their way to the service
-    let leftAt = Date.now()
-    const onLeave = () => void (leftAt = Date.now())
-    const stopWatching = onPageReturn(() => {
+    const onReturn = () => {
       const session = sessionOf(sessionId)
-      if (Date.now() - leftAt < AWAY_MS || !session?.created_at) return
       // The service's state would take the place of a failure, and of its "Try again"
-      if (isSessionBusy(session) || session.phase === 'error') return
+      if (!session?.created_at || isSessionBusy(session) || session.phase === 'error') return
       loadSessionDetails(sessionId).catch(() => {})
-    })
-    window.addEventListener('blur', onLeave)
-    return () => {
-      stopWatching()
-      window.removeEventListener('blur', onLeave)
     }
+    // Changes that were made here less than a minute ago may still be on their way to the service
+    return onPageReturn(onReturn, true)
   }, [sessionId])
 }
 

@@ -10,7 +10,7 @@ import { linkPatient, unlinkPatient } from './patient-actions'
 vi.mock('@/features/note/documents', () => ({
   withdrawPublished: vi.fn(async () => true),
   finishWithdrawal: vi.fn(),
-  fetchDocumentMarkdown: async () => 'Potassium: 4.4',
+  readDocumentMarkdown: async () => 'Potassium: 4.4',
 }))
 vi.mock('@/features/askai/suggestions', () => ({
   dropSuggestions: vi.fn(),

@@ -24,8 +24,8 @@ export async function warnOfContext(sessionId: string, previousName: string): Pr
   if (!context) return
   const { document_id, get_url } = context
   const readStored = async () => {
-    const { fetchDocumentMarkdown } = await import('@/features/note/documents')
-    return fetchDocumentMarkdown(sessionId, document_id, get_url)
+    const { readDocumentMarkdown } = await import('@/features/note/documents')
+    return readDocumentMarkdown(sessionId, document_id, get_url)
   }
   // A nurse may have typed it on another computer, so that this page has not read it
   const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
