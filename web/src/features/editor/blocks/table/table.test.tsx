@@ -177,6 +177,21 @@ describe('dropdown and picker cells', () => {
     expect([note.attrs('medicationRow')[0]!.frequency, cell('Frequency').value]).toEqual([stored, shown])
   })
 
+  it("keeps the chosen dose if the medicine's form arrives before Enter", async () => {
+    const note = await openNote(tableOf('medication', [{}]))
+    let release = () => {}
+    serveCatalogue(() => new Promise((resolve) => (release = resolve)))
+    const medicine = { drug_name: 'Amoxil', medication_id: 'med-amoxicillin-500-mg-capsule' }
+    const { pos } = note.find('medicationRow')[0]!
+    await act(async () => note.editor.view.dispatch(note.editor.state.tr.setNodeMarkup(pos, null, medicine)))
+    await userEvent.click(cell('Dosage'))
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+    release()
+    await screen.findByText('Amoxicillin')
+    await userEvent.keyboard('{Enter}')
+    expect(note.attrs('medicationRow')[0]!.dosage).toBe('1 tablet')
+  })
+
   it('types over the value of a dropdown that gets the focus', async () => {
     const note = await openNote(tableOf('medication', [{ dosage: '1 tablet' }]))
     await act(async () => cell('Dosage').focus())

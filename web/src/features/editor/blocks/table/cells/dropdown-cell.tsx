@@ -3,7 +3,7 @@ import { useEffect, useId, useRef, useState, useSyncExternalStore, type Keyboard
 import { cn } from '@/core/ui'
 import type { TableColumn } from '@/features/note/blocks'
 import { onOneLine } from '../../../node-views/attribute-field'
-import { OptionListPopup, usePressOutsideList } from '../../../popups'
+import { OptionListPopup, usePressOutsideList, type OptionListItem } from '../../../popups'
 import { isComposing } from '../../shared/form-block'
 import { comboboxAttributes, fieldAttributes, type CellFieldProps } from './cell-field'
 
@@ -34,6 +34,8 @@ export function DropdownCell(props: DropdownCellProps) {
   const inputRef = useRef<HTMLTextAreaElement>(null)
   const [open, setOpen] = useState(false)
   const [highlight, setHighlight] = useState(-1)
+  /** What was listed when the highlight was moved. */
+  const [listed, setListed] = useState<OptionListItem[]>([])
   const [draft, setDraft] = useState<Draft>()
 
   // An undo, or a change by Ask AI, replaces the draft
@@ -58,8 +60,14 @@ export function DropdownCell(props: DropdownCellProps) {
       options.map((label) => ({ key: `${group ?? ''}:${label}`, label, group, selected: label === value })),
     )
   }
-  const items = open && !disabled ? itemsFor(draft?.text ?? '') : []
+  // A medicine's form may arrive between an arrow key and Enter: "1 tablet" would become "2 capsules"
+  const items = !open || disabled ? [] : highlight >= 0 ? listed : itemsFor(draft?.text ?? '')
   const canonical = (text: string) => normalizeValue?.(text, optionsKey) ?? text
+
+  function moveHighlight(index: number) {
+    setHighlight(index)
+    setListed(items)
+  }
 
   /** Closes the list. Without `text`, commits what was typed. */
   function finish(text = draft && canonical(draft.text)) {
@@ -75,8 +83,8 @@ export function DropdownCell(props: DropdownCellProps) {
     const { key } = event
     if (key === 'Enter' || key === 'ArrowDown' || (key === 'ArrowUp' && items.length)) event.preventDefault()
     if (key === 'ArrowDown' && !open) setOpen(true)
-    else if (key === 'ArrowDown') setHighlight(Math.min(items.length - 1, highlight + 1))
-    else if (key === 'ArrowUp') setHighlight(Math.max(-1, highlight - 1))
+    else if (key === 'ArrowDown') moveHighlight(Math.min(items.length - 1, highlight + 1))
+    else if (key === 'ArrowUp') moveHighlight(Math.max(-1, highlight - 1))
     else if (key === 'Enter' || key === 'Tab') finish(items[highlight]?.label)
     else if (key === 'Escape') finish(draft?.before)
   }
@@ -133,7 +141,7 @@ export function DropdownCell(props: DropdownCellProps) {
           items={items}
           index={highlight}
           onSelect={(index) => finish(items[index]?.label)}
-          onHover={setHighlight}
+          onHover={moveHighlight}
           onDismiss={() => finish()}
         />
       )}
