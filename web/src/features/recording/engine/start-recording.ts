@@ -33,6 +33,9 @@ const START_FAILED = 'Failed to start recording. Please try again.'
 /** Sessions that get an audio file or a pasted transcript. A recording beside it would be refused, or mixed with it. */
 export const sessionsWithUpload = new Set<string>()
 
+/** Sessions whose deletion is under way. It would delete a recording or a note that is begun in them, too. */
+export const sessionsBeingDeleted = new Set<string>()
+
 interface Start {
   /** True if the doctor has switched to another session since this start was requested. */
   isSuperseded: () => boolean
@@ -64,6 +67,8 @@ export async function startRecording(sessionId: string): Promise<void> {
       sessionId,
       'This session already has an audio file or a transcript. Start a new session to record.',
     )
+  if (sessionsBeingDeleted.has(sessionId))
+    return failStart(sessionId, 'This session is being deleted. Start a new one.')
   const isSuperseded = () => !ownIds.has(recordingSessionId())
   const done = start(sessionId, ownIds, isSuperseded).finally(() => (startInFlight = null))
   startInFlight = { isSuperseded, done }

@@ -8,6 +8,7 @@ import {
   getAppointmentIdForSession,
   getSDK,
   isSessionBusy,
+  sessionsBeingDeleted,
   unlinkSessionFromAppointment,
 } from '@/features/recording/engine'
 import type { PastSessionItem } from './transaction-history'
@@ -26,10 +27,12 @@ export async function deleteSession(
   if (isBeingRecorded) discardSessionById(txn_id, () => {}, 'session_history')
   list.removeSession(txn_id)
 
+  sessionsBeingDeleted.add(txn_id)
   const { ok: isDeleted } = await withAuthRetry(
     async () => getSDK().sessions.deleteSession({ txn_id }),
     'delete session',
   ).catch(() => ({ ok: false }))
+  sessionsBeingDeleted.delete(txn_id)
   // The discard reloaded the list while the service still had the session.
   if (!isDeleted || isBeingRecorded) list.reload()
   if (!isDeleted) {

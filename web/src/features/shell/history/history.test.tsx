@@ -3,7 +3,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { newSessionDocument, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { documentSaveQueue, finishAllSaves, hasAgentRun, startAgentRun } from '@/features/note'
-import { discardSessionById, pollUntilProcessed } from '@/features/recording/engine'
+import { discardSessionById, pollUntilProcessed, startRecording } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { useSessionHistory } from './use-session-history'
@@ -252,6 +252,19 @@ describe('deleting', () => {
     const polls = [pollUntilProcessed('s0'), pollUntilProcessed('s0')]
     await deleteFirst()
     expect(await Promise.all(polls)).toEqual(['failed', 'failed'])
+  })
+
+  it('starts no recording that would be deleted with it', async () => {
+    const patient_details = { oid: '', username: 'Patient 0', age: 0, biologicalSex: '' }
+    setRecordingSession('s0', { created_at: '1', patient_details })
+    const deletion = later<{ ok: boolean; status_code: number }>()
+    deleteSession.mockReturnValueOnce(deletion.promise)
+    await deleteFirst()
+    await startRecording('s0')
+    expect(useAppStore.getState().warningMessage).toBe('This session is being deleted. Start a new one.')
+    expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
+    deletion.settle({ ok: true, status_code: 200 })
+    await waitFor(() => expect(sessionOf('s0')).toBeUndefined())
   })
 
   it('restores the session when the request gets no response', async () => {

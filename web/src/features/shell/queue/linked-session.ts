@@ -7,6 +7,7 @@ import {
   loadSessionDetails,
   markContextSynced,
   seedPartnerContext,
+  sessionsBeingDeleted,
   whenCreated,
 } from '@/features/recording/engine'
 import { hasPendingUnlink } from '../pending-session-unlinks'
@@ -18,7 +19,8 @@ export async function findReusableSession(
   appointment: QueueAppointment,
 ): Promise<{ sessionId: string } | 'none' | 'load-failed'> {
   const { loggedInUserDetails, sessionV2ContentById } = useAppStore.getState()
-  const isLinked = (id: string) => !hasPendingUnlink(id, loggedInUserDetails?.oid ?? '')
+  const isLinked = (id: string) =>
+    !sessionsBeingDeleted.has(id) && !hasPendingUnlink(id, loggedInUserDetails?.oid ?? '')
   const isReusable = (id: string) => {
     const session = sessionOf(id)
     return appointmentIdOf(session) === appointment.id && session?.created_at !== '' && isLinked(id)

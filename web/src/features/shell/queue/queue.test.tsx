@@ -13,7 +13,12 @@ import {
   type SessionContent,
 } from '@/core/store'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
-import { createSession, dropFailedCreation, resumeInterruptedRecordings } from '@/features/recording/engine'
+import {
+  createSession,
+  dropFailedCreation,
+  resumeInterruptedRecordings,
+  sessionsBeingDeleted,
+} from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
 import { QueueFeed } from './queue-feed'
@@ -210,11 +215,14 @@ it("never replaces a session that was begun while the appointment's was loading"
 
 it.each([
   [
-    "for another patient than the card's",
+    "was prepared for another patient than the card's",
     { oid: meera.oid, username: meera.name, age: 34, biologicalSex: 'F' },
   ],
-  ['for the patient, who was unlinked', null],
-])('never reuses a session that was prepared %s', async (_name, patient_details) => {
+  ['was prepared for the patient, who was unlinked', null],
+  ['is being deleted', { oid: ravi.oid, username: ravi.name, age: 46, biologicalSex: 'M' }],
+])('never reuses a session that %s', async (name, patient_details) => {
+  if (name === 'is being deleted') sessionsBeingDeleted.add('prepared')
+  onTestFinished(() => sessionsBeingDeleted.clear())
   const { user } = showSidebar('my_queue')
   setRecordingSession('prepared', { additional_data: { a_id: 'a1' }, patient_details })
   await deliver(appointment('a1', ravi.oid, linkedTo('prepared')))
