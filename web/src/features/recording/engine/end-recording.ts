@@ -18,6 +18,7 @@ import { releaseRecording } from './live-recordings'
 import { expectLastAudio } from './local-audio-store'
 import { isRecordingEndable } from './recording-phase'
 import { scribeService } from './scribe-service'
+import { refreshSessionPatient } from './session-loader'
 import { endSessionMixing } from './session-mixing'
 import { pollUntilProcessed, PROCESSING_FAILED } from './session-poll'
 
@@ -149,14 +150,7 @@ async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): 
     name: 'processing_started',
     properties: { session_id, recording_duration_ms, total_chunks },
   })
-  const additional_data = {
-    ...sessionOf(session_id)?.additional_data,
-    audio_duration: Math.round(recording_duration_ms / 1000),
-  }
-  withAuthRetry(
-    () => scribeService.patchSessionStatus({ additional_data }, session_id),
-    'patch audio duration',
-  ).catch(() => {})
+  saveDuration(metrics).catch(() => {})
 
   const outcome = await pollUntilProcessed(session_id, 'output', { transcriptFirst: true })
   const duration_ms = Date.now() - startedAt
@@ -181,6 +175,19 @@ async function waitForNotes(metrics: EndMetrics, appointmentId: string | null): 
     extra: { session_id, duration_ms, network_online },
   })
   setSessionError(session_id, PROCESSING_FAILED)
+}
+
+async function saveDuration({ session_id, recording_duration_ms }: EndMetrics): Promise<void> {
+  // Another computer may have moved the session to the right patient's appointment, which is stored beside it
+  await refreshSessionPatient(session_id)
+  const additional_data = {
+    ...sessionOf(session_id)?.additional_data,
+    audio_duration: Math.round(recording_duration_ms / 1000),
+  }
+  await withAuthRetry(
+    () => scribeService.patchSessionStatus({ additional_data }, session_id),
+    'patch audio duration',
+  )
 }
 
 const LONG_RECORDING_MS = 1_800_000

@@ -423,10 +423,13 @@ it('ends a recording paused at its length limit when the next patient starts, ke
 it("completes the appointment that the session got with its right patient, not the wrong card's", async () => {
   const id = await record()
   store().setSessionV2Content(id, { additional_data: { a_id: 'wrong' } })
-  const data = { user_status: 'commit', created_at: 1, documents: [], additional_data: { a_id: 'own' } }
+  const details = { patient_details: { oid: 'right', name: 'Meera' }, additional_data: { a_id: 'own' } }
+  const data = { user_status: 'commit', created_at: 1, documents: [], ...details }
   sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
   await endRecording()
   expect(store().completedQueueAppointments).toEqual(['own'])
+  const additional_data = { a_id: 'own', audio_duration: 0 }
+  expect(sdk.sessions.patchSessionStatus).toHaveBeenLastCalledWith({ additional_data }, id)
 })
 
 it('does not let a walk-in recording complete an appointment that was never recorded', async () => {

@@ -3,6 +3,7 @@ import { sleep } from '@common/sleep.ts'
 import { changeSession, recordingSessionId, sessionOf } from '@/core/store'
 import { defaultsSaves, provideUserConfigSources, readServerLists } from '@/core/user-config'
 import { createSession } from './create-session'
+import { endRecording } from './end-recording'
 import { later, standInSdk } from './sdk.testing'
 import { loadSessionDetails } from './session-loader'
 import { changeSessionSettings, keepWaitingSessionsUpToDate } from './session-settings'
@@ -55,6 +56,7 @@ it('gives new defaults also to a recording that began while they were being save
   await startRecording(id)
   saving.settle(true)
   await vi.waitFor(() => expect(sessionOf(id)?.session_config?.input_languages).toEqual([tamil]))
+  await endRecording(id)
 })
 
 it('sends changed settings only when the earlier ones have arrived', async () => {
