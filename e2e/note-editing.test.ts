@@ -267,9 +267,9 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   await note.getByLabel('Dosage', { exact: true }).first().dragTo(frequency)
   expect(await frequency.inputValue()).toBe(frequencyBefore)
 
-  // Typed after a click on a place without text, which left the caret where it was
+  // Typed after a click on a place without text or on a button, which left the caret where it was
   const texts = () => note.locator('p, .line-item-name, .follow-up-date').allInnerTexts()
-  for (const place of ['.vital-row', '.scribe-table-header-cell']) {
+  for (const place of ['.vital-row', '.scribe-table-header-cell', '[title="Remove vital"]']) {
     await note.getByText('Rinse with warm salt water').click()
     const before = await texts()
     await note

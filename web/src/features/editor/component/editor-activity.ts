@@ -63,7 +63,7 @@ export class EditorActivity {
     container.addEventListener('beforeinput', this.refuseUndoFromElsewhere, options)
     container.addEventListener('mousedown', this.focusEndFromBelow, options)
     container.addEventListener('mousedown', this.restoreCaret, { signal: connection.signal })
-    container.addEventListener('click', this.leaveTextElsewhere, { signal: connection.signal })
+    container.addEventListener('click', this.leaveTextElsewhere, options)
     // A press on a non-focusable element, or outside an open menu, also leaves the editor
     const onPress = ({ target }: Event) => {
       const isOutside = target instanceof Element && !wrapper.contains(target) && !target.closest(POPUPS)
@@ -154,11 +154,14 @@ export class EditorActivity {
   }
 
   /**
-   * A click on a label, a heading or a card's edge leaves the caret in some other text, perhaps out of sight, or moves
-   * it there. What is typed next was not meant for that text.
+   * A click on a label, a heading, a card's edge or "Delete row" leaves the caret in some other text, perhaps out of
+   * sight, or moves it there. What is typed next was not meant for that text.
    */
-  private leaveTextElsewhere = ({ target }: MouseEvent): void => {
-    if (!(target instanceof Element) || target.closest('button, input, textarea')) return
+  private leaveTextElsewhere = ({ target, detail }: MouseEvent): void => {
+    if (!(target instanceof Element)) return
+    // Enter on the button also clicks it, without a `detail`, and keeps the focus there
+    if (detail && target.closest('.block-remove')) this.dropFocus()
+    if (target.closest('button, input, textarea')) return
     const block = target.closest('[data-node-view-wrapper]')
     // ProseMirror moves the caret to the nearest text after the press
     setTimeout(() => {

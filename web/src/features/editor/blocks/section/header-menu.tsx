@@ -23,7 +23,7 @@ interface HeaderMenuProps {
 
 export const headerButton = 'h-6 gap-1 px-2'
 
-/** Does not move the focus, so that an entry can put it where its result is. */
+/** An entry picked with the mouse leaves the focus where its result is, or else on no text. */
 export function HeaderMenu({ children, entries, title, className, menuClassName }: HeaderMenuProps) {
   const buttonRef = useRef<HTMLButtonElement>(null)
   const menuRef = useRef<HTMLDivElement>(null)
@@ -55,7 +55,8 @@ export function HeaderMenu({ children, entries, title, className, menuClassName 
         aria-expanded={open}
         className={cn(headerButton, 'aria-expanded:bg-hover', className)}
         onMouseDown={(event) => event.preventDefault()}
-        onClick={({ detail }) => {
+        onClick={({ currentTarget, detail }) => {
+          currentTarget.focus()
           setHighlight(detail === 0 ? 0 : -1)
           setOpen(!open)
         }}
@@ -85,7 +86,10 @@ export function HeaderMenu({ children, entries, title, className, menuClassName 
                   'flex min-h-8 w-full items-center justify-between gap-4 rounded-sm px-2 text-left hover:bg-ink/10',
                   index === highlight && 'bg-ink/10',
                 )}
-                {...pressHandlers(() => pick(entry))}
+                {...pressHandlers(() => {
+                  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+                  pick(entry)
+                })}
               >
                 {entry.label}
                 {entry.note && (

@@ -13,11 +13,6 @@ export const SectionDeleteButton = memo(function SectionDeleteButton({ place }: 
   const buttonRef = useRef<HTMLButtonElement>(null)
   const [isAsking, setIsAsking] = useState(false)
 
-  const deleteSection = () => {
-    deleteViewNode(place)
-    // So that Ctrl+Z brings the section back
-    place.editor.commands.focus(null, { scrollIntoView: false })
-  }
   const closeDialog = () => {
     setIsAsking(false)
     requestAnimationFrame(() => buttonRef.current?.focus())
@@ -46,7 +41,7 @@ export const SectionDeleteButton = memo(function SectionDeleteButton({ place }: 
           variant="destructive"
           cancelOnBackdrop
           onOpenChange={closeDialog}
-          onConfirm={deleteSection}
+          onConfirm={() => deleteViewNode(place)}
         />
       )}
     </>
