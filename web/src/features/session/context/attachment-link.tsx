@@ -1,8 +1,9 @@
 import { useState, type DragEvent } from 'react'
-import { namePatientIfElsewhere, sessionOf } from '@/core/store'
+import { sessionOf } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { Popover, PopoverAnchor, toast } from '@/core/ui'
+import { Popover, PopoverAnchor } from '@/core/ui'
 import { AttachmentPickerPopover } from '../records/attachment/attachment-picker-popover'
+import { toastFailure } from '../toast-failure'
 import { ContextActionButton, ContextChip, ContextPicker } from './context-controls'
 import {
   handleRemoveAttachment,
@@ -27,12 +28,12 @@ export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; p
     // An upload may end after the session was given another patient. One that began without a patient stays.
     if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return
     const result = await handleReplaceAttachment(sessionId, { ...item, patientOid })
-    if (result.outcome === 'failed') toast.error(namePatientIfElsewhere(sessionId, result.message))
+    if (result.outcome === 'failed') toastFailure(sessionId, result.message)
   }
   async function remove(): Promise<void> {
     telemetry.log({ name: 'remove_attachment_from_context_clicked', properties: { session_id: sessionId } })
     const error = await handleRemoveAttachment(sessionId)
-    if (error) toast.error(namePatientIfElsewhere(sessionId, error))
+    if (error) toastFailure(sessionId, error)
   }
 
   return (

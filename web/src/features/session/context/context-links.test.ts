@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { toast } from 'sonner'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
-import { sessionOf, useAppStore } from '@/core/store'
+import { markSessionOnScreen, sessionOf, useAppStore } from '@/core/store'
 import { loadSessionDetails, scribeService } from '@/features/recording/engine'
 import { resetStore, setSession } from '../session.testing'
 import {
@@ -59,6 +60,15 @@ it.each([
     left,
     'Failed to link session. Please try again.',
   ])
+})
+
+it('keeps a failure on screen if the doctor has gone on to another session', async () => {
+  const error = vi.spyOn(toast, 'error')
+  onTestFinished(markSessionOnScreen('next'))
+  refused = 'add'
+  await handleReplaceLinkedSession('s1', { txn_id: 'new' })
+  const message = 'Ravi: Failed to link session. Please try again.'
+  expect(error.mock.calls).toEqual([[message, { duration: Infinity }]])
 })
 
 it('keeps a link whose removal fails', async () => {

@@ -7,12 +7,20 @@ import { errorText } from '@common/error-text.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { toEpochSeconds } from '@common/service-time.ts'
 import { withAuthRetry } from '@/core/request'
-import { changeSession, namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
+import {
+  changeSession,
+  isOnlyAnotherSessionOnScreen,
+  namePatientIfElsewhere,
+  sessionOf,
+  useAppStore,
+  useSession,
+} from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { contextLinkChanges, keepWhileSaving, scribeService } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
 import type { SessionHistoryEntry } from '../patient-sessions'
+import { toastFailure } from '../toast-failure'
 
 export interface ContextAttachment {
   documentId: string
@@ -102,9 +110,9 @@ async function send(
   }
 }
 
-function warn(sessionId: string, text: string): void {
-  const message = namePatientIfElsewhere(sessionId, text)
-  useAppStore.getState().setWarningInfo({ screen: 'template', message })
+function warn(sessionId: string, message: string): void {
+  if (isOnlyAnotherSessionOnScreen(sessionId)) toastFailure(sessionId, message)
+  else useAppStore.getState().setWarningInfo({ screen: 'template', message })
 }
 
 /** Holds the patient lock, and the generation of notes. */
@@ -250,7 +258,7 @@ export async function attachRecordToContext(sessionId: string, item: ContextAtta
   const earlier = attachmentOf(contextOf(sessionId))
   const result = await handleReplaceAttachment(sessionId, item)
   const about = (text: string) => namePatientIfElsewhere(sessionId, text)
-  if (result.outcome === 'failed') return toast.error(about(result.message))
+  if (result.outcome === 'failed') return toastFailure(sessionId, result.message)
   // A doctor who adds a scan and then a letter would think that the notes use both
   const replaced = earlier ? ', in place of the earlier attachment' : ''
   if (result.outcome === 'attached') return toast.success(about(`Added to context${replaced}`))

@@ -35,11 +35,17 @@ export function showPatientWarning(message: string): false {
 
 const toastId = (sessionId: string) => `patient-${sessionId}`
 
-/** Stays on screen if the doctor has gone on to the next patient, where nothing else tells that this one is missing. */
-function warnAbout(sessionId: string, message: string): false {
-  const text = namePatientIfElsewhere(sessionId, message)
-  if (!isOnlyAnotherSessionOnScreen(sessionId)) return showPatientWarning(text)
-  toast.error(text, { id: toastId(sessionId), untilDismissed: true })
+/**
+ * Stays on screen if the doctor has gone on to the next patient, where nothing else tells that this one is missing. The
+ * service's reason may be as short as "Bad Gateway", so it comes second there.
+ */
+function warnAbout(sessionId: string, failure: string, reason?: string): false {
+  if (!isOnlyAnotherSessionOnScreen(sessionId)) return showPatientWarning(reason || failure)
+  toast.error(namePatientIfElsewhere(sessionId, failure), {
+    id: toastId(sessionId),
+    description: reason,
+    untilDismissed: true,
+  })
   return false
 }
 
@@ -75,7 +81,7 @@ export function createAndLinkPatient(
       oid = await ensureInDirectory(id, body, form)
     } catch (error) {
       reportError(error, 'add_patient', id)
-      return warnAbout(id, refusalOf(error) ?? ADD_FAILED)
+      return warnAbout(id, ADD_FAILED, refusalOf(error))
     }
     awaitingLink.set(id, { oid, body: canonicalJson(body), form })
     const isLinked = await setSessionPatient(id, { ...details, oid }, LINK_FAILED)
@@ -187,7 +193,7 @@ async function writePatient(id: string, patient: SessionPatient | null, failure:
   const result = await addPatientToSession(id, details)
   const previous = sessionOf(id)
   if (!previous) return false
-  if (!result.success) return warnAbout(id, result.error.message || failure)
+  if (!result.success) return warnAbout(id, failure, result.error.message)
   changeSession(id, { patient_details: details })
   if (patient?.oid) useAppStore.getState().setPatientByOid(patient.oid, patient)
   if (patient?.oid && patient.oid !== previous.patient_details?.oid) {
@@ -260,7 +266,7 @@ async function perform(
     return await action(id)
   } catch (error) {
     reportError(error, component, id)
-    return warnAbout(id, refusalOf(error) ?? failure)
+    return warnAbout(id, failure, refusalOf(error))
   }
 }
 

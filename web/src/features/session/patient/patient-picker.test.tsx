@@ -98,7 +98,7 @@ describe('searching', () => {
 
   it('keeps a failure on screen if the doctor has gone on to another session', async () => {
     const toasts = watchToasts()
-    patch.mockResolvedValue(refused)
+    patch.mockResolvedValue({ success: false, error: { message: 'Bad Gateway' } })
     const { user } = show()
     onTestFinished(markSessionOnScreen('next'))
     await user.keyboard('/rav')

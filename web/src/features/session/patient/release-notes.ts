@@ -1,4 +1,10 @@
-import { changeSession, LOCAL_PUBLISH_STATUS, namePatientIfElsewhere, sessionOf } from '@/core/store'
+import {
+  changeSession,
+  isOnlyAnotherSessionOnScreen,
+  LOCAL_PUBLISH_STATUS,
+  namePatientIfElsewhere,
+  sessionOf,
+} from '@/core/store'
 import { toast } from '@/core/ui'
 import { findContextDocument } from '@/features/recording/engine'
 
@@ -31,7 +37,10 @@ export async function warnOfContext(sessionId: string, previousName: string): Pr
   const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
   if (!text) return
   const message = `The session context still has its text. Remove what is about ${previousName}.`
-  toast.warning(namePatientIfElsewhere(sessionId, message))
+  // Whoever has gone on to another session may not see the text again before the next patient's notes are made with it
+  toast.warning(namePatientIfElsewhere(sessionId, message), {
+    untilDismissed: isOnlyAnotherSessionOnScreen(sessionId),
+  })
 }
 
 /** When the patient is linked or corrected, since the published documents say something else about them, or nothing. */
