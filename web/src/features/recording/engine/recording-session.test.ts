@@ -245,6 +245,15 @@ it('waits for the session when the doctor starts before it is created', async ()
   })
 })
 
+it('says that nothing is recorded if a new session takes the place of the one that the doctor started', async () => {
+  store().setPendingQueueHandoff(handoff('Meera'))
+  void createSession()
+  const walkIn = createSession({ force: true })
+  await startRecording(recordingSessionId())
+  expect(store().warningMessage).toMatch(/^The recording has not started/)
+  expect(recordingSessionId()).toBe(await walkIn)
+})
+
 it.each([
   ['NotFoundError', 'No microphone was found. Connect one and try again.'],
   ['AnotherError', 'Why'],

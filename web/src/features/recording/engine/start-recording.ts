@@ -94,7 +94,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
       }
       ownIds.add(session_id)
       await record(session_id, isSuperseded)
-    }
+    } else failStart(session_id, 'The recording has not started, as you have opened another session.')
   } catch (error) {
     console.error('startRecording error:', error)
     failStart(session_id ?? sessionId, START_FAILED)
