@@ -45,6 +45,14 @@ it('ends a recording that a crash cut off, even without a copy of its audio, and
   expect(notifications()).toEqual([title])
 })
 
+it('reports no crash after the doctor left the page and so discarded the recording', async () => {
+  localStorage.setItem('nalvoscribe.pending_session_cancels', JSON.stringify({ s1: 'd1' }))
+  const notifications = await startAfterCrash(74.2)
+  await vi.waitFor(() => expect(sdk.sessions.getSessionHistory).toHaveBeenCalled())
+  expect([note, notifications(), endedSessions()]).toEqual([null, [], []])
+  localStorage.clear()
+})
+
 it('claims that nothing was saved only once the service has said so', async () => {
   sdk.getSessionStatus.mockResolvedValue({ success: false, error: { httpStatus: 503 } })
   const description = () => toast.getToasts().map((shown) => 'description' in shown && shown.description)

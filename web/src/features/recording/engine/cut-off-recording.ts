@@ -5,6 +5,7 @@ import { sessionOf } from '@/core/store'
 import { formatDuration } from '../format-duration'
 import { alertDoctor } from './alert-doctor'
 import { whenNotRecorded } from './live-recordings'
+import { pendingCancels } from './pending-cancels'
 import { clearRecordingNote, readRecordingNote, type RecordingNote } from './recording-note'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
@@ -20,8 +21,14 @@ let found: Promise<CutOffRecording | null> | undefined
 const findCutOffRecording = () => (found ??= find())
 
 async function find(): Promise<CutOffRecording | null> {
+  const discarded = pendingCancels()
   const note = await readRecordingNote()
   if (!note) return null
+  // The doctor chose to leave, and the program may have ended before the note was cleared
+  if (discarded.has(note.sessionId)) {
+    clearRecordingNote()
+    return null
+  }
   const hasCopies = note.safeSeconds > 0 || (await getBlobStore().has(note.sessionId))
   return { ...note, hasAudio: hasCopies || null }
 }

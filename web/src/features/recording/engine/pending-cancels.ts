@@ -17,7 +17,7 @@ keepAfterSignOut(KEY)
 const signedInDoctor = () => lastUser()?.uuid ?? ''
 
 /** The doctor of each session, by session id. */
-function readPending(): Map<string, unknown> {
+export function pendingCancels(): Map<string, unknown> {
   const text = getStorage().local.get(KEY) ?? ''
   const stored = parseJson(text)
   if (isRecord(stored)) return new Map(Object.entries(stored))
@@ -27,14 +27,14 @@ function readPending(): Map<string, unknown> {
 
 function setPending(sessionId: string, isPending: boolean): void {
   const { local } = getStorage()
-  const pending = readPending()
+  const pending = pendingCancels()
   if (isPending) pending.set(sessionId, signedInDoctor())
   else pending.delete(sessionId)
   if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
   else local.remove(KEY)
 }
 
-export const hasPendingCancel = (sessionId: string) => readPending().has(sessionId)
+export const hasPendingCancel = (sessionId: string) => pendingCancels().has(sessionId)
 
 /** Never throws: a failed cancel is retried by `repeatPendingCancels`. */
 export async function cancelAtService(sessionId: string, options?: { keepAlive: boolean }): Promise<void> {
@@ -54,6 +54,6 @@ export async function cancelAtService(sessionId: string, options?: { keepAlive: 
 
 /** Skips other doctors' sessions: the service would answer 404, which counts as cancelled. */
 export async function repeatPendingCancels(): Promise<void> {
-  const own = [...readPending()].filter(([, doctor]) => doctor === signedInDoctor())
+  const own = [...pendingCancels()].filter(([, doctor]) => doctor === signedInDoctor())
   await Promise.all(own.map(([sessionId]) => cancelAtService(sessionId)))
 }
