@@ -214,6 +214,23 @@ describe('managing notes', () => {
     await expect.poll(storedMarkdown).toBe('5 mg')
   })
 
+  it.each([
+    ['keeps the version that another computer has published since', 3000, 'success'],
+    ['withdraws the version that was published before', -60, 'unpublished'],
+  ])('when a withdrawal had failed an hour ago, %s', async (_what, publishedAfter, status) => {
+    const publish = { emr_webhook: { status: 'success', updated_at: 42 } }
+    const { server, documentId, record } = serveNote({ record: { publish } })
+    server.refuses.write = 503
+    await unpublishNote('s1', documentId)
+    const now = Date.now()
+    vi.spyOn(Date, 'now').mockReturnValue(now + 3_600_000)
+    const published_at = now / 1000 + publishedAfter
+    server.details = { publish, published_at, content_updated_at: published_at - 10 }
+    server.refuses = {}
+    await finishWithdrawal('s1', documentId)
+    expect(record()!.publish.emr_webhook!.status).toBe(status)
+  })
+
   it('leaves no failure behind when a generated note is saved again under its own key', async () => {
     const { server, documentId, saveStatus } = serveNote()
     const request = { sessionId: 's1', documentId, markdown: '5 mg' }

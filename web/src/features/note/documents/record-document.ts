@@ -44,7 +44,7 @@ export async function fetchRecordDocument(documentId: string): Promise<RecordDoc
   return { tiptapJson: null, markdown: decodeMarkdown(await response.text()), published }
 }
 
-function isPublished(data: Record<string, unknown>): boolean {
+export function isPublished(data: Record<string, unknown>): boolean {
   // A withdrawal keeps the publish time, which may come from a computer whose clock is fast
   if ((data.publish as PublishState | undefined)?.emr_webhook?.status === 'unpublished') return false
   const publishedAt = toEpochSeconds(data.published_at)

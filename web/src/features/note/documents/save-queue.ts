@@ -28,7 +28,7 @@ export interface DocumentSaveRequest {
 }
 
 /** An open note is compared with the server's every minute, unless the computer sleeps or has no network. */
-const OUTDATED_MS = 180_000
+export const OUTDATED_MS = 180_000
 
 const queues = new Map<string, SerialQueue>()
 
@@ -103,7 +103,12 @@ export async function finishWithdrawal(sessionId: string, documentId: string): P
     return known.emr_webhook?.status === LOCAL_PUBLISH_STATUS.outdated
   }
   const finish = () =>
-    inSaveOrder(documentId, async () => !isOutdated() || unpublishNote(sessionId, documentId))
+    inSaveOrder(documentId, async () => {
+      if (!isOutdated()) return true
+      // Not needed for the first screen
+      const { wasPublishedAgain } = await import('./published-again')
+      return (await wasPublishedAgain(sessionId, documentId)) || unpublishNote(sessionId, documentId)
+    })
   // A key of its own, since a failed save of the note may be waiting too
   if (isOutdated() && !(await finish())) retrySaveLater(`withdrawal of ${documentId}`, finish)
 }

@@ -38,7 +38,12 @@ export { resumeInterruptedRecordings } from './interrupted-recordings'
 export { setLastSavedAt, withLastSavedAt } from './last-saved'
 export { keepWhileSaving } from './later-changes'
 export { eraseLocalAudio } from './local-audio-store'
-export { isWithdrawalPending, pendingWithdrawals, setWithdrawalPending } from './pending-withdrawals'
+export {
+  isWithdrawalPending,
+  pendingWithdrawals,
+  setWithdrawalPending,
+  withdrawalPendingSince,
+} from './pending-withdrawals'
 export { isRecordedHere } from './live-recordings'
 export { useMicrophonePermission } from './microphone-permission'
 export { isPartnerAgentSource, provideContextWriter, seedPartnerContext } from './partner-summary'

@@ -15,6 +15,8 @@ keepAfterSignOut(KEY)
 interface PendingWithdrawal {
   sessionId: string
   doctor: string
+  /** When the first attempt began. */
+  since?: number
 }
 
 const signedInDoctor = () => lastUser()?.uuid ?? ''
@@ -28,7 +30,7 @@ function readPending(): Map<string, PendingWithdrawal> {
 export function setWithdrawalPending(sessionId: string, documentId: string, isPending: boolean): void {
   const pending = readPending()
   if (pending.has(documentId) === isPending) return
-  if (isPending) pending.set(documentId, { sessionId, doctor: signedInDoctor() })
+  if (isPending) pending.set(documentId, { sessionId, doctor: signedInDoctor(), since: Date.now() })
   else pending.delete(documentId)
   const { local } = getStorage()
   if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
@@ -36,6 +38,7 @@ export function setWithdrawalPending(sessionId: string, documentId: string, isPe
 }
 
 export const isWithdrawalPending = (documentId: string) => readPending().has(documentId)
+export const withdrawalPendingSince = (documentId: string) => readPending().get(documentId)?.since
 
 /** The signed-in doctor's. The service refuses those of others. */
 export const pendingWithdrawals = () =>

@@ -1,0 +1,23 @@
+import { toEpochSeconds } from '@common/service-time.ts'
+import { useAppStore, type PublishState } from '@/core/store'
+import { setWithdrawalPending, withdrawalPendingSince } from '@/features/recording/engine'
+import { readDocumentDetails } from './api'
+import { isPublished } from './record-document'
+import { OUTDATED_MS } from './save-queue'
+
+/**
+ * For a withdrawal that failed before this computer slept or was closed. True if another one has corrected and published
+ * the note since: that version stays in the medical record.
+ */
+export async function wasPublishedAgain(sessionId: string, documentId: string): Promise<boolean> {
+  const since = withdrawalPendingSince(documentId)
+  if (!since || Date.now() - since < OUTDATED_MS) return false
+  const data = await readDocumentDetails(documentId, 'check publish state')
+  if (!data || !isPublished(data)) return false
+  if ((toEpochSeconds(data.published_at) ?? 0) * 1000 < since + OUTDATED_MS) return false
+  setWithdrawalPending(sessionId, documentId, false)
+  useAppStore
+    .getState()
+    .setSessionV2Document(sessionId, documentId, { publish: data.publish as PublishState })
+  return true
+}
