@@ -1,5 +1,5 @@
-import { Fragment, useEffect, useRef, useState, type MouseEvent } from 'react'
-import { cn } from '@/core/ui'
+import { Fragment, useEffect, useRef, useState } from 'react'
+import { cn, useMeantMove } from '@/core/ui'
 import { keepFocus } from '../blocks/shared/form-block'
 import { arrowStep, wrapAround } from '../blocks/shared/list-keys'
 import type { MenuRow } from './catalogue'
@@ -30,18 +30,11 @@ interface MenuRowsProps {
 
 export function MenuRows({ rows, navigation: { index, setIndex, pick }, className }: MenuRowsProps) {
   const listRef = useRef<HTMLDivElement>(null)
-  const pointer = useRef('')
+  const isMeantMove = useMeantMove()
   useEffect(() => {
     if (rows[index])
       listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [index, rows])
-
-  // A list that scrolls under a resting pointer fires mouse moves too
-  function hover({ clientX, clientY }: MouseEvent, at: number) {
-    const position = `${clientX},${clientY}`
-    if (position !== pointer.current && at !== index) setIndex(at)
-    pointer.current = position
-  }
 
   return (
     <div
@@ -69,7 +62,7 @@ export function MenuRows({ rows, navigation: { index, setIndex, pick }, classNam
             aria-selected={at === index}
             data-selected={at === index}
             className="flex h-10 w-full items-center gap-2.5 rounded-sm px-2 text-left data-[selected=true]:bg-ink/10"
-            onMouseMove={(event) => hover(event, at)}
+            onMouseMove={() => at !== index && isMeantMove() && setIndex(at)}
             onClick={() => pick(at)}
           >
             <span className="grid size-7 shrink-0 place-items-center rounded-sm border bg-surface text-ink-soft">

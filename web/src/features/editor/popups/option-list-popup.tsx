@@ -1,6 +1,6 @@
 import { Check, Plus } from 'lucide-react'
-import { Fragment, useEffect, useRef, type MouseEvent, type ReactNode } from 'react'
-import { cn } from '@/core/ui'
+import { Fragment, useEffect, useRef, type ReactNode } from 'react'
+import { cn, useMeantMove } from '@/core/ui'
 import { AnchoredDropdown, type AnchoredDropdownProps } from './anchored-dropdown'
 import { DEFAULT_OPTION_HINTS, KeyHintBar, type KeyHint } from './key-hint-bar'
 
@@ -54,7 +54,7 @@ export function OptionListPopup({
   ...dropdown
 }: OptionListPopupProps) {
   const listRef = useRef<HTMLDivElement>(null)
-  const pointer = useRef('')
+  const isMeantMove = useMeantMove()
   const typedIndex = items.findIndex(({ typed }) => typed)
   const rows = typedIndex < 0 ? items : items.slice(0, typedIndex)
   const pinned = items[typedIndex]
@@ -63,14 +63,6 @@ export function OptionListPopup({
     if (index >= 0)
       listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
   }, [index])
-
-  // A list that scrolls under a resting pointer fires mouse moves too
-  const hover = ({ clientX, clientY }: MouseEvent, rowIndex: number) => {
-    const position = `${clientX},${clientY}`
-    if (position === pointer.current) return
-    pointer.current = position
-    if (rowIndex !== index) onHover?.(rowIndex)
-  }
 
   const row = (item: OptionListItem, rowIndex: number) => (
     <button
@@ -82,7 +74,7 @@ export function OptionListPopup({
       aria-selected={rowIndex === index}
       data-selected={rowIndex === index}
       className="flex min-h-8 w-full items-center gap-2 rounded-sm px-2 py-1 text-left disabled:opacity-50 data-[selected=true]:bg-ink/10 [&_svg]:size-4 [&_svg]:shrink-0"
-      onMouseMove={item.disabled ? undefined : (event) => hover(event, rowIndex)}
+      onMouseMove={() => !item.disabled && rowIndex !== index && isMeantMove() && onHover?.(rowIndex)}
       onClick={() => onSelect(rowIndex)}
     >
       {item.typed ? <Plus className="text-ink-soft" /> : item.icon}

@@ -55,7 +55,13 @@ it('pins the typed row, ignores a resting pointer, and closes on a resize', () =
     'Atenolol',
     'Add “A” as typed',
   ])
-  for (const option of options.slice(1)) fireEvent.mouseMove(option, { clientX: 5, clientY: 5 })
+  // The list opens under the pointer, which then moves to the next row, and twitches while the doctor types
+  const moveTo = (index: number, clientY: number) => fireEvent.mouseMove(options[index]!, { clientY })
+  moveTo(2, 5)
+  moveTo(2, 7)
+  moveTo(1, 40)
+  fireEvent.keyDown(document.body, { key: '1' })
+  moveTo(2, 42)
   fireEvent.click(options[2]!)
   fireEvent(window, new Event('resize'))
   expect([handlers.onHover.mock.calls, handlers.onSelect.mock.calls, handlers.onDismiss.mock.calls]).toEqual([

@@ -1,7 +1,7 @@
 import { IdCard, Plus } from 'lucide-react'
 import { settings } from '@/core/settings'
 import type { SessionPatient } from '@/core/store'
-import { Hint } from '@/core/ui'
+import { Hint, useMeantMove } from '@/core/ui'
 import { PatientResultRow, PatientResultSkeleton, ResultOption } from './patient-result-row'
 import { RESULTS_ID } from './patient-search-box'
 
@@ -32,11 +32,12 @@ const KEY_HINTS = [
 
 export function PatientSearchResults(props: PatientSearchResultsProps) {
   const { query, patients, isSearching, isShowingRecent, isLoadingRecent, activeIndex } = props
+  const isMeantMove = useMeantMove()
   const isWaiting = isSearching || isLoadingRecent
   const option = (index: number) => ({
     index,
     isActive: !isSearching && index === activeIndex,
-    onHover: props.onActiveIndexChange,
+    onHover: (to: number) => isMeantMove() && props.onActiveIndexChange(to),
   })
   return (
     <>
