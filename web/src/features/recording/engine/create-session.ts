@@ -39,6 +39,8 @@ interface NewSession {
   conversation_id?: string | null | undefined
   /** Also called if the service refuses at first and the doctor tries again. */
   onCreated?: ((sessionId: string) => void) | undefined
+  /** Returns the session to go on with if the service refuses, or null. */
+  onRefused?: (() => string | null) | undefined
   /** The caller records it at once. If the service refuses at first, the doctor's next try has to do the same. */
   willRecord?: boolean | undefined
 }
@@ -98,9 +100,11 @@ export async function createSession(request: NewSession = {}): Promise<string | 
     setPendingQueueHandoff(null)
     return recordingSessionId()
   }
-  const creation = create(request).finally(() => {
-    if (pending === creation) pending = null
-  })
+  const creation = create(request)
+    .then((created) => created ?? request.onRefused?.() ?? null)
+    .finally(() => {
+      if (pending === creation) pending = null
+    })
   pending = creation
   return creation
 }
@@ -108,8 +112,8 @@ export async function createSession(request: NewSession = {}): Promise<string | 
 export const isBeingCreated = (sessionId: string) => pending !== null && !sessionOf(sessionId)?.created_at
 
 /**
- * Resolves to the session's id once the server has created it, since a doctor may press start earlier. Null
- * on failure.
+ * Resolves to the session's id once the server has created it, since a doctor may press start earlier. On failure, to the
+ * session whose place it should have taken if that can still be used, or else to null.
  */
 export async function whenCreated(sessionId: string): Promise<string | null> {
   return isBeingCreated(sessionId) ? pending : sessionId

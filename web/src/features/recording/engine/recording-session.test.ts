@@ -22,6 +22,7 @@ import {
   resumeRecording,
   resumeInterruptedRecordings,
   removeRenewed,
+  renewUnusable,
   sessionRenewed,
   startRecording,
   useEndVisit,
@@ -327,6 +328,21 @@ describe('a session that was prepared earlier', () => {
     await startRecording(evening)
     expect([recordingSessionId(), sessionOf(evening)?.phase]).toEqual([evening, 'recording'])
     expect(store().newSessionId).toBe(evening)
+    await endRecording()
+    store().clearRecordingSessionId()
+
+    // The doctor presses start while the page waits for today's session
+    const opened = await prepare({ created_at: hoursAgo(24) })
+    const answer = later<void>()
+    const refusal = answer.promise.then(() => Promise.reject(new Error('Offline')))
+    sdk.sessions.createSession.mockReturnValueOnce(refusal)
+    void renewUnusable(opened, new Set([opened]), false)
+    await vi.waitFor(() => expect(recordingSessionId()).not.toBe(opened))
+    const started = startRecording(recordingSessionId())
+    refuse()
+    answer.settle()
+    await started
+    expect([recordingSessionId(), sessionOf(opened)?.phase]).toEqual([opened, 'recording'])
     await endRecording()
     store().clearRecordingSessionId()
 

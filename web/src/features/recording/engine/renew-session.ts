@@ -63,18 +63,20 @@ export async function renewUnusable(
     conversation_id: session.conversation_id,
     encounter_id: fieldText(session.additional_data['encounter_id']),
     onCreated: (created) => sessionRenewed.emit(sessionId, created),
+    onRefused() {
+      if (isDeleted || isExpired(session) || recordingSessionId() !== localId) return null
+      // A consultation with yesterday's date is better than none.
+      store.clearSessionV2Content(localId)
+      store.setRecordingSessionId(sessionId)
+      store.setNewSessionId(newSessionId)
+      return sessionId
+    },
   })
   const localId = recordingSessionId()
   ownIds.add(localId)
-  const created = await creation
+  const usable = await creation
   store.setSessionSystemAudioOverride(sessionSystemAudioOverride)
-  if (created) return created
-  if (isDeleted || isExpired(session) || recordingSessionId() !== localId) return null
-  // A consultation with yesterday's date is better than none.
-  store.clearSessionV2Content(localId)
-  store.setRecordingSessionId(sessionId)
-  store.setNewSessionId(newSessionId)
-  return sessionId
+  return usable
 }
 
 function handoffOf(sessionId: string, session: SessionContent) {
