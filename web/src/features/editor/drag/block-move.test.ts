@@ -1,4 +1,4 @@
-import { EditorState } from '@tiptap/pm/state'
+import { EditorState, Selection } from '@tiptap/pm/state'
 import { expect, it } from 'vitest'
 import { blocksToMarkdown, sectionToBlock } from '@/features/note/sections'
 import { noteSchema } from '..'
@@ -10,8 +10,12 @@ function drag(markdown: string, slotIndex: number): string[] {
     sectionToBlock({ key: text, display_name: '', kind: 'NARRATIVE', order: 0, payload: { markdown: text } }),
   )
   const { tr } = EditorState.create({ doc: noteSchema().nodeFromJSON({ type: 'doc', content }) })
+  const textWithCaret = () => tr.selection.$head.parent.textContent
+  tr.setSelection(Selection.atStart(tr.doc))
+  const typedIn = textWithCaret()
   moveBlocks(tr, draggedRange(tr.doc, 1), dropSlots(tr.doc, 'section-child').at(slotIndex)!.position)
   tr.doc.check()
+  expect(textWithCaret()).toBe(typedIn)
   return tr.doc.children.map((section) =>
     blocksToMarkdown([section.toJSON() as object]).replaceAll('\n\n', ' '),
   )

@@ -2,7 +2,7 @@
 
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
-import type { Transaction } from '@tiptap/pm/state'
+import { TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { DragTarget } from './drag-target'
 
 export interface BlockRange {
@@ -55,6 +55,7 @@ function gapsIn(parent: Node, start: number): DropSlot[] {
 /** Returns where the blocks now start, or undefined when the slot is where they already are. */
 export function moveBlocks(tr: Transaction, { from, to }: BlockRange, slot: number): number | undefined {
   if (slot >= from && slot <= to) return undefined
+  const { selection } = tr
   const { content } = tr.doc.slice(from, to)
   const { parent } = tr.doc.resolve(from)
   closeHistory(tr)
@@ -64,5 +65,10 @@ export function moveBlocks(tr: Transaction, { from, to }: BlockRange, slot: numb
   } else tr.delete(from, to)
   const position = tr.mapping.map(slot)
   tr.insert(position, content)
+  // The caret stays in its text, or what is typed next would go into the section that follows the old place
+  if (selection.from >= from && selection.to <= to) {
+    const moved = (at: number) => tr.doc.resolve(at - from + position)
+    tr.setSelection(TextSelection.between(moved(selection.anchor), moved(selection.head)))
+  }
   return position
 }
