@@ -3,6 +3,7 @@
  */
 import { canonicalJson } from '@common/canonical-json.ts'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
+import { keepPageDuring } from '@/core/request'
 import {
   changeSession,
   isOnlyAnotherSessionOnScreen,
@@ -243,14 +244,15 @@ async function runAction(
   setLatestRun(sessionId, run)
   const isNew = sessionId === useAppStore.getState().newSessionId
   const created = isNew ? whenCreated(sessionId) : Promise.resolve(sessionId)
-  run.done = (async () => {
+  // Otherwise whoever quits right after choosing the patient leaves the session without them, or with the wrong one
+  run.done = keepPageDuring(async () => {
     const serverId = await created
     // The screen changes to this id, and so do the doctor's next actions
     const latest = latestRuns.get(sessionId)
     if (serverId && serverId !== sessionId && latest) setLatestRun(serverId, latest)
     await previous?.done
     return !run.isReplaced && (await perform(serverId, request, action)) && !run.isReplaced
-  })().finally(() => {
+  }).finally(() => {
     for (const [id, latest] of latestRuns) if (latest === run) setLatestRun(id, null)
   })
   return run.done

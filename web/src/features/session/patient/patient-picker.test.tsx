@@ -78,16 +78,19 @@ beforeEach(() => {
 afterEach(cleanup)
 
 describe('searching', () => {
-  it('links the match once, with the digits of its number', async () => {
+  it('links the match once, with the digits of its number, before the page may close', async () => {
+    const mayLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
     const link = later<object>()
     patch.mockReturnValue(link.promise)
     const { user } = show()
     await user.keyboard('/rav')
     await screen.findByRole('option', { name: /46 yrs/ })
     await user.keyboard('{Enter}{Enter}')
+    expect(mayLeave()).toBe(false)
     link.settle({ success: true })
 
     await button(/^Edit patient details/)
+    await waitFor(() => expect(mayLeave()).toBe(true))
     expect(patch.mock.calls).toEqual([
       [
         { patient_details: { oid: 'p1', name: 'Ravi Sample', age: '46', gender: 'M', mobile: 9876543210 } },
