@@ -67,8 +67,9 @@ export function useReadOnReturn(sessionId: string): void {
 
 /** False when there is no such session. */
 async function openSession(sessionId: string, { loadSession }: Recording): Promise<boolean> {
-  // An auto-start that could not run is dropped when its page unmounts.
-  useAppStore.getState().setAutoStartRecording(false)
+  // An auto-start that could not run is dropped when its page unmounts. After the start of the program, this page's code may
+  // load so long that a start from the tray has already left it.
+  if (window.location.pathname !== '/new-session') useAppStore.getState().setAutoStartRecording(false)
   const current = recordingSessionId()
   if (current !== sessionId && wasNeverCreated(sessionOf(current))) {
     const store = useAppStore.getState()

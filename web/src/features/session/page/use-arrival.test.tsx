@@ -1,0 +1,20 @@
+import { renderHook, waitFor } from '@testing-library/react'
+import { MemoryRouter } from 'react-router'
+import { expect, it, vi } from 'vitest'
+import { useAppStore } from '@/core/store'
+import { standInSdk } from '@/features/recording/engine/sdk.testing'
+import { useArrival } from './use-arrival'
+
+const sdk = standInSdk()
+vi.mock('@/features/recording/engine/sdk-provider', () => ({ getSDK: () => sdk }))
+
+it.each([
+  ['drops a start that waited for the new session when the doctor opens another', '/session', false],
+  ['keeps a start that came from the tray while the first page was still loading', '/new-session', true],
+])('%s', async (_what, address, isKept) => {
+  window.history.replaceState(null, '', address)
+  useAppStore.getState().setAutoStartRecording(true)
+  renderHook(() => useArrival('s1'), { wrapper: MemoryRouter })
+  await waitFor(() => expect(sdk.sessions.getSessionDetails).toHaveBeenCalled())
+  expect(useAppStore.getState().autoStartRecording).toBe(isKept)
+})
