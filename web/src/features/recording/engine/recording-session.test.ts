@@ -264,7 +264,7 @@ it.each([
   const id = await createSession()
   await startRecording(id!)
   expect(sessionOf(id!)?.phase).toBe('idle')
-  expect(store().warningMessage).toBe(message)
+  expect(store()).toMatchObject({ warningMessage: message, warningAutoCloseMs: 0 })
   expect(stopMixing).toHaveBeenCalledOnce()
   expect(sdk.isFollowed()).toBe(false)
 })

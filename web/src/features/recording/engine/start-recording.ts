@@ -203,7 +203,7 @@ function failStart(sessionId: string, message: string | undefined): void {
     message: namePatientIfElsewhere(sessionId, message || START_FAILED),
     type: 'error',
     screen: 'recording',
-    // The doctor may already be looking at the patient, believing that it is recording.
-    autoCloseMs: 10_000,
+    // Stays until the next start: the doctor may already be looking at the patient, believing that it is recording
+    autoCloseMs: 0,
   })
 }
