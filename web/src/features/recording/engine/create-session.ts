@@ -141,6 +141,11 @@ export function dropFailedCreation(): void {
   store.clearRecordingSessionId()
 }
 
+/** Call when the doctor has pressed start and the service has refused the session: their next try has to record. */
+export function recordAtNextTry(refusedId: string): void {
+  if (latest?.localId === refusedId) latest.request.willRecord = true
+}
+
 async function create(request: NewSession): Promise<string | null> {
   endOtherRecordings()
   // Identifies the session until the server responds, and is proposed to the server as the id.

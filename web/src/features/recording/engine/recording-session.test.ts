@@ -246,6 +246,14 @@ it('waits for the session when the doctor starts before it is created', async ()
   })
 })
 
+it('records at the next try if the service refuses the session that the doctor has started', async () => {
+  sdk.sessions.createSession.mockRejectedValueOnce(new Error('Offline'))
+  void createSession()
+  await startRecording(recordingSessionId())
+  dropFailedCreation()
+  expect(store().autoStartRecording).toBe(true)
+})
+
 it('says that nothing is recorded if a new session takes the place of the one that the doctor started', async () => {
   store().setPendingQueueHandoff(handoff('Meera'))
   void createSession()

@@ -14,7 +14,7 @@ import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
-import { whenCreated } from './create-session'
+import { recordAtNextTry, whenCreated } from './create-session'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
@@ -79,7 +79,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
   let session_id: string | null = null
   try {
     session_id = await whenCreated(sessionId)
-    if (!session_id) return
+    if (!session_id) return recordAtNextTry(sessionId)
     ownIds.add(session_id)
     if (!(await checkMicrophone('start_session')))
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
