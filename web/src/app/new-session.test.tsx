@@ -242,12 +242,14 @@ it('records the next session apart from that of a card, which is still being cre
 })
 
 it("keeps the queue's patient and appointment when a refused session is tried again", async () => {
+  const notify = vi.spyOn(getPlatform().notifier, 'show')
   const { startWithMeera } = openPage('/new-session')
   await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
   await act(async () => {})
   sdk.sessions.createSession.mockResolvedValueOnce({ success: false, error: {} } as never)
   startWithMeera()
   const again = await screen.findByRole('button', { name: 'Start new session' }, { timeout: 10_000 })
+  await vi.waitFor(() => expect(notify.mock.lastCall?.[0]).toBe('The recording has not started'))
   act(() => again.click())
   await vi.waitFor(() => expect(recorded()).toHaveLength(1), 5000)
   expect(store().sessionV2ContentById[recorded()[0]!]).toMatchObject({

@@ -1,6 +1,7 @@
 import { getPlatform } from '@/core/platform'
-import { useAppStore } from '@/core/store'
+import { recordingSession, useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
+import { isSessionBusy } from './recording-phase'
 
 interface Alert {
   /** Replaces an earlier alert with the same id. */
@@ -26,5 +27,15 @@ export function alertDoctor({ id, title, description, isOver }: Alert): void {
     if (!isOver()) return
     unsubscribe()
     toast.dismiss(id)
+  })
+}
+
+/** For a session that should have been recorded at once, but that the service refused to create. */
+export function alertNotStarted(reason: string): void {
+  alertDoctor({
+    id: 'recording-not-started',
+    title: 'The recording has not started',
+    description: reason,
+    isOver: () => isSessionBusy(recordingSession(useAppStore.getState())),
   })
 }

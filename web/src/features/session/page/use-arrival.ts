@@ -4,6 +4,7 @@ import { onPageReturn } from '@/core/page-return'
 import { recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
 import {
+  alertNotStarted,
   isBeingCreated,
   isSessionBusy,
   loadSessionDetails,
@@ -85,8 +86,11 @@ async function openNewSession({ createSession, loadSession, startRecording }: Re
     const created = await createSession()
     // The doctor may have asked for the start meanwhile. A request for another patient has its own page, and leaves this
     // session first.
-    if (created && created === recordingSessionId() && useAppStore.getState().autoStartRecording)
-      await startRecording(created)
+    if (!useAppStore.getState().autoStartRecording) return
+    const failure = sessionOf(recordingSessionId())?.error?.message
+    if (created && created === recordingSessionId()) await startRecording(created)
+    // Whoever pressed the shortcut may be working in another program
+    else if (!created && failure) alertNotStarted(failure)
     return
   }
   if (isBeingCreated(current) || isSessionBusy(sessionOf(current)) || wasNeverCreated(sessionOf(current)))

@@ -8,6 +8,7 @@ import { afterTyping, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
   alertDoctor,
+  alertNotStarted,
   createSession,
   hasUnsentAudio,
   isOutdated,
@@ -167,13 +168,7 @@ async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<str
   const sessionId = await createSession({ encounter_id, patient_details: patient, willRecord: true })
   const failure = !sessionId && recordingSession(store())?.error?.message
   // The failed session's own page need not be on screen, and the doctor may already be looking at the patient
-  if (failure)
-    alertDoctor({
-      id: 'recording-not-started',
-      title: 'The recording has not started',
-      description: failure,
-      isOver: isBusy,
-    })
+  if (failure) alertNotStarted(failure)
   return sessionId
 }
 
