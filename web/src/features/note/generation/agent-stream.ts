@@ -4,6 +4,7 @@
  *     connecting → streaming → finished, and saved
  *                            → broken: finished if the service has the note after all, else error
  */
+import type { JSONContent } from '@tiptap/core'
 import { canonicalJson } from '@common/canonical-json.ts'
 import { errorText } from '@common/error-text.ts'
 import { isRecord } from '@common/is-record.ts'
@@ -11,9 +12,14 @@ import { sleep } from '@common/sleep.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { contextLinkChanges, findContextDocument } from '@/features/recording/engine'
-import { fetchDocument } from '../documents/document-json'
+import { fetchDocument, storedVersions } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
-import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
+import {
+  awaitDocumentSaves,
+  discardUnsavedContent,
+  documentSaveQueue,
+  OUTDATED_MS,
+} from '../documents/save-queue'
 import { withoutOpenSections } from './agent-state'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
 import { agentEvents, type RunParams } from './run-request'
@@ -40,12 +46,20 @@ export async function runAgentStream(
   if (contextLinkChanges.size > 0) await Promise.allSettled(contextLinkChanges)
   const copyBefore = replacesContent(streamKey, params) ? await readCopyBefore(params) : ''
   const recover = () => markRunRecovered(entry, copyBefore)
+  /** While this computer slept, the doctor may have corrected the note on another one. */
+  const isCorrectedElsewhere = async () => {
+    const documentId = runDocumentId(entry)
+    if (!documentId || Date.now() - startedAt < OUTDATED_MS) return false
+    const { tiptapJson } = await fetchDocument(params.sessionId, documentId)
+    return isRecord(tiptapJson) && canonicalJson(tiptapJson) !== copyBefore
+  }
   try {
     if (signal.aborted) return
     for await (const event of agentEvents(params, entry.snapshot.runId, signal)) {
       if (signal.aborted) return
       // The run stays active until its note is saved, so that no view opens it half-way
-      if (event.type === 'RUN_FINISHED') await finishAgentRun(streamKey, entry)
+      if (event.type === 'RUN_FINISHED' && !((await isCorrectedElsewhere()) && (await recover())))
+        await finishAgentRun(streamKey, entry)
       if (isRunActive(entry.snapshot)) entry.snapshot = reduceAgentEvent(entry.snapshot, event)
       if (!isRunActive(entry.snapshot)) break
       entry.lease?.renewRunLease()
@@ -92,6 +106,9 @@ async function finishAgentRun(streamKey: string, entry: AgentRunEntry): Promise<
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { status: 'success' })
   if (!markdown.trim()) return
   entry.finishedContent = { json, markdown }
+  // If the save fails and is repeated after a sleep, the note may have been corrected elsewhere
+  const { candidates = new Set<JSONContent>() } = storedVersions.get(documentId) ?? {}
+  storedVersions.set(documentId, { confirmedAt: Date.now(), candidates })
   await documentSaveQueue({
     sessionId,
     documentId,
@@ -99,6 +116,7 @@ async function finishAgentRun(streamKey: string, entry: AgentRunEntry): Promise<
     json,
     markdown,
     preserveTyping: true,
+    isTyped: true,
   })
 }
 

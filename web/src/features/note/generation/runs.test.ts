@@ -221,6 +221,23 @@ it.each([true, false])('prefers the service’s note to a partial stream (broken
   expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
 })
 
+it('keeps what was corrected on another computer while this one slept during the run', async () => {
+  agent.mockImplementation(async () => {
+    const now = Date.now()
+    vi.spyOn(Date, 'now').mockReturnValue(now + 3_600_000)
+    return stream([...written('d1'), FINISHED])
+  })
+  const tiptap_json = { type: 'doc', content: [{ type: 'paragraph' }] }
+  vi.spyOn(scribeService, 'getDocument').mockResolvedValue({
+    ok: true,
+    status_code: 200,
+    data: { tiptap_json },
+  })
+  expect((await run()).phase).toBe('finished')
+  expect(documentBackendVerified('d1')).toBe(true)
+  expect(savedTexts()).toEqual([])
+})
+
 it('does not take the old note for the new one when a regeneration breaks', async () => {
   agent.mockResolvedValue(stream(written('d1'), { breaks: true }))
   const tiptap_json = { type: 'doc', content: [{ type: 'paragraph' }] }
