@@ -54,8 +54,16 @@ export function dismissSuggestions(editor: Editor, ids: readonly string[]): void
   dispatchQuietly(editor, { type: 'remove', ids })
 }
 
+/** The caret would go on to the next section, and what is typed next into the name of an allergy. */
+function leaveReplacedText({ state, view }: Editor, ids: readonly string[]): void {
+  const { head } = state.selection
+  const edits = getPendingSuggestions(state).flatMap((item) => (ids.includes(item.id) ? item.edits : []))
+  if (edits.some(({ kind, from, to }) => kind === 'blocks' && from < head && head < to)) view.dom.blur()
+}
+
 /** Applies all of them as one undo step, or none. */
 export function acceptSuggestions(editor: Editor, ids: readonly string[]): SuggestionOutcome {
+  leaveReplacedText(editor, ids)
   const { doc, tr } = editor.state
   const pending = getPendingSuggestions(editor.state)
   const targets = pending.filter(({ id }) => ids.includes(id))

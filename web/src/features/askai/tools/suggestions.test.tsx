@@ -46,7 +46,12 @@ describe('while the doctor types', () => {
     const note = openNote(narrative('a', 'one'), narrative('b', 'two'))
     await note.edit({ op: 'move', path: '/sections/0', from: '/sections/1' })
     note.typeBefore('two', 'new ')
+    const { commands, state, view } = note.editor
+    commands.setTextSelection(state.doc.content.size - 3)
+    const blur = vi.spyOn(view.dom, 'blur')
     note.accept()
+    // The caret would be in the text after the old place
+    expect(blur).toHaveBeenCalledOnce()
     expect(note.sections()).toMatchObject([{ key: 'b', payload: { markdown: 'new two' } }, { key: 'a' }])
   })
 })
