@@ -16,7 +16,7 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
   /** -1 unless the typed text finds one item. */
   const [highlight, setHighlight] = useState(0)
   const typed = useRef('')
-  /** Where the arrow keys start if the typed text finds several items. */
+  /** The first arrow key after typed text goes here, as in the lists under text fields. */
   const firstFound = useRef(-1)
   const close = () => setOpen(false)
 
@@ -45,9 +45,10 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
       firstFound.current = items.indexOf(found[0]!)
       // "Sugar" may be the fasting or the random one
       setHighlight(found.length === 1 ? firstFound.current : -1)
-    } else if (step && highlight < 0 && firstFound.current >= 0) setHighlight(firstFound.current)
-    else if (step) setHighlight(wrapAround(highlight + step, items.length))
-    else if (key === 'Escape') close()
+    } else if (step) {
+      setHighlight(firstFound.current >= 0 ? firstFound.current : wrapAround(highlight + step, items.length))
+      firstFound.current = -1
+    } else if (key === 'Escape') close()
     else if (highlight >= 0) pick(highlight)
   }
 
@@ -62,6 +63,7 @@ export function MenuButton({ items, onOpen, onPick, ...button }: MenuButtonProps
         onClick={({ currentTarget }) => {
           currentTarget.focus()
           typed.current = ''
+          firstFound.current = -1
           setHighlight(0)
           setOpen(!open)
           if (!open) onOpen()

@@ -29,7 +29,7 @@ it('adds the vital that is typed, not the first one', async () => {
   await userEvent.click(screen.getByRole('button', { name: 'Add vital' }))
   await userEvent.keyboard('PR{Enter}{Backspace>2/}Sugar{Enter}')
   expect(note.attrs('vitalRow')).toHaveLength(1)
-  await userEvent.keyboard('{Backspace>5/}Weight{Enter}')
+  await userEvent.keyboard('{Backspace>5/}Weight{ArrowDown}{Enter}')
   expect(note.attrs('vitalRow')).toMatchObject([{}, { vital_name: 'Body weight' }])
   await userEvent.click(screen.getByRole('button', { name: 'Add vital' }))
   await userEvent.keyboard('Sugar{ArrowDown>2/}{Enter}')
