@@ -66,7 +66,7 @@ it('keeps what another computer wrote while this one slept, and the text typed h
       documentId,
       json: textDocument(text),
       markdown: text,
-      isTyped: true,
+      keepsNewer: true,
     })
   const savedTo = () =>
     server.updates.filter((update) => update.tiptap_json).map((update) => update.document_id)
@@ -92,7 +92,7 @@ it('keeps what another computer wrote while this one slept, and the text typed h
   expect(sessionOf('s1')!.ui.pending_reload_doc_id).toBe(documentId)
   expect(sessionOf('s1')!.documents.map(({ document_name }) => document_name)).toEqual([
     'SOAP',
-    'SOAP (typed earlier)',
+    'SOAP (earlier)',
   ])
 })
 

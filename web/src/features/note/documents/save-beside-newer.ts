@@ -13,7 +13,7 @@ import {
   type DocumentSaveRequest,
 } from './save-queue'
 
-/** By outdated version, the note that took what was typed into it. */
+/** By outdated version, the note that took what was written into it. */
 const separateNotes = new WeakMap<object, string>()
 
 /**
@@ -33,7 +33,7 @@ export async function saveBesideNewer(
   if ([json, ...outdated.candidates].some((version) => comparableContent(version) === newest))
     return undefined
 
-  const name = `${sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'Note'} (typed earlier)`
+  const name = `${sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'Note'} (earlier)`
   const separateId =
     separateNotes.get(outdated) ?? (await createNoteDocument(sessionId, name, 'notes'))?.document_id
   if (!separateId) return false
@@ -41,8 +41,8 @@ export async function saveBesideNewer(
   // After a failed write the queue keeps the content
   await documentSaveQueue({ sessionId, documentId: separateId, json, markdown })
   toast.warning(namePatientIfElsewhere(sessionId, 'This note was changed on another computer.'), {
-    id: `typed-earlier-${separateId}`,
-    description: `What you had typed here is in "${name}".`,
+    id: `earlier-${separateId}`,
+    description: `The text from this computer is now in "${name}".`,
     untilDismissed: true,
   })
   // Otherwise more was typed meanwhile, which goes the same way

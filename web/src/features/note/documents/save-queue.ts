@@ -23,8 +23,8 @@ export interface DocumentSaveRequest {
   markdown: string
   /** Text typed meanwhile is not part of this save, and still counts as unsaved after it. */
   preserveTyping?: boolean
-  /** The doctor's typing, in an editor that may have been open since before another computer changed the note. */
-  isTyped?: boolean
+  /** For text that may wait here while another computer changes the note: the newer text then stays. */
+  keepsNewer?: boolean
 }
 
 /** An open note is compared with the server's every minute, unless the computer sleeps or has no network. */
@@ -138,9 +138,9 @@ export function discardUnsavedNotes(sessionId: string): void {
 }
 
 async function save(request: DocumentSaveRequest): Promise<boolean> {
-  const { sessionId, documentId, json, markdown, isTyped } = request
+  const { sessionId, documentId, json, markdown, keepsNewer } = request
   const { confirmedAt = Infinity } = storedVersions.get(documentId) ?? {}
-  if (isTyped && json && Date.now() - confirmedAt > OUTDATED_MS) {
+  if (keepsNewer && json && Date.now() - confirmedAt > OUTDATED_MS) {
     // Not needed for the first screen
     const { saveBesideNewer } = await import('./save-beside-newer')
     const isSaved = await saveBesideNewer({ ...request, json })

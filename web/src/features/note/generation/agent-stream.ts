@@ -116,7 +116,7 @@ async function finishAgentRun(streamKey: string, entry: AgentRunEntry): Promise<
     json,
     markdown,
     preserveTyping: true,
-    isTyped: true,
+    keepsNewer: true,
   })
 }
 
