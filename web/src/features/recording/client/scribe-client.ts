@@ -2,7 +2,7 @@ import { singleFlight } from '@common/single-flight.ts'
 import { withTimeLimit } from '@common/time-limit.ts'
 import { ZozivoZOV, type AudioStore, type CallbackPayloads } from '../sdk'
 import { ScribeCallbackRegistry } from './callback-registry'
-import { SystemCompatibilityTest, type CompatibilityTestResult } from './compatibility-test'
+import type { CompatibilityTestResult } from './compatibility-test'
 import { ScribeDocumentsApi } from './documents-api'
 import { ForwardedCalls } from './forwarded-calls'
 import { scribeHosts, type ScribeHosts } from './hosts'
@@ -128,7 +128,9 @@ export class ScribeClient extends ForwardedCalls {
     return token
   })
 
-  runSystemCompatibilityTest(onResult: (result: CompatibilityTestResult) => void) {
+  async runSystemCompatibilityTest(onResult: (result: CompatibilityTestResult) => void) {
+    // Not needed for the first screen
+    const { SystemCompatibilityTest } = await import('./compatibility-test')
     return new SystemCompatibilityTest(this.transport, this.hosts).runCompatibilityTest(onResult)
   }
 
