@@ -31,7 +31,7 @@ export function useDocumentSave(ids: NoteIds) {
           statusKey: streamKey,
           json,
           markdown,
-          keepsNewer: true,
+          ifOutdated: 'separate',
         })
       },
     }),

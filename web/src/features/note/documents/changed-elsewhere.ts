@@ -1,7 +1,7 @@
 import { isRecord } from '@common/is-record.ts'
 import { useAppStore } from '@/core/store'
 import { loadSessionDetails } from '@/features/recording/engine'
-import { confirmStoredVersion, fetchDocument, knownVersions } from './document-json'
+import { confirmVersion, fetchDocument, knownVersions } from './document-json'
 import { unsavedRequestOf } from './save-queue'
 
 export class ChangedElsewhereError extends Error {
@@ -18,7 +18,7 @@ export async function refreshIfChangedElsewhere(
   documentId: string,
   isEdited = () => false,
 ): Promise<boolean> {
-  const known = knownVersions.get(documentId)
+  const known = knownVersions.get(documentId)?.latest
   if (!known || unsavedRequestOf(documentId) || isEdited()) return false
   const [{ tiptapJson: stored }, { comparableContent }] = await Promise.all([
     fetchDocument(sessionId, documentId),
@@ -26,9 +26,9 @@ export async function refreshIfChangedElsewhere(
     import('../sections'),
   ])
   // An edit here may have been saved meanwhile
-  if (known !== knownVersions.get(documentId) || !isRecord(stored) || isEdited()) return false
+  if (known !== knownVersions.get(documentId)?.latest || !isRecord(stored) || isEdited()) return false
   if (comparableContent(stored) === comparableContent(known)) {
-    confirmStoredVersion(documentId, known)
+    confirmVersion(documentId, known)
     return false
   }
   useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })

@@ -30,19 +30,18 @@ export async function fetchDocument(sessionId: string, documentId: string): Prom
   )
 }
 
-/** Each note as this page has last opened or saved it. Another computer may have changed it since. */
-export const knownVersions = new Map<string, JSONContent>()
-
-interface StoredVersion {
+interface KnownVersion {
+  /** As this page has last opened or saved it. Another computer may have changed it since. */
+  latest: JSONContent
   confirmedAt: number
   /** What the server holds if nobody else has written: also each later version whose save may have arrived. */
   candidates: Set<JSONContent>
 }
 
-export const storedVersions = new Map<string, StoredVersion>()
+export const knownVersions = new Map<string, KnownVersion>()
 
-export function confirmStoredVersion(documentId: string, json: JSONContent): void {
-  storedVersions.set(documentId, { confirmedAt: Date.now(), candidates: new Set([json]) })
+export function confirmVersion(documentId: string, latest: JSONContent): void {
+  knownVersions.set(documentId, { latest, confirmedAt: Date.now(), candidates: new Set([latest]) })
 }
 
 /** The stored editor document, upgraded to current node types. An empty document counts as missing. */
@@ -64,12 +63,16 @@ export async function saveDocumentJson(
   document_id: string,
   tiptap_json: JSONContent,
 ): Promise<boolean> {
-  knownVersions.set(document_id, tiptap_json)
-  storedVersions.get(document_id)?.candidates.add(tiptap_json)
+  const { confirmedAt = Infinity, candidates = new Set<JSONContent>() } = knownVersions.get(document_id) ?? {}
+  knownVersions.set(document_id, {
+    latest: tiptap_json,
+    confirmedAt,
+    candidates: candidates.add(tiptap_json),
+  })
   try {
     const update = { document_id, session_id, tiptap_json, params: 'tiptap_json=true' }
     const response = await withAuthRetry(() => scribeService.updateDocument(update), 'save document json')
-    if (response.ok) confirmStoredVersion(document_id, tiptap_json)
+    if (response.ok) confirmVersion(document_id, tiptap_json)
     return response.ok
   } catch (error) {
     const extra = { action: 'save_document_json', session_id, doc_id: document_id }

@@ -66,7 +66,7 @@ it('keeps what another computer wrote while this one slept, and the text typed h
       documentId,
       json: textDocument(text),
       markdown: text,
-      keepsNewer: true,
+      ifOutdated: 'separate',
     })
   const savedTo = () =>
     server.updates.filter((update) => update.tiptap_json).map((update) => update.document_id)

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { isRecord } from '@common/is-record.ts'
 import { sessionOf, useAppStore, type SessionContent } from '@/core/store'
-import { confirmStoredVersion, fetchDocument, knownVersions } from './document-json'
+import { confirmVersion, fetchDocument } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { fetchDocumentMarkdown } from './read-document'
 import { finishWithdrawal, unsavedRequestOf } from './save-queue'
@@ -58,9 +58,7 @@ export async function readNoteContent(
   const { tiptapJson, presignedUrl, failed } = await fetchDocument(sessionId, documentId)
   if (failed) return LOAD_FAILED
   // Also for a blank note, which another computer may fill
-  const version = isRecord(tiptapJson) ? tiptapJson : { type: 'doc', content: [] }
-  knownVersions.set(documentId, version)
-  confirmStoredVersion(documentId, version)
+  confirmVersion(documentId, isRecord(tiptapJson) ? tiptapJson : { type: 'doc', content: [] })
   if (isRecord(tiptapJson) && isReadable(tiptapJson)) return contentFromJson(tiptapJson)
 
   const stored = presignedUrl ? await fetchDocumentMarkdown(sessionId, documentId, presignedUrl) : ''

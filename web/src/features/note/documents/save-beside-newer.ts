@@ -3,7 +3,7 @@ import { isRecord } from '@common/is-record.ts'
 import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
 import { comparableContent } from '../sections'
-import { fetchDocument, storedVersions } from './document-json'
+import { fetchDocument, knownVersions } from './document-json'
 import { sessionDocumentOf } from './document-record'
 import { createNoteDocument } from './manage-notes'
 import {
@@ -17,22 +17,33 @@ import {
 const separateNotes = new WeakMap<object, string>()
 
 /**
- * For edits that waited while this computer slept or had no network. If another one has changed the note meanwhile, they
- * go into a note of their own, and the newer text stays. Resolves to undefined if nobody has, and the edits can be saved
- * as usual.
+ * For text that waited while this computer slept or had no network. If another one has changed the note meanwhile, the
+ * newer text stays. Resolves to undefined if nobody has, and the text can be saved as usual.
  */
 export async function saveBesideNewer(
   request: DocumentSaveRequest & { json: JSONContent },
 ): Promise<boolean | undefined> {
-  const { sessionId, documentId, json, markdown } = request
-  const outdated = storedVersions.get(documentId)
+  const { sessionId, documentId, json, ifOutdated } = request
+  const outdated = knownVersions.get(documentId)
   const { tiptapJson: stored, failed } = await fetchDocument(sessionId, documentId)
   if (failed) return false
   if (!outdated || !isRecord(stored)) return undefined
   const newest = comparableContent(stored)
   if ([json, ...outdated.candidates].some((version) => comparableContent(version) === newest))
     return undefined
+  if (ifOutdated === 'separate' && !(await saveSeparately(request, outdated))) return false
+  // Otherwise more was typed meanwhile, which goes the same way
+  if (unsavedRequestOf(documentId)?.json === json) {
+    discardUnsavedContent(documentId)
+    useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
+  }
+  return true
+}
 
+async function saveSeparately(
+  { sessionId, documentId, json, markdown }: DocumentSaveRequest,
+  outdated: object,
+): Promise<boolean> {
   const name = `${sessionDocumentOf(sessionOf(sessionId), documentId)?.document_name || 'Note'} (earlier)`
   const separateId =
     separateNotes.get(outdated) ?? (await createNoteDocument(sessionId, name, 'notes'))?.document_id
@@ -45,10 +56,5 @@ export async function saveBesideNewer(
     description: `The text from this computer is now in "${name}".`,
     untilDismissed: true,
   })
-  // Otherwise more was typed meanwhile, which goes the same way
-  if (unsavedRequestOf(documentId)?.json === json) {
-    discardUnsavedContent(documentId)
-    useAppStore.getState().setSessionV2Ui(sessionId, { pending_reload_doc_id: documentId })
-  }
   return true
 }

@@ -8,7 +8,7 @@ import {
   pendingWithdrawals,
   setLastSavedAt,
 } from '@/features/recording/engine'
-import { saveDocumentJson, storedVersions } from './document-json'
+import { knownVersions, saveDocumentJson } from './document-json'
 import { saveDocumentMarkdown } from './document-markdown'
 import { sessionDocumentOf } from './document-record'
 import { retrySaveLater } from './save-retries'
@@ -23,8 +23,11 @@ export interface DocumentSaveRequest {
   markdown: string
   /** Text typed meanwhile is not part of this save, and still counts as unsaved after it. */
   preserveTyping?: boolean
-  /** For text that may wait here while another computer changes the note: the newer text then stays. */
-  keepsNewer?: boolean
+  /**
+   * For text that may wait here while another computer changes the note. The newer text then stays, and this one goes into
+   * a note of its own, or is dropped.
+   */
+  ifOutdated?: 'separate' | 'drop'
 }
 
 /** An open note is compared with the server's every minute, unless the computer sleeps or has no network. */
@@ -138,9 +141,9 @@ export function discardUnsavedNotes(sessionId: string): void {
 }
 
 async function save(request: DocumentSaveRequest): Promise<boolean> {
-  const { sessionId, documentId, json, markdown, keepsNewer } = request
-  const { confirmedAt = Infinity } = storedVersions.get(documentId) ?? {}
-  if (keepsNewer && json && Date.now() - confirmedAt > OUTDATED_MS) {
+  const { sessionId, documentId, json, markdown, ifOutdated } = request
+  const { confirmedAt = Infinity } = knownVersions.get(documentId) ?? {}
+  if (ifOutdated && json && Date.now() - confirmedAt > OUTDATED_MS) {
     // Not needed for the first screen
     const { saveBesideNewer } = await import('./save-beside-newer')
     const isSaved = await saveBesideNewer({ ...request, json })

@@ -12,7 +12,7 @@ import { sleep } from '@common/sleep.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { contextLinkChanges, findContextDocument } from '@/features/recording/engine'
-import { fetchDocument, storedVersions } from '../documents/document-json'
+import { fetchDocument, knownVersions } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
 import {
   awaitDocumentSaves,
@@ -106,9 +106,8 @@ async function finishAgentRun(streamKey: string, entry: AgentRunEntry): Promise<
   useAppStore.getState().setSessionV2Document(sessionId, documentId, { status: 'success' })
   if (!markdown.trim()) return
   entry.finishedContent = { json, markdown }
-  // If the save fails and is repeated after a sleep, the note may have been corrected elsewhere
-  const { candidates = new Set<JSONContent>() } = storedVersions.get(documentId) ?? {}
-  storedVersions.set(documentId, { confirmedAt: Date.now(), candidates })
+  const { candidates = new Set<JSONContent>() } = knownVersions.get(documentId) ?? {}
+  knownVersions.set(documentId, { latest: json, confirmedAt: Date.now(), candidates })
   await documentSaveQueue({
     sessionId,
     documentId,
@@ -116,7 +115,8 @@ async function finishAgentRun(streamKey: string, entry: AgentRunEntry): Promise<
     json,
     markdown,
     preserveTyping: true,
-    keepsNewer: true,
+    // The service has its own copy, which may have been corrected on another computer if this save is repeated late
+    ifOutdated: 'drop',
   })
 }
 

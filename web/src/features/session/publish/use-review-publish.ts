@@ -96,7 +96,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
     prefetchedForm.current = undefined
     setPublishProgress(documentId, 'pending')
     let isPublished = false
-    const savedBefore = knownVersions.get(documentId)
+    const savedBefore = knownVersions.get(documentId)?.latest
     try {
       // A save that landed after the publish would unpublish the note.
       await views.notes.get(tabId)?.save()
@@ -110,7 +110,7 @@ export function useReviewPublish(sessionId: string, views: TabViews) {
       // Somebody may have replaced the patient on another computer since the review opened
       const isForAnother = printed && printed.patientOid !== sessionOf(sessionId)?.patient_details?.oid
       // The doctor may have typed since the review, and then left the note
-      const saved = knownVersions.get(documentId)
+      const saved = knownVersions.get(documentId)?.latest
       const current = views.notes.get(tabId)?.getJson() ?? (saved === savedBefore ? undefined : saved)
       const isChanged = current && json && comparableContent(current) !== comparableContent(json)
       if (isOutdated || isChanged || isForAnother) return { ok: false, reason: 'changed' }
