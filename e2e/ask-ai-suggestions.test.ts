@@ -25,6 +25,9 @@ it('shows suggestions in text and table, and saves only what the doctor accepts 
   await askAi.panel.getByText('Accept or dismiss them in the note.').waitFor()
   expect(savedMarkdown()).toBe('')
 
+  await card.getByText('No wheeze, breathlessness').click()
+  await page.keyboard.type('\nSmokes')
+  expect(await note.textContent()).not.toContain('Smokes')
   await card.getByRole('button', { name: 'Accept' }).press('Enter')
   await expectSaved().toContain('No wheeze, breathlessness')
   await row.getByRole('button', { name: 'Add' }).and(page.locator(':focus')).waitFor()

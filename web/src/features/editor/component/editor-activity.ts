@@ -162,6 +162,8 @@ export class EditorActivity {
     // Enter on the button also clicks it, without a `detail`, and keeps the focus there
     if (detail && target.closest('.block-remove')) this.dropFocus()
     if (target.closest('button, input, textarea')) return
+    // The text of a suggestion can be copied, but the keys would reach the note's earlier caret
+    if (target.closest('.ask-ai-card')) this.dropFocus()
     const block = target.closest('[data-node-view-wrapper]')
     // ProseMirror moves the caret to the nearest text after the press
     setTimeout(() => {
