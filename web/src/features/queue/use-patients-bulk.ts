@@ -24,6 +24,9 @@ const withCorrections = (
 
 const RETRY_AFTER_MS = 10_000
 
+/** What any list has found. During an outage, a list that opens again would show only unknown patients. */
+const lastFound = new Map<string, PatientSummary>()
+
 /** Looks up the given patients, each once for the life of the component, and returns all that is known by oid. */
 export function usePatientsBulk(oids: readonly string[]): ReadonlyMap<string, PatientLookup> {
   const [patientCache, setPatientCache] = useState<ReadonlyMap<string, PatientLookup>>(new Map())
@@ -61,9 +64,12 @@ export function usePatientsBulk(oids: readonly string[]): ReadonlyMap<string, Pa
       })
       for (const oid of asked) inFlight.current.delete(oid)
       const answers = new Map<string, PatientLookup>(
-        asked.map((oid) => [oid, found ? 'not-found' : 'failed']),
+        asked.map((oid) => [oid, found ? 'not-found' : (lastFound.get(oid) ?? 'failed')]),
       )
-      for (const patient of found ?? []) answers.set(patient.oid, patient)
+      for (const patient of found ?? []) {
+        answers.set(patient.oid, patient)
+        lastFound.set(patient.oid, patient)
+      }
       setPatientCache((known) => new Map([...known, ...answers]))
     }
     const missing = open.filter((oid) => !inFlight.current.has(oid))

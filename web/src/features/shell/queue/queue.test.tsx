@@ -37,7 +37,7 @@ vi.mock('@/core/realtime', () => ({
   onFirebaseAuthChange: (listener: (user: object) => void) => (listener({}), () => {}),
 }))
 
-const { ravi, meera } = samplePatients
+const { ravi, meera, john } = samplePatients
 const { audioCapture, blobStore, hostBridge, system } = getPlatform()
 const store = useAppStore.getState
 let services: ServicesServer
@@ -264,15 +264,19 @@ it('opens a visit that was prepared on an earlier day in a session of today, unl
   await waitFor(() => expect(recordingSessionId()).toBe('todays'))
 })
 
-it('warns when a card records into a session with context that its patient was unlinked from', async () => {
+it.each([
+  ['its patient was unlinked from the session with context', ravi.oid, ravi.name],
+  ['the directory did not answer', 'unseen', 'Unknown patient'],
+])('warns when a card records without a patient because %s', async (_why, oid, name) => {
+  if (oid === 'unseen') services.fail({ path: '/bulk', status: 500 })
   const toasts = watchToasts()
   const { user } = showSidebar('my_queue')
   setRecordingSession('prepared', {
     additional_data: { a_id: 'a1' },
     context: [{ document_id: 'c1', content: 'Cough' }] as SessionContent['context'],
   })
-  await deliver(appointment('a1', ravi.oid, linkedTo('prepared')))
-  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  await deliver(appointment('a1', oid, linkedTo('prepared')))
+  await user.click((await card(name)).getByRole('button', { name: 'Start recording' }))
   await waitFor(() => expect(toasts).toEqual(['This recording has no patient']))
 })
 
@@ -352,14 +356,19 @@ it('shows an error when a visit could not be ended', async () => {
   expect(screen.queryByRole('img', { name: /ended/ })).toBeNull()
 })
 
-it('shows a card whose lookup failed, and hides one whose patient does not exist', async () => {
+it('shows a card whose lookup failed, with the last known name, and hides one whose patient does not exist', async () => {
   services.fail({ path: '/bulk', status: 500, times: 1 })
-  showSidebar('my_queue')
-  await deliver(appointment('a1', ravi.oid), appointment('a2', 'nobody'))
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', john.oid), appointment('a2', 'nobody'))
   expect(await screen.findAllByText('Unknown patient')).toHaveLength(2)
   act(() => void window.dispatchEvent(new Event('online')))
-  await screen.findByText(ravi.name)
+  await screen.findByText(john.name)
   expect(screen.getAllByRole('listitem')).toHaveLength(1)
+
+  services.fail({ path: '/bulk', status: 500 })
+  for (const name of ['Sessions', /^Queue/]) await user.click(screen.getByRole('tab', { name }))
+  await deliver(appointment('a1', john.oid))
+  await screen.findByText(john.name)
 })
 
 it('counts zero patients only when that is known and no queue recording needs the screen', async () => {

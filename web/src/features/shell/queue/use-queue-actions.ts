@@ -140,15 +140,14 @@ async function record(
 }
 
 /** A session whose patient was unlinked is kept for its context, while the card goes on naming them. */
-function warnIfUnlinked({ id, patientInfo }: QueueItem): void {
+function warnIfUnlinked({ id, patient_oid }: QueueItem): void {
   // A new session may have taken the place of yesterday's
   const sessionId = recordingSessionId()
   const isOver = () => {
     const { patient_details, ui } = sessionOf(sessionId) ?? {}
     return recordingSessionId() !== sessionId || Boolean(patient_details ?? ui?.patient_being_linked)
   }
-  if (!isBusy() || appointmentIdOf(sessionOf(sessionId)) !== id || !patientNameOf(patientInfo) || isOver())
-    return
+  if (!isBusy() || appointmentIdOf(sessionOf(sessionId)) !== id || !patient_oid || isOver()) return
   alertDoctor({
     id: 'recording-without-patient',
     title: 'This recording has no patient',
