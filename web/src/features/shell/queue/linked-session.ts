@@ -38,7 +38,8 @@ export async function findReusableSession(
   if (isReusable(recordingSessionId()) && !isReplaced) return { sessionId: recordingSessionId() }
 
   if (latest && isLinked(latest)) {
-    if (!isReusable(latest))
+    // After one lost request, a recording would go on without what a nurse had typed there
+    for (let attempt = 0; attempt < 2 && !isReusable(latest); attempt++)
       await loadSessionDetails(latest).catch((error: unknown) =>
         console.error("[queue] Failed to load the appointment's session:", error),
       )

@@ -213,6 +213,26 @@ it("never replaces a session that was begun while the appointment's was loading"
   expect(recordingSessionId()).toBe(walkIn)
 })
 
+it('records into the session that was prepared on another computer, though its first read fails', async () => {
+  const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
+  const created_at = new Date().toISOString()
+  const data = {
+    user_status: 'init',
+    created_at,
+    documents: [],
+    additional_data: { a_id: 'a1' },
+    patient_details,
+  }
+  sdk.sessions.getSessionDetails
+    .mockResolvedValueOnce({ ok: false, status_code: 502 })
+    .mockResolvedValueOnce({ ok: true, status_code: 200, data })
+  const { user } = showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid, linkedTo('prepared')))
+  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  await screen.findByText('Recording...')
+  expect(recordingSessionId()).toBe('prepared')
+})
+
 it.each([
   [
     "was prepared for another patient than the card's",
