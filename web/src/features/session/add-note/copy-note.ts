@@ -3,7 +3,7 @@ import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import {
   createNoteDocument,
   documentSaveQueue,
-  fetchDocumentMarkdown,
+  readDocumentMarkdown,
   readNoteContent,
   sessionDocumentOf,
   unsavedRequestOf,
@@ -63,7 +63,7 @@ async function readSource(sessionId: string, { document_id, get_url, adapt }: So
   }
   if (content.status === 'ready') return { markdown: content.initialValue }
   const markdown =
-    unsavedRequestOf(document_id)?.markdown ?? (await fetchDocumentMarkdown(sessionId, document_id, get_url))
+    unsavedRequestOf(document_id)?.markdown ?? (await readDocumentMarkdown(sessionId, document_id, get_url))
   if (content.status === 'error' && !markdown) throw new Error(content.error)
   return { markdown: markdown ?? '' }
 }

@@ -1,6 +1,6 @@
 import { sessionOf, useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
-import { awaitDocumentSaves, fetchDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
+import { awaitDocumentSaves, readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument, loadSessionDetails, removeRenewed } from '@/features/recording/engine'
 import { copyNoteIntoSession } from '../add-note/copy-note'
 import { copyContextLinks } from './context-links'
@@ -42,7 +42,7 @@ async function copyContext(from: string, to: string): Promise<boolean> {
   const { document_id, get_url } = document
   await awaitDocumentSaves(document_id)
   const markdown =
-    unsavedRequestOf(document_id)?.markdown ?? (await fetchDocumentMarkdown(from, document_id, get_url))
+    unsavedRequestOf(document_id)?.markdown ?? (await readDocumentMarkdown(from, document_id, get_url))
   if (markdown === null) return false
   return !markdown.trim() || prependToContext(to, markdown)
 }

@@ -6,7 +6,7 @@ import { moveCaretToNodeEnd } from '../../editing/transactions'
 import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   focusHandlers,
-  isPassedBy,
+  leavesBlank,
   isPlainKey,
   nextFieldState,
   outsideFields,
@@ -36,7 +36,7 @@ export function acceptFollowUpOption(editor: Editor, option: FollowUpOption, adv
 function handleKey(editor: Editor, event: KeyboardEvent): boolean {
   const state = followUpKey.getState(editor.state)!
   const { options, index } = state
-  if (!options.length || !isPlainKey(event) || isPassedBy(event, state)) return false
+  if (!options.length || !isPlainKey(event) || leavesBlank(event, state)) return false
   const step = arrowStep(event.key)
   if (step)
     sendRequest(editor.view, followUpKey, { type: 'index', index: wrapAround(index + step, options.length) })

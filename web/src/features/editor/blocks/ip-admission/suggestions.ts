@@ -9,7 +9,7 @@ import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
 import {
   catalogueSearchView,
   focusHandlers,
-  isPassedBy,
+  leavesBlank,
   isPlainKey,
   nextFieldState,
   outsideFields,
@@ -88,7 +88,7 @@ function handleKey(editor: Editor, event: KeyboardEvent): boolean {
   const state = ipProcedureKey.getState(editor.state)!
   const { options, index } = state
   if (!options.length || !isPlainKey(event)) return false
-  if (isPassedBy(event, state, options.findIndex(isEnabled))) return false
+  if (leavesBlank(event, state, options.findIndex(isEnabled))) return false
   const step = arrowStep(event.key)
   if (step) {
     const ahead = options.map((_, distance) => wrapAround(index + step * (distance + 1), options.length))

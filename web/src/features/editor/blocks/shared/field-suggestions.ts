@@ -70,7 +70,7 @@ const flagChanges: Partial<Record<FieldRequest['type'], Partial<Flags>>> = {
 }
 
 /** Tab leaves a blank field blank: only the arrow keys choose one of the options that are offered there. */
-export const isPassedBy = ({ key }: KeyboardEvent, { query, index }: FieldState<unknown>, first = 0) =>
+export const leavesBlank = ({ key }: KeyboardEvent, { query, index }: FieldState<unknown>, first = 0) =>
   key === 'Tab' && index === first && !query.trim()
 
 export const isSameField = (previous: FieldState<unknown>, tr: Transaction, fieldPos: number) =>
