@@ -241,6 +241,27 @@ it('records the next session apart from that of a card, which is still being cre
   })
 })
 
+it.each([
+  ['records the patient from the tray, even if a past session is opened', () => {}],
+  ["does not record the patient from the tray if another's card is opened, and says so,", openRavisCard],
+])('%s while theirs is being created', async (_what, open) => {
+  const { startWithMeera } = openPage('/new-session')
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledOnce())
+  await act(async () => {})
+  const create = holdCreation()
+  startWithMeera()
+  await vi.waitFor(() => expect(sdk.sessions.createSession).toHaveBeenCalledTimes(2))
+  act(() => store().setAutoStartRecording(false))
+  open()
+  await act(async () => create())
+  const isOther = open === openRavisCard
+  await vi.waitFor(() => expect(recorded()).toHaveLength(isOther ? 0 : 1), 5000)
+  if (isOther)
+    await vi.waitFor(() => expect(store().warningMessage).toMatch(/^Meera: The recording has not started/))
+  // While it is set, the queue's cards start nothing
+  expect(store().queueRecordingAppointmentId).toBe(isOther ? null : 'a1')
+})
+
 it("keeps the queue's patient and appointment when a refused session is tried again", async () => {
   const notify = vi.spyOn(getPlatform().notifier, 'show')
   const { startWithMeera } = openPage('/new-session')

@@ -14,6 +14,7 @@ import {
 } from '@/core/store'
 import { setTelemetrySession, telemetry } from '@/core/telemetry'
 import { refreshPatientBriefly } from '@/features/patient'
+import { alertNotStarted } from './alert-doctor'
 import { linkSessionToAppointment, markContextSynced } from './appointment-scribe-sessions'
 import { setSessionError } from './session-error'
 import { endOtherRecordings } from './end-recording'
@@ -41,7 +42,7 @@ interface NewSession {
   onCreated?: ((sessionId: string) => void) | undefined
   /** Returns the session to go on with if the service refuses, or null. */
   onRefused?: (() => string | null) | undefined
-  /** The caller records it at once. If the service refuses at first, the doctor's next try has to do the same. */
+  /** The caller records it at once. If the service refuses, the doctor is warned, and their next try records. */
   willRecord?: boolean | undefined
 }
 
@@ -101,7 +102,7 @@ export async function createSession(request: NewSession = {}): Promise<string | 
     return recordingSessionId()
   }
   const creation = create(request)
-    .then((created) => created ?? request.onRefused?.() ?? null)
+    .then((created) => created ?? request.onRefused?.() ?? warnIfNotStarted())
     .finally(() => {
       if (pending === creation) pending = null
     })
@@ -141,9 +142,17 @@ export function dropFailedCreation(): void {
   store.clearRecordingSessionId()
 }
 
-/** Call when the doctor has pressed start and the service has refused the session: their next try has to record. */
-export function recordAtNextTry(refusedId: string): void {
-  if (latest?.localId === refusedId) latest.request.willRecord = true
+/** Call when the doctor has pressed start: see `willRecord`. */
+export function recordOnceCreated(sessionId: string): void {
+  if (latest?.localId === sessionId) latest.request.willRecord = true
+}
+
+/** The page that shows the failure need not be on screen, and the doctor may already be looking at the patient. */
+function warnIfNotStarted(): null {
+  const failure = sessionOf(latest?.localId ?? '')?.error?.message
+  if (failure && (latest?.request.willRecord || useAppStore.getState().autoStartRecording))
+    alertNotStarted(failure)
+  return null
 }
 
 async function create(request: NewSession): Promise<string | null> {
@@ -173,8 +182,8 @@ async function create(request: NewSession): Promise<string | null> {
   if (replacedId) changeId(replacedId, localId)
   const knownPatient = request.patient_details ?? handoff?.patient ?? null
   const appointment = appointmentOf(handoff)
-  // An appointment whose recording never began must not be completed by this patient's.
-  if (!appointment) store.setQueueRecordingAppointmentId(null)
+  // An appointment whose recording never began must not be completed by this patient's, nor block the queue's buttons.
+  if (store.queueRecordingAppointmentId !== appointment?.a_id) store.setQueueRecordingAppointmentId(null)
 
   try {
     store.setSessionV2Content(localId, {

@@ -8,7 +8,7 @@ export {
   useScribeConfig,
 } from '@/core/user-config'
 export { SPECIALTIES } from './specialties'
-export { alertDoctor, alertNotStarted } from './alert-doctor'
+export { alertDoctor } from './alert-doctor'
 export {
   forgetCompletedSession,
   getAppointmentIdForSession,

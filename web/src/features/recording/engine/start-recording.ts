@@ -14,7 +14,7 @@ import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
-import { recordAtNextTry, whenCreated } from './create-session'
+import { recordOnceCreated, whenCreated } from './create-session'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
@@ -29,6 +29,7 @@ import { takeOverUnsavedDefaults } from './session-settings'
 import { endSessionMixing, startSessionMixing, warnMicrophoneOnly } from './session-mixing'
 
 const START_FAILED = 'Failed to start recording. Please try again.'
+const SUPERSEDED = 'The recording has not started, as you have opened another session.'
 
 /** Sessions that get an audio file or a pasted transcript. A recording beside it would be refused, or mixed with it. */
 export const sessionsWithUpload = new Set<string>()
@@ -78,8 +79,9 @@ export async function startRecording(sessionId: string): Promise<void> {
 async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () => boolean): Promise<void> {
   let session_id: string | null = null
   try {
+    recordOnceCreated(sessionId)
     session_id = await whenCreated(sessionId)
-    if (!session_id) return recordAtNextTry(sessionId)
+    if (!session_id) return
     ownIds.add(session_id)
     if (!(await checkMicrophone('start_session')))
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
@@ -94,7 +96,7 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
       }
       ownIds.add(session_id)
       await record(session_id, isSuperseded)
-    } else failStart(session_id, 'The recording has not started, as you have opened another session.')
+    } else failStart(session_id, SUPERSEDED)
   } catch (error) {
     console.error('startRecording error:', error)
     failStart(session_id ?? sessionId, START_FAILED)
@@ -123,7 +125,8 @@ async function refuseUsed(sessionId: string, isSuperseded: () => boolean): Promi
 
 async function record(sessionId: string, isSuperseded: () => boolean): Promise<void> {
   const session = sessionOf(sessionId)
-  if (!session || isSuperseded()) return
+  if (!session) return
+  if (isSuperseded()) return failStart(sessionId, SUPERSEDED)
   endOtherRecordings(sessionId)
   const mixing = await startSessionMixing(sessionId)
   holdRecording(sessionId)

@@ -4,7 +4,6 @@ import { onPageReturn } from '@/core/page-return'
 import { recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
 import {
-  alertNotStarted,
   isBeingCreated,
   isSessionBusy,
   loadSessionDetails,
@@ -83,14 +82,12 @@ async function openSession(sessionId: string, { loadSession }: Recording): Promi
 async function openNewSession({ createSession, loadSession, startRecording }: Recording): Promise<void> {
   const current = recordingSessionId()
   if (!current) {
-    const created = await createSession()
-    // The doctor may have asked for the start meanwhile. A request for another patient has its own page, and leaves this
-    // session first.
-    if (!useAppStore.getState().autoStartRecording) return
-    const failure = sessionOf(recordingSessionId())?.error?.message
-    if (created && created === recordingSessionId()) await startRecording(created)
-    // Whoever pressed the shortcut may be working in another program
-    else if (!created && failure) alertNotStarted(failure)
+    const creation = createSession()
+    // There is none yet if another one is just being created
+    const created = recordingSessionId() || (await creation)
+    // A request for another patient has its own page, and leaves this session first.
+    if (created && created === recordingSessionId() && useAppStore.getState().autoStartRecording)
+      await startRecording(created)
     return
   }
   if (isBeingCreated(current) || isSessionBusy(sessionOf(current)) || wasNeverCreated(sessionOf(current)))

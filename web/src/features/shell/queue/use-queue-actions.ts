@@ -8,7 +8,6 @@ import { afterTyping, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
   alertDoctor,
-  alertNotStarted,
   createSession,
   hasUnsentAudio,
   isOutdated,
@@ -164,11 +163,7 @@ async function createSessionFor(item: QueueItem, clinics: Clinic[]): Promise<str
       .delete('', '')
       .catch(() => {})
   const { encounter_id } = item
-  const sessionId = await createSession({ encounter_id, patient_details: patient, willRecord: true })
-  const failure = !sessionId && recordingSession(store())?.error?.message
-  // The failed session's own page need not be on screen, and the doctor may already be looking at the patient
-  if (failure) alertNotStarted(failure)
-  return sessionId
+  return createSession({ encounter_id, patient_details: patient, willRecord: true })
 }
 
 function openMeeting(link: string): void {
