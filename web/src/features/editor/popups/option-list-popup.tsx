@@ -34,6 +34,10 @@ export interface OptionListPopupProps extends Pick<
   emptyText?: string
   footer?: ReactNode
   onSelect: (index: number) => void
+  /**
+   * Makes the row under the pointer the current one, as in a menu. Not for the list of a text field: whoever moves the
+   * mouse out of the way and goes on with Tab would get another dose.
+   */
   onHover?: (index: number) => void
 }
 
@@ -73,7 +77,7 @@ export function OptionListPopup({
       disabled={item.disabled}
       aria-selected={rowIndex === index}
       data-selected={rowIndex === index}
-      className="flex min-h-8 w-full items-center gap-2 rounded-sm px-2 py-1 text-left disabled:opacity-50 data-[selected=true]:bg-ink/10 [&_svg]:size-4 [&_svg]:shrink-0"
+      className="flex min-h-8 w-full items-center gap-2 rounded-sm px-2 py-1 text-left not-disabled:hover:bg-ink/5 disabled:opacity-50 data-[selected=true]:bg-ink/10 [&_svg]:size-4 [&_svg]:shrink-0"
       onMouseMove={() => !item.disabled && rowIndex !== index && isMeantMove() && onHover?.(rowIndex)}
       onClick={() => onSelect(rowIndex)}
     >

@@ -39,15 +39,7 @@ export function FieldOptionList({ editor, pluginKey, state, ...list }: FieldOpti
   const anchorRef = nodeElementRef(editor, state.fieldPos)
   const hide = () => sendRequest(editor.view, pluginKey, { type: 'hide' })
   usePressOutsideList(true, () => anchorRef.current, hide)
-  return (
-    <OptionListPopup
-      {...list}
-      anchorRef={anchorRef}
-      index={state.index}
-      onHover={(index) => sendRequest(editor.view, pluginKey, { type: 'index', index })}
-      onDismiss={hide}
-    />
-  )
+  return <OptionListPopup {...list} anchorRef={anchorRef} index={state.index} onDismiss={hide} />
 }
 
 export const typedItem = (text: string) => ({ key: 'typed', label: text, typed: true })

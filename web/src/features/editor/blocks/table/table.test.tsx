@@ -192,6 +192,14 @@ describe('dropdown and picker cells', () => {
     expect(note.attrs('medicationRow')[0]!.dosage).toBe('1 tablet')
   })
 
+  it('keeps a dose when the mouse is moved away over the list before Tab', async () => {
+    const note = await openNote(tableOf('medication', [{ dosage: '1 tablet' }]))
+    await userEvent.click(cell('Dosage'))
+    for (const clientY of [10, 40]) fireEvent.mouseMove(screen.getByText('½ tablet'), { clientY })
+    await userEvent.tab()
+    expect(note.attrs('medicationRow')[0]!.dosage).toBe('1 tablet')
+  })
+
   it('types over the value of a dropdown that gets the focus', async () => {
     const note = await openNote(tableOf('medication', [{ dosage: '1 tablet' }]))
     await act(async () => cell('Dosage').focus())

@@ -180,7 +180,6 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
           headingIcon={<SparkleIcon className="text-primary" />}
           emptyText={isUpToDate ? NO_RESULTS_TEXT : 'Searching…'}
           onSelect={choose}
-          onHover={setHighlight}
           onDismiss={close}
         />
       )}

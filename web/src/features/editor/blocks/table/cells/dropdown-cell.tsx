@@ -141,7 +141,6 @@ export function DropdownCell(props: DropdownCellProps) {
           items={items}
           index={highlight}
           onSelect={(index) => finish(items[index]?.label)}
-          onHover={moveHighlight}
           onDismiss={() => finish()}
         />
       )}

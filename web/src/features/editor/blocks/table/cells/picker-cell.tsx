@@ -137,7 +137,6 @@ export function PickerCell(props: PickerCellProps) {
           emptyText={emptyHint}
           footer={picker.footer}
           onSelect={(index) => choose(options[index])}
-          onHover={moveHighlight}
           onDismiss={close}
         />
       )}
