@@ -218,6 +218,15 @@ describe('accepting', () => {
     expect(note.attrs('labResultRow')).toMatchObject([
       { test_name: 'Na', value: '2.5', out_of_range: '', reference_range: '' },
     ])
+
+    // A reading that was copied from the records hides its status
+    const copied = openNote(section('Labs', 'LAB_RESULTS', labs))
+    const { view, state } = copied.editor
+    const { pos } = copied.find('labResultTable')[0]!
+    view.dispatch(state.tr.setNodeAttribute(pos, 'hiddenColumns', ['out_of_range']))
+    await copied.edit(setCell('0/value', '4.5'))
+    copied.accept()
+    expect(copied.attrs('labResultRow')).toMatchObject([{ value: '4.5', out_of_range: '' }])
   })
 })
 

@@ -83,8 +83,10 @@ function cellChanges(
   if (!changes.length) return undefined
 
   const keys = changes.map(({ key }) => key)
+  // A hidden cell goes with the others, such as the "High" of a copied reading
   const isCell = (name: string) =>
-    name === 'customFields' || config.columns.some(({ key, kind }) => key === name && kind !== 'pills')
+    name === 'customFields' ||
+    textColumnsOf(table).some(({ key, origin }) => key === name && origin === 'builtin')
   const nameColumn = config.columns.find(({ onSelect }) => onSelect)
   const nameKey = nameColumn?.key
   const extraWith = nameKey !== undefined && keys.includes(nameKey) ? nameKey : null
