@@ -19,9 +19,7 @@ interface Alert {
  */
 export function alertDoctor({ id, title, description, isOver }: Alert): void {
   toast.warning(title, { id, description, untilDismissed: true })
-  getPlatform()
-    .notifier.show(title, { body: description })
-    .catch((error: unknown) => console.error('The notification could not be shown:', error))
+  notify(title, description)
   if (!isOver) return
   const unsubscribe = useAppStore.subscribe(() => {
     if (!isOver()) return
@@ -30,11 +28,27 @@ export function alertDoctor({ id, title, description, isOver }: Alert): void {
   })
 }
 
+function notify(title: string, body: string): void {
+  getPlatform()
+    .notifier.show(title, { body })
+    .catch((error: unknown) => console.error('The notification could not be shown:', error))
+}
+
+const NOT_STARTED = 'The recording has not started'
+
+/**
+ * For a message that only the window shows. After a start by shortcut or from the tray, the doctor may be working in another
+ * program.
+ */
+export function notifyNotStartedIfAway(reason: string): void {
+  if (!document.hasFocus()) notify(NOT_STARTED, reason)
+}
+
 /** For a session that should have been recorded at once, but that the service refused to create. */
 export function alertNotStarted(reason: string): void {
   alertDoctor({
     id: 'recording-not-started',
-    title: 'The recording has not started',
+    title: NOT_STARTED,
     description: reason,
     isOver: () => isSessionBusy(recordingSession(useAppStore.getState())),
   })

@@ -266,13 +266,17 @@ it('says that nothing is recorded if a new session takes the place of the one th
 it.each([
   ['NotFoundError', 'No microphone was found. Connect one and try again.'],
   ['AnotherError', 'Why'],
-])('leaves a session unchanged when its recording cannot start (%s)', async (name, message) => {
+])('leaves a session unchanged when its recording cannot start (%s), and says so', async (name, message) => {
+  const notify = vi.spyOn(getPlatform().notifier, 'show')
+  // The doctor has used the shortcut in another program
+  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   vi.spyOn(audioCapture, 'start').mockRejectedValue(new DOMException('', name))
   sdk.startRecordingForExistingSession.mockResolvedValue({ ok: false, status_code: 1005, message: 'Why' })
   const id = await createSession()
   await startRecording(id!)
   expect(sessionOf(id!)?.phase).toBe('idle')
   expect(store()).toMatchObject({ warningMessage: message, warningAutoCloseMs: 0 })
+  expect(notify).toHaveBeenLastCalledWith('The recording has not started', { body: message })
   expect(stopMixing).toHaveBeenCalledOnce()
   expect(sdk.isFollowed()).toBe(false)
 })

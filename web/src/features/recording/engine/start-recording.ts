@@ -11,6 +11,7 @@ import {
   useAppStore,
 } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
+import { notifyNotStartedIfAway } from './alert-doctor'
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
@@ -83,9 +84,10 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     session_id = await whenCreated(sessionId)
     if (!session_id) return
     ownIds.add(session_id)
-    if (!(await checkMicrophone('start_session')))
+    if (!(await checkMicrophone('start_session'))) {
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
-    else if (!isSuperseded()) {
+      notifyNotStartedIfAway(useAppStore.getState().warningMessage ?? START_FAILED)
+    } else if (!isSuperseded()) {
       const usage = await usageElsewhereIfQuick(session_id)
       if (usage === 'used') return await refuseUsed(session_id, isSuperseded)
       session_id = await renewUnusable(session_id, ownIds, usage === 'deleted')
@@ -197,13 +199,15 @@ function markAsRecording(sessionId: string): void {
   noteWhileRecording(sessionId)
 }
 
-function failStart(sessionId: string, message: string | undefined): void {
+function failStart(sessionId: string, reason: string | undefined): void {
+  const message = reason || START_FAILED
   endSessionMixing(sessionId)
   releaseRecording(sessionId)
   // No warning for a session that was discarded during its start.
   if (!sessionOf(sessionId)) return
+  notifyNotStartedIfAway(message)
   useAppStore.getState().setWarningInfo({
-    message: namePatientIfElsewhere(sessionId, message || START_FAILED),
+    message: namePatientIfElsewhere(sessionId, message),
     type: 'error',
     screen: 'recording',
     // Stays until the next start: the doctor may already be looking at the patient, believing that it is recording
