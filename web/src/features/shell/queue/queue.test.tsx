@@ -259,18 +259,17 @@ it.each([
   ])
 })
 
-it('opens a visit that was prepared on an earlier day in a session of today, unless it has a note', async () => {
+it('opens a visit that was prepared on an earlier day in a session of today, unless it is published', async () => {
   const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
   const prepared = { additional_data: { a_id: 'a1' }, patient_details, created_at: '2026-01-01T20:00:00Z' }
+  const noteWith = (publish: object) =>
+    ({ documents: [{ document_id: 'n1', publish }] }) as unknown as Pick<SessionContent, 'documents'>
   const { user } = showSidebar('my_queue')
-  setRecordingSession('prepared', {
-    ...prepared,
-    documents: [{ document_id: 'n1' }] as SessionContent['documents'],
-  })
+  setRecordingSession('prepared', { ...prepared, ...noteWith({ emr_webhook: { status: 'success' } }) })
   await deliver(appointment('a1', ravi.oid, linkedTo('prepared')))
   await user.click(await screen.findByText(ravi.name))
   expect(recordingSessionId()).toBe('prepared')
-  setRecordingSession('prepared', { documents: [] })
+  setRecordingSession('prepared', noteWith({}))
   await user.click(await screen.findByText(ravi.name))
   await waitFor(() => expect(recordingSessionId()).not.toBe('prepared'))
   expect(recordingSession(store())).toMatchObject({ patient_details, additional_data: { a_id: 'a1' } })

@@ -210,12 +210,11 @@ async function open(
   openPage('/new-session')
 }
 
-/** Whether the visit is due today, but its session would put an earlier day on the first note that is typed there. */
+/** Whether the visit is due today, but its session would put an earlier day on the notes that are written there. */
 function isFromEarlierDay(sessionId: string, { full_date }: QueueItem): boolean {
   const session = sessionOf(sessionId)
   const isDueToday = startOfDay(full_date).getTime() === startOfDay().getTime()
+  const isPublished = session?.documents.some(({ publish }) => publish.emr_webhook?.status)
   // The partner's summary would miss the new session
-  return (
-    isDueToday && isOutdated(session) && !session?.documents.length && !session?.ui.context_summary_loading
-  )
+  return isDueToday && isOutdated(session) && !isPublished && !session?.ui.context_summary_loading
 }
