@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { watchToasts } from '@/core/stand-ins.testing'
@@ -85,8 +85,6 @@ describe('searching', () => {
     const { user } = show()
     await user.keyboard('/rav')
     await screen.findByRole('option', { name: /46 yrs/ })
-    // Moved out of the way
-    for (const clientY of [10, 40]) fireEvent.mouseMove(screen.getByText('Add via ABHA'), { clientY })
     await user.keyboard('{Enter}{Enter}')
     expect(mayLeave()).toBe(false)
     link.settle({ success: true })

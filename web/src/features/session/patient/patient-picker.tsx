@@ -172,6 +172,7 @@ function SessionPatientPicker(props: PatientPickerProps) {
             isLoadingRecent={isShowingRecent && recent === null}
             hasSearchError={search.error !== undefined}
             activeIndex={activeIndex}
+            onActiveIndexChange={setActiveIndex}
             onSelect={(chosen) => void select(chosen)}
             onAddNewPatient={addNew}
             onAddViaAbha={addViaAbha}

@@ -8,13 +8,16 @@ import { optionId } from './patient-search-box'
 interface OptionProps {
   index: number
   isActive: boolean
+  onHover: (index: number) => void
 }
 
-/**
- * One entry of the list. The focus stays in the search input, whose arrow keys move through the entries. The pointer
- * doesn't: whoever moves the mouse out of the way and presses Enter would get another patient.
- */
-export function ResultOption({ index, isActive, ...button }: OptionProps & ComponentProps<'button'>) {
+/** One entry of the list. The focus stays in the search input, whose arrow keys move through the entries. */
+export function ResultOption({
+  index,
+  isActive,
+  onHover,
+  ...button
+}: OptionProps & ComponentProps<'button'>) {
   useEffect(() => {
     if (isActive) document.getElementById(optionId(index))?.scrollIntoView({ block: 'nearest' })
   }, [isActive, index])
@@ -26,8 +29,10 @@ export function ResultOption({ index, isActive, ...button }: OptionProps & Compo
       id={optionId(index)}
       tabIndex={-1}
       aria-selected={isActive}
+      // Not on mouse enter: scrolling by keyboard moves rows under a resting pointer.
+      onMouseMove={() => onHover(index)}
       onMouseDown={(event) => event.preventDefault()}
-      className="flex w-full items-center gap-2.5 rounded-sm px-2 py-1.5 text-left hover:bg-ink/5 aria-selected:bg-ink/10"
+      className="flex w-full items-center gap-2.5 rounded-sm px-2 py-1.5 text-left aria-selected:bg-ink/10"
     />
   )
 }

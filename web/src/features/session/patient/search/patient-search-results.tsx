@@ -1,7 +1,7 @@
 import { IdCard, Plus } from 'lucide-react'
 import { settings } from '@/core/settings'
 import type { SessionPatient } from '@/core/store'
-import { Hint } from '@/core/ui'
+import { Hint, useMeantMove } from '@/core/ui'
 import { PatientResultRow, PatientResultSkeleton, ResultOption } from './patient-result-row'
 import { RESULTS_ID } from './patient-search-box'
 
@@ -16,6 +16,7 @@ interface PatientSearchResultsProps {
   hasSearchError: boolean
   /** An index into the patients followed by the two actions. */
   activeIndex: number
+  onActiveIndexChange: (index: number) => void
   onSelect: (patient: SessionPatient) => void
   onAddNewPatient: () => void
   onAddViaAbha: () => void
@@ -31,8 +32,13 @@ const KEY_HINTS = [
 
 export function PatientSearchResults(props: PatientSearchResultsProps) {
   const { query, patients, isSearching, isShowingRecent, isLoadingRecent, activeIndex } = props
+  const isMeantMove = useMeantMove()
   const isWaiting = isSearching || isLoadingRecent
-  const option = (index: number) => ({ index, isActive: !isSearching && index === activeIndex })
+  const option = (index: number) => ({
+    index,
+    isActive: !isSearching && index === activeIndex,
+    onHover: (to: number) => isMeantMove() && props.onActiveIndexChange(to),
+  })
   return (
     <>
       <div id={RESULTS_ID} role="listbox" aria-label="Patients" className="flex min-h-0 flex-col">
