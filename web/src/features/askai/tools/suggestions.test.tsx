@@ -205,7 +205,8 @@ describe('accepting', () => {
   })
 
   it("clears a lab value's status with the value or the test, unless the agent has set it", async () => {
-    const labs = { rows: [{ test_name: 'K', value: '6.5', out_of_range: 'High', reference_range: '3.5-5' }] }
+    const row = { test_name: 'K', value: '6.5', unit: 'mmol/L', out_of_range: 'High' }
+    const labs = { rows: [{ ...row, reference_range: '3.5-5' }] }
     const note = openNote(section('Labs', 'LAB_RESULTS', labs))
     await note.edit(setCell('0/value', '4.5'), setCell('0/reference_range', '3.4-5'))
     acceptSuggestionCells(note.editor, note.pending()[0]!.id, ['value'])
@@ -219,14 +220,17 @@ describe('accepting', () => {
       { test_name: 'Na', value: '2.5', out_of_range: '', reference_range: '' },
     ])
 
-    // A reading that was copied from the records hides its status
+    // A reading that was copied from the records hides its range and status
     const copied = openNote(section('Labs', 'LAB_RESULTS', labs))
     const { view, state } = copied.editor
     const { pos } = copied.find('labResultTable')[0]!
-    view.dispatch(state.tr.setNodeAttribute(pos, 'hiddenColumns', ['out_of_range']))
+    view.dispatch(state.tr.setNodeAttribute(pos, 'hiddenColumns', ['out_of_range', 'reference_range']))
     await copied.edit(setCell('0/value', '4.5'))
     copied.accept()
-    expect(copied.attrs('labResultRow')).toMatchObject([{ value: '4.5', out_of_range: '' }])
+    expect(copied.attrs('labResultRow')).toMatchObject([{ out_of_range: '', reference_range: '3.5-5' }])
+    await copied.edit(setCell('0/value', '17.6'), setCell('0/unit', 'mg/dL'))
+    copied.accept()
+    expect(copied.attrs('labResultRow')).toMatchObject([{ unit: 'mg/dL', reference_range: '' }])
   })
 })
 

@@ -3,6 +3,7 @@
 import {
   cellText,
   recordOrEmpty,
+  staleHiddenCells,
   staleReadingAttrs,
   withoutNameCodes,
   type NodeAttrs,
@@ -49,6 +50,7 @@ export function cellPatch(
     ...withoutCatalogueChoice(config, column),
     ...(value !== row[key] && withoutNameCodes(column, row)),
     ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
+    ...staleHiddenCells(config, table.node.attrs, row, { [key]: value }),
     ...staleReadingAttrs(config, column, row, value),
   }
 }

@@ -45,7 +45,10 @@ export function dedupeMedications<Medication extends { medication_id?: unknown }
   })
 }
 
-/** With another name, drops what nobody would see to belong to the old one: cells in hidden columns, and ids. */
+/**
+ * Drops what nobody would see to belong to an old text. With another name, that is all cells in hidden columns, and ids;
+ * with another unit or normal range, whether a lab result was normal in the old one.
+ */
 export function staleHiddenCells(
   config: TableConfig,
   tableAttrs: NodeAttrs | undefined,
@@ -54,12 +57,20 @@ export function staleHiddenCells(
 ): NodeAttrs {
   const name = config.columns[0]?.key
   // A plain table has only the doctor's own columns
-  if (name === undefined || !(name in patch) || patch[name] === row[name]) return {}
+  if (name === undefined) return {}
+  const isRenamed = name in patch && patch[name] !== row[name]
+  const isMeasuredOtherwise = ['unit', 'reference_range'].some((key) => {
+    const old = cellText(row[key]).trim().toLowerCase()
+    return key in patch && old !== '' && cellText(patch[key]).trim().toLowerCase() !== old
+  })
   const { hiddenColumns } = interpretStoredColumns(config, tableAttrs)
   const hidden = config.columns.filter(
-    ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key),
+    ({ key, alwaysHidden }) =>
+      !alwaysHidden &&
+      hiddenColumns.includes(key) &&
+      (isRenamed || (isMeasuredOtherwise && NORMALITY_KEYS.has(key))),
   )
-  const ids = config.columns.flatMap(({ idAttr = [] }) => idAttr)
+  const ids = isRenamed ? config.columns.flatMap(({ idAttr = [] }) => idAttr) : []
   return Object.fromEntries([...hidden.map(({ key }) => key), ...ids].map((key) => [key, '']))
 }
 
