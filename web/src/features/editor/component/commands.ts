@@ -1,4 +1,5 @@
 import type { ChainedCommands, Editor } from '@tiptap/core'
+import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
 import { sectionInsertCommands } from '../insert/section-commands'
 
 export interface CommandPayload {
@@ -51,6 +52,9 @@ const insertCommands: Partial<Record<CommandName, (editor: Editor) => void>> = s
 export function runCommand(editor: Editor, name: CommandName, payload: CommandPayload = {}): void {
   const command = textCommands[name]
   if (name === 'focus') editor.commands.focus(null, { scrollIntoView: false })
+  // As with the keys: from a table cell, the focus would go to the earlier caret, perhaps out of sight
+  else if (!editor.isFocused && name === 'undo') undoNoScroll(editor.state, editor.view.dispatch)
+  else if (!editor.isFocused && name === 'redo') redoNoScroll(editor.state, editor.view.dispatch)
   else if (command) command(editor.chain().focus(), payload).run()
   else insertCommands[name]?.(editor)
 }

@@ -2,6 +2,7 @@ import { act, fireEvent, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import type { JSONContent } from '@tiptap/core'
 import { describe, expect, it } from 'vitest'
+import { runCommand } from '../../component/commands'
 import { openNote, sectionOf, serveCatalogue } from '../blocks.testing'
 
 type Attrs = Record<string, unknown>
@@ -299,6 +300,17 @@ describe('rows and columns', () => {
     await userEvent.type(cell('Procedure'), 'Suture{Tab}{Tab}Left hand')
     await userEvent.keyboard('{Control>}z{/Control}')
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: 'Suture', note: '' }])
+  })
+
+  it('keeps the focus in the cell when the toolbar undoes what was typed there', async () => {
+    const note = await openNote(tableOf('procedure', [{}]))
+    await note.placeCaret('paragraph')
+    await userEvent.type(cell('Procedure'), 'Suture')
+    await act(async () => runCommand(note.editor, 'undo'))
+    // A command focuses the editor in the next frame
+    await act(() => new Promise(requestAnimationFrame))
+    expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
+    expect(document.activeElement).toBe(cell('Procedure'))
   })
 
   it('deletes only optional columns, with their values, and Ctrl+Z brings back one at a time', async () => {
