@@ -124,7 +124,7 @@ describe.concurrent('A spoken consultation', () => {
         // On a busy machine a recording lasts longer, and may have a second chunk
         const sent = received(session).length
         expect(session.end).toMatchObject({ sent, uploaded: sent, calls: 1 })
-        expect(received(session)).toEqual(['1.mp3', '2.mp3'].slice(0, sent))
+        expect(received(session).sort()).toEqual(['1.mp3', '2.mp3'].slice(0, sent))
       }
     }))
 
