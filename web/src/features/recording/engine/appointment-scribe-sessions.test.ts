@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { getFirestoreDb } from '@/core/realtime'
 import { settings } from '@/core/settings'
 import { useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
 import { realtimeDatabase } from '@services/realtime/index.ts'
 import { startServices, type ServicesServer } from '@services/server.ts'
 import {
@@ -64,6 +65,20 @@ it("stores an appointment's sessions separately for each doctor", async () => {
   })
   expect(await linkSessionToAppointment('no such appointment', 'new')).toBe(true)
   expect(readScribeSessions(undefined, 'doctor')).toEqual([])
+})
+
+it('warns when another computer has opened the same visit before either session was linked', async () => {
+  const warning = vi.spyOn(toast, 'warning')
+  const linkedAt = (created_at: number) => ({
+    meta_data: { scribe_sessions: { doctor: [{ txn_id: 'elsewhere', created_at }] } },
+  })
+  database.put('appointments/a3', linkedAt(Date.now() - 60_000))
+  await linkSessionToAppointment('a3', 'started anew')
+  await linkSessionToAppointment('a3', 'started again')
+  expect(warning).not.toHaveBeenCalled()
+  database.put('appointments/a3', linkedAt(Date.now() - 2000))
+  await linkSessionToAppointment('a3', 'here')
+  expect(warning).toHaveBeenCalledOnce()
 })
 
 it('does not remember an ended visit as completed, since the front desk may reopen it', async () => {

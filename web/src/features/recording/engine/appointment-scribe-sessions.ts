@@ -1,6 +1,7 @@
 /** Links from an appointment to the sessions recorded for it. They are stored on the appointment. */
 import { getFirestoreDb } from '@/core/realtime'
 import { changeSession, sessionOf, useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
 
 export interface ScribeSessionLink {
   /** The session's id. */
@@ -48,11 +49,31 @@ export function getAppointmentIdForSession(
   return [own, given].find((id): id is string => typeof id === 'string' && id !== '') ?? null
 }
 
-export const linkSessionToAppointment = (appointmentId: string, sessionId: string) =>
-  changeLinks(appointmentId, (links) => [
-    { txn_id: sessionId, context_synced: false, completed: false, created_at: Date.now() },
-    ...links.filter((link) => link.txn_id !== sessionId),
-  ])
+const linkedHere = new Set<string>()
+
+export async function linkSessionToAppointment(appointmentId: string, sessionId: string): Promise<boolean> {
+  linkedHere.add(sessionId)
+  let isOpenedTwice = false
+  const isLinked = await changeLinks(appointmentId, (links) => {
+    const created_at = Date.now()
+    const others = links.filter((link) => link.txn_id !== sessionId)
+    // Another computer opened the same card before either session was linked to it
+    isOpenedTwice = others.some(
+      (link) => !linkedHere.has(link.txn_id) && Math.abs(created_at - link.created_at) < 15_000,
+    )
+    return [{ txn_id: sessionId, context_synced: false, completed: false, created_at }, ...others]
+  })
+  // The next patient may be on screen before anybody reads it
+  const patient = sessionOf(sessionId)?.patient_details?.username || 'this patient'
+  if (isOpenedTwice)
+    toast.warning(`Another computer opened ${patient}'s visit at the same time`, {
+      id: `opened-twice-${sessionId}`,
+      description:
+        'What is typed there is not shown here. To use the same session, choose it under "Sessions".',
+      untilDismissed: true,
+    })
+  return isLinked
+}
 
 export const markContextSynced = (appointmentId: string, sessionId: string) =>
   changeLinks(appointmentId, withFlag(sessionId, 'context_synced'))
