@@ -221,7 +221,20 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   await page.keyboard.type('infection')
   await page.getByRole('option', { name: 'Urinary tract infection' }).waitFor()
   await page.keyboard.press('Enter')
-  await note.locator('.line-item-name', { hasText: /^infection$/ }).waitFor()
+  const infection = note.locator('.line-item-name', { hasText: /^infection$/ })
+  await infection.waitFor()
+
+  // The press on a name removes the empty entry above, and the next name moves under the pointer
+  for (const name of ['Flat feet', 'Tennis elbow']) {
+    await page.keyboard.type(name)
+    await page.keyboard.press('Enter')
+  }
+  await infection.click()
+  for (const key of ['End', 'Enter']) await page.keyboard.press(key)
+  await note.getByText('Flat feet').click({ delay: 50 })
+  await page.keyboard.press('End')
+  await page.keyboard.type(', left')
+  await note.getByText('Flat feet, left').waitFor()
 
   const count = await sections.count()
   await note.getByRole('button', { name: 'Add an entry to Symptoms' }).click()
