@@ -32,7 +32,7 @@ export default defineConfig({
         test: {
           name: 'web',
           environment: 'happy-dom',
-          setupFiles,
+          setupFiles: [...setupFiles, here('./dev/wait-for-elements.ts')],
           include: ['web/src/**/*.test.{ts,tsx}'],
           // Tests that open a fresh page load its modules themselves, which takes seconds on a busy machine
           testTimeout: 30_000,

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
-import { cleanup, configure, render } from '@testing-library/react'
+import { cleanup, render } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { toast } from 'sonner'
@@ -10,9 +10,6 @@ import { startServices, type ServicesServer } from '@services/server.ts'
 import { setHostConfig } from './hosts'
 import { PlatformProvider } from './platform/react'
 import { useAppStore } from './store'
-
-// The default timeout of one second is too short on a busy machine.
-configure({ asyncUtilTimeout: 15_000 })
 
 const DRAIN_LIMIT_MS = 1000
 

@@ -1,4 +1,4 @@
-import { act, cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { MemoryRouter, useLocation } from 'react-router'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getAuthTokens, getStorage } from '../platform'
@@ -7,9 +7,6 @@ import { recordingSessionId, useAppStore } from '../store'
 import { provideUserConfigSources, type UserConfig } from '../user-config'
 import { AuthGate } from './auth-gate'
 import { QueryClientRoot } from './query-client-root'
-
-// The default timeout of one second is too short on a busy machine.
-configure({ asyncUtilTimeout: 15_000 })
 
 const answer = (status: number, body: object | null = null): TransportResponse => ({
   status,

@@ -1,10 +1,7 @@
-import { configure, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { expect, test } from 'vitest'
 import { Dialog, DialogContent, toast } from '../ui'
 import { ToastWrapper } from './toast-wrapper'
-
-// The default timeout of one second is too short on a busy machine.
-configure({ asyncUtilTimeout: 15_000 })
 
 test('a toast can be dismissed without closing an open dialog', async () => {
   render(

@@ -180,14 +180,15 @@ describe('dropdown and picker cells', () => {
 
   it("keeps the chosen dose if the medicine's form arrives before Enter", async () => {
     const note = await openNote(tableOf('medication', [{}]))
-    let release = () => {}
-    serveCatalogue(() => new Promise((resolve) => (release = resolve)))
+    const releases: (() => void)[] = []
+    serveCatalogue(() => new Promise((resolve) => void releases.push(resolve)))
     const medicine = { drug_name: 'Amoxil', medication_id: 'med-amoxicillin-500-mg-capsule' }
     const { pos } = note.find('medicationRow')[0]!
     await act(async () => note.editor.view.dispatch(note.editor.state.tr.setNodeMarkup(pos, null, medicine)))
     await userEvent.click(cell('Dosage'))
     await userEvent.keyboard('{ArrowDown}{ArrowDown}')
-    release()
+    await waitFor(() => expect(releases).not.toHaveLength(0))
+    for (const release of releases) release()
     await screen.findByText('Amoxicillin')
     await userEvent.keyboard('{Enter}')
     expect(note.attrs('medicationRow')[0]!.dosage).toBe('1 tablet')
