@@ -224,17 +224,16 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   const infection = note.locator('.line-item-name', { hasText: /^infection$/ })
   await infection.waitFor()
 
-  // The press on a name removes the empty entry above, and the next name moves under the pointer
+  // The empty entry above goes, but may not move the next name under the pointer before the second click
   for (const name of ['Flat feet', 'Tennis elbow']) {
     await page.keyboard.type(name)
     await page.keyboard.press('Enter')
   }
   await infection.click()
   for (const key of ['End', 'Enter']) await page.keyboard.press(key)
-  await note.getByText('Flat feet').click({ delay: 50 })
-  await page.keyboard.press('End')
-  await page.keyboard.type(', left')
-  await note.getByText('Flat feet, left').waitFor()
+  await note.getByText('Flat feet').dblclick({ position: { x: 10, y: 8 }, delay: 50 })
+  await page.keyboard.type('Swollen')
+  await note.getByText('Swollen feet').waitFor()
 
   const count = await sections.count()
   await note.getByRole('button', { name: 'Add an entry to Symptoms' }).click()

@@ -1,6 +1,6 @@
 import { Check, Plus } from 'lucide-react'
 import { Fragment, useEffect, useRef, type ReactNode } from 'react'
-import { cn, singleClick, useMeantMove } from '@/core/ui'
+import { cn, useMeantMove } from '@/core/ui'
 import { AnchoredDropdown, type AnchoredDropdownProps } from './anchored-dropdown'
 import { DEFAULT_OPTION_HINTS, KeyHintBar, type KeyHint } from './key-hint-bar'
 
@@ -79,8 +79,7 @@ export function OptionListPopup({
       data-selected={rowIndex === index}
       className="flex min-h-8 w-full items-center gap-2 rounded-sm px-2 py-1 text-left not-disabled:hover:bg-ink/5 disabled:opacity-50 data-[selected=true]:bg-ink/10 [&_svg]:size-4 [&_svg]:shrink-0"
       onMouseMove={() => !item.disabled && rowIndex !== index && isMeantMove() && onHover?.(rowIndex)}
-      // The second click of a double click on a name, whose list has opened under the pointer, chooses nothing
-      onClick={singleClick(() => onSelect(rowIndex))}
+      onClick={() => onSelect(rowIndex)}
     >
       {item.typed ? <Plus className="text-ink-soft" /> : item.icon}
       <span className="min-w-0 flex-1">

@@ -149,11 +149,8 @@ export function catalogueSearchView<State extends FieldState<unknown>>(
 /** A click handler that lists the catalogue's matches for an uncoded name. */
 export const searchOnClick =
   (key: PluginKey, isUncodedName: ($pos: ResolvedPos) => boolean) =>
-  (view: EditorView, pointerPos: number, event: MouseEvent) => {
-    const { doc, tr, selection } = view.state
-    // The press has placed the caret. It may also have removed an empty entry above, so that the pointer is now over
-    // the next name. A tap has no press.
-    const pos = event.type === 'mouseup' && selection.empty ? selection.head : pointerPos
+  (view: EditorView, pos: number, event: MouseEvent) => {
+    const { doc, tr } = view.state
     if (!view.editable || event.shiftKey || event.button !== 0 || !isUncodedName(doc.resolve(pos)))
       return false
     view.dispatch(withRequest(tr.setSelection(TextSelection.create(doc, pos)), key, { type: 'force' }))

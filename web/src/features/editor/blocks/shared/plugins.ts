@@ -2,6 +2,7 @@ import { Extension, type Editor } from '@tiptap/core'
 import { redoDepth } from '@tiptap/pm/history'
 import { Plugin, PluginKey, type EditorState, type Transaction } from '@tiptap/pm/state'
 import { DecorationSet, type Decoration } from '@tiptap/pm/view'
+import { followPointer, isPointerBusy, stateBeforePress } from './settled-pointer'
 
 export function decorationExtension(
   name: string,
@@ -37,10 +38,12 @@ export function fixUpExtension(
           key: new PluginKey(name),
           appendTransaction: (transactions, before, state) => {
             if (redoDepth(state) || !transactions.some(after)) return null
+            if (isPointerBusy(this.editor.view) && !transactions.some(changedDocument)) return null
             const { tr } = state
-            fix(tr, before, this.editor)
+            fix(tr, stateBeforePress(transactions[0]!) ?? before, this.editor)
             return tr.docChanged ? tr : null
           },
+          props: { handleDOMEvents: { mousedown: followPointer } },
         }),
       ]
     },
@@ -49,4 +52,5 @@ export function fixUpExtension(
 
 export const changedDocument = (tr: Transaction) => tr.docChanged
 
-export const changedDocumentOrSelection = (tr: Transaction) => tr.docChanged || tr.selectionSet
+export const changedDocumentOrSelection = (tr: Transaction) =>
+  tr.docChanged || tr.selectionSet || !!stateBeforePress(tr)
