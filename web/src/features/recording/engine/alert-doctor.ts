@@ -53,3 +53,11 @@ export function alertNotStarted(reason: string): void {
     isOver: () => isSessionBusy(recordingSession(useAppStore.getState())),
   })
 }
+
+/**
+ * For the microphone check before a start. Its own warning goes after some seconds, while the doctor may already be looking
+ * at the patient.
+ */
+export function alertIfMicrophoneRefused(granted: boolean): void {
+  if (!granted) alertNotStarted(useAppStore.getState().warningMessage ?? 'The microphone cannot be used.')
+}

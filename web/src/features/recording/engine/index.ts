@@ -8,7 +8,7 @@ export {
   useScribeConfig,
 } from '@/core/user-config'
 export { SPECIALTIES } from './specialties'
-export { alertDoctor } from './alert-doctor'
+export { alertDoctor, alertIfMicrophoneRefused } from './alert-doctor'
 export {
   forgetCompletedSession,
   getAppointmentIdForSession,

@@ -281,6 +281,16 @@ it.each([
   expect(sdk.isFollowed()).toBe(false)
 })
 
+it('warns until the next recording that the microphone is blocked', async () => {
+  vi.mocked(audioCapture).requestPermission.mockResolvedValueOnce('denied')
+  const id = await createSession()
+  await startRecording(id!)
+  store().clearWarningInfo()
+  expect(shownAlerts()).toContain('The recording has not started')
+  await startRecording(id!)
+  expect(shownAlerts()).not.toContain('The recording has not started')
+})
+
 describe('a session that was prepared earlier', () => {
   const minutesAgo = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
   const hoursAgo = (hours: number) => minutesAgo(hours * 60)

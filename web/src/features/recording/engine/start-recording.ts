@@ -11,7 +11,7 @@ import {
   useAppStore,
 } from '@/core/store'
 import { logBlocked, setTelemetrySession, telemetry } from '@/core/telemetry'
-import { notifyNotStartedIfAway } from './alert-doctor'
+import { alertIfMicrophoneRefused, notifyNotStartedIfAway } from './alert-doctor'
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
@@ -84,9 +84,8 @@ async function start(sessionId: string, ownIds: Set<string>, isSuperseded: () =>
     session_id = await whenCreated(sessionId)
     if (!session_id) return
     ownIds.add(session_id)
-    if (!(await checkMicrophone('start_session'))) {
+    if (!(await checkMicrophone('start_session', alertIfMicrophoneRefused))) {
       telemetry.log({ name: 'mic_permission_denied', properties: { session_id } })
-      notifyNotStartedIfAway(useAppStore.getState().warningMessage ?? START_FAILED)
     } else if (!isSuperseded()) {
       const usage = await usageElsewhereIfQuick(session_id)
       if (usage === 'used') return await refuseUsed(session_id, isSuperseded)

@@ -8,6 +8,7 @@ import { afterTyping, toast } from '@/core/ui'
 import { hasVisitEnded, useBusinessConfig, type Clinic } from '@/features/queue'
 import {
   alertDoctor,
+  alertIfMicrophoneRefused,
   createSession,
   hasUnsentAudio,
   isOutdated,
@@ -56,7 +57,10 @@ export function useQueueActions() {
   const openPage = useOpenPage()
   const { clinics } = useBusinessConfig()
   const { endVisit } = useEndVisit()
-  const { checkMicrophonePermission } = useMicrophonePermission({ screen_name: 'start_session' })
+  const { checkMicrophonePermission } = useMicrophonePermission({
+    screen_name: 'start_session',
+    onPermissionChange: alertIfMicrophoneRefused,
+  })
 
   const actions = useMemo(() => {
     const openQueueAppointment = (item: QueueItem, { isCompleted = false } = {}) =>
