@@ -235,6 +235,17 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
   await page.keyboard.type('Swollen')
   await note.getByText('Swollen feet').waitFor()
 
+  // Nor may it move a list of options, in which the doctor is about to click one
+  await infection.click()
+  for (const key of ['End', 'Enter']) await page.keyboard.press(key)
+  const listed = note.getByText('Tennis elbow')
+  await listed.click()
+  await page.getByRole('option').first().waitFor()
+  const position = await listed.boundingBox()
+  await page.waitForTimeout(700)
+  expect(await listed.boundingBox()).toEqual(position)
+  await page.keyboard.press('Escape')
+
   const count = await sections.count()
   await note.getByRole('button', { name: 'Add an entry to Symptoms' }).click()
   await page.keyboard.type('---')

@@ -41,7 +41,7 @@ export function fixUpExtension(
             if (isPointerBusy(this.editor.view) && !transactions.some(changedDocument)) return null
             const { tr } = state
             fix(tr, stateBeforePress(transactions[0]!) ?? before, this.editor)
-            return tr.docChanged ? tr : null
+            return tr.docChanged ? tr.setStoredMarks(state.storedMarks) : null
           },
           props: { handleDOMEvents: { mousedown: followPointer } },
         }),

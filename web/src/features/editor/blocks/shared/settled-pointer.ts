@@ -29,9 +29,11 @@ export function followPointer(view: EditorView): void {
     statesBeforePress.delete(view)
     if (!view.isDestroyed) view.dispatch(view.state.tr.setMeta('stateBeforePress', before))
   }
+  // An open list of options would move along with its field, and another option come under the pointer
+  const settleUnlessChoosing = () => document.querySelector('[data-option-list]') ?? settle()
   const wait = ({ buttons }: MouseEvent) => {
     clearTimeout(rest)
-    if (!buttons) rest = setTimeout(settle, REST_MS)
+    if (!buttons) rest = setTimeout(settleUnlessChoosing, REST_MS)
   }
   for (const type of ['mousedown', 'mousemove', 'mouseup', 'dragend'] as const)
     window.addEventListener(type, wait, options)
