@@ -59,6 +59,7 @@ it('adds, renames, copies, converts and removes notes', async () => {
   await note.getByText('Dry cough').first().waitFor()
 
   await tab('Patient Summary').click()
+  await note.getByText('Amlodipine 5 mg').first().waitFor()
   const summary = await note.innerText()
   await press('Remove notes')
   await press('Restore')
