@@ -38,10 +38,10 @@ const NOT_STARTED = 'The recording has not started'
 
 /**
  * For a message that only the window shows. After a start by shortcut or from the tray, the doctor may be working in another
- * program.
+ * program, and a teleconsultation is just opening in the browser.
  */
-export function notifyNotStartedIfAway(reason: string): void {
-  if (!document.hasFocus()) notify(NOT_STARTED, reason)
+export function notifyNotStartedIfAway(reason: string, isTeleconsultation: boolean): void {
+  if (isTeleconsultation || !document.hasFocus()) notify(NOT_STARTED, reason)
 }
 
 /** For a session that should have been recorded at once, but that the service refused to create. */

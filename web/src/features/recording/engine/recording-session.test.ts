@@ -125,8 +125,13 @@ it('says that only the microphone is recorded, also when the system audio fails 
   await record()
   const warning = { title: 'System audio unavailable, recording microphone only' }
   expect(toast.getToasts()).not.toContainEqual(expect.objectContaining(warning))
-  mixing.mock.lastCall![0]!.onError!(new Error('System audio stopped'))
+  const fail = mixing.mock.lastCall![0]!.onError!
+  fail(new Error('System audio stopped'))
   expect(toast.getToasts()).toContainEqual(expect.objectContaining(warning))
+  expect(shownAlerts()).toEqual([])
+  changeSession(recordingSessionId(), { tele_link: 'https://meet.test/' })
+  fail(new Error('System audio stopped'))
+  expect(shownAlerts()).toEqual([warning.title])
 })
 
 describe('createSession', () => {
@@ -279,6 +284,13 @@ it.each([
   expect(notify).toHaveBeenLastCalledWith('The recording has not started', { body: message })
   expect(stopMixing).toHaveBeenCalledOnce()
   expect(sdk.isFollowed()).toBe(false)
+
+  // With this window in front, but about to be covered by the browser with the call
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  changeSession(id!, { tele_link: 'https://meet.test/' })
+  notify.mockClear()
+  await startRecording(id!)
+  expect(notify).toHaveBeenCalledOnce()
 })
 
 it('warns until the next recording that the microphone is blocked', async () => {

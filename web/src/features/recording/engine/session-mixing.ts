@@ -4,6 +4,7 @@ import { SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
 import { namePatientIfElsewhere, sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
+import { alertDoctor } from './alert-doctor'
 import { chosenMicrophone } from './chosen-microphone'
 import { reportMicrophone } from './microphone-loss'
 import { isRecordingEndable } from './recording-phase'
@@ -17,8 +18,22 @@ interface SessionMixing {
   failed: boolean
 }
 
-export const warnMicrophoneOnly = (sessionId: string) =>
-  toast.warning(namePatientIfElsewhere(sessionId, 'System audio unavailable, recording microphone only'))
+const MICROPHONE_ONLY = 'System audio unavailable, recording microphone only'
+
+export function warnMicrophoneOnly(sessionId: string): void {
+  if (!sessionOf(sessionId)?.tele_link) {
+    toast.warning(namePatientIfElsewhere(sessionId, MICROPHONE_ONLY))
+    return
+  }
+  // The browser with the call is in front of this window
+  alertDoctor({
+    id: 'microphone-only',
+    title: MICROPHONE_ONLY,
+    description:
+      'The patient is not recorded while you wear a headset. Let the call play through the loudspeaker.',
+    isOver: () => !isRecordingEndable(sessionOf(sessionId)),
+  })
+}
 
 /** Mixes system audio into the session's microphone. If that fails, only the microphone is recorded. */
 export async function startSessionMixing(sessionId: string): Promise<SessionMixing> {

@@ -202,9 +202,10 @@ function failStart(sessionId: string, reason: string | undefined): void {
   const message = reason || START_FAILED
   endSessionMixing(sessionId)
   releaseRecording(sessionId)
+  const session = sessionOf(sessionId)
   // No warning for a session that was discarded during its start.
-  if (!sessionOf(sessionId)) return
-  notifyNotStartedIfAway(message)
+  if (!session) return
+  notifyNotStartedIfAway(message, Boolean(session.tele_link))
   useAppStore.getState().setWarningInfo({
     message: namePatientIfElsewhere(sessionId, message),
     type: 'error',
