@@ -144,6 +144,16 @@ describe('keys', () => {
     expect(note.lines()).toEqual(['Latex', 'Egg'])
   })
 
+  it('keeps it also when the pointer goes from a click in another text straight on to a button', async () => {
+    const note = await openList('other_allergy', latex)
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', 'Egg')
+    fireEvent.mouseDown(note.editor.view.dom)
+    await note.placeCaret('paragraph')
+    await act(async () => void fireEvent.mouseMove(document.body))
+    expect(note.lines()).toEqual(['Latex', 'Egg'])
+  })
+
   it('opens the next entry directly in a category of plain lines', async () => {
     const note = await openList('travel_history', { name: 'Goa', details: [] })
     await note.placeCaret('lineItemName')

@@ -13,7 +13,7 @@ export const stateBeforePress = (tr: Transaction) => tr.getMeta('stateBeforePres
 
 /**
  * Lines that go as soon as a press takes the caret out of them would move the next ones under the pointer, before the
- * click or the double click is over. They wait until the pointer rests, or a key is pressed.
+ * click or the double click is over. They wait until the pointer rests or leaves the note, or a key is pressed.
  */
 export function followPointer(view: EditorView): void {
   if (isPointerBusy(view)) return
@@ -31,9 +31,14 @@ export function followPointer(view: EditorView): void {
   }
   // An open list of options would move along with its field, and another option come under the pointer
   const settleUnlessChoosing = () => document.querySelector('[data-option-list]') ?? settle()
-  const wait = ({ buttons }: MouseEvent) => {
+  const wait = ({ buttons, target }: MouseEvent) => {
     clearTimeout(rest)
-    if (!buttons) rest = setTimeout(settleUnlessChoosing, REST_MS)
+    if (buttons) return
+    const isInNote =
+      target instanceof Element && (view.dom.contains(target) || target.closest('[data-editor-popup]'))
+    // Outside, the next click may print or close the note, and what was typed last may still have to become an entry
+    if (isInNote) rest = setTimeout(settleUnlessChoosing, REST_MS)
+    else settle()
   }
   for (const type of ['mousedown', 'mousemove', 'mouseup', 'dragend'] as const)
     window.addEventListener(type, wait, options)
