@@ -26,6 +26,8 @@ it('edits a generated note, and keeps the edits after a reload', async () => {
   await note.and(page.locator('[contenteditable=true]')).getByText('Gargle with warm salt water').click()
   await page.keyboard.press('End')
   await page.keyboard.type('\nCome back if SpO2 <92%')
+  await note.getByText('No breathlessness').click()
+  for (const key of ['End', 'B', 'P', 'Tab', '9', '0']) await page.keyboard.press(key)
 
   // Typing in the middle of a title or a label must keep the caret
   for (const field of [
@@ -56,6 +58,7 @@ it('edits a generated note, and keeps the edits after a reload', async () => {
 
   await page.reload()
   await note.getByText('Come back if SpO2 <92%').waitFor()
+  await note.getByText('BP 90').waitFor()
   expect(await note.getByLabel('Label', { exact: true }).inputValue()).toBe('AXYZmlodipine 5 mg')
   const titles = await note.getByRole('heading').allTextContents()
   expect(titles[0]).toBe('History')
