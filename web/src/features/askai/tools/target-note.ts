@@ -1,7 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { sleep } from '@common/sleep.ts'
 import { useAppStore } from '@/core/store'
-import { afterTyping } from '@/core/ui'
+import { afterTyping, pointerRest } from '@/core/ui'
 import { fixedTabForDocument, getOpenEditor } from '@/features/note'
 import { NoteToolError } from '../suggestions'
 import { isBeingGenerated, noteDocumentOf, openEditorOf, selectedTabOf } from './session-lookups'
@@ -40,6 +40,7 @@ export async function resolveTargetNote(
     if (!signal.aborted) useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
   }
 
+  await pointerRest()
   const deadline = Date.now() + EDITOR_WAIT_MS
   while (!openEditorOf(sessionId, documentId) && !signal.aborted && Date.now() < deadline)
     await sleep(POLL_MS, signal).catch(() => {})

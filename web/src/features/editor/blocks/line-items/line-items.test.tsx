@@ -225,10 +225,15 @@ describe('codes', () => {
     await userEvent.click(screen.getByRole('button', { name: 'Add an entry to Diagnosis' }))
     await note.keys('asth')
     await option('Asthma')
-    await note.keys('{Enter}', 'cont')
+    // The doctor is on the way to a line below, which the suggestions will move
+    fireEvent.mouseMove(document.body)
+    const movedAt = performance.now()
+    await note.keys('{Enter}')
+    await screen.findByText('Salbutamol 100 mcg Inhaler')
+    expect(performance.now() - movedAt).toBeGreaterThan(500)
+    await note.keys('cont')
     await option('Control')
     expect(note.attrs('lineItem')).toMatchObject([{ codeId: 'dx-asthma', code: { icd10_code: 'J45.9' } }])
-    await screen.findByText('Salbutamol 100 mcg Inhaler')
     expect(note.attrs('sectionBlock')[1]).toMatchObject({ displayName: 'Prescribed Medications' })
 
     // They are withdrawn with the diagnosis, and come back with it

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
+import { pointerRest } from '@/core/ui'
 import {
   dedupeMedications,
   lineItemCategoryKeys,
@@ -62,6 +63,7 @@ export async function suggestMedicationsForDiagnoses(editor: Editor): Promise<vo
     contextIds: medicationTableOf(editor.state.doc, config)?.medicationIds,
     signal: request.signal,
   })
+  await pointerRest()
   if (request.signal.aborted || !reply.ok || reply.status_code !== 200 || editor.isDestroyed) return
 
   const { tr, doc, schema } = editor.state

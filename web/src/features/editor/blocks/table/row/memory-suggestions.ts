@@ -1,4 +1,5 @@
 import { closeHistory } from '@tiptap/pm/history'
+import { pointerRest } from '@/core/ui'
 import { cellText, dedupeMedications, listOrEmpty, suggestedValuesOf } from '@/features/note/blocks'
 import { suggestFromMemory } from '@/features/note/catalogue'
 import { codedDiagnosisIds } from '../../../editing/document-queries'
@@ -35,6 +36,7 @@ export async function requestMemorySuggestions(
     diagnosisIds: codedDiagnosisIds(editor.state.doc),
     signal,
   })
+  await pointerRest()
   const now = findRowTableContext(place)
   if (signal.aborted || !reply.ok || reply.status_code !== 200 || now?.row.node.attrs.medication_id !== id)
     return
