@@ -86,18 +86,16 @@ export function PickerCell(props: PickerCellProps) {
     if (option?.fill) requestAnimationFrame(() => focusNextField(inputRef.current))
   }
 
-  function moveHighlight(index: number) {
-    setHighlight(index)
-    setEngaged(true)
-  }
-
   function onKeyDown(event: KeyboardEvent) {
     if (isComposing(event)) return
     const step = arrowStep(event.key)
     if (step) {
       event.preventDefault()
       if (!open) setOpen(true)
-      else if (items.length) moveHighlight(wrapAround(highlight + step, items.length))
+      else if (items.length) {
+        setHighlight(wrapAround(highlight + step, items.length))
+        setEngaged(true)
+      }
     } else if (event.key === 'Enter' || event.key === 'Tab') {
       const meant = engaged || (event.key === 'Enter' && query !== '')
       const option = meant ? options[highlight] : undefined
