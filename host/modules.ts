@@ -175,6 +175,7 @@ export function createModules(environment: HostEnvironment, reporting: Reporting
     results,
     handleNativeSessionEvent,
     reconcileNativeSessions,
+    notifications,
   })
 
   const updates = createUpdates({

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Notifications } from '../contracts.ts'
 import { createScribeState } from '../status/scribe-state.ts'
 import { silentReporting } from '../testing.ts'
 import { createFocusTracker } from './focus-tracker.ts'
@@ -15,6 +16,7 @@ function setUp(processingStatus = 'not-started') {
     (name: string) =>
     (...args: unknown[]) =>
       void calls.push([name, ...args])
+  const showNotification = vi.fn<Notifications['showNotification']>()
   const scribe = createScribeState()
   scribe.set({ processingStatus, sessionId: 's1' }, 'status')
   const open = { window: null as BrowserWindow | null }
@@ -25,9 +27,10 @@ function setUp(processingStatus = 'not-started') {
     sendScribeCommand: call('command'),
     mainWindow: { get: () => open.window, focusMainWindow: call('focus') },
     results: { openWindowFor: call('open for') },
+    notifications: { showNotification },
     countPendingStartCommands: () => 2,
   })
-  return { ...events, calls, open }
+  return { ...events, calls, open, showNotification }
 }
 
 it.each([
@@ -43,9 +46,12 @@ it.each([
   ['recording', 'microphone.usage.changed', { isInUse: 'perhaps' }, []],
   ['recording', 'microphone.usage.changed', undefined, []],
 ])('while %s, %s %j sends the commands %j', (status, name, payload, words) => {
-  const { onHelperEvent, calls } = setUp(status)
+  const { onHelperEvent, calls, showNotification } = setUp(status)
   onHelperEvent(name, payload)
   expect(calls).toEqual(words.map((word) => ['command', word, name]))
+  // Nobody has pressed anything
+  const isUnasked = name === 'microphone.usage.changed' && words.length > 0
+  expect(showNotification).toHaveBeenCalledTimes(isUnasked ? 1 : 0)
 })
 
 it('treats a burst of identical events as one', () => {

@@ -1,5 +1,6 @@
 import type {
   MainWindow,
+  Notifications,
   Reporting,
   ResultNavigation,
   ScribeState,
@@ -16,6 +17,7 @@ export interface HelperEventsOptions {
   sendScribeCommand: SendScribeCommand
   mainWindow: Pick<MainWindow, 'get' | 'focusMainWindow'>
   results: Pick<ResultNavigation, 'openWindowFor'>
+  notifications: Pick<Notifications, 'showNotification'>
   /** The number of start commands that the page has not acknowledged yet. */
   countPendingStartCommands: () => number
   /** Handles events of sessions that the helper records itself. Returns false for any other event. */
@@ -86,9 +88,14 @@ export function createHelperEvents(options: HelperEventsOptions) {
   function microphoneUsageChanged(sourceEvent: string, rawIsInUse: unknown): void {
     const isInUse = lenientBoolean(rawIsInUse, null)
     const { processingStatus } = scribe.hostScribeStatus
-    if (isInUse === false && ['recording', 'recording_paused'].includes(processingStatus.toLowerCase()))
+    if (isInUse === false && ['recording', 'recording_paused'].includes(processingStatus.toLowerCase())) {
       sendScribeCommand('stop', sourceEvent)
-    else
+      // It may have been a voice message, sent with the patient still in the room
+      const title = 'The recording has ended'
+      const body =
+        'Another program has stopped using the microphone, as after a call. If the consultation goes on, start a new session.'
+      options.notifications.showNotification({ title, body }, { force: true })
+    } else
       writeOverlayLog('microphone usage event ignored', {
         sourceEvent,
         rawIsInUse,
