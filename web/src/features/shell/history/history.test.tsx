@@ -138,7 +138,7 @@ it('keeps loading until a status filter has a match', async () => {
   const { user } = showSidebar('past_sessions')
   await screen.findByText('Patient 0')
   await user.click(screen.getByRole('button', { name: 'Filter sessions by status' }))
-  await user.click(screen.getByRole('checkbox', { name: /Published/ }))
+  await user.click(screen.getByRole('checkbox', { name: /Completed/ }))
   await screen.findByText('Patient 35')
 })
 

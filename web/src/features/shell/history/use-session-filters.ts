@@ -5,7 +5,7 @@ import type { PastSessionItem } from './transaction-history'
 
 const GROUPS = [
   { key: 'in_progress', label: 'In Progress', statuses: ['in-progress'] },
-  { key: 'published', label: 'Published', statuses: ['success'] },
+  { key: 'published', label: 'Completed', statuses: ['success'] },
   { key: 'error', label: 'Error', statuses: ['system_failure', 'request_failure', 'cancelled'] },
 ]
 const ALL_KEYS = GROUPS.map(({ key }) => key)
