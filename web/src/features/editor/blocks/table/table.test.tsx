@@ -31,6 +31,11 @@ describe('catalogue cells', () => {
     const note = await openNote(tableOf('medication', [row], { hiddenColumns }))
     await choose('Medicine', 'dextro', /Syrup/)
     expect(note.attrs('medicationRow')).toMatchObject([{ strength: '', raw_name: 'dextro' }])
+    // The doctor is on the way to "Add row", which both would move
+    const moving = setInterval(() => fireEvent.mouseMove(document.body), 50)
+    await act(() => new Promise((resolve) => setTimeout(resolve, 400)))
+    expect(screen.queryByText(/^(Suggested values|Dextromethorphan)$/)).toBeNull()
+    clearInterval(moving)
     await screen.findByText('Suggested values')
     await screen.findByText('Dextromethorphan')
     await userEvent.type(cell('Dosage'), '5{Tab}')
@@ -82,7 +87,8 @@ describe('catalogue cells', () => {
     await userEvent.type(cell('Medicine'), ' forte')
     const before = note.editor.state.doc
     release()
-    await act(() => new Promise((resolve) => setTimeout(resolve)))
+    // A reply waits until the pointer rests
+    await act(() => new Promise((resolve) => setTimeout(resolve, 600)))
     expect(note.editor.state.doc).toBe(before)
   })
 

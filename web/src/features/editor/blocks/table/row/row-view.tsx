@@ -1,6 +1,6 @@
 import { NodeViewWrapper } from '@tiptap/react'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
-import { cn } from '@/core/ui'
+import { cn, pointerRest } from '@/core/ui'
 import {
   RowRemovalStrip,
   SuggestedValuesStrip,
@@ -32,11 +32,15 @@ import { createRowEdits, type DuplicateError } from './row-edits'
 import { catalogueIdsOf, pendingSuggestedValues, pillsOf } from './row-patches'
 import { useRowTable } from './use-row-table'
 
+/** The name takes a line of its own, which moves "Add row" and the rows below. */
+const subscribeGenericName = (update: () => void) =>
+  subscribeDrugDetails(() => void pointerRest().then(update))
+
 function useGenericName(medicationId: string): string {
   useEffect(() => {
     if (medicationId) requestDrugDetails(medicationId)
   }, [medicationId])
-  return useSyncExternalStore(subscribeDrugDetails, () =>
+  return useSyncExternalStore(subscribeGenericName, () =>
     medicationId ? cellText(getDrugDetails(medicationId)?.generic_name) : '',
   )
 }
