@@ -7,6 +7,7 @@ interface Listener {
   filters: unknown[][]
 }
 const listeners = vi.hoisted(() => [] as Listener[])
+const getDocs = vi.hoisted(() => vi.fn(async (_filters: unknown[][]) => ({ docs: [] })))
 const fetchToken = vi.hoisted(() => vi.fn<() => Promise<object>>())
 const fetchPatientsBulk = vi.hoisted(() => vi.fn<(oids: string[]) => Promise<object[]>>())
 
@@ -15,6 +16,9 @@ vi.mock('firebase/firestore', () => ({
   orderBy: () => [],
   where: (...filter: unknown[]) => filter,
   query: (...filters: unknown[]) => filters,
+  doc: (_db: object, _collection: string, id: string) => id,
+  getDoc: async (id: string) => ({ data: () => ({ full_date: Date.parse(id) }) }),
+  getDocs,
   onSnapshot: (filters: unknown[][], _options: object, next: Listener['next'], fail: Listener['fail']) => {
     listeners.push({ filters, next, fail })
     return () => {}
@@ -126,4 +130,13 @@ it('shows a patient as the doctor has corrected them', async () => {
     age: 46,
     mobile: '9000000001',
   })
+})
+
+it("looks for waiting patients in the opened card's queue if that is of a later day, and otherwise in today's", async () => {
+  vi.useFakeTimers({ now: new Date('2026-12-27T18:00'), toFake: ['Date'] })
+  const { readWaitingAppointments } = await import('.')
+  for (const opened of ['2026-12-26T09:00', '2026-12-27T09:00', '2026-12-28T09:00'])
+    await readWaitingAppointments(opened)
+  const starts = getDocs.mock.calls.map(([filters]) => filters.find(([, operator]) => operator === '>=')?.[2])
+  expect(starts).toEqual(['27', '27', '28'].map((day) => new Date(`2026-12-${day}T00:00`)))
 })

@@ -32,7 +32,7 @@ it.each([
   await moveToOwnAppointment('s', oid)
   const encounter_id = expected.replace('a', 'e')
   expect(sessionOf('s')?.additional_data).toEqual({ a_id: expected, encounter_id, doctor_id: 'colleague' })
-  expect(readWaitingAppointments).toHaveBeenCalledWith('colleague')
+  expect(readWaitingAppointments).toHaveBeenCalledWith('a1', 'colleague')
   const calls = [unlinkSessionFromAppointment, linkSessionToAppointment].map(
     (one) => vi.mocked(one).mock.calls,
   )

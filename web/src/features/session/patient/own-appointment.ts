@@ -21,7 +21,7 @@ export async function moveToOwnAppointment(sessionId: string, patientOid: string
   try {
     // It may be from a colleague's queue, while the patient waits there or in the doctor's own
     const doctor = fieldText(sessionOf(sessionId)?.additional_data['doctor_id'])
-    const waiting = await readWaitingAppointments(doctor)
+    const waiting = await readWaitingAppointments(openedId, doctor)
     const opened = waiting.find(({ id }) => id === openedId)
     const allOwn = waiting.filter(({ patient_oid }) => patient_oid === patientOid)
     // On a second visit of the day, the first has its session already
