@@ -161,3 +161,21 @@ it('shows and stores the same patient and state after each control of the queue'
     })
   }
 })
+
+it('opens the card that the doctor was on the way to, though the front desk adds a patient above it', async () => {
+  const { services, database } = await startClinic()
+  const { page } = await openApp({ services })
+  await page.getByRole('tab', { name: 'Queue' }).click()
+  const card = page.getByRole('list', { name: 'Appointments' }).getByRole('listitem').nth(3)
+  const { x, y } = (await card.boundingBox())!
+  const name = /\w+ (Sample|Example|Demo)/.exec(await card.innerText())![0]
+  await page.mouse.move(x + 80, y - 60)
+  database.put('appointments/walk-in', appointmentFor(clinicPatients.at(-1)!, '0:05', 'CK'))
+  for (let step = 0; step < 10; step++) {
+    await page.mouse.move(x + 80 + step, y + 20)
+    await page.waitForTimeout(40)
+  }
+  await page.mouse.down()
+  await page.mouse.up()
+  await page.getByRole('main').getByText(name).first().waitFor()
+})

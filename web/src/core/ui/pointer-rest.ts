@@ -8,8 +8,8 @@ for (const type of ['mousemove', 'mousedown', 'mouseup', 'wheel'])
   document.addEventListener(type, notePointer, { capture: true, passive: true })
 
 /**
- * Resolves once the pointer rests. Suggestions that appear by themselves move the lines below them: the doctor, on the way
- * to one of those, would press "Add" instead.
+ * Resolves once the pointer rests. What appears by itself moves the lines below it: the doctor, on the way to one of those,
+ * would add a suggested medicine, or open the card of another patient.
  */
 export const pointerRest = () =>
   new Promise<void>((resolve) => {

@@ -1,5 +1,6 @@
 import { messageOf } from '@common/error-text.ts'
 import { getFirestoreDb } from '@/core/realtime'
+import { pointerRest } from '@/core/ui'
 import type { QueueAppointment } from './appointment'
 import { AppointmentList, type AppointmentFilter } from './appointment-list'
 import { dayQuery } from './day-query'
@@ -76,10 +77,18 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
     const list = new AppointmentList(filter)
     const states = Array<'waiting' | 'delivered' | 'unreachable'>(count).fill('waiting')
 
-    const merge = () => {
+    let shownIds = ''
+    const readIds = () => String(list.read().map(({ id }) => id))
+    const merge = async () => {
+      // The doctor may be on the way to a card, and another would come under the click
+      if (shownIds && shownIds !== readIds()) await pointerRest()
+      if (isStopped) return
       mergeTimer = undefined
       if (states.includes('unreachable')) watcher.onError(UNREACHABLE, false)
-      else if (!states.includes('waiting')) watcher.onList(list.read())
+      else if (!states.includes('waiting')) {
+        shownIds = readIds()
+        watcher.onList(list.read())
+      }
     }
     for (const [index, live] of queries.entries()) {
       const stopQuery = onSnapshot(
@@ -95,7 +104,7 @@ export function watchAppointments(filter: AppointmentFilter, watcher: Appointmen
           )
           // Offline, the client reads from its cache, and an empty cache says nothing about the queue.
           states[index] = snapshot.empty && snapshot.metadata.fromCache ? 'unreachable' : 'delivered'
-          mergeTimer ??= setTimeout(merge)
+          mergeTimer ??= setTimeout(() => void merge())
         },
         (error) => fail(error, 'Failed to listen to appointments'),
       )
