@@ -10,22 +10,39 @@ interface Alert {
   description: string
   /** Removes the alert as soon as it is true; checked at every change of the store. */
   isOver?: () => boolean
+  /** Repeats the notification until it is over, while the doctor works in another program: it is only shown for seconds. */
+  isRepeated?: boolean
 }
+
+const REPEAT_AFTER_MS = 120_000
+/** The doctor may have gone to lunch. */
+const MAX_REPEATS = 10
 
 /**
  * Says that a recording is not going on as it should. The doctor may be looking at the patient or at another
  * program, so the warning stays on screen, and the system shows a notification too. Others may read that: don't name the
  * patient.
  */
-export function alertDoctor({ id, title, description, isOver }: Alert): void {
+export function alertDoctor({ id, title, description, isOver, isRepeated }: Alert): void {
   toast.warning(title, { id, description, untilDismissed: true })
   notify(title, description)
   if (!isOver) return
+  const stopRepeating = isRepeated ? repeatIfAway(title, description) : () => {}
   const unsubscribe = useAppStore.subscribe(() => {
     if (!isOver()) return
     unsubscribe()
+    stopRepeating()
     toast.dismiss(id)
   })
+}
+
+function repeatIfAway(title: string, body: string): () => void {
+  let repeats = 0
+  const timer = setInterval(() => {
+    if (!document.hasFocus()) notify(title, body)
+    if (++repeats === MAX_REPEATS) clearInterval(timer)
+  }, REPEAT_AFTER_MS)
+  return () => clearInterval(timer)
 }
 
 function notify(title: string, body: string): void {

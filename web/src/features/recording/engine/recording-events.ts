@@ -125,5 +125,7 @@ function warnOfSilence(sessionId: string): void {
     title: 'The recording was paused',
     description: 'Nobody had spoken for five minutes. Press "Resume" to go on recording.',
     isOver: () => sessionOf(sessionId)?.phase !== 'paused',
+    // The doctor may have left the computer until a late patient joins the call, which covers this window
+    isRepeated: true,
   })
 }

@@ -1,6 +1,6 @@
 import { renderHook } from '@testing-library/react'
 import { toast } from 'sonner'
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { getFlavour, getPlatform } from '@/core/platform'
 import { clearLocalUserData, rememberUser } from '@/core/request'
 import {
@@ -785,8 +785,10 @@ describe('after a reload', () => {
   })
 })
 
-it('pauses after five minutes of silence', async () => {
+it('pauses after five minutes of silence, and reminds a doctor who works in another program', async () => {
   const id = await record()
+  const notify = vi.spyOn(getPlatform().notifier, 'show').mockClear()
+  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
   const silence = () => sdk.audio(id, { type: 'silence_warning', data: { durationMs: 10_000 } })
   for (let warning = 1; warning < 30; warning++) silence()
   expect(store().warningMessage).toBe("Your voice isn't audible. Please speak a little louder.")
@@ -794,12 +796,21 @@ it('pauses after five minutes of silence', async () => {
   expect(store().warningMessage).toBeUndefined()
   for (let warning = 1; warning < 30; warning++) silence()
   expect(sessionOf(id)?.phase).toBe('recording')
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   silence()
   expect(sessionOf(id)?.phase).toBe('paused')
   expect(sdk.pauseRecording).toHaveBeenCalledOnce()
   expect(shownAlerts()).toEqual(['The recording was paused'])
+  vi.advanceTimersByTime(120_000)
+  expect(notify).toHaveBeenCalledOnce()
+  hasFocus.mockReturnValue(false)
+  vi.advanceTimersByTime(120_000)
+  expect(notify).toHaveBeenCalledTimes(2)
   resumeRecording()
   expect(shownAlerts()).toEqual([])
+  vi.advanceTimersByTime(120_000)
+  expect(notify).toHaveBeenCalledTimes(2)
 })
 
 it('neither pauses for silence nor counts the time while it waits at its length limit', async () => {
