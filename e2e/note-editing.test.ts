@@ -268,16 +268,14 @@ it('keeps what clinical fields say through a double click, the keyboard, a paste
 
   // The first press selects only the field
   for (let press = 0; press < 2; press++) await page.keyboard.press('ControlOrMeta+a')
-  const copied = page.evaluate(
-    () =>
-      new Promise<string>((resolve) =>
-        document.addEventListener('copy', ({ clipboardData }) =>
-          resolve(clipboardData!.getData('text/html')),
-        ),
-      ),
-  )
+  // The listener must be there before the key is pressed
+  const copied = await page.evaluateHandle(() => ({
+    html: new Promise<string>((resolve) =>
+      document.addEventListener('copy', ({ clipboardData }) => resolve(clipboardData!.getData('text/html'))),
+    ),
+  }))
   await page.keyboard.press('ControlOrMeta+c')
-  const text = (await copied).replace(/<[^>]*>/g, ' ')
+  const text = (await copied.evaluate(({ html }) => html)).replace(/<[^>]*>/g, ' ')
   for (const part of [
     'Chief Complaints',
     'Amlodipine 5 mg',
