@@ -60,7 +60,7 @@ function editorOptions(
   }
 }
 
-/** Lets the plugins tidy a freshly loaded document, so that the first click does not look like an edit. */
-export function settleDocument(editor: Editor): void {
-  editor.view.dispatch(editor.state.tr.setMeta('addToHistory', false))
+/** Lets the plugins tidy a freshly loaded document, as after a click, so that the first one does not look like an edit. */
+export function settleDocument({ state, view }: Editor): void {
+  view.dispatch(state.tr.setMeta('stateBeforePress', state).setMeta('addToHistory', false))
 }

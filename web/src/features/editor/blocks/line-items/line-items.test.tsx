@@ -1,8 +1,9 @@
-import { act, fireEvent, screen } from '@testing-library/react'
+import { act, cleanup, fireEvent, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { describe, expect, it } from 'vitest'
 import { buildLineItemList, readLineItem, type LineItemEntry } from '@/features/note/sections'
 import type { JSONContent } from '@tiptap/core'
+import { openEditor } from '../../editor.testing'
 import { openNote, sectionOf } from '../blocks.testing'
 
 async function openList(category: string, ...entries: LineItemEntry[]) {
@@ -152,6 +153,16 @@ describe('keys', () => {
     await note.placeCaret('paragraph')
     await act(async () => void fireEvent.mouseMove(document.body))
     expect(note.lines()).toEqual(['Latex', 'Egg'])
+  })
+
+  it('keeps it for a computer that opens the note before the caret has left it', async () => {
+    const note = await openList('other_allergy', latex)
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', 'Egg')
+    const saved = note.editor.getJSON()
+    cleanup()
+    const { instance } = await openEditor(saved.content)
+    expect(instance.getMarkdown()).toContain('Egg')
   })
 
   it('opens the next entry directly in a category of plain lines', async () => {
