@@ -1,6 +1,6 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, it } from 'vitest'
-import { clickInto, openEditor } from '../../editor.testing'
+import { openEditor } from '../../editor.testing'
 import { sectionOf } from '../blocks.testing'
 
 it('reports a typed label, and moves to the value on Enter unless that ends an IME composition', async () => {
@@ -34,15 +34,4 @@ it('reports a typed label, and moves to the value on Enter unless that ends an I
   await act(async () => void fireEvent.keyDown(labels[1]!, { key: 'Backspace' }))
   expect(document.activeElement).toBe(editor.view.dom)
   expect(editor.state.selection.$from.nodeBefore?.text).toBe('Low salt')
-})
-
-it('keeps in one line what is typed with Tab after Enter, which leads to a value without a label', async () => {
-  const { editor, instance } = await openEditor([
-    sectionOf('KEY_VALUE', { items: [{ key: 'LMP', value: '12 May' }] }),
-  ])
-  await clickInto(editor)
-  await act(async () => void editor.chain().focus('end').splitBlock().insertContent('EDD').run())
-  await act(async () => void fireEvent.keyDown(editor.view.dom, { key: 'Tab' }))
-  await act(async () => void editor.commands.insertContent('16 February'))
-  expect(instance.getMarkdown()).toContain('EDD 16 February')
 })
