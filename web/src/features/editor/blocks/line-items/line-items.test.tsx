@@ -235,10 +235,14 @@ describe('codes', () => {
     const note = await openList('diagnosis')
     await userEvent.click(screen.getByRole('button', { name: 'Add an entry to Diagnosis' }))
     await note.keys('asth')
-    await option('Asthma')
-    // The doctor is on the way to a line below, which the suggestions will move
+    // The doctor is on the way to "Add “asth” as typed", whose place the names will take
     fireEvent.mouseMove(document.body)
-    const movedAt = performance.now()
+    let movedAt = performance.now()
+    await option('Asthma')
+    expect(performance.now() - movedAt).toBeGreaterThan(500)
+    // And now to a line below, which the suggestions will move
+    fireEvent.mouseMove(document.body)
+    movedAt = performance.now()
     await note.keys('{Enter}')
     await screen.findByText('Salbutamol 100 mcg Inhaler')
     expect(performance.now() - movedAt).toBeGreaterThan(500)

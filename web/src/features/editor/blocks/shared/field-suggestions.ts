@@ -9,6 +9,7 @@ import {
   type Transaction,
 } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { pointerRest } from '@/core/ui'
 import type { SearchResult, TermSearch } from '@/features/note/catalogue'
 
 const SEARCH_DELAY_MS = 200
@@ -121,6 +122,8 @@ export function catalogueSearchView<State extends FieldState<unknown>>(
     const request = new AbortController()
     const run = async () => {
       const items = await search(query.trim(), request.signal).catch(() => [])
+      // They take the place of "Add ... as typed"
+      await pointerRest()
       if (request.signal.aborted) return
       pending = undefined
       sendRequest(view, key, { type: 'results', query, items })

@@ -1,6 +1,6 @@
 import { Search } from 'lucide-react'
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
-import { SparkleIcon, Spinner } from '@/core/ui'
+import { pointerRest, SparkleIcon, Spinner } from '@/core/ui'
 import { signedInDoctorId, type ColumnSearch, type SearchResult } from '@/features/note/catalogue'
 import { AttributeTextarea } from '../../../node-views/attribute-field'
 import { NO_RESULTS_TEXT, OptionListPopup, usePressOutsideList } from '../../../popups'
@@ -61,6 +61,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
     setSearching(true)
     signal.addEventListener('abort', () => setSearching(false))
     const found = (await props.searchFn?.(text, signedInDoctorId(), signal)) ?? []
+    // Another medicine would come under the pointer
+    if (results.length) await pointerRest()
     if (signal.aborted) return
     setSearching(false)
     setSearch({ text, found })

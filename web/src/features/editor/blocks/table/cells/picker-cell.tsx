@@ -1,5 +1,6 @@
 import { MapPin, Stethoscope } from 'lucide-react'
 import { useId, useRef, useState, type KeyboardEvent } from 'react'
+import { pointerRest } from '@/core/ui'
 import type { PickerContext, PickerOption, PickerResult, PickerSpec } from '@/features/note/blocks'
 import { AttributeInput } from '../../../node-views/attribute-field'
 import { OptionListPopup, usePressOutsideList, type OptionListItem } from '../../../popups'
@@ -52,6 +53,8 @@ export function PickerCell(props: PickerCellProps) {
 
   useDebouncedSearch(open ? query : undefined, query ? SEARCH_DELAY_MS : 0, async (text, signal) => {
     const result = await picker.search(text, props.getContext(), signal)
+    // The options take the place of "Add ... as typed"
+    if (text) await pointerRest()
     if (signal.aborted) return
     setLoaded({ ...result, query: text })
     setHighlight(meantOption(text, result.options))
