@@ -4,7 +4,6 @@ import { CONTROLS, reactNodeView } from '../../node-views/react-node-view'
 import { stringDataAttr } from '../../schema/attributes'
 import { divNode } from '../../schema/div-node'
 import { markdownStorage, writeLabelledLine, writesChildren } from '../../schema/markdown-rules'
-import { focusFieldOf } from '../shared/form-block'
 import { KvItemView } from './kv-item-view'
 
 export const kvList = Node.create({
@@ -33,16 +32,10 @@ function staysInValue({ state: { selection } }: Editor, direction: -1 | 1): bool
   return second.content.size > 0 || (direction > 0 && !!cellText(second.attrs.keyName))
 }
 
-/**
- * The editor's own Enter takes an empty item out of the list, and leaves the caret in the new item's value: the label was
- * typed there, and after Tab, its value went into the next item's label or the next section's title.
- */
-function addItem(editor: Editor): boolean {
-  const { empty, $from } = editor.state.selection
-  const isAtEnd = empty && $from.parent.type.name === 'kvItem' && !$from.nodeAfter
-  if (!isAtEnd || !editor.commands.splitBlock()) return false
-  focusFieldOf(editor, editor.state.selection.$from.before(), 'input')
-  return true
+/** The editor's own Enter takes an empty item out of the list. */
+function addItemAfterEmpty({ state: { selection }, commands }: Editor): boolean {
+  const { parent } = selection.$from
+  return selection.empty && parent.type.name === 'kvItem' && !parent.content.size && commands.splitBlock()
 }
 
 export const kvItem = divNode({
@@ -55,7 +48,7 @@ export const kvItem = divNode({
   addKeyboardShortcuts: () => ({
     Backspace: ({ editor }) => staysInValue(editor, -1),
     Delete: ({ editor }) => staysInValue(editor, 1),
-    Enter: ({ editor }) => addItem(editor),
+    Enter: ({ editor }) => addItemAfterEmpty(editor),
   }),
   markdown: (state, node) => writeLabelledLine(state, node, cellText(node.attrs.keyName)),
   addNodeView: reactNodeView(KvItemView, {

@@ -1,6 +1,6 @@
 import { act, fireEvent, screen } from '@testing-library/react'
 import { expect, it } from 'vitest'
-import { openEditor } from '../../editor.testing'
+import { clickInto, openEditor } from '../../editor.testing'
 import { sectionOf } from '../blocks.testing'
 
 it('reports a typed label, and moves to the value on Enter unless that ends an IME composition', async () => {
@@ -26,12 +26,15 @@ it('reports a typed label, and moves to the value on Enter unless that ends an I
   await act(async () => editor.view.dispatch(editor.state.tr.insertText(' diet')))
   await act(async () => void editor.commands.undo())
   expect(instance.getMarkdown()).toMatch(/\*\*आहार\*\*: Low salt$/)
+})
 
-  // The next item begins with its label
-  await act(async () => void fireEvent.keyDown(editor.view.dom, { key: 'Enter' }))
-  const labels = screen.getAllByRole('textbox', { name: 'Label' })
-  expect(document.activeElement).toBe(labels[1])
-  await act(async () => void fireEvent.keyDown(labels[1]!, { key: 'Backspace' }))
-  expect(document.activeElement).toBe(editor.view.dom)
-  expect(editor.state.selection.$from.nodeBefore?.text).toBe('Low salt')
+it('keeps in one line what is typed with Tab after Enter, which leads to a value without a label', async () => {
+  const { editor, instance } = await openEditor([
+    sectionOf('KEY_VALUE', { items: [{ key: 'LMP', value: '12 May' }] }),
+  ])
+  await clickInto(editor)
+  await act(async () => void editor.chain().focus('end').splitBlock().insertContent('EDD').run())
+  await act(async () => void fireEvent.keyDown(editor.view.dom, { key: 'Tab' }))
+  await act(async () => void editor.commands.insertContent('16 February'))
+  expect(instance.getMarkdown()).toContain('EDD 16 February')
 })

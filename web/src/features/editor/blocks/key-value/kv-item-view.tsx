@@ -14,16 +14,11 @@ export function KvItemView({ node, editor, getPos }: ReactNodeViewProps) {
 
   const moveToValue = (event: KeyboardEvent) => {
     const item = findViewNode(place)
-    if (!item || event.shiftKey || isComposing(event)) return
-    const { nodeBefore } = editor.state.doc.resolve(item.pos)
-    const isBlank = !item.node.attrs.keyName && !item.node.content.size
-    const isTakenBack = event.key === 'Backspace' && isBlank && nodeBefore
-    if (!isTakenBack && !['Enter', 'Tab'].includes(event.key)) return
+    if (!item || event.shiftKey || isComposing(event) || !['Enter', 'Tab'].includes(event.key)) return
     event.preventDefault()
     // So that what is typed next is undone separately
     const tr = closeHistory(editor.state.tr)
-    if (isTakenBack) tr.delete(item.pos, item.pos + item.node.nodeSize)
-    moveCaretToNodeEnd(tr, isTakenBack ? item.pos - nodeBefore.nodeSize : item.pos)
+    moveCaretToNodeEnd(tr, item.pos)
     editor.view.dispatch(tr)
     editor.view.focus()
   }
