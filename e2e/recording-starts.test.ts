@@ -51,7 +51,16 @@ it('records one session for the right patient with their context, however a reco
   /** Each begins where the last one has ended: with the notes of the last patient on screen. */
   const starts: Record<string, (name: string) => Promise<unknown>> = {
     'the card': (name) => showList('Queue').then(() => fromCard(name)),
-    'the button, with context': (name) => prepare(name).then(() => startButton.dblclick()),
+    'the button, with context': async (name) => {
+      await prepare(name)
+      await startButton.dblclick()
+      // Pressed again just as "End session" takes its place
+      await page.waitForFunction(() => {
+        const end = [...document.querySelectorAll('button')].find((one) => one.innerText === 'End session')
+        end?.click()
+        return end
+      })
+    },
     'the keyboard, with context': (name) => prepare(name).then(() => page.keyboard.press('Alt+s')),
     'the menu, with context': (name) =>
       prepare(name).then(() => program.call('pressMenu', 'Start Recording')),
@@ -76,7 +85,10 @@ it('records one session for the right patient with their context, however a reco
     const before = await heldSessions(services.url)
     database.put(`appointments/${index}`, appointmentFor(patients[index]!, '8:00', 'CK'))
     await start(name)
-    const spoken = await until(way, async () => secondsIn(await page.getByRole('timer').textContent()))
+    const spoken = await until(way, async () => {
+      const seconds = secondsIn(await page.getByRole('timer').textContent())
+      return seconds >= 2 && seconds
+    })
     await press('End session')
     await page.getByRole('heading', { name: 'Diagnosis' }).waitFor()
 

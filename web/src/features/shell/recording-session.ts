@@ -11,6 +11,7 @@ import {
 } from '@/core/store'
 import {
   endRecording,
+  hasJustStarted,
   hasSameSettings,
   isRecordingEndable,
   pauseRecording,
@@ -47,7 +48,7 @@ function startInView(sessionId: string, { openSessionId, openNewSessionPage }: S
 }
 
 export function startOrEndRecording(view: SessionView): void {
-  if (endLiveRecording()) return
+  if (hasJustStarted() || endLiveRecording()) return
   const idle = idleSessionInView(view)
   if (idle) startInView(idle, view)
 }

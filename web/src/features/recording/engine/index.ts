@@ -72,7 +72,7 @@ export {
   startBackgroundPoll,
 } from './session-poll'
 export { changeSessionSettings, hasSameSettings, keepWaitingSessionsUpToDate } from './session-settings'
-export { sessionsBeingDeleted, sessionsWithUpload, startRecording } from './start-recording'
+export { hasJustStarted, sessionsBeingDeleted, sessionsWithUpload, startRecording } from './start-recording'
 export { hasAudioOnlyInMemory, hasUnsentAudio } from './unsent-audio'
 export { useEndVisit } from './use-end-visit'
 export { useRecordingEvents } from './use-recording-events'

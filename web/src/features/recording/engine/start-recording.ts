@@ -47,6 +47,13 @@ interface Start {
 let startInFlight: Start | null = null
 export const isStarting = () => startInFlight !== null
 
+let startedAt = -Infinity
+/**
+ * "End session" appears where "Start transcribing" was. Whoever presses that again, as nothing seems to happen, must not end
+ * the recording that has just begun.
+ */
+export const hasJustStarted = () => performance.now() - startedAt < 1000
+
 /**
  * Starts recording into a session that exists on the server; the outcome is in the store. The previous
  * recording may still be uploading: the recorder keeps the two apart, and waits until the microphone is free.
@@ -182,6 +189,7 @@ function showAsRecording(sessionId: string, mixingFailed: boolean): void {
   if (getAppointmentIdForSession(sessionId) !== store.queueRecordingAppointmentId)
     store.setQueueRecordingAppointmentId(null)
   markAsRecording(sessionId)
+  startedAt = performance.now()
 }
 
 function markAsRecording(sessionId: string): void {

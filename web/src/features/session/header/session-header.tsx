@@ -1,7 +1,7 @@
 import { useState, type ReactNode } from 'react'
 import { useAppStore, useSession } from '@/core/store'
 import { ConfirmDialog } from '@/core/ui'
-import { useRecordingSession } from '@/features/recording/engine'
+import { hasJustStarted, useRecordingSession } from '@/features/recording/engine'
 import {
   AudioQualityBadge,
   DiscardButton,
@@ -94,9 +94,9 @@ export function SessionHeader(props: SessionHeaderProps) {
           <RecordingControls
             sessionId={sessionId}
             isPaused={phase === 'paused'}
-            onPause={recording.pauseRecording}
+            onPause={() => hasJustStarted() || recording.pauseRecording()}
             onResume={recording.resumeRecording}
-            onEnd={() => void recording.endRecording()}
+            onEnd={() => hasJustStarted() || void recording.endRecording()}
             onDiscard={askToDiscard}
           />
         )}
