@@ -58,10 +58,14 @@ describe('catalogue cells', () => {
     }
   })
 
-  it('keeps the focus when Escape closes the list', async () => {
+  it('opens the list once the pointer rests, and keeps the focus when Escape closes it', async () => {
     const note = await openNote(tableOf('medication', [{}]))
     await userEvent.type(cell('Medicine'), 'dextro')
+    // The doctor is on the way to a line below, which the list would cover
+    fireEvent.mouseMove(document.body)
+    const movedAt = performance.now()
     await screen.findByRole('option', { name: /Syrup/ }, { timeout: 10_000 })
+    expect(performance.now() - movedAt).toBeGreaterThan(500)
     await userEvent.keyboard('{Escape} 10')
     expect(note.attrs('medicationRow')[0]!.drug_name).toBe('dextro 10')
   })

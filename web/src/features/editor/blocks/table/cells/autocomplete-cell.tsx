@@ -61,8 +61,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
     setSearching(true)
     signal.addEventListener('abort', () => setSearching(false))
     const found = (await props.searchFn?.(text, signedInDoctorId(), signal)) ?? []
-    // Another medicine would come under the pointer
-    if (results.length) await pointerRest()
+    // A medicine would come under the pointer, which is on the way to another one or to a line below
+    await pointerRest()
     if (signal.aborted) return
     setSearching(false)
     setSearch({ text, found })
