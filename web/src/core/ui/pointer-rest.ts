@@ -1,10 +1,14 @@
+import { MEANT_MOVE_PX } from './use-meant-move'
+
 const REST_MS = 500
 
-let lastPointerAt = -Infinity
-const notePointer = () => {
-  lastPointerAt = performance.now()
+let last = { at: -Infinity, x: -Infinity, y: -Infinity }
+const notePointer = ({ type, clientX: x, clientY: y }: MouseEvent) => {
+  // A hand that lies on the mouse while the other one types never quite rests
+  if (type !== 'mousemove' || Math.hypot(x - last.x, y - last.y) >= MEANT_MOVE_PX)
+    last = { at: performance.now(), x, y }
 }
-for (const type of ['mousemove', 'mousedown', 'mouseup', 'wheel'])
+for (const type of ['mousemove', 'mousedown', 'mouseup', 'wheel'] as const)
   document.addEventListener(type, notePointer, { capture: true, passive: true })
 
 /**
@@ -14,7 +18,7 @@ for (const type of ['mousemove', 'mousedown', 'mouseup', 'wheel'])
 export const pointerRest = () =>
   new Promise<void>((resolve) => {
     const check = () => {
-      const wait = lastPointerAt + REST_MS - performance.now()
+      const wait = last.at + REST_MS - performance.now()
       if (wait > 0) setTimeout(check, wait)
       else resolve()
     }

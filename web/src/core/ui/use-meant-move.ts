@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 
-const MEANT_MOVE_PX = 8
+export const MEANT_MOVE_PX = 8
 
 /**
  * For a list whose highlight follows both the pointer and the keys. Tells whether the pointer was moved on purpose since

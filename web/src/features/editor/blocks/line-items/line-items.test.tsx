@@ -236,12 +236,12 @@ describe('codes', () => {
     await userEvent.click(screen.getByRole('button', { name: 'Add an entry to Diagnosis' }))
     await note.keys('asth')
     // The doctor is on the way to "Add “asth” as typed", whose place the names will take
-    fireEvent.mouseMove(document.body)
+    fireEvent.mouseMove(document.body, { clientY: 100 })
     let movedAt = performance.now()
     await option('Asthma')
     expect(performance.now() - movedAt).toBeGreaterThan(500)
     // And now to a line below, which the suggestions will move
-    fireEvent.mouseMove(document.body)
+    fireEvent.mouseMove(document.body, { clientY: 200 })
     movedAt = performance.now()
     await note.keys('{Enter}')
     await screen.findByText('Salbutamol 100 mcg Inhaler')

@@ -32,7 +32,8 @@ describe('catalogue cells', () => {
     await choose('Medicine', 'dextro', /Syrup/)
     expect(note.attrs('medicationRow')).toMatchObject([{ strength: '', raw_name: 'dextro' }])
     // The doctor is on the way to "Add row", which both would move
-    const moving = setInterval(() => fireEvent.mouseMove(document.body), 50)
+    let clientX = 0
+    const moving = setInterval(() => fireEvent.mouseMove(document.body, { clientX: (clientX += 20) }), 50)
     await act(() => new Promise((resolve) => setTimeout(resolve, 400)))
     expect(screen.queryByText(/^(Suggested values|Dextromethorphan)$/)).toBeNull()
     clearInterval(moving)
@@ -62,9 +63,12 @@ describe('catalogue cells', () => {
     const note = await openNote(tableOf('medication', [{}]))
     await userEvent.type(cell('Medicine'), 'dextro')
     // The doctor is on the way to a line below, which the list would cover
-    fireEvent.mouseMove(document.body)
+    fireEvent.mouseMove(document.body, { clientY: 100 })
     const movedAt = performance.now()
+    // Then their hand lies on the mouse
+    const trembling = setInterval(() => fireEvent.mouseMove(document.body, { clientY: 101 }), 50)
     await screen.findByRole('option', { name: /Syrup/ }, { timeout: 10_000 })
+    clearInterval(trembling)
     expect(performance.now() - movedAt).toBeGreaterThan(500)
     await userEvent.keyboard('{Escape} 10')
     expect(note.attrs('medicationRow')[0]!.drug_name).toBe('dextro 10')
