@@ -24,6 +24,7 @@ import {
   type FieldState,
 } from '../shared/field-suggestions'
 import { arrowStep, wrapAround } from '../shared/list-keys'
+import { afterPress } from '../shared/settled-pointer'
 import {
   advanceAfterAccept,
   focusSubLabelSlot,
@@ -209,8 +210,11 @@ export const lineItemFields = Extension.create({
           handleKeyDown: (_, event) => handleKey(editor, event),
           handleClick,
           handleDOMEvents: {
-            blur(view) {
-              keepNextEntry(editor)
+            blur(view, { relatedTarget }) {
+              // The new line would move the field from under the pointer before a double click is over
+              if (view.dom.contains(relatedTarget as Element | null))
+                afterPress(view, () => view.hasFocus() || keepNextEntry(editor))
+              else keepNextEntry(editor)
               focusHandlers(lineItemKey, false).blur(view)
             },
           },

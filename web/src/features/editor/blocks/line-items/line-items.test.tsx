@@ -155,6 +155,16 @@ describe('keys', () => {
     expect(note.lines()).toEqual(['Latex', 'Egg'])
   })
 
+  it('keeps it once a press on another field of the note is over, which the new line would move', async () => {
+    const note = await openList('other_allergy', latex)
+    await note.placeCaret('lineItemName')
+    await note.keys('{Enter}', 'Egg')
+    await act(async () => screen.getAllByRole('button', { name: 'Delete entry' })[0]!.focus())
+    expect(note.lines()).toEqual(['Latex; Egg='])
+    await act(async () => void fireEvent.mouseMove(document.body))
+    expect(note.lines()).toEqual(['Latex', 'Egg'])
+  })
+
   it('keeps it for a computer that opens the note before the caret has left it', async () => {
     const note = await openList('other_allergy', latex)
     await note.placeCaret('lineItemName')

@@ -5,6 +5,7 @@ import type { EditorView } from '@tiptap/pm/view'
 const REST_MS = 500
 
 const statesBeforePress = new WeakMap<EditorView, EditorState>()
+const tasksAfterPress = new WeakMap<EditorView, () => void>()
 
 export const isPointerBusy = (view: EditorView) => statesBeforePress.has(view)
 
@@ -27,7 +28,11 @@ export function followPointer(view: EditorView): void {
     clearTimeout(rest)
     listeners.abort()
     statesBeforePress.delete(view)
-    if (!view.isDestroyed) view.dispatch(view.state.tr.setMeta('stateBeforePress', before))
+    const task = tasksAfterPress.get(view)
+    tasksAfterPress.delete(view)
+    if (view.isDestroyed) return
+    view.dispatch(view.state.tr.setMeta('stateBeforePress', before))
+    task?.()
   }
   // An open list of options would move along with its field, and another option come under the pointer
   const settleUnlessChoosing = () => document.querySelector('[data-option-list]') ?? settle()
@@ -43,4 +48,10 @@ export function followPointer(view: EditorView): void {
   for (const type of ['mousedown', 'mousemove', 'mouseup', 'dragend'] as const)
     window.addEventListener(type, wait, options)
   window.addEventListener('keydown', settle, options)
+}
+
+/** For a press on a field in the note that is not part of its text, such as a table cell. */
+export function afterPress(view: EditorView, task: () => void): void {
+  tasksAfterPress.set(view, task)
+  followPointer(view)
 }
