@@ -1,4 +1,4 @@
-import { act, renderHook, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, renderHook, screen, waitFor } from '@testing-library/react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { newSessionDocument, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
@@ -90,10 +90,14 @@ describe('paging', () => {
     await run(result.current.goToNextPage)
     serve([entry(99), ...entries(25)])
     const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 60_000)
+    // The doctor is on the way to a session, which the new one will move
+    fireEvent.mouseMove(document.body)
+    const movedAt = performance.now()
     window.dispatchEvent(new Event('focus'))
     clock.mockRestore()
     const ids = () => result.current.sessions.map(({ txn_id }) => txn_id)
     await waitFor(() => expect(ids()).toEqual(['s99', ...entries(19).map(({ txn_id }) => txn_id)]))
+    expect(performance.now() - movedAt).toBeGreaterThan(500)
     await run(result.current.goToNextPage)
     await run(result.current.goToNextPage)
     expect(ids()).toEqual(['s99', ...entries(25).map(({ txn_id }) => txn_id)])

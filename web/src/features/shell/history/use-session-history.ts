@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { createStore, useStore } from 'zustand'
 import { onPageReturn } from '@/core/page-return'
 import { sessionOf, useAppStore, type SessionPatient } from '@/core/store'
+import { pointerRest } from '@/core/ui'
 import { useWhenOnline } from '@/features/queue'
 import { hasPendingCancel } from '@/features/recording/engine'
 import { isRangeSet, isSameRange, type DayRange } from './date-range'
@@ -73,9 +74,14 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
   /** Adds what another computer has recorded. The older sessions stay, so that the list doesn't move under the doctor. */
   async function loadNewest(): Promise<void> {
     const asked = generation
+    const listed = get().allSessions
     const slice = await fetchTransactionHistory(0, initialBatchSize, get().dateRange)
+    // The mouse movement that told of the return may lead to a session, and another would come under the click
+    await pointerRest()
     if (asked !== generation || get().loading || 'error' in slice) return
     const { allSessions, offset } = get()
+    // A session that was deleted meanwhile would come back
+    if (allSessions !== listed) return loadNewest()
     const newest = slice.entries.filter(({ txn_id }) => !hasPendingCancel(txn_id))
     const lastListed = allSessions.findLastIndex(({ txn_id }) => newest.some((one) => one.txn_id === txn_id))
     if (lastListed < 0) return reload()
