@@ -159,6 +159,8 @@ it('shows and stores the same patient and state after each control of the queue'
       session: [patient.name, phase],
       appointment: [patient.oid, appointment],
     })
+    // "Pause" and "End session" ignore a press in a recording's first second
+    if (state === 'recording') await page.waitForTimeout(1000)
   }
 })
 
@@ -172,7 +174,7 @@ it('opens the card that the doctor was on the way to, though the front desk adds
   await page.mouse.move(x + 80, y - 60)
   database.put('appointments/walk-in', appointmentFor(clinicPatients.at(-1)!, '0:05', 'CK'))
   for (let step = 0; step < 10; step++) {
-    await page.mouse.move(x + 80 + step, y + 20)
+    await page.mouse.move(x + 80 + step * 10, y + 20)
     await page.waitForTimeout(40)
   }
   await page.mouse.down()
