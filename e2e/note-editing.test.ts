@@ -23,6 +23,10 @@ it('edits a generated note, and keeps the edits after a reload', async () => {
   await page.getByRole('menuitem', { name: 'Generate from transcript' }).click()
   await page.getByPlaceholder('Paste the transcript here...').fill('Doctor: What brings you in?')
   await press('Generate notes')
+  // "Once a day (OD)" needs a second line, which must not move the text below at the click
+  await note.getByLabel('Frequency', { exact: true }).last().click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('od')
   await note.and(page.locator('[contenteditable=true]')).getByText('Gargle with warm salt water').click()
   await page.keyboard.press('End')
   await page.keyboard.type('\nCome back if SpO2 <92%')

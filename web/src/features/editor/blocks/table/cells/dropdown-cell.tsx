@@ -91,30 +91,34 @@ export function DropdownCell(props: DropdownCellProps) {
 
   return (
     <div ref={fieldRef} className="scribe-cell-field">
-      <textarea
-        ref={inputRef}
-        rows={1}
-        {...fieldAttributes(props)}
-        {...comboboxAttributes(listId, items.length > 0, highlight)}
-        value={draft?.text ?? value}
-        onChange={({ target }) => {
-          const text = onOneLine(target.value)
-          const written = canonical(text)
-          setDraft({ text, written, before: draft?.before ?? value })
-          setHighlight(-1)
-          setOpen(true)
-          onChange(written)
-        }}
-        onFocus={({ currentTarget }) => {
-          setOpen(true)
-          // Selects the text, as an input does on Tab. Otherwise "2" typed over "1 tablet" would give "21
-          // tablet".
-          if (!draft) currentTarget.select()
-        }}
-        onClick={() => setOpen(true)}
-        onBlur={() => document.hasFocus() && finish()}
-        onKeyDown={onKeyDown}
-      />
+      {/* Has room for the canonical form: its second line would otherwise appear at the press that leaves the field, and
+          move what is pressed */}
+      <div className="scribe-cell-draft" data-written={draft?.written}>
+        <textarea
+          ref={inputRef}
+          rows={1}
+          {...fieldAttributes(props)}
+          {...comboboxAttributes(listId, items.length > 0, highlight)}
+          value={draft?.text ?? value}
+          onChange={({ target }) => {
+            const text = onOneLine(target.value)
+            const written = canonical(text)
+            setDraft({ text, written, before: draft?.before ?? value })
+            setHighlight(-1)
+            setOpen(true)
+            onChange(written)
+          }}
+          onFocus={({ currentTarget }) => {
+            setOpen(true)
+            // Selects the text, as an input does on Tab. Otherwise "2" typed over "1 tablet" would give "21
+            // tablet".
+            if (!draft) currentTarget.select()
+          }}
+          onClick={() => setOpen(true)}
+          onBlur={() => document.hasFocus() && finish()}
+          onKeyDown={onKeyDown}
+        />
+      </div>
       {!disabled && (
         <button
           type="button"
