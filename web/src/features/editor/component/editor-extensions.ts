@@ -5,6 +5,7 @@ import { Markdown } from 'tiptap-markdown'
 import { slashCommand } from '../insert/slash-command'
 import { markdownClipboard } from '../interchange/markdown-clipboard'
 import type { ExecCommand } from './commands'
+import { blankAfterLastWord } from './tab-in-text'
 
 const KEYS_TO_START = ['ArrowLeft', 'ArrowUp', 'Home', 'PageUp']
 const KEYS_TO_END = ['ArrowRight', 'ArrowDown', 'End', 'PageDown']
@@ -53,5 +54,6 @@ export function componentExtensions(placeholder: string, exec: ExecCommand): Ext
     markdownClipboard,
     slashCommand.configure({ exec }),
     noAccidentalSelectAll,
+    blankAfterLastWord,
   ]
 }

@@ -290,3 +290,26 @@ it('gets its caret back from a press when the page has no selection', async () =
   dom.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
   expect(dom.contains(getSelection()!.anchorNode)).toBe(true)
 })
+
+it('indents a list item with Tab only at its start', async () => {
+  const item = (text: string) => ({
+    type: 'listItem',
+    content: [{ type: 'paragraph', content: [{ type: 'text', text }] }],
+  })
+  const { editor } = await openEditor([{ type: 'bulletList', content: [item('Rest'), item('Insulin')] }])
+  await clickInto(editor)
+  const tabAt = (text: string, offset: number) => {
+    let pos = 0
+    editor.state.doc.descendants((node, at) => {
+      if (node.text === text) pos = at
+    })
+    editor.commands.setTextSelection(pos + offset)
+    fireEvent.keyDown(editor.view.dom, { key: 'Tab' })
+  }
+  await act(async () => tabAt('Insulin', 7))
+  await act(async () => void editor.commands.insertContent('10 units'))
+  expect(editor.getText()).toContain('Insulin 10 units')
+  expect(editor.$nodes('bulletList')).toHaveLength(1)
+  await act(async () => tabAt('Insulin 10 units', 0))
+  expect(editor.$nodes('bulletList')).toHaveLength(2)
+})

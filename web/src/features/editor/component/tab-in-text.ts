@@ -1,33 +1,41 @@
-import type { Editor } from '@tiptap/core'
+import { Extension } from '@tiptap/core'
+import { isInTable } from '@tiptap/pm/tables'
 import type { KeyboardEvent } from 'react'
 import { cellText } from '@/features/note/blocks'
+
+/**
+ * Tab after the last word of a line writes a blank, as in "BP", Tab, "130/80": the value would otherwise go into the next
+ * section's title. So does a value without a label, which is where Enter leads in a list of those. A list's item is indented
+ * at its start, as in a word processor: "Insulin", Tab, "10 units" gave "Insulin10 units".
+ */
+export const blankAfterLastWord = Extension.create({
+  name: 'blankAfterLastWord',
+  // Before the lists
+  priority: 1000,
+  addKeyboardShortcuts: () => ({
+    Tab({ editor: { state, view } }) {
+      const { $head, empty } = state.selection
+      const { type, attrs } = $head.parent
+      const isText =
+        type.name === 'paragraph' ? !isInTable(state) : type.name === 'kvItem' && !cellText(attrs.keyName)
+      if (!isText || !empty || !$head.nodeBefore || $head.nodeAfter) return false
+      view.dispatch(state.tr.insertText(' ').scrollIntoView())
+      return true
+    },
+  }),
+})
 
 const CONTROLS =
   ':is(button, input, textarea, select, [tabindex], [contenteditable]):not(:disabled, [tabindex="-1"], [contenteditable="false"], [inert] *)'
 
 /**
- * Tab after the last word of a line writes a blank, as in "BP", Tab, "130/80": the value would otherwise go into the next
- * section's title. So does a value without a label, which is where Enter leads in a list of those. Elsewhere in the note's
- * text, Tab goes to the first control after the caret. The browser would start again at the note's first control, so a
- * key-value list or a form, whose Tab leads into text, could never be passed.
+ * Otherwise, Tab in the note's text goes to the first control after the caret. The browser would start again at the note's
+ * first control, so a key-value list or a form, whose Tab leads into text, could never be passed.
  */
-export function handleTabInText(editor: Editor, event: KeyboardEvent): void {
+export function tabFromCaret(event: KeyboardEvent): void {
   if (event.key !== 'Tab' || event.shiftKey || event.isDefaultPrevented()) return
   const selection = window.getSelection()
   if (!(event.target as Element).matches('.ProseMirror') || !selection?.rangeCount) return
-  const { $head, empty } = editor.state.selection
-  const { type, attrs } = $head.parent
-  if (
-    editor.isEditable &&
-    empty &&
-    (type.name === 'paragraph' || (type.name === 'kvItem' && !cellText(attrs.keyName))) &&
-    $head.nodeBefore &&
-    !$head.nodeAfter
-  ) {
-    event.preventDefault()
-    editor.view.dispatch(editor.state.tr.insertText(' ').scrollIntoView())
-    return
-  }
   const caret = selection.getRangeAt(0)
   const next = Array.from(document.querySelectorAll<HTMLElement>(CONTROLS)).find(
     (control) => caret.comparePoint(control, 0) > 0 && control.checkVisibility({ visibilityProperty: true }),

@@ -11,7 +11,7 @@ import type { ExecCommand } from './commands'
 import { EditorActivity } from './editor-activity'
 import { createEditorHandle, type NoteEditorHandle } from './editor-handle'
 import { settleDocument, useCreatedEditor, type EditorSetup } from './use-created-editor'
-import { handleTabInText } from './tab-in-text'
+import { tabFromCaret } from './tab-in-text'
 import './editor.css'
 
 export interface TiptapWysiwygEditorProps extends EditorSetup {
@@ -103,7 +103,7 @@ export const TiptapWysiwygEditor = memo(function TiptapWysiwygEditor(props: Tipt
         onClickCapture={activity.notePointer}
         onDropCapture={activity.notePointer}
       >
-        <EditorContent editor={editor} onKeyDown={(event) => editor && handleTabInText(editor, event)} />
+        <EditorContent editor={editor} onKeyDown={tabFromCaret} />
         {editor && editable && focused && <TableHoverControls editor={editor} containerRef={containerRef} />}
         {editor && <NotCodifiedTooltip containerRef={containerRef} />}
       </div>
