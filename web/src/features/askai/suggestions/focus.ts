@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { afterTyping } from '@/core/ui'
+import { afterTyping, isTypingInTab, pointerRest } from '@/core/ui'
 import { getPendingSuggestions } from './plugin'
 import type { AskAiSuggestion } from './types'
 
@@ -11,12 +11,14 @@ const orderedIds = (editor: Editor) =>
     .toSorted((a, b) => a.guard.from - b.guard.from)
     .map(({ id }) => id)
 
-/** Waits until the doctor pauses, and does not scroll away from what they are typing. */
+/** Waits until the doctor pauses, and does not scroll away from what they are typing or about to click. */
 export function scrollToFirstSuggestion(editor: Editor, ids: readonly string[]): void {
-  afterTyping(() => {
+  const scroll = () => {
+    if (isTypingInTab()) return scrollToFirstSuggestion(editor, ids)
     const first = orderedIds(editor).find((id) => ids.includes(id))
     if (first) reveal(editor, first, false)
-  })
+  }
+  afterTyping(() => void pointerRest().then(scroll))
 }
 
 /**

@@ -283,7 +283,7 @@ describe('on screen', () => {
     expect(document.activeElement).toBe(cell)
   })
 
-  it('scrolls to a suggestion only once the doctor has stopped typing', async () => {
+  it('scrolls to a suggestion only once the doctor has stopped typing, and clicks nothing', async () => {
     const scroll = vi.spyOn(Element.prototype, 'scrollIntoView')
     document.body.setAttribute('role', 'tabpanel')
     onTestFinished(() => {
@@ -296,9 +296,14 @@ describe('on screen', () => {
     act(() => cell.focus())
     fireEvent.keyDown(cell, { key: 'a' })
     await act(() => note.edit(inPayload('add', 'rows/-', { value: { drug_name: 'X' } })))
-    await new Promise((resolve) => setTimeout(resolve, 100))
-    expect(scroll).not.toHaveBeenCalled()
+    const expectNoScroll = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 100))
+      expect(scroll).not.toHaveBeenCalled()
+    }
+    await expectNoScroll()
+    fireEvent.mouseMove(document.body, { clientY: 300 })
     act(() => cell.blur())
+    await expectNoScroll()
     await vi.waitFor(() => expect(scroll).toHaveBeenCalledOnce())
   })
 
