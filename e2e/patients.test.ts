@@ -49,6 +49,15 @@ it('a doctor finds, creates, edits and enrols the patient of a session', async (
   const before = await placeOfAdd()
   await page.getByRole('option', { name: /Meera Rao Sample/ }).waitFor()
   expect(await placeOfAdd()).toBe(before)
+  // The pointer, on its way up to a patient, crosses one who is cut off at the list's edge
+  await page.keyboard.type('9000')
+  const found = page.getByRole('listbox', { name: 'Patients' }).getByRole('option')
+  await found.nth(19).waitFor()
+  const [first, cutOff] = [await found.first().boundingBox(), (await found.nth(5).boundingBox())!]
+  for (const x of [9, 99]) await page.mouse.move(cutOff.x + x, cutOff.y + 5)
+  await found.nth(5).and(page.locator('[aria-selected=true]')).waitFor()
+  expect(await found.first().boundingBox()).toEqual(first)
+  await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('rav')
   await page.getByRole('option', { name: /Ravindra Example/ }).waitFor()
   for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)

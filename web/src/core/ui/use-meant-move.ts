@@ -26,3 +26,11 @@ export function useMeantMove(): () => boolean {
     return !!from && !!to && Math.hypot(to.x - from.x, to.y - from.y) >= MEANT_MOVE_PX
   }
 }
+
+/**
+ * For the current row of such a list. A row under the pointer may be cut off at the list's edge, and stays so: if the list
+ * scrolled, a click on the way to another row would choose the one below.
+ */
+export function showCurrentRow(row: Element | null | undefined): void {
+  if (row && !row.matches(':hover')) row.scrollIntoView({ block: 'nearest' })
+}

@@ -1,5 +1,5 @@
 import { Fragment, useEffect, useRef, useState } from 'react'
-import { cn, useMeantMove } from '@/core/ui'
+import { cn, showCurrentRow, useMeantMove } from '@/core/ui'
 import { keepFocus } from '../blocks/shared/form-block'
 import { arrowStep, wrapAround } from '../blocks/shared/list-keys'
 import type { MenuRow } from './catalogue'
@@ -32,8 +32,7 @@ export function MenuRows({ rows, navigation: { index, setIndex, pick }, classNam
   const listRef = useRef<HTMLDivElement>(null)
   const isMeantMove = useMeantMove()
   useEffect(() => {
-    if (rows[index])
-      listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    if (rows[index]) showCurrentRow(listRef.current?.querySelector('[data-selected="true"]'))
   }, [index, rows])
 
   return (

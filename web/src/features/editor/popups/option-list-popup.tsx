@@ -1,6 +1,6 @@
 import { Check, Plus } from 'lucide-react'
 import { Fragment, useEffect, useRef, type ReactNode } from 'react'
-import { cn, useMeantMove } from '@/core/ui'
+import { cn, showCurrentRow, useMeantMove } from '@/core/ui'
 import { AnchoredDropdown, type AnchoredDropdownProps } from './anchored-dropdown'
 import { DEFAULT_OPTION_HINTS, KeyHintBar, type KeyHint } from './key-hint-bar'
 
@@ -64,8 +64,7 @@ export function OptionListPopup({
   const pinned = items[typedIndex]
 
   useEffect(() => {
-    if (index >= 0)
-      listRef.current?.querySelector('[data-selected="true"]')?.scrollIntoView({ block: 'nearest' })
+    if (index >= 0) showCurrentRow(listRef.current?.querySelector('[data-selected="true"]'))
   }, [index])
 
   const row = (item: OptionListItem, rowIndex: number) => (

@@ -1,6 +1,6 @@
 import { useEffect, type ComponentProps } from 'react'
 import type { SessionPatient } from '@/core/store'
-import { Avatar, Hint, Skeleton, Spinner } from '@/core/ui'
+import { Avatar, Hint, showCurrentRow, Skeleton, Spinner } from '@/core/ui'
 import { genderLetter, nameInitials } from '@/features/patient'
 import { formatPhone } from '@/features/patient/phone'
 import { optionId } from './patient-search-box'
@@ -19,7 +19,7 @@ export function ResultOption({
   ...button
 }: OptionProps & ComponentProps<'button'>) {
   useEffect(() => {
-    if (isActive) document.getElementById(optionId(index))?.scrollIntoView({ block: 'nearest' })
+    if (isActive) showCurrentRow(document.getElementById(optionId(index)))
   }, [isActive, index])
   return (
     <button
