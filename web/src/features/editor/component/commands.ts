@@ -1,5 +1,6 @@
 import type { ChainedCommands, Editor } from '@tiptap/core'
 import { redoNoScroll, undoNoScroll } from '@tiptap/pm/history'
+import { returnFocus } from '../editing/insert-anchor'
 import { sectionInsertCommands } from '../insert/section-commands'
 
 export interface CommandPayload {
@@ -51,7 +52,7 @@ const insertCommands: Partial<Record<CommandName, (editor: Editor) => void>> = s
 
 export function runCommand(editor: Editor, name: CommandName, payload: CommandPayload = {}): void {
   const command = textCommands[name]
-  if (name === 'focus') editor.commands.focus(null, { scrollIntoView: false })
+  if (name === 'focus') returnFocus(editor)
   // As with the keys: from a table cell, the focus would go to the earlier caret, perhaps out of sight
   else if (!editor.isFocused && name === 'undo') undoNoScroll(editor.state, editor.view.dispatch)
   else if (!editor.isFocused && name === 'redo') redoNoScroll(editor.state, editor.view.dispatch)

@@ -4,6 +4,8 @@ import { Plugin } from '@tiptap/pm/state'
 interface InsertAnchor {
   target: EventTarget | null
   selectionStale: boolean
+  /** The table cell or other control that had the focus last, or the editor itself. */
+  focused: EventTarget | null
 }
 
 declare module '@tiptap/core' {
@@ -18,7 +20,7 @@ declare module '@tiptap/core' {
  */
 export const insertAnchor = Extension.create<object, InsertAnchor>({
   name: 'insertAnchor',
-  addStorage: () => ({ target: null, selectionStale: false }),
+  addStorage: () => ({ target: null, selectionStale: false, focused: null }),
 
   onSelectionUpdate() {
     this.storage.selectionStale = false
@@ -29,8 +31,11 @@ export const insertAnchor = Extension.create<object, InsertAnchor>({
     return [
       new Plugin({
         view: ({ dom }) => {
-          dom.addEventListener('pointerdown', remember, true)
-          return { destroy: () => dom.removeEventListener('pointerdown', remember, true) }
+          const listening = new AbortController()
+          const options = { capture: true, signal: listening.signal }
+          dom.addEventListener('pointerdown', remember, options)
+          dom.addEventListener('focusin', ({ target }) => void (this.storage.focused = target), options)
+          return { destroy: () => listening.abort() }
         },
       }),
     ]
@@ -41,4 +46,13 @@ export function insertAnchorPosition(editor: Editor): number | null {
   const { target, selectionStale } = editor.storage.insertAnchor ?? {}
   if (!selectionStale || !(target instanceof Node) || !editor.view.dom.contains(target)) return null
   return editor.view.posAtDOM(target, 0)
+}
+
+/** From a menu that closes. The editor alone would take the focus to its earlier caret, perhaps out of sight. */
+export function returnFocus(editor: Editor): void {
+  const { dom } = editor.view
+  const focused = editor.storage.insertAnchor?.focused
+  if (focused instanceof HTMLElement && focused !== dom && dom.contains(focused))
+    focused.focus({ preventScroll: true })
+  else editor.commands.focus(null, { scrollIntoView: false })
 }

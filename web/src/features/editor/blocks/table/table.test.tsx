@@ -317,7 +317,7 @@ describe('rows and columns', () => {
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: 'Suture', note: '' }])
   })
 
-  it('keeps the focus in the cell when the toolbar undoes what was typed there', async () => {
+  it('keeps the focus in the cell when the toolbar undoes what was typed there, or its menu closes', async () => {
     const note = await openNote(tableOf('procedure', [{}]))
     await note.placeCaret('paragraph')
     await userEvent.type(cell('Procedure'), 'Suture')
@@ -325,6 +325,10 @@ describe('rows and columns', () => {
     // A command focuses the editor in the next frame
     await act(() => new Promise(requestAnimationFrame))
     expect(note.attrs('procedureRow')).toMatchObject([{ procedure_name: '' }])
+    expect(document.activeElement).toBe(cell('Procedure'))
+    cell('Procedure').blur()
+    await act(async () => runCommand(note.editor, 'focus'))
+    await act(() => new Promise(requestAnimationFrame))
     expect(document.activeElement).toBe(cell('Procedure'))
   })
 
