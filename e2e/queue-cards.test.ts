@@ -171,13 +171,18 @@ it('opens the card that the doctor was on the way to, though the front desk adds
   const card = page.getByRole('list', { name: 'Appointments' }).getByRole('listitem').nth(3)
   const { x, y } = (await card.boundingBox())!
   const name = /\w+ (Sample|Example|Demo)/.exec(await card.innerText())![0]
-  await page.mouse.move(x + 80, y - 60)
+  // In the page, since a busy machine may delay the moves of a test until the pointer seems to rest
+  await page.evaluate(() => {
+    let clientX = 0
+    const move = () => {
+      clientX = 100 - clientX
+      document.dispatchEvent(new MouseEvent('mousemove', { clientX }))
+    }
+    move()
+    setInterval(move, 50)
+  })
   database.put('appointments/walk-in', appointmentFor(clinicPatients.at(-1)!, '0:05', 'CK'))
-  for (let step = 0; step < 10; step++) {
-    await page.mouse.move(x + 80 + step * 10, y + 20)
-    await page.waitForTimeout(40)
-  }
-  await page.mouse.down()
-  await page.mouse.up()
+  await page.waitForTimeout(1000)
+  await page.mouse.click(x + 80, y + 20)
   await page.getByRole('main').getByText(name).first().waitFor()
 })
