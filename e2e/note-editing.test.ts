@@ -22,7 +22,21 @@ it('edits a generated note, and keeps the edits after a reload', async () => {
   await press('More ways to start')
   await page.getByRole('menuitem', { name: 'Generate from transcript' }).click()
   await page.getByPlaceholder('Paste the transcript here...').fill('Doctor: What brings you in?')
+  // The lines move as the note becomes editable
+  const firstEditableFrameTakesPress = page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        const look = () => {
+          const title = document.querySelector('.ProseMirror[contenteditable=true] h3')
+          if (!title) return requestAnimationFrame(look)
+          const { x, y } = title.getBoundingClientRect()
+          return resolve(title.contains(document.elementFromPoint(x + 5, y + 5)))
+        }
+        look()
+      }),
+  )
   await press('Generate notes')
+  expect(await firstEditableFrameTakesPress).toBe(false)
   // "Once a day (OD)" needs a second line, which must not move the text below at the click
   await note.getByLabel('Frequency', { exact: true }).last().click()
   await page.keyboard.press('ControlOrMeta+a')

@@ -33,7 +33,7 @@ import { StoredNote, useReloadRequest } from './stored-note'
 import { GeneratingPlaceholder, StreamErrorBanner, StreamingCaret, StreamMessages } from './stream-status'
 import { useDocumentLoader } from './use-document-loader'
 import type { NoteIds } from './use-document-save'
-import { useFollowStream, useLiveDocument } from './use-live-document'
+import { useFollowStream, useHasJustMoved, useLiveDocument } from './use-live-document'
 import { usePasteScroll } from './use-paste-scroll'
 
 export interface StreamFinishResult {
@@ -137,6 +137,7 @@ function LiveNote(props: RunNoteProps) {
 
   const scrollRef = usePasteScroll(sessionId, documentId, isComplete)
   useFollowStream(scrollRef, isActive ? itemCount : 0, isComplete)
+  const hasJustMoved = useHasJustMoved(isComplete)
 
   useImperativeHandle(ref, () => {
     const note = () => (isComplete ? openNote.current : null)
@@ -174,7 +175,7 @@ function LiveNote(props: RunNoteProps) {
         {...noteIdsOf(props)}
         {...{ documentName, initialJSON }}
         editable={isComplete}
-        className={cn(isActive && 'pb-0 [&_.scribe-editor]:min-h-0')}
+        className={cn(isActive && 'pb-0 [&_.scribe-editor]:min-h-0', hasJustMoved && 'pointer-events-none')}
         onEditorReady={setEditor}
       />
       {isActive && hasContent && <StreamingCaret />}

@@ -32,6 +32,25 @@ export function useLiveDocument(
   return isComplete
 }
 
+/**
+ * True for the half second after the note is complete. It jumps to its top then, and its lines make room for their controls:
+ * the doctor, on the way to a dose, would press something else, and type there.
+ */
+export function useHasJustMoved(isComplete: boolean): boolean {
+  const [isSettled, setIsSettled] = useState(isComplete)
+  useEffect(() => {
+    if (!isComplete) return undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
+    // A long note takes a while to appear
+    const frame = requestAnimationFrame(() => (timer = setTimeout(() => setIsSettled(true), 500)))
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+    }
+  }, [isComplete])
+  return isComplete && !isSettled
+}
+
 /** Keeps the end of a growing note in view, and returns to its top when it is complete, unless the doctor has scrolled. */
 export function useFollowStream(
   scrollRef: RefObject<HTMLElement | null>,
