@@ -8,6 +8,7 @@ import { buildLineItemList } from '@/features/note/sections'
 import { TiptapWysiwygEditor, userEdit } from '..'
 import { sectionOf } from '../blocks/blocks.testing'
 import { clickInto, leave, openEditor, typeAtEnd } from '../editor.testing'
+import { scrollOnlyPastEdge } from './press-scroll'
 
 const narrative = sectionOf('NARRATIVE', { markdown: 'Rest' })
 
@@ -289,6 +290,20 @@ it('gets its caret back from a press when the page has no selection', async () =
   vi.spyOn(editor.view, 'posAtCoords').mockReturnValue(null)
   dom.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
   expect(dom.contains(getSelection()!.anchorNode)).toBe(true)
+})
+
+it('does not scroll for a press that takes the focus from a table cell', async () => {
+  const { editor } = await openEditor([sectionOf('MEDICATION_TABLE', { rows: [{ drug_name: 'Aspirin' }] })])
+  const press = scrollOnlyPastEdge()
+  const cell = screen.getByLabelText('Dosage')
+  act(() => cell.focus())
+  press.handleDOMEvents.mousedown(editor.view, new MouseEvent('mousedown', { clientY: 100 }))
+  act(() => cell.blur())
+  await sleep(5)
+  expect(press.handleScrollToSelection(editor.view)).toBe(true)
+  fireEvent.mouseUp(editor.view.dom)
+  await sleep(5)
+  expect(press.handleScrollToSelection(editor.view)).toBe(false)
 })
 
 it('indents a list item with Tab only at its start', async () => {

@@ -1,7 +1,7 @@
 import type { EditorView } from '@tiptap/pm/view'
 import { visibleBoundsOf } from '../popups'
 
-const PRESS_ENDS = ['mouseup', 'dragend', 'keydown', 'blur']
+const PRESS_ENDS = ['mouseup', 'dragend', 'keydown']
 
 /**
  * ProseMirror scrolls to the caret on each press. Near an edge, that moves the text from under the pointer before the
@@ -23,6 +23,8 @@ export function scrollOnlyPastEdge() {
         pointerY = undefined
       })
     for (const type of PRESS_ENDS) window.addEventListener(type, end, options)
+    // Without capturing: the press itself blurs a table cell or a title
+    window.addEventListener('blur', end, { signal: listeners.signal })
   }
 
   return {
