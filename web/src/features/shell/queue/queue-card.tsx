@@ -99,6 +99,8 @@ export const QueueCard = memo(function QueueCard(props: QueueCardProps) {
       : formatDateTime(appointment.full_date.getTime() / 1000).time
   const ageAndGender = [patientInfo?.age, patientInfo?.gender].filter(Boolean).join(', ')
   const uhid = patientInfo?.uhid
+  // Also until the patient has loaded: a card that grew then would move the next one from under the pointer
+  const hasThirdLine = uhid || isPatientInfoPending
   return (
     <li>
       <ListRow
@@ -115,9 +117,10 @@ export const QueueCard = memo(function QueueCard(props: QueueCardProps) {
       >
         <RowTitle text={title} />
         <span className="block truncate">
-          {[ageAndGender, !uhid && timeSlot].filter(Boolean).join(' · ')}
+          {[ageAndGender, !hasThirdLine && timeSlot].filter(Boolean).join(' · ') ||
+            (isPatientInfoPending && '\u00a0')}
         </span>
-        {uhid && (
+        {hasThirdLine && (
           // This line passes below the buttons, so the second button takes no room from it
           <span
             className={cn(
@@ -125,9 +128,11 @@ export const QueueCard = memo(function QueueCard(props: QueueCardProps) {
               isTele && cardState === 'idle' && !startingKind && '-mr-7',
             )}
           >
-            <Hint text={uhid}>
-              <span className="truncate rounded-xs bg-ink/8 px-1 text-[11px]">{uhid}</span>
-            </Hint>
+            {uhid && (
+              <Hint text={uhid}>
+                <span className="truncate rounded-xs bg-ink/8 px-1 text-[11px]">{uhid}</span>
+              </Hint>
+            )}
             {timeSlot}
           </span>
         )}
