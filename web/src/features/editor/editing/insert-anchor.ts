@@ -52,7 +52,11 @@ export function insertAnchorPosition(editor: Editor): number | null {
 export function returnFocus(editor: Editor): void {
   const { dom } = editor.view
   const focused = editor.storage.insertAnchor?.focused
-  if (focused instanceof HTMLElement && focused !== dom && dom.contains(focused))
+  if (focused instanceof HTMLElement && focused !== dom && dom.contains(focused)) {
+    const field = focused instanceof HTMLTextAreaElement ? focused : undefined
+    const [from = 0, to = 0] = [field?.selectionStart, field?.selectionEnd]
     focused.focus({ preventScroll: true })
-  else editor.commands.focus(null, { scrollIntoView: false })
+    // A cell with options selects its text when it gets the focus, and typing on would replace it
+    field?.setSelectionRange(from, to)
+  } else editor.commands.focus(null, { scrollIntoView: false })
 }

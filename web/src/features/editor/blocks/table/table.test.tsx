@@ -221,6 +221,13 @@ describe('dropdown and picker cells', () => {
     await act(async () => cell('Dosage').focus())
     await userEvent.keyboard('2 tab{Enter}')
     expect(note.attrs('medicationRow')[0]!.dosage).toBe('2 tablets')
+
+    // But not when a menu of the toolbar is closed while the doctor types there
+    cell('Dosage').setSelectionRange(9, 9)
+    cell('Dosage').blur()
+    await act(async () => runCommand(note.editor, 'focus'))
+    await userEvent.keyboard(' x')
+    expect(cell('Dosage').value).toBe('2 tablets x')
   })
 
   it.each([
