@@ -41,14 +41,18 @@ it('takes a new doctor through the onboarding to a first recording', async () =>
   await search('languages').click()
   await page.getByRole('option', { name: 'Tamil' }).click()
   await press('Next')
+  const blocked = page.getByText('Mic access blocked')
+  await blocked.waitFor()
   // What was chosen is still there after a step back
   await press('Back')
+  // Shown again while it fades, it would go with the first one
+  await blocked.waitFor({ state: 'detached' })
   await expect
     .poll(() => page.locator('[aria-pressed=true]').allInnerTexts())
     .toEqual(['Cardiology', 'Endocrinologist', 'Sleep, adults', 'Hindi', 'Tamil'])
   await press('Next')
   await page.getByText('All servers reachable').waitFor()
-  await page.getByText('Mic access blocked').waitFor()
+  await blocked.waitFor()
   expect(await page.getByRole('button', { name: 'Next' }).isDisabled()).toBe(true)
   // Allowed in the system's settings, and back
   await program.call('setMicrophone', 'granted')
