@@ -15,44 +15,20 @@ const frameMs = (frameSize / samplingRate) * 1000
 const framesPerMinute = 60_000 / frameMs
 
 const bench: Bench = {
-  title: 'Recording an hour, fed faster than real time, without network and store',
+  title: 'Recording an hour, twice, fed faster than real time, without network and store',
   async run({ heldMegabytes, speechUrl }) {
     const wasmMegabytes = watchWasmMemory()
     const speech = await framesOf(speechUrl)
     const alone = await measureAlone(speech)
-    const frames = 60 * framesPerMinute
-    const taskMs = new Float64Array(frames)
-    const cutAt: number[] = []
-    const fileMs: number[] = []
-    const atStart = await heldMegabytes()
-    const recording = await startRecording()
-    let wasmAtStart = 0
-    const held: number[] = []
-    for (let frame = 0; frame < frames; frame++) {
-      const cuts = recording.cuts()
-      const start = performance.now()
-      recording.hear(speech[frame % speech.length]!.slice())
-      await nextTask()
-      taskMs[frame] = performance.now() - start
-      if (recording.processed() <= frame) throw new Error('A frame was processed outside its measured time')
-      if (frame === 0) wasmAtStart = wasmMegabytes()
-      if (recording.cuts() > cuts) {
-        cutAt.push(frame)
-        // The task that makes the file may have run already
-        const cutEnd = recording.cutEndedAt()
-        taskMs[frame] = cutEnd - start
-        while (recording.files() < recording.cuts()) await nextTask()
-        fileMs.push(performance.now() - cutEnd)
-      }
-      if ((frame + 1) % (10 * framesPerMinute) === 0)
-        held.push((await heldMegabytes()) + recording.filesHeld() - atStart)
-    }
-    const wasmAtEnd = wasmMegabytes()
-    const { failedUploads } = await recording.stop()
-    if (failedUploads.length > 0) throw new Error(`${failedUploads.length} files were not uploaded`)
-    // The frame after a cut sets up the encoder for the next file.
-    const cutMs = cutAt.map((frame) => Math.max(...taskMs.subarray(frame, frame + 2)))
-    const path = [...taskMs, ...fileMs].reduce((sum, ms) => sum + ms, 0) / frames
+    const { held, wasm, path, cuts } = await recordAnHour(speech, heldMegabytes, wasmMegabytes)
+    const again = await recordAnHour(speech, heldMegabytes, wasmMegabytes)
+    if (again.cuts.some(({ frame }, i) => frame !== cuts[i]?.frame))
+      throw new Error('The same speech was cut elsewhere')
+    // The work at a cut is the same in both. What only one of them took, the machine did besides.
+    const quicker = (part: 'cutMs' | 'fileMs') =>
+      cuts.map((cut, i) => Math.min(cut[part], again.cuts[i]?.[part] ?? NaN))
+    const cutMs = quicker('cutMs')
+    const fileMs = quicker('fileMs')
     const parts = alone.detector + alone.encoder
     return [
       {
@@ -62,8 +38,8 @@ const bench: Bench = {
       },
       {
         what: 'reserved by WebAssembly besides',
-        measured: `${wasmAtStart.toFixed(1)} MB at the first frame, ${wasmAtEnd.toFixed(1)} MB at the last`,
-        target: atMost(0, 'MB of growth', wasmAtEnd - wasmAtStart),
+        measured: `${wasm.atStart.toFixed(1)} MB at the first frame, ${wasm.atEnd.toFixed(1)} MB at the last`,
+        target: atMost(0, 'MB of growth', wasm.atEnd - wasm.atStart),
       },
       {
         what: `longest task of ${cutMs.length} cuts`,
@@ -88,6 +64,48 @@ const bench: Bench = {
   },
 }
 export default bench
+
+async function recordAnHour(
+  speech: Float32Array[],
+  heldMegabytes: () => Promise<number>,
+  wasmMegabytes: () => number,
+) {
+  const frames = 60 * framesPerMinute
+  const taskMs = new Float64Array(frames)
+  const files: { frame: number; fileMs: number }[] = []
+  const atStart = await heldMegabytes()
+  const recording = await startRecording()
+  const wasm = { atStart: 0, atEnd: 0 }
+  const held: number[] = []
+  for (let frame = 0; frame < frames; frame++) {
+    const cuts = recording.cuts()
+    const start = performance.now()
+    recording.hear(speech[frame % speech.length]!.slice())
+    await nextTask()
+    taskMs[frame] = performance.now() - start
+    if (recording.processed() <= frame) throw new Error('A frame was processed outside its measured time')
+    if (frame === 0) wasm.atStart = wasmMegabytes()
+    if (recording.cuts() > cuts) {
+      // The task that makes the file may have run already
+      const cutEnd = recording.cutEndedAt()
+      taskMs[frame] = cutEnd - start
+      while (recording.files() < recording.cuts()) await nextTask()
+      files.push({ frame, fileMs: performance.now() - cutEnd })
+    }
+    if ((frame + 1) % (10 * framesPerMinute) === 0)
+      held.push((await heldMegabytes()) + recording.filesHeld() - atStart)
+  }
+  wasm.atEnd = wasmMegabytes()
+  const { failedUploads } = await recording.stop()
+  if (failedUploads.length > 0) throw new Error(`${failedUploads.length} files were not uploaded`)
+  return {
+    held,
+    wasm,
+    path: [...taskMs, ...files.map(({ fileMs }) => fileMs)].reduce((sum, ms) => sum + ms, 0) / frames,
+    // The frame after a cut sets up the encoder for the next file.
+    cuts: files.map((file) => ({ ...file, cutMs: Math.max(...taskMs.subarray(file.frame, file.frame + 2)) })),
+  }
+}
 
 /** Gives the megabytes that WebAssembly modules have reserved, used or not. Each asks for its buffer at some time. */
 function watchWasmMemory(): () => number {
@@ -181,6 +199,7 @@ async function startRecording() {
     signal: new AbortController().signal,
   })
   await recorder.start()
+  const fetch = window.fetch.bind(window)
   window.fetch = async () => new Response(null, { status: 204 })
   return {
     hear: (frame: Float32Array) => hear(frame),
@@ -188,7 +207,11 @@ async function startRecording() {
     cutEndedAt: () => cutEndedAt,
     files: () => files.length,
     processed: () => processed,
-    stop: () => recorder.stop(),
+    async stop() {
+      const result = await recorder.stop()
+      window.fetch = fetch
+      return result
+    },
     /** Megabytes of the encoded files that anything still refers to; the browser keeps them outside the page. */
     filesHeld: () => files.reduce((sum, file) => sum + (file.deref()?.size ?? 0), 0) / 1e6,
   }
