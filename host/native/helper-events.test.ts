@@ -30,7 +30,7 @@ function setUp(processingStatus = 'not-started') {
     notifications: { showNotification },
     countPendingStartCommands: () => 2,
   })
-  return { ...events, calls, open, showNotification }
+  return { ...events, scribe, calls, open, showNotification }
 }
 
 it.each([
@@ -52,6 +52,21 @@ it.each([
   // Nobody has pressed anything
   const isUnasked = name === 'microphone.usage.changed' && words.length > 0
   expect(showNotification).toHaveBeenCalledTimes(isUnasked ? 1 : 0)
+})
+
+it("keeps recording the next patient when the last one's call is closed", () => {
+  const { onHelperEvent, scribe, calls } = setUp()
+  const callIsOpen = (isInUse: boolean) => onHelperEvent('microphone.usage.changed', { isInUse })
+  const record = (sessionId: string) => scribe.set({ processingStatus: 'recording', sessionId }, 'status')
+  callIsOpen(true)
+  record('s1')
+  record('s2')
+  callIsOpen(true)
+  callIsOpen(false)
+  expect(calls).toEqual([])
+  callIsOpen(true)
+  callIsOpen(false)
+  expect(calls).toEqual([['command', 'stop', 'microphone.usage.changed']])
 })
 
 it('treats a burst of identical events as one', () => {

@@ -84,11 +84,28 @@ export function createHelperEvents(options: HelperEventsOptions) {
     } else writeOverlayLog('scribe.result.view: window already open — focusing only', { transactionId })
   }
 
-  /** When another program releases the microphone, its call has ended, and so has the consultation. */
+  /** Whether another program uses the microphone, as for a call, and the first session recorded since then. */
+  let isInCall = false
+  let callSessionId = ''
+
+  function keepCallSession(): void {
+    if (isInCall && scribe.recordingRunning) callSessionId ||= scribe.hostScribeStatus.sessionId
+  }
+  scribe.changed.add(keepCallSession)
+
+  /**
+   * When another program releases the microphone, its call has ended, and so has the consultation. The last patient's
+   * call may still be open while the next patient is recorded, and doesn't end that recording.
+   */
   function microphoneUsageChanged(sourceEvent: string, rawIsInUse: unknown): void {
     const isInUse = lenientBoolean(rawIsInUse, null)
-    const { processingStatus } = scribe.hostScribeStatus
-    if (isInUse === false && ['recording', 'recording_paused'].includes(processingStatus.toLowerCase())) {
+    const { processingStatus, sessionId } = scribe.hostScribeStatus
+    const isLastPatientsCall = callSessionId !== '' && callSessionId !== sessionId
+    isInCall = isInUse ?? isInCall
+    if (!isInCall) callSessionId = ''
+    keepCallSession()
+    const isRecording = ['recording', 'recording_paused'].includes(processingStatus.toLowerCase())
+    if (isInUse === false && isRecording && !isLastPatientsCall) {
       sendScribeCommand('stop', sourceEvent)
       // It may have been a voice message, sent with the patient still in the room
       const title = 'The recording has ended'
