@@ -78,8 +78,9 @@ it('never downloads a file behind a plain http link', async () => {
   expect(requests('GET', 'scan.pdf')).toEqual([])
 })
 
-it('filters a trend by its result', async () => {
-  const { client } = await setUpRecords()
+it('filters a trend by its result, after a failed request too', async () => {
+  const { client, services } = await setUpRecords()
+  services.fail({ path: '/parameters/', status: 502, times: 1 })
   const trend = await client.getParameterTrend({ ...ravi, parameterId: 'lab-haemoglobin', filter: 'Low' })
   expect(trend.vitals_info).toMatchObject([{ val: 12.4 }])
 })

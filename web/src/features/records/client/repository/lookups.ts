@@ -1,4 +1,5 @@
 import { localDayText } from '@common/local-day.ts'
+import { retry } from '@common/retry.ts'
 import { errorLogFields, NalvoCareApiError } from '../errors'
 import { parameterPath, patientHeader, withQuery } from '../paths'
 import type { ParameterTrend } from '../types'
@@ -17,8 +18,10 @@ export async function getParameterTrend(
   { parameterId, patientId, filter = 'All' }: TrendOptions,
 ): Promise<ParameterTrend> {
   const path = withQuery(parameterPath(parameterId), { p_oid: patientId })
-  const request = repo.network.requestVault<ParameterTrend>('GET', path, undefined, patientHeader(patientId))
-  const trend = (await repo.reporting(request)) ?? {}
+  const request = () =>
+    repo.network.requestVault<ParameterTrend>('GET', path, undefined, patientHeader(patientId))
+  // The screens show a failed trend like a test that was never done before
+  const trend = (await repo.reporting(retry(request, { attempts: 2, delayMs: 1000 }))) ?? {}
   if (filter === 'All') return trend
   const readings = trend.vitals_info ?? []
   return {
