@@ -352,6 +352,13 @@ it('reports a start that fails, and can start again', async () => {
   expect(errors).toEqual(['session_creation_failed'])
 })
 
+it('creates a session after a discovery that failed', async () => {
+  server.fail({ path: '/.well-known/', times: 1, drop: true })
+  expect(await sdk.init()).toMatchObject({ success: false })
+  const body = { templates: [], upload_type: 'chunked', communication_protocol: 'http' }
+  expect(await sdk.createSession(body, 'v2')).toMatchObject({ success: true })
+})
+
 it('abandons a superseded start and releases its microphone', async () => {
   const errors = vi.fn()
   sdk.registerCallback('onError', errors)

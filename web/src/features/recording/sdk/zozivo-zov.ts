@@ -263,11 +263,12 @@ export class ZozivoZOV {
   }
 
   /**
-   * At page load, calls wait for the discovery in flight. Later ones are sent at once, even during unload.
+   * Until discovery has succeeded, calls wait for it, and try it again if the page was loaded without a connection. Later
+   * ones are sent at once, even during unload.
    */
   private callSessions<T>(call: (base: string) => Promise<WithStatus<T>>): Promise<ScribeResult<T>> {
     return wrapResult(async () => {
-      if (this.init.running()) await this.init()
+      if (!this.isInitialized) await this.init()
       return call(this.getEffectiveBaseUrl())
     })
   }
