@@ -163,6 +163,24 @@ it('drops a discarded session, which the service lists until it is cancelled', a
   expect(screen.queryByText('Patient 0')).toBeNull()
 })
 
+it('moves the listed sessions for a new one once the pointer rests', async () => {
+  serve(entries(2))
+  showSidebar('past_sessions')
+  await screen.findByText('Patient 1')
+  serve([entry(99), ...entries(2)])
+  // The second one also moves the first among the past sessions
+  for (const [number, arrival] of ['Current Session', 'Patient 99'].entries()) {
+    fireEvent.mouseMove(document.body, { clientX: 100 * (number + 1) })
+    const movedAt = performance.now()
+    act(() => {
+      setRecordingSession(`new${number}`, {})
+      useAppStore.getState().setNewSessionId(`new${number}`)
+    })
+    await screen.findByText(arrival)
+    expect(performance.now() - movedAt).toBeGreaterThan(500)
+  }
+})
+
 it('says that notes are ready only if there are some', async () => {
   serve([{ ...entry(0), patient_details: null }])
   useAppStore.getState().setSessionV2Content('s0', { phase: 'output' })

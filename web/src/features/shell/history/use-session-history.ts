@@ -49,8 +49,13 @@ function createHistory({ initialBatchSize, loadMoreBatchSize, pageSize }: typeof
     const asked = isReload ? ++generation : generation
     const batchSize = isReload ? initialBatchSize : loadMoreBatchSize
     set({ loading: isReload, loadingMore: !isReload, error: null })
+    const listed = get().allSessions
     const slice = await fetchTransactionHistory(isReload ? 0 : get().offset, batchSize, get().dateRange)
+    // As for the newest below, also when a new session has replaced the current one
+    if (isReload && listed.length) await pointerRest()
     if (asked !== generation) return
+    // A session that was deleted meanwhile would come back
+    if (isReload && get().allSessions !== listed) return loadSlice(true)
     hasReloadFailed = isReload && 'error' in slice
     if ('error' in slice) return set({ error: slice.error, loading: false, loadingMore: false })
 
