@@ -18,7 +18,14 @@ export function MemoryLineList({ lines, actions }: { lines: MemoryLine[]; action
 function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLineActions }) {
   const { isOpen: isEditing, open, close, openerRef } = useLineEditor()
   const [isConfirming, setIsConfirming] = useState(false)
+  const [isRemoved, setIsRemoved] = useState(false)
   const isOwn = line.source === 'doctor'
+
+  /** Hides the line at once: if it went later, the lines below would move while the doctor goes for one of them. */
+  async function remove(): Promise<void> {
+    setIsRemoved(true)
+    if (!(await actions.handleDelete(line.id))) setIsRemoved(false)
+  }
 
   if (isEditing)
     return (
@@ -31,7 +38,7 @@ function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLi
       </li>
     )
   return (
-    <li className="group flex items-start gap-2 px-3 py-2.5">
+    <li hidden={isRemoved} className="group flex items-start gap-2 px-3 py-2.5">
       <div className="min-w-0 flex-1">
         <p>{line.statement}</p>
         <p className="mt-1 flex flex-wrap items-center gap-x-3 text-xs text-ink-soft">
@@ -60,7 +67,7 @@ function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLi
         variant="destructive"
         open={isConfirming}
         onOpenChange={setIsConfirming}
-        onConfirm={() => void actions.handleDelete(line.id)}
+        onConfirm={() => void remove()}
       />
     </li>
   )

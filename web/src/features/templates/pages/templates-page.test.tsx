@@ -122,6 +122,15 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   const { items } = await documents.getAllTemplates()
   expect(items?.at(-1)).toMatchObject({ title: 'Diet plan', desc: 'From another computer' })
   expect(app.state().userSelectedTemplatesList[0]?.name).toBe('Diet plan')
+  // The card goes at once, not when the answer comes, and returns after a failure
+  let refuse = () => {}
+  const heldUntil = new Promise<void>((resolve) => (refuse = resolve))
+  app.server.fail({ method: 'DELETE', path: '/v1/template', status: 500, times: 1, heldUntil })
+  await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
+  await press('Delete')
+  expect(screen.queryByText('Diet plan')).toBeNull()
+  refuse()
+  await press('Actions for Diet plan')
   await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
   await press('Delete')
   await waitFor(() => expect(screen.queryByText('Diet plan')).toBeNull())

@@ -47,12 +47,13 @@ export function TemplatesPage() {
     return onPageReturn(readAgain)
   }, [refetch])
   const library = useLibraryStatus()
-  const { actions, dialogs } = useCardActions()
+  const { actions, dialogs, beingDeleted } = useCardActions()
 
   // The keystroke is painted first; mounting cards that come back into the results can follow.
   const wanted = useDeferredValue(search).toLowerCase()
   const shown = templates.filter(
     ({ id, title }) =>
+      !beingDeleted.includes(id) &&
       (tab !== TemplateTab.MY_LIBRARY || library.ids.has(id)) &&
       (!wanted.trim() || title?.toLowerCase().includes(wanted)),
   )
@@ -145,6 +146,14 @@ function useCardActions() {
   const queries = useQueryClient()
   const [isPreviewOpen, setIsPreviewOpen] = useState(false)
   const [toDelete, setToDelete] = useState<TemplateListEntry | null>(null)
+  const [beingDeleted, setBeingDeleted] = useState<string[]>([])
+
+  /** Hides the card at once: if it went later, the cards after it would move while the doctor goes for one of them. */
+  async function deleteTemplate(template: TemplateListEntry): Promise<void> {
+    setBeingDeleted((ids) => [...ids, template.id])
+    await confirmDeleteTemplate(template, queries)
+    setBeingDeleted((ids) => ids.filter((id) => id !== template.id))
+  }
 
   const [actions] = useState<CardActions>({
     onPreview(template) {
@@ -168,9 +177,9 @@ function useCardActions() {
         variant="destructive"
         open={toDelete !== null}
         onOpenChange={() => setToDelete(null)}
-        onConfirm={() => void (toDelete && confirmDeleteTemplate(toDelete, queries))}
+        onConfirm={() => void (toDelete && deleteTemplate(toDelete))}
       />
     </>
   )
-  return { actions, dialogs }
+  return { actions, dialogs, beingDeleted }
 }
