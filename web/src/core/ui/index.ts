@@ -1,5 +1,5 @@
 export { afterTyping, isTypingInTab } from './after-typing'
-export { pointerRest } from './pointer-rest'
+export { pointerRest, useAtRest } from './pointer-rest'
 export { isTypingAhead, takeTypedAhead, typeAhead } from './typing-ahead'
 export { cn } from './cn'
 export { controlLook } from './control'

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import { MEANT_MOVE_PX } from './use-meant-move'
 
 const REST_MS = 500
@@ -24,3 +25,14 @@ export const pointerRest = () =>
     }
     check()
   })
+
+/** The value as it was when the pointer last rested. */
+export function useAtRest<T>(value: T): T {
+  const [settled, setSettled] = useState(value)
+  useEffect(() => {
+    let isWanted = true
+    void pointerRest().then(() => isWanted && setSettled(value))
+    return () => void (isWanted = false)
+  }, [value])
+  return settled
+}

@@ -1,8 +1,8 @@
 import { defaultRangeExtractor, useVirtualizer } from '@tanstack/react-virtual'
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { sessionRoute } from '@/core/app-constants'
 import { sessionOf, useAppStore } from '@/core/store'
-import { ConfirmDialog, dayLabel, pointerRest, useLatest } from '@/core/ui'
+import { ConfirmDialog, dayLabel, useAtRest, useLatest } from '@/core/ui'
 import { useToday } from '@/features/queue'
 import { ListError, ListLoading, ListMessage } from '../controls/list-parts'
 import { ScrollList } from '../controls/scroll-list'
@@ -38,21 +38,6 @@ function toRows(sessions: PastSessionItem[], currentId: string): Row[] {
   return [...byDay].flatMap(([heading, rows]) => [heading, ...rows])
 }
 
-/**
- * Empty until the pointer rests. A new session begins by itself when the open one is deleted, and would move the next one
- * to delete away from under the pointer.
- */
-function useShownAtRest(id: string): string {
-  const isThere = id !== ''
-  const [isShown, setIsShown] = useState(isThere)
-  useEffect(() => {
-    let isWanted = true
-    void pointerRest().then(() => isWanted && setIsShown(isThere))
-    return () => void (isWanted = false)
-  }, [isThere])
-  return isShown ? id : ''
-}
-
 export function PastSessionList({ history, sessions, hasNextPage, isStatusFiltered }: PastSessionListProps) {
   const { loading, error, isSearching } = history
   const [area, setArea] = useState<HTMLElement | null>(null)
@@ -61,14 +46,14 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
   const openPage = useOpenPage()
   const openSessionId = useOpenSessionId()
   const latestOpenId = useLatest(openSessionId)
-  const currentId = useShownAtRest(
-    useAppStore(({ newSessionId, sessionV2Ongoing }) => {
-      if (newSessionId !== sessionV2Ongoing.recording_session_id) return ''
-      // The list was loaded before this session was created, so that a search would miss it
-      const isShown = !isSearching || isFoundBy(history.searchQuery, sessionOf(newSessionId)?.patient_details)
-      return isShown ? newSessionId : ''
-    }),
-  )
+  const foundId = useAppStore(({ newSessionId, sessionV2Ongoing }) => {
+    if (newSessionId !== sessionV2Ongoing.recording_session_id) return ''
+    // The list was loaded before this session was created, so that a search would miss it
+    const isShown = !isSearching || isFoundBy(history.searchQuery, sessionOf(newSessionId)?.patient_details)
+    return isShown ? newSessionId : ''
+  })
+  // One begins by itself when the open session is deleted, and would move the next one to delete away from the pointer
+  const currentId = useAtRest(foundId !== '') ? foundId : ''
   const rows = useMemo(() => toRows(sessions, currentId), [sessions, currentId])
   const openSession = useCallback((txnId: string) => openPage(sessionRoute(txnId)), [openPage])
 

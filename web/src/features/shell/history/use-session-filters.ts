@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react'
+import { useAtRest } from '@/core/ui'
 import type { FilterGroup } from '../controls/filter-popover'
 import { sessionStatusDisplay } from '../controls/session-status'
 import type { PastSessionItem } from './transaction-history'
@@ -21,10 +22,13 @@ export function useSessionFilters(sessions: PastSessionItem[]) {
   const [ticked, setTicked] = useState(ALL_KEYS)
   const [sortOrder, toggleSortOrder] = useState<SortDirection>('desc')
   const isFilterActive = ticked.length < GROUPS.length
+  // The oldest come first then: those that load at the list's end would move all others away from the pointer
+  const settled = useAtRest(sessions)
+  const listed = sortOrder === 'asc' ? settled : sessions
 
   const derived = useMemo(() => {
     const shownStatuses = GROUPS.flatMap(({ key, statuses }) => (ticked.includes(key) ? statuses : []))
-    const kept = isFilterActive ? withStatus(sessions, shownStatuses) : sessions
+    const kept = isFilterActive ? withStatus(listed, shownStatuses) : listed
     return {
       filteredSessions: sortOrder === 'asc' ? kept.toReversed() : kept,
       filterGroupsWithCounts: GROUPS.map(({ key, label, statuses }): FilterGroup => ({
@@ -35,7 +39,7 @@ export function useSessionFilters(sessions: PastSessionItem[]) {
         checked: ticked.includes(key),
       })),
     }
-  }, [sessions, ticked, isFilterActive, sortOrder])
+  }, [sessions, listed, ticked, isFilterActive, sortOrder])
 
   return {
     ...derived,
