@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { sessionOf, useAppStore } from '@/core/store'
+import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
+import { toast } from '@/core/ui'
 import { readWaitingAppointments } from '@/features/queue'
 import { linkSessionToAppointment, unlinkSessionFromAppointment } from '@/features/recording/engine'
 import { moveToOwnAppointment } from './own-appointment'
@@ -8,6 +9,7 @@ vi.mock('@/features/queue', () => ({ readWaitingAppointments: vi.fn() }))
 vi.mock('@/features/recording/engine', async (original) => ({
   ...(await original<object>()),
   linkSessionToAppointment: vi.fn(),
+  loadSessionDetails: vi.fn(),
   unlinkSessionFromAppointment: vi.fn(),
   scribeService: { patchSessionStatus: vi.fn() },
 }))
@@ -37,4 +39,26 @@ it.each([
     (one) => vi.mocked(one).mock.calls,
   )
   expect(calls).toEqual(expected === 'a2' ? [[['a1', 's']], [['a2', 's']]] : [[], []])
+})
+
+it('warns of what was typed in the session that the own appointment had', async () => {
+  const warning = vi.spyOn(toast, 'warning')
+  const note = { document_id: 'n', document_name: 'Note 1' } as SessionDocument
+  useAppStore.getState().setSessionV2Content('typed', { documents: [note] })
+  for (const [earlier, warnings] of [
+    [{ txn_id: 'only opened' }, 0],
+    [{ txn_id: 'typed', completed: true }, 0],
+    [{ txn_id: 'typed' }, 1],
+  ] as const) {
+    vi.mocked(readWaitingAppointments).mockResolvedValue([
+      { id: 'a1', patient_oid: 'ravi', scribe_sessions: [{ txn_id: 's' }] },
+      { id: 'a2', patient_oid: 'meera', scribe_sessions: [earlier] },
+    ] as Awaited<ReturnType<typeof readWaitingAppointments>>)
+    useAppStore.getState().setSessionV2Content('s', {
+      patient_details: { oid: 'meera', username: 'Meera', age: 0, biologicalSex: '' },
+      additional_data: { a_id: 'a1' },
+    })
+    await moveToOwnAppointment('s', 'meera')
+    expect(warning).toHaveBeenCalledTimes(warnings)
+  }
 })

@@ -1,10 +1,12 @@
 import { fieldText } from '@common/outside-data.ts'
 import { withAuthRetry } from '@/core/request'
 import { changeSession, sessionOf, useAppStore } from '@/core/store'
-import { readWaitingAppointments } from '@/features/queue'
+import { toast } from '@/core/ui'
+import { readWaitingAppointments, type QueueAppointment } from '@/features/queue'
 import {
   getAppointmentIdForSession,
   linkSessionToAppointment,
+  loadSessionDetails,
   markSessionCompleted,
   scribeService,
   unlinkSessionFromAppointment,
@@ -43,7 +45,21 @@ export async function moveToOwnAppointment(sessionId: string, patientOid: string
       ),
     ])
     if (sessionOf(sessionId)?.phase === 'output') await markSessionCompleted(own.id, sessionId)
+    await warnOfPreparedSession(own, session.patient_details.username)
   } catch (error) {
     console.error("Failed to move the session to the patient's own appointment:", error)
   }
+}
+
+/** From now on, the patient's card opens the moved session, and not the one in which a nurse may have prepared the visit. */
+async function warnOfPreparedSession({ scribe_sessions: [prepared] }: QueueAppointment, patient: string) {
+  if (!prepared || prepared.completed) return
+  await loadSessionDetails(prepared.txn_id)
+  const { context = [], documents = [] } = sessionOf(prepared.txn_id) ?? {}
+  if (context.length + documents.length === 0) return
+  toast.warning(`${patient}'s visit was prepared in another session`, {
+    id: `prepared-${prepared.txn_id}`,
+    description: 'What was typed there is not shown here. You can read it under "Sessions".',
+    untilDismissed: true,
+  })
 }
