@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, it } from 'vitest'
+import { sleep } from '../common/sleep.ts'
 import type { BridgeObjects } from '../host/bridge/contract.ts'
 import { installScriptedHelper, type ScriptedHelper } from './harness/native-helper.ts'
 import { startProgram, type Program } from './harness/program.ts'
@@ -89,6 +90,8 @@ it.each([
     await until(`${command}, step ${i + 1}`, async () => (await page.evaluate(() => heard)).length === i + 1)
     // The overlay gets the status, even in a restarted helper
     await expect.poll(lastStatus).toMatchObject({ payload: { processingStatus: phases[command] } })
+    // A press in a recording's first second is ignored
+    if (command === 'start') await sleep(1000)
   }
   expect(await page.evaluate(() => heard)).toEqual(steps.map(([command]) => command))
   const acknowledged = () => program.output.join('').match(/renderer acknowledged scribe command/g)?.length

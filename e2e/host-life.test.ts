@@ -99,6 +99,8 @@ it('takes commands from the menu, the shortcuts and the tray', async () => {
   await report(page, 'paused')
   await until('the tray', async () => (await trayLabels(program)).includes('Resume'))
   await program.call('pressTray', 'Resume')
+  // A press in the recording's first second is ignored
+  await sleep(1000)
   await program.call('pressShortcut', 'Alt+S')
   await until('the stop', async () => (await heardBy(page)).includes('stop'))
   await sleep(1500)

@@ -165,6 +165,10 @@ it('the toggle shortcut is ignored just after it started or ended a recording', 
   expect(setup.sent).toHaveLength(3)
   vi.advanceTimersByTime(2000)
   press('Alt+S')
+  // The start took longer than the shortcut waits
+  vi.advanceTimersByTime(6000)
+  setup.report('recording')
+  press('Alt+S')
   expect(setup.sent).toEqual([
     'start keyboard-shortcut',
     'pause keyboard-shortcut-pause-resume',

@@ -52,6 +52,10 @@ export function createShortcuts(options: {
       })
       return
     }
+    if (scribe.hasJustStarted) {
+      writeOverlayLog('ignoring shortcut stop right after a recording began')
+      return
+    }
     if (!running && performance.now() - endedAt < secondPressMs) {
       writeOverlayLog('ignoring shortcut start right after a recording ended')
       return

@@ -19,6 +19,7 @@ function setUp(processingStatus = 'not-started') {
   const showNotification = vi.fn<Notifications['showNotification']>()
   const scribe = createScribeState()
   scribe.set({ processingStatus, sessionId: 's1' }, 'status')
+  vi.advanceTimersByTime(1000)
   const open = { window: null as BrowserWindow | null }
   const events = createHelperEvents({
     scribe,
@@ -67,6 +68,17 @@ it("keeps recording the next patient when the last one's call is closed", () => 
   callIsOpen(true)
   callIsOpen(false)
   expect(calls).toEqual([['command', 'stop', 'microphone.usage.changed']])
+})
+
+it('does not end a recording that has just begun', () => {
+  const { onHelperEvent, scribe, calls } = setUp()
+  scribe.set({ processingStatus: 'recording', sessionId: 's1' }, 'status')
+  vi.advanceTimersByTime(300)
+  onHelperEvent('recording.stop', {})
+  expect(calls).toEqual([])
+  vi.advanceTimersByTime(700)
+  onHelperEvent('recording.stop', {})
+  expect(calls).toHaveLength(1)
 })
 
 it('treats a burst of identical events as one', () => {

@@ -65,7 +65,7 @@ export function createHelperEvents(options: HelperEventsOptions) {
   }
 
   function passCommandOn(name: keyof typeof commandOf): void {
-    const isApplicable = (name === 'recording.start') !== scribe.recordingRunning
+    const isApplicable = (name === 'recording.start') !== scribe.recordingRunning && !scribe.hasJustStarted
     if (isApplicable) sendScribeCommand(commandOf[name], name)
     else
       writeOverlayLog(

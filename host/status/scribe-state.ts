@@ -16,6 +16,7 @@ export const isRecordingRunning = (status: ScribeStatus) =>
 
 export function createScribeState(): ScribeStateKeeper {
   let status: ScribeStatus = { processingStatus: 'not-started', sessionId: '' }
+  let startedAt = -Infinity
   const changed = new Listeners<[ScribeChange]>()
   return {
     changed,
@@ -25,10 +26,14 @@ export function createScribeState(): ScribeStateKeeper {
     get recordingRunning() {
       return isRecordingRunning(status)
     },
+    get hasJustStarted() {
+      return isRecordingRunning(status) && performance.now() - startedAt < 1000
+    },
     get paused() {
       return isPaused(status)
     },
     set(next, cause) {
+      if (isRecordingRunning(next) && !isRecordingRunning(status)) startedAt = performance.now()
       status = next
       changed.emit(cause)
     },
