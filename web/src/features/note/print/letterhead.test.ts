@@ -22,11 +22,11 @@ it.each([
   await expect(getPrintHeaderFooter()).rejects.toThrow(LetterheadError)
 })
 
-it("uses the profile's for a doctor without print settings", async () => {
+it("uses the profile's for a doctor without print settings, and holds the image itself", async () => {
   services.fail({ path: '/config/', status: 404 })
   const letterhead = await getPrintHeaderFooter()
   expect([letterhead.headerImage, letterhead.lacksImage]).toEqual([
-    expect.stringContaining('/print-header'),
+    expect.stringMatching(/^data:image/),
     false,
   ])
 })

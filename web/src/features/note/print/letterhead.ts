@@ -2,10 +2,10 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type PrintLayoutElement } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
-import { printedImageUrl, renewReplacedImages } from '@/features/print'
+import { printedImageUrl, readFileAsDataUrl, renewReplacedImages } from '@/features/print'
 import { getSDK, scribeService } from '@/features/recording/engine'
 
-/** Images are URLs, and the others are CSS lengths. */
+/** Images are URLs, mostly data URLs, and the others are CSS lengths. */
 export interface PrintLetterhead {
   headerImage?: string | undefined
   footerImage?: string | undefined
@@ -33,23 +33,40 @@ export async function getPrintHeaderFooter(): Promise<PrintLetterhead> {
 }
 
 async function withoutBrokenImages(letterhead: PrintLetterhead): Promise<PrintLetterhead> {
-  const [hasHeader, hasFooter] = await Promise.all(
-    [letterhead.headerImage, letterhead.footerImage].map(canLoad),
-  )
+  const { headerImage, footerImage } = letterhead
+  const [header, footer] = await Promise.all([headerImage, footerImage].map(embedded))
   return {
     ...letterhead,
-    ...(!hasHeader && { headerImage: undefined }),
-    ...(!hasFooter && { footerImage: undefined }),
-    lacksImage: !hasHeader || !hasFooter,
+    headerImage: header,
+    footerImage: footer,
+    lacksImage: Boolean(headerImage && !header) || Boolean(footerImage && !footer),
   }
 }
 
 const IMAGE_LIMIT_MS = 10_000
+/** A larger image stays a URL: copying it into each PDF takes seconds on a slow computer. */
+const MAX_EMBEDDED_BYTES = 1_000_000
 
-async function canLoad(url: string | undefined): Promise<boolean> {
-  if (!url) return true
+/**
+ * The image itself as a data URL: the PDF is made in another window, where a failed download would leave it out without a
+ * word. The URL remains if the storage lets no page read it, and undefined if it can't be loaded at all.
+ */
+async function embedded(url: string | undefined): Promise<string | undefined> {
+  if (!url) return undefined
+  const image = await withTimeLimit(IMAGE_LIMIT_MS, () => asDataUrl(url)).catch(() => null)
+  if (image && (await canLoad(image))) return image
+  return (await canLoad(url)) ? url : undefined
+}
+
+async function asDataUrl(url: string): Promise<string | null> {
+  const response = await fetch(url, { credentials: 'omit' })
+  const file = await response.blob()
+  return response.ok && file.size <= MAX_EMBEDDED_BYTES ? readFileAsDataUrl(file) : null
+}
+
+async function canLoad(source: string): Promise<boolean> {
   const image = new Image()
-  image.src = url
+  image.src = source
   return withTimeLimit(IMAGE_LIMIT_MS, () => image.decode()).then(
     () => true,
     () => false,
