@@ -1,7 +1,7 @@
 import { Mic, Video } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { useHost } from '@/core/platform'
-import { Button, cn, DropdownMenuItem, formatDateTime, Hint } from '@/core/ui'
+import { Button, cn, DropdownMenuItem, formatDateTime, Hint, useAtRest } from '@/core/ui'
 import { patientInitials } from '@/features/patient'
 import { hasVisitEnded, type PatientSummary, type QueueAppointment } from '@/features/queue'
 import { ListRow, RowMenu, RowTitle } from '../controls/list-parts'
@@ -99,8 +99,8 @@ export const QueueCard = memo(function QueueCard(props: QueueCardProps) {
       : formatDateTime(appointment.full_date.getTime() / 1000).time
   const ageAndGender = [patientInfo?.age, patientInfo?.gender].filter(Boolean).join(', ')
   const uhid = patientInfo?.uhid
-  // Also until the patient has loaded: a card that grew then would move the next one from under the pointer
-  const hasThirdLine = uhid || isPatientInfoPending
+  // Also until the patient has loaded: a card that grew or shrank then would move the next one from under the pointer
+  const hasThirdLine = useAtRest(!!uhid || isPatientInfoPending)
   return (
     <li>
       <ListRow

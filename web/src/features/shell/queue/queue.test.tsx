@@ -1,4 +1,4 @@
-import { act, render, screen, waitFor, within } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import type { UserEvent } from '@testing-library/user-event'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
@@ -388,6 +388,20 @@ it('shows a card whose lookup failed, with the last known name, and hides one wh
   for (const name of ['Sessions', /^Queue/]) await user.click(screen.getByRole('tab', { name }))
   await deliver(appointment('a1', john.oid))
   await screen.findByText(john.name)
+})
+
+it('shrinks the card of a patient without a UHID once the pointer rests', async () => {
+  const changes = { method: 'PATCH', headers: { auth: 'access' }, body: JSON.stringify({ username: '' }) }
+  await fetch(`${services.url}/profiles/v1/patient/${john.oid}`, changes)
+  showSidebar('my_queue')
+  await deliver(appointment('a1', ravi.oid))
+  await screen.findByText(ravi.name)
+  fireEvent.mouseMove(document.body, { clientX: 100 })
+  const movedAt = performance.now()
+  await deliver(appointment('a1', ravi.oid), appointment('a2', john.oid))
+  // Its second line then also has the time
+  await (await card(john.name)).findByText(/^\d+, M · /)
+  expect(performance.now() - movedAt).toBeGreaterThan(500)
 })
 
 it('counts zero patients only when that is known and no queue recording needs the screen', async () => {
