@@ -86,3 +86,37 @@ it('a sidebar that starts without its services recovers when the network is back
   await sidebar.getByRole('tab', { name: 'Sessions' }).click()
   await sidebar.getByText('Yesterday').waitFor()
 })
+
+it('keeps the sessions in place when older ones come in above them', async () => {
+  const { services } = await startClinic()
+  const session = (number: number) => ({
+    txn_id: `s${number}`,
+    created_at: 1_770_000_000 - number * 60,
+    processing_status: 'success',
+    patient_details: { name: `Patient ${number}` },
+  })
+  for (const [offset, count] of [
+    [0, 10],
+    [10, 10],
+    [20, 0],
+  ] as const) {
+    const data = Array.from({ length: count }, (_, index) => session(offset + index))
+    services.fail({ path: `/history.*offset=${offset}$/`, status: 200, delayMs: 500, body: { data } })
+  }
+  const { page } = await openApp({ services })
+  await page.getByRole('tab', { name: 'Sessions' }).click()
+  await page.getByRole('button', { name: 'Sort sessions' }).click()
+  await page.getByRole('button', { name: 'Time (Ascending)' }).click()
+  await page.keyboard.press('Escape')
+
+  const newest = page.getByText('Patient 0', { exact: true })
+  await newest.hover()
+  await page.mouse.wheel(0, 1000)
+  await page.waitForTimeout(300)
+  const place = await newest.boundingBox()
+  await until('all sessions', () =>
+    services.log.some(({ path, status }) => path.endsWith('offset=20') && status),
+  )
+  await page.waitForTimeout(300)
+  expect(await newest.boundingBox()).toEqual(place)
+})

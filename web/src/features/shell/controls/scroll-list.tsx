@@ -26,11 +26,10 @@ export function ScrollList({ area, onArea, onReachEnd, isLoadingMore, children }
     <div className="@container relative flex min-h-0 flex-1 flex-col">
       <div ref={onArea} className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-1.5 pb-1.5">
         {children}
-        {onReachEnd && (
-          <div ref={sentinel} className="grid h-8 place-items-center text-ink-faint">
-            {isLoadingMore && <Spinner />}
-          </div>
-        )}
+        {/* Its room stays once all is loaded: a list that got shorter would move its rows from under the pointer */}
+        <div ref={onReachEnd && sentinel} className="grid h-8 place-items-center text-ink-faint">
+          {onReachEnd && isLoadingMore && <Spinner />}
+        </div>
       </div>
       {direction && <JumpToSelectedChip direction={direction} onClick={jumpToSelected} />}
     </div>

@@ -18,6 +18,7 @@ interface PastSessionListProps {
   sessions: PastSessionItem[]
   hasNextPage: boolean
   isStatusFiltered: boolean
+  isOldestFirst: boolean
 }
 
 /** A string is a heading. */
@@ -38,7 +39,8 @@ function toRows(sessions: PastSessionItem[], currentId: string): Row[] {
   return [...byDay].flatMap(([heading, rows]) => [heading, ...rows])
 }
 
-export function PastSessionList({ history, sessions, hasNextPage, isStatusFiltered }: PastSessionListProps) {
+export function PastSessionList(props: PastSessionListProps) {
+  const { history, sessions, hasNextPage, isStatusFiltered } = props
   const { loading, error, isSearching } = history
   const [area, setArea] = useState<HTMLElement | null>(null)
   const [toDelete, setToDelete] = useState<PastSessionItem | null>(null)
@@ -76,6 +78,7 @@ export function PastSessionList({ history, sessions, hasNextPage, isStatusFilter
           area={area}
           rows={rows}
           selectedId={openSessionId ?? currentId}
+          isOldestFirst={props.isOldestFirst}
           onOpen={openSession}
           onDelete={setToDelete}
         />
@@ -116,11 +119,12 @@ interface VirtualRowsProps {
   area: HTMLElement | null
   rows: Row[]
   selectedId: string
+  isOldestFirst: boolean
   onOpen: (txnId: string) => void
   onDelete: (session: PastSessionItem) => void
 }
 
-function VirtualRows({ area, rows, selectedId, onOpen, onDelete }: VirtualRowsProps) {
+function VirtualRows({ area, rows, selectedId, isOldestFirst, onOpen, onDelete }: VirtualRowsProps) {
   const selectedIndex = useMemo(
     () => rows.findIndex((row) => typeof row !== 'string' && row.txn_id === selectedId),
     [rows, selectedId],
@@ -138,6 +142,8 @@ function VirtualRows({ area, rows, selectedId, onOpen, onDelete }: VirtualRowsPr
       [rows],
     ),
     overscan: 4,
+    // Older sessions that come in above must not move the others from under the pointer
+    anchorTo: isOldestFirst ? 'end' : 'start',
     // The selected row stays in the document, where "Jump to selected" finds it.
     rangeExtractor: useCallback(
       (range: Parameters<typeof defaultRangeExtractor>[0]) =>

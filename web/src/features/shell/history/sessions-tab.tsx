@@ -11,11 +11,14 @@ import { trackSidebarClick, useOpenPage } from '../sidebar/open-page'
 import { PastSessionList } from './past-session-list'
 import { DateRangeChip, SessionDateFilter } from './session-date-filter'
 import type { SessionFilters, SortDirection } from './use-session-filters'
-import type { SessionHistory } from './use-session-history'
+import { SEARCHED_SESSIONS, type SessionHistory } from './use-session-history'
 
 export function SessionsTab({ history, filters }: { history: SessionHistory; filters: SessionFilters }) {
   const { loadingMore, goToNextPage } = history
-  const hasNextPage = history.hasNextPage && !filters.matchesNothing
+  const isOldestFirst = filters.sortOrder === 'asc'
+  // Older sessions come in above then, so that a list at its end stays there, and goes on loading
+  const isReadFarEnough = isOldestFirst && history.allSessions.length >= SEARCHED_SESSIONS
+  const hasNextPage = history.hasNextPage && !filters.matchesNothing && !isReadFarEnough
   // "No sessions found" would be wrong while older ones may still match.
   const isNarrowed = filters.isFilterActive || history.isSearching
   const needsMore = hasNextPage && isNarrowed && filters.filteredSessions.length === 0
@@ -50,6 +53,7 @@ export function SessionsTab({ history, filters }: { history: SessionHistory; fil
         sessions={filters.filteredSessions}
         hasNextPage={hasNextPage}
         isStatusFiltered={filters.isFilterActive}
+        isOldestFirst={isOldestFirst}
       />
     </>
   )

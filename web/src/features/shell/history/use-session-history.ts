@@ -22,8 +22,8 @@ interface HistoryState {
   searchQuery: string
 }
 
-/** A search reads this many sessions at most. A date range reaches older ones. */
-const SEARCHED_SESSIONS = 300
+/** What looks through the list by itself reads this many sessions at most. A date range reaches older ones. */
+export const SEARCHED_SESSIONS = 300
 
 const DEFAULT_SIZES = { initialBatchSize: 10, loadMoreBatchSize: 10, pageSize: 10 }
 
