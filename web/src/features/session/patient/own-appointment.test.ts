@@ -41,24 +41,27 @@ it.each([
   expect(calls).toEqual(expected === 'a2' ? [[['a1', 's']], [['a2', 's']]] : [[], []])
 })
 
-it('warns of what was typed in the session that the own appointment had', async () => {
-  const warning = vi.spyOn(toast, 'warning')
-  const note = { document_id: 'n', document_name: 'Note 1' } as SessionDocument
-  useAppStore.getState().setSessionV2Content('typed', { documents: [note] })
-  for (const [earlier, warnings] of [
-    [{ txn_id: 'only opened' }, 0],
-    [{ txn_id: 'typed', completed: true }, 0],
-    [{ txn_id: 'typed' }, 1],
-  ] as const) {
+it.each([
+  ['typed', 'a1', 1],
+  ['typed', null, 1],
+  ['only opened', 'a1', 0],
+  ["another patient's", 'a1', 0],
+])(
+  'warns of what was typed on the card of the chosen patient: %s, opened from %s',
+  async (txn_id, a_id, warnings) => {
+    const warning = vi.spyOn(toast, 'warning').mockReset()
+    const patient = (oid: string) => ({ oid, username: oid, age: 0, biologicalSex: '' })
+    const documents = [{ document_id: 'n', document_name: 'Note 1' } as SessionDocument]
+    const store = useAppStore.getState()
+    store.setSessionV2Content('typed', { patient_details: patient('meera'), documents })
+    store.setSessionV2Content('only opened', { patient_details: patient('meera') })
+    store.setSessionV2Content("another patient's", { patient_details: patient('ravi'), documents })
+    store.setSessionV2Content('s', { patient_details: patient('meera'), additional_data: { a_id } })
     vi.mocked(readWaitingAppointments).mockResolvedValue([
       { id: 'a1', patient_oid: 'ravi', scribe_sessions: [{ txn_id: 's' }] },
-      { id: 'a2', patient_oid: 'meera', scribe_sessions: [earlier] },
+      { id: 'a2', patient_oid: 'meera', scribe_sessions: [{ txn_id }] },
     ] as Awaited<ReturnType<typeof readWaitingAppointments>>)
-    useAppStore.getState().setSessionV2Content('s', {
-      patient_details: { oid: 'meera', username: 'Meera', age: 0, biologicalSex: '' },
-      additional_data: { a_id: 'a1' },
-    })
     await moveToOwnAppointment('s', 'meera')
     expect(warning).toHaveBeenCalledTimes(warnings)
-  }
-})
+  },
+)
