@@ -42,11 +42,8 @@ it('adds, edits and removes a line, and keeps the text of a rejected one', async
   await press('Save')
   // The edit gave the line a new id, which the removal must use.
   await userEvent.click((await row('No jargon, ever')).getByLabelText('Delete memory'))
-  const pressedAt = performance.now()
   await press('Remove')
   await screen.findByText('3 / 30')
-  // The next line stayed where the pointer may have been going
-  expect(performance.now() - pressedAt).toBeGreaterThan(500)
   await press('Add memory')
   await userEvent.type(screen.getByLabelText('Memory text'), 'No jargon, ever')
   await press('Add')

@@ -1,7 +1,7 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { telemetry } from '@/core/telemetry'
-import { pointerRest, toast } from '@/core/ui'
+import { toast } from '@/core/ui'
 import { readOnce } from '@/core/user-config'
 import {
   addMemoryLine,
@@ -90,8 +90,6 @@ export function useMemoryLineActions(
     log('memory_delete_requested', { line_id })
     const { status_code, error } = await deleteMemoryLine(line_id)
     if (error && status_code !== 404) return refuse('memory_delete_blocked', error, { line_id })
-    // Whoever is on the way to the next line to delete would delete the one after it
-    await pointerRest()
     await changeLines((lines) => lines.filter(({ id }) => id !== line_id))
     log('memory_delete_succeeded', { line_id })
     return true

@@ -2,7 +2,7 @@ import type { QueryClient } from '@tanstack/react-query'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore } from '@/core/store'
-import { pointerRest, toast } from '@/core/ui'
+import { toast } from '@/core/ui'
 import { readServerLists } from '@/core/user-config'
 import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
 import {
@@ -40,8 +40,6 @@ export async function confirmDeleteTemplate({ id }: TemplateListEntry, queries: 
   const response = await withAuthRetry(() => getSDK().documents.deleteTemplate(id), 'delete template')
   if (!response.ok) return toast.error(GENERIC_ERROR)
   toast.success(response.msg || 'Template deleted successfully')
-  // Whoever is on the way to the next template to delete would delete the one after it
-  await pointerRest()
   showLibraryChange((library) => library.filter((entry) => entry.id !== id))
   removeFromDefaultOutputs(id, currentLibrary())
   await refreshTemplates(queries, (list) => list.filter((entry) => entry.id !== id))

@@ -177,11 +177,8 @@ it('falls back to the default template when the only one in the library is delet
   app.show()
   await press('Actions for Diet')
   await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
-  const pressedAt = performance.now()
   await press('Delete')
   await waitFor(() => expect(screen.queryByText('Diet')).toBeNull())
-  // The next template stayed where the pointer may have been going
-  expect(performance.now() - pressedAt).toBeGreaterThan(500)
   expect(app.state().userLevelPreferences.output_format_template).toMatchObject([{ name: 'Clinical Notes' }])
 })
 
