@@ -133,8 +133,8 @@ it("keeps the text after a failed save, then updates and deletes the doctor's ow
   await press('Actions for Diet plan')
   await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
   await press('Delete')
-  await waitFor(() => expect(screen.queryByText('Diet plan')).toBeNull())
-  expect(app.state().userSelectedTemplatesList).toHaveLength(3)
+  await waitFor(() => expect(app.state().userSelectedTemplatesList).toHaveLength(3))
+  expect(screen.queryByText('Diet plan')).toBeNull()
 })
 
 it('creates one template when the response to the first attempt was lost, with the latest text', async () => {
@@ -178,8 +178,9 @@ it('falls back to the default template when the only one in the library is delet
   await press('Actions for Diet')
   await userEvent.click(screen.getByRole('menuitem', { name: 'Delete' }))
   await press('Delete')
-  await waitFor(() => expect(screen.queryByText('Diet')).toBeNull())
-  expect(app.state().userLevelPreferences.output_format_template).toMatchObject([{ name: 'Clinical Notes' }])
+  const outputs = () => app.state().userLevelPreferences.output_format_template
+  await waitFor(() => expect(outputs()).toMatchObject([{ name: 'Clinical Notes' }]))
+  expect(screen.queryByText('Diet')).toBeNull()
 })
 
 it('keeps an unsaved template across a reload, and while the doctor is elsewhere', async () => {
