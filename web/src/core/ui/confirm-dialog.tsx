@@ -1,5 +1,5 @@
 import { AlertDialog } from 'radix-ui'
-import type { ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
 import { backdrop, modalPanel } from './overlay'
@@ -7,6 +7,8 @@ import { useReturnFocus } from './use-return-focus'
 
 interface ConfirmDialogProps {
   title: ReactNode
+  /** What it is about, such as the patient whose session would be deleted: the click may have hit another one's. */
+  subject?: string | undefined
   description: ReactNode
   open: boolean
   onOpenChange: (open: boolean) => void
@@ -22,6 +24,7 @@ interface ConfirmDialogProps {
 
 export function ConfirmDialog({
   title,
+  subject,
   description,
   open,
   onOpenChange,
@@ -33,6 +36,9 @@ export function ConfirmDialog({
   titleClassName,
   descriptionClassName,
 }: ConfirmDialogProps) {
+  const [lastSubject, setLastSubject] = useState(subject)
+  // It stays while the dialog fades out
+  if (open && subject !== lastSubject) setLastSubject(subject)
   const confirm = () => {
     // The button stays on screen while the dialog fades out; a second press must not confirm again.
     if (!open) return
@@ -51,6 +57,7 @@ export function ConfirmDialog({
             {title}
           </AlertDialog.Title>
           <AlertDialog.Description className={cn('mt-1.5 text-ink-soft', descriptionClassName)}>
+            {lastSubject && <strong className="mb-1 block font-medium text-ink">{lastSubject}</strong>}
             {description}
           </AlertDialog.Description>
           <div className="mt-5 flex justify-end gap-2">

@@ -1,4 +1,4 @@
-import { act, fireEvent, renderHook, screen, waitFor } from '@testing-library/react'
+import { act, fireEvent, renderHook, screen, waitFor, within } from '@testing-library/react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { newSessionDocument, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
@@ -250,7 +250,10 @@ describe('deleting', () => {
     const sidebar = showSidebar('past_sessions', '/session?id=s0')
     await sidebar.user.click(await screen.findByRole('button', { name: 'More for Patient 0' }))
     await sidebar.user.click(screen.getByRole('menuitem', { name: 'Delete session' }))
-    await sidebar.user.click(await screen.findByRole('button', { name: 'Delete' }))
+    const dialog = await screen.findByRole('alertdialog')
+    // Whoever hit the wrong row sees whose session it is
+    within(dialog).getByText(/^Patient 0, .+/)
+    await sidebar.user.click(within(dialog).getByRole('button', { name: 'Delete' }))
     return sidebar
   }
 

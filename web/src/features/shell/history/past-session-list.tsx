@@ -8,7 +8,7 @@ import { ListError, ListLoading, ListMessage } from '../controls/list-parts'
 import { ScrollList } from '../controls/scroll-list'
 import { useOpenPage, useOpenSessionId } from '../sidebar/open-page'
 import { deleteSession } from './delete-session'
-import { CurrentSessionRow, PastSessionRow } from './session-rows'
+import { CurrentSessionRow, PastSessionRow, type SessionToDelete } from './session-rows'
 import type { PastSessionItem } from './transaction-history'
 import { isFoundBy, type SessionHistory } from './use-session-history'
 
@@ -43,7 +43,7 @@ export function PastSessionList(props: PastSessionListProps) {
   const { history, sessions, hasNextPage, isStatusFiltered } = props
   const { loading, error, isSearching } = history
   const [area, setArea] = useState<HTMLElement | null>(null)
-  const [toDelete, setToDelete] = useState<PastSessionItem | null>(null)
+  const [toDelete, setToDelete] = useState<SessionToDelete | null>(null)
   const [isDeleting, setIsDeleting] = useState(false)
   const openPage = useOpenPage()
   const openSessionId = useOpenSessionId()
@@ -106,10 +106,11 @@ export function PastSessionList(props: PastSessionListProps) {
         onOpenChange={() => setToDelete(null)}
         variant="destructive"
         title="Delete Session"
+        subject={toDelete?.title}
         description="Are you sure you want to delete this session? This action cannot be undone."
         // Only while the dialog fades out: when reopened, it is for another session.
         confirmText={isDeleting && !toDelete ? 'Deleting...' : 'Delete'}
-        onConfirm={() => void (toDelete && confirmDelete(toDelete))}
+        onConfirm={() => void (toDelete && confirmDelete(toDelete.session))}
       />
     </>
   )
@@ -121,7 +122,7 @@ interface VirtualRowsProps {
   selectedId: string
   isOldestFirst: boolean
   onOpen: (txnId: string) => void
-  onDelete: (session: PastSessionItem) => void
+  onDelete: (asked: SessionToDelete) => void
 }
 
 function VirtualRows({ area, rows, selectedId, isOldestFirst, onOpen, onDelete }: VirtualRowsProps) {

@@ -2,12 +2,17 @@ import { Trash2, UserRound } from 'lucide-react'
 import { memo } from 'react'
 import { sessionRoute } from '@/core/app-constants'
 import { mayRecordElsewhere, useSession } from '@/core/store'
-import { DropdownMenuItem } from '@/core/ui'
+import { dayLabel, DropdownMenuItem } from '@/core/ui'
 import { patientInitials, usePatientByOid } from '@/features/patient'
 import { ListRow, RowMenu, RowTitle } from '../controls/list-parts'
 import { sessionStatusDisplay, StatusIcon, statusOf } from '../controls/session-status'
 import { useOpenPage } from '../sidebar/open-page'
 import { linkedPatientOf, type PastSessionItem } from './transaction-history'
+
+export interface SessionToDelete {
+  session: PastSessionItem
+  title: string
+}
 
 interface PastSessionRowProps {
   session: PastSessionItem
@@ -15,11 +20,11 @@ interface PastSessionRowProps {
   /** False during a fast scroll, so that passing rows don't each query the directory. */
   mayLoadPatient: boolean
   onClick: (txnId: string) => void
-  onDeleteClick: (session: PastSessionItem) => void
+  onDeleteClick: (asked: SessionToDelete) => void
 }
 
 export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRowProps) {
-  const { txn_id, time, processing_status } = props.session
+  const { txn_id, day, time, processing_status } = props.session
   const ownStatus = useSession(txn_id, (session) =>
     !session || session.phase === 'idle' || mayRecordElsewhere(session) ? undefined : statusOf(session),
   )
@@ -28,6 +33,7 @@ export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRow
   const status = ownStatus ?? processing_status
   const name = patient?.username
   const title = name || `Session at ${time}`
+  const when = [dayLabel(day) ?? day, time].join(', ')
   const ageAndSex = [patient?.age, patient?.biologicalSex].filter(Boolean).join(', ')
   const isWithoutNotes = useSession(
     txn_id,
@@ -43,7 +49,12 @@ export const PastSessionRow = memo(function PastSessionRow(props: PastSessionRow
         <>
           <StatusIcon status={status} />
           <RowMenu label={`More for ${title}`}>
-            <DropdownMenuItem variant="destructive" onSelect={() => props.onDeleteClick(props.session)}>
+            <DropdownMenuItem
+              variant="destructive"
+              onSelect={() =>
+                props.onDeleteClick({ session: props.session, title: `${name || 'Session'}, ${when}` })
+              }
+            >
               <Trash2 />
               Delete session
             </DropdownMenuItem>

@@ -62,6 +62,7 @@ function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLi
       </div>
       <ConfirmDialog
         title="Remove memory"
+        subject={line.statement}
         description="Remove this memory? Scribe will stop using it and will not learn it again."
         confirmText="Remove"
         variant="destructive"

@@ -172,6 +172,7 @@ function useCardActions() {
       {isPreviewOpen && <TemplateInfoDialog open onOpenChange={setIsPreviewOpen} />}
       <ConfirmDialog
         title="Delete Template"
+        subject={toDelete?.title}
         description="Are you sure you want to delete this template?"
         confirmText="Delete"
         variant="destructive"
