@@ -6,8 +6,6 @@ import { documentSaveQueue, finishAllSaves, hasAgentRun, startAgentRun } from '@
 import { discardSessionById, pollUntilProcessed, startRecording } from '@/features/recording/engine'
 import { later, standInSdk } from '@/features/recording/engine/sdk.testing'
 import { setRecordingSession, showSidebar } from '../sidebar/sidebar.testing'
-import type { PastSessionItem } from './transaction-history'
-import { useSessionFilters } from './use-session-filters'
 import { useSessionHistory } from './use-session-history'
 
 const deleteSession = vi.fn(async () => ({ ok: true, status_code: 200 }))
@@ -181,17 +179,6 @@ it('moves the listed sessions for a new one once the pointer rests', async () =>
     await screen.findByText(arrival)
     expect(performance.now() - movedAt).toBeGreaterThan(500)
   }
-})
-
-it('adds older sessions above the others once the pointer rests', async () => {
-  const older = entries(2) as unknown as PastSessionItem[]
-  const { result, rerender } = renderHook(useSessionFilters, { initialProps: older.slice(0, 1) })
-  act(() => result.current.toggleSortOrder('asc'))
-  fireEvent.mouseMove(document.body, { clientX: 300 })
-  const movedAt = performance.now()
-  rerender(older)
-  await waitFor(() => expect(result.current.filteredSessions).toEqual(older.toReversed()))
-  expect(performance.now() - movedAt).toBeGreaterThan(500)
 })
 
 it('says that notes are ready only if there are some', async () => {

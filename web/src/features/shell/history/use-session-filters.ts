@@ -1,5 +1,4 @@
 import { useMemo, useState } from 'react'
-import { useAtRest } from '@/core/ui'
 import type { FilterGroup } from '../controls/filter-popover'
 import { sessionStatusDisplay } from '../controls/session-status'
 import type { PastSessionItem } from './transaction-history'
@@ -22,13 +21,10 @@ export function useSessionFilters(sessions: PastSessionItem[]) {
   const [ticked, setTicked] = useState(ALL_KEYS)
   const [sortOrder, toggleSortOrder] = useState<SortDirection>('desc')
   const isFilterActive = ticked.length < GROUPS.length
-  // The oldest come first then: those that load at the list's end would move all others away from the pointer
-  const settled = useAtRest(sessions)
-  const listed = sortOrder === 'asc' ? settled : sessions
 
   const derived = useMemo(() => {
     const shownStatuses = GROUPS.flatMap(({ key, statuses }) => (ticked.includes(key) ? statuses : []))
-    const kept = isFilterActive ? withStatus(listed, shownStatuses) : listed
+    const kept = isFilterActive ? withStatus(sessions, shownStatuses) : sessions
     return {
       filteredSessions: sortOrder === 'asc' ? kept.toReversed() : kept,
       filterGroupsWithCounts: GROUPS.map(({ key, label, statuses }): FilterGroup => ({
@@ -39,7 +35,7 @@ export function useSessionFilters(sessions: PastSessionItem[]) {
         checked: ticked.includes(key),
       })),
     }
-  }, [sessions, listed, ticked, isFilterActive, sortOrder])
+  }, [sessions, ticked, isFilterActive, sortOrder])
 
   return {
     ...derived,
