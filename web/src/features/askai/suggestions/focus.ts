@@ -1,5 +1,4 @@
 import type { Editor } from '@tiptap/core'
-import { afterTyping, isTypingInTab, pointerRest } from '@/core/ui'
 import { getPendingSuggestions } from './plugin'
 import type { AskAiSuggestion } from './types'
 
@@ -11,14 +10,18 @@ const orderedIds = (editor: Editor) =>
     .toSorted((a, b) => a.guard.from - b.guard.from)
     .map(({ id }) => id)
 
-/** Waits until the doctor pauses, and does not scroll away from what they are typing or about to click. */
+/** Whether the doctor has clicked, typed or scrolled outside the assistant's panel since they last did so in it. */
+let hasLeftPanel = false
+const noteGesture = ({ target }: Event) => {
+  hasLeftPanel = target instanceof Element && !target.closest('[data-slot=ask-ai-panel]')
+}
+for (const type of ['wheel', 'pointerdown', 'keydown'])
+  document.addEventListener(type, noteGesture, { capture: true, passive: true })
+
+/** Leaves the note where it is once the doctor has gone back to it after asking: they are about to click or type there. */
 export function scrollToFirstSuggestion(editor: Editor, ids: readonly string[]): void {
-  const scroll = () => {
-    if (isTypingInTab()) return scrollToFirstSuggestion(editor, ids)
-    const first = orderedIds(editor).find((id) => ids.includes(id))
-    if (first) reveal(editor, first, false)
-  }
-  afterTyping(() => void pointerRest().then(scroll))
+  const first = orderedIds(editor).find((id) => ids.includes(id))
+  if (first && !hasLeftPanel) reveal(editor, first, false)
 }
 
 /**

@@ -283,27 +283,24 @@ describe('on screen', () => {
     expect(document.activeElement).toBe(cell)
   })
 
-  it('scrolls to a suggestion only once the doctor has stopped typing, and clicks nothing', async () => {
+  it('scrolls to a suggestion, unless the doctor has gone back to the note since asking', async () => {
     const scroll = vi.spyOn(Element.prototype, 'scrollIntoView')
-    document.body.setAttribute('role', 'tabpanel')
+    const panel = document.body.appendChild(document.createElement('aside'))
+    panel.dataset.slot = 'ask-ai-panel'
     onTestFinished(() => {
       scroll.mockRestore()
-      document.body.removeAttribute('role')
+      panel.remove()
     })
     const note = openNote(prescription({ drug_name: 'A' }))
     await note.show()
-    const cell = screen.getByLabelText('Instructions')
-    act(() => cell.focus())
-    fireEvent.keyDown(cell, { key: 'a' })
-    await act(() => note.edit(inPayload('add', 'rows/-', { value: { drug_name: 'X' } })))
-    const expectNoScroll = async () => {
-      await new Promise((resolve) => setTimeout(resolve, 100))
-      expect(scroll).not.toHaveBeenCalled()
-    }
-    await expectNoScroll()
-    fireEvent.mouseMove(document.body, { clientY: 300 })
-    act(() => cell.blur())
-    await expectNoScroll()
+    const suggest = (drug_name: string) =>
+      act(() => note.edit(inPayload('add', 'rows/-', { value: { drug_name } })))
+    fireEvent.keyDown(screen.getByLabelText('Instructions'), { key: 'a' })
+    await suggest('X')
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    expect(scroll).not.toHaveBeenCalled()
+    fireEvent.keyDown(panel, { key: 'Enter' })
+    await suggest('Y')
     await vi.waitFor(() => expect(scroll).toHaveBeenCalledOnce())
   })
 
