@@ -31,6 +31,26 @@ it("uses the profile's for a doctor without print settings, and holds the image 
   ])
 })
 
+it('holds a large scan itself, too, with the pixels that the page shows', async () => {
+  const header = { type: 'image', url: `${services.url}/content/scan`, height: 2, width: 9 }
+  services.fail({ path: '/config/', status: 200, body: { data: { header } } })
+  services.fail({ path: '/content/scan?t=', status: 200, body: 'x'.repeat(1_100_000) })
+  vi.stubGlobal('createImageBitmap', async () => ({ width: 4960, height: 1000, close() {} }))
+  const canvas = HTMLCanvasElement.prototype
+  const context = { fillRect() {}, drawImage() {} } as unknown as CanvasRenderingContext2D
+  const mocks = [
+    vi.spyOn(canvas, 'getContext').mockReturnValue(context),
+    vi.spyOn(canvas, 'toDataURL').mockImplementation(function (this: HTMLCanvasElement) {
+      return `data:image/jpeg,${this.width}x${this.height}`
+    }),
+  ]
+  onTestFinished(() => {
+    vi.unstubAllGlobals()
+    for (const mock of mocks) mock.mockRestore()
+  })
+  expect((await getPrintHeaderFooter()).headerImage).toBe('data:image/jpeg,2480x500')
+})
+
 it('downloads an image again that another computer has replaced', async () => {
   const save = (bytes: string) =>
     scribeService.updateConfig({

@@ -2,7 +2,7 @@ import { withTimeLimit } from '@common/time-limit.ts'
 import { withAuthRetry } from '@/core/request'
 import { useAppStore, type PrintLayoutElement } from '@/core/store'
 import type { UserConfig } from '@/core/user-config'
-import { printedImageUrl, readFileAsDataUrl, renewReplacedImages } from '@/features/print'
+import { printedImageUrl, readFileAsDataUrl, renewReplacedImages, shrinkForPaper } from '@/features/print'
 import { getSDK, scribeService } from '@/features/recording/engine'
 
 /** Images are URLs, mostly data URLs, and the others are CSS lengths. */
@@ -44,8 +44,8 @@ async function withoutBrokenImages(letterhead: PrintLetterhead): Promise<PrintLe
 }
 
 const IMAGE_LIMIT_MS = 10_000
-/** A larger image stays a URL: copying it into each PDF takes seconds on a slow computer. */
-const MAX_EMBEDDED_BYTES = 1_000_000
+/** A larger image is shrunk first: copying it into each PDF takes seconds on a slow computer. */
+const LARGE_IMAGE_BYTES = 1_000_000
 
 /**
  * The image itself as a data URL: the PDF is made in another window, where a failed download would leave it out without a
@@ -61,7 +61,8 @@ async function embedded(url: string | undefined): Promise<string | undefined> {
 async function asDataUrl(url: string): Promise<string | null> {
   const response = await fetch(url, { credentials: 'omit' })
   const file = await response.blob()
-  return response.ok && file.size <= MAX_EMBEDDED_BYTES ? readFileAsDataUrl(file) : null
+  if (!response.ok) return null
+  return file.size > LARGE_IMAGE_BYTES ? shrinkForPaper(file) : readFileAsDataUrl(file)
 }
 
 async function canLoad(source: string): Promise<boolean> {

@@ -27,6 +27,23 @@ export async function cropImage(image: HTMLImageElement, area: PixelArea): Promi
   return isPhoto ? canvas.toDataURL('image/jpeg', 0.95) : canvas.toDataURL('image/png')
 }
 
+/** The image on white, as a JPEG with no more pixels than the page shows. A scan becomes a tenth as large. */
+export async function shrinkForPaper(file: Blob): Promise<string> {
+  const image = await createImageBitmap(file)
+  const reduction = Math.min(1, PRINT_LAYOUT_LIMITS.pageWidthPixels / image.width)
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.round(image.width * reduction)
+  canvas.height = Math.round(image.height * reduction)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('Could not get canvas 2d context')
+  context.imageSmoothingQuality = 'high'
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  image.close()
+  return canvas.toDataURL('image/jpeg', 0.9)
+}
+
 async function isJpeg(source: string): Promise<boolean> {
   const dataUrl = source.startsWith('data:') ? source : await fetchImageAsDataUrl(source)
   return /^image\/jpe?g$/.test(storableImage(dataUrl)?.content_type ?? '')
