@@ -14,6 +14,7 @@ interface SignInState {
 }
 
 const MAX_ATTEMPTS = 3
+const RETRY_AFTER_MS = 10_000
 
 const useSignInState = create<SignInState>(() => ({ user: null, loading: true, error: null }))
 let failedAttempts = 0
@@ -31,6 +32,8 @@ const attemptSignIn = singleFlight(async (): Promise<void> => {
   } catch (error) {
     failedAttempts++
     useSignInState.setState({ error: messageOf(error, failureText), loading: false })
+    // The doctor may not see the queue's "Try again", and prescriptions are only sent automatically while signed in
+    setTimeout(() => void signIn(), RETRY_AFTER_MS)
   }
 })
 

@@ -82,6 +82,15 @@ it('signs in again whenever the network comes back', async () => {
   await listener(0)
 })
 
+it('signs in again by itself after a failed request', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  fetchToken.mockResolvedValueOnce({ ok: false })
+  await openQueue()
+  await vi.waitFor(() => expect(fetchToken).toHaveBeenCalled())
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(fetchToken).toHaveBeenCalledTimes(2)
+})
+
 it('signs in again once after a permission error, and shows a second one', async () => {
   const { result } = await openQueue()
   const refusal = new Error('Missing or insufficient permissions.')
