@@ -72,6 +72,14 @@ describe("a partner's summary", { timeout: 60_000 }, () => {
     expect(sessionOf(sessionId)?.ui.context_summary_loading).toBe(false)
   })
 
+  it.each(['/summary', '/documents'])('is written although one request to %s fails', async (path) => {
+    services.clearFaults()
+    services.fail({ path, status: 503, times: 1 })
+    services.fail({ path: '/summary', status: 200, body: { summary: 'Allergic to पेनिसिलिन' } })
+    expect(await seedPartnerContext(sessionId, 'c')).toBe(true)
+    expect(await shownContext()).toBe(SUMMARY)
+  })
+
   it.each([
     ['that was just typed', {}],
     ['that a reload dropped from the store', { content: null, get_url: null, edit_url: null }],

@@ -1,10 +1,14 @@
 /** Copies the partner agent's patient summary into the session's Context document. */
+import { retry } from '@common/retry.ts'
 import { apiFetch } from '@/core/request'
 import { settings } from '@/core/settings'
 import { sessionOf, useAppStore } from '@/core/store'
 
 const PARTNER_SOURCE = 'rodadaruzur'
 const HEADING = '## Patient information — for reference only, not used in output generation'
+
+/** After one failed request, the context would look as if the patient had told the agent nothing. */
+const withOneRetry = <T>(work: () => Promise<T>) => retry(work, { attempts: 2, delayMs: 1000 })
 
 /** Resolves to true once the markdown is in the session's context. */
 type ContextWriter = (sessionId: string, markdown: string) => Promise<boolean>
@@ -27,9 +31,13 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
   try {
     const patientOid = sessionOf(sessionId)?.patient_details?.oid
     const summary = await fetchSummary(conversationId)
-    // Opened from a wrong queue card, the session may have got another patient meanwhile
-    if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return false
-    return summary !== null && (await prependToContext(sessionId, `${HEADING}\n\n${summary}`))
+    if (summary === null) return false
+    return await withOneRetry(async () => {
+      // Opened from a wrong queue card, the session may have got another patient meanwhile
+      if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return false
+      if (await prependToContext(sessionId, `${HEADING}\n\n${summary}`)) return true
+      throw new Error('The summary could not be written')
+    })
   } catch (error) {
     console.error('Failed to seed RodadAruzur patient context:', error)
     return false
@@ -41,13 +49,14 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
 async function fetchSummary(conversationId: string): Promise<string | null> {
   const id = encodeURIComponent(conversationId)
   try {
-    const response = await apiFetch(`${settings.agentHost}/korvath/nalvo-agent/sessions/${id}/summary`)
-    const { summary, error } = (await response.json()) as {
-      summary?: string
-      error?: { code?: string; msg?: string }
-    }
+    const { ok, summary, error } = await withOneRetry(async () => {
+      const response = await apiFetch(`${settings.agentHost}/korvath/nalvo-agent/sessions/${id}/summary`)
+      if (response.status >= 500) throw new Error(`The partner's agent answered ${response.status}`)
+      const body = (await response.json()) as { summary?: string; error?: { code?: string; msg?: string } }
+      return { ...body, ok: response.ok }
+    })
     if (error) console.error('Patient context summary error:', error.code, error.msg)
-    return !error && response.ok && summary?.trim() ? summary : null
+    return !error && ok && summary?.trim() ? summary : null
   } catch (error) {
     console.error('Failed to fetch patient context summary:', error)
     return null
