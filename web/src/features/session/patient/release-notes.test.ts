@@ -36,7 +36,7 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
   await expect
     .poll(() => toasts)
-    .toEqual(['The session context still has its text. Remove what is about Ravi.'])
+    .toEqual(['The session context still has its text. Move what is about Ravi to their own session.'])
 })
 
 it('offers to publish again for a patient who was linked after the publish', async () => {

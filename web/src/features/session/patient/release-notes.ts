@@ -36,7 +36,7 @@ export async function warnOfContext(sessionId: string, previousName: string): Pr
   // A nurse may have typed it on another computer, so that this page has not read it
   const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
   if (!text) return
-  const message = `The session context still has its text. Remove what is about ${previousName}.`
+  const message = `The session context still has its text. Move what is about ${previousName} to their own session.`
   // Whoever has gone on to another session may not see the text again before the next patient's notes are made with it
   toast.warning(namePatientIfElsewhere(sessionId, message), {
     untilDismissed: isOnlyAnotherSessionOnScreen(sessionId),
