@@ -49,6 +49,8 @@ export function SessionsTab({ history, filters }: { history: SessionHistory; fil
         <DateRangeChip dateRange={history.dateRange} onDateRangeChange={history.setDateRange} />
       )}
       <PastSessionList
+        // Each order begins at its top
+        key={filters.sortOrder}
         history={history}
         sessions={filters.filteredSessions}
         hasNextPage={hasNextPage}
