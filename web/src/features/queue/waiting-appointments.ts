@@ -9,16 +9,13 @@ import { dayQuery } from './day-query'
  * Reads the appointments whose visit has not ended: the signed-in doctor's, and those of another one. They are today's, or
  * those of a later day if the opened one is from its queue.
  */
-export async function readWaitingAppointments(
-  openedId: string | null,
-  otherOid = '',
-): Promise<QueueAppointment[]> {
+export async function readWaitingAppointments(openedId: string, otherOid = ''): Promise<QueueAppointment[]> {
   const doctor = useAppStore.getState().loggedInUserDetails
   const oid = fieldText(doctor?.oid)
   const db = await getFirestoreDb()
   const { doc, getDoc, getDocs } = await import('firebase/firestore')
-  const opened = openedId ? await getDoc(doc(db, 'appointments', openedId)) : null
-  const { full_date } = toAppointment(openedId ?? '', opened?.data() ?? {}, oid)
+  const opened = await getDoc(doc(db, 'appointments', openedId))
+  const { full_date } = toAppointment(openedId, opened.data() ?? {}, oid)
   const waiting = await dayQuery(db, {
     workspaceId: fieldText(doctor?.['b-id']),
     dayStart: Math.max(startOfDay().getTime(), startOfDay(full_date).getTime()),

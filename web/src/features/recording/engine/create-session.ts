@@ -49,6 +49,9 @@ interface NewSession {
 /** Emits when a session has got another id: the service's, or that of a new session in the place of an unused one. */
 export const sessionReplaced = new Listeners<[sessionId: string]>()
 
+/** Emits when a session has got its patient, at its creation or later. */
+export const patientLinked = new Listeners<[sessionId: string, patient: SessionPatient]>()
+
 const firstIds = new Map<string, string>()
 
 /** The id under which what the doctor has begun to enter for the session is kept. */
@@ -227,6 +230,8 @@ async function create(request: NewSession): Promise<string | null> {
     const tele_link = handoff?.teleLink ?? null
     takeOver(localId, created, { patient, session_config, tele_link, additional_data })
     if (appointment) void linkToAppointment(appointment.a_id, session_id, handoff)
+    // What was prepared in a replaced session goes along
+    if (patient?.oid && !request.replacedId) patientLinked.emit(session_id, patient)
     if (request.conversation_id) saveConversation(session_id, request.conversation_id).catch(() => {})
     onCreated?.(session_id)
     setTelemetrySession(session_id)

@@ -24,6 +24,7 @@ export { setSessionError } from './session-error'
 export { chooseMicrophone, chosenMicrophone } from './chosen-microphone'
 export { contextLinkChanges, ensureContextDocument, findContextDocument } from './context-document'
 export {
+  patientLinked,
   createSession,
   dropFailedCreation,
   firstIdOf,

@@ -1,2 +1,3 @@
 export { movePreparation } from './move-preparation'
 export { prependToContext } from './prepend-to-context'
+export { warnIfPreparedElsewhere } from './prepared-elsewhere'

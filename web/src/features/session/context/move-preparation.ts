@@ -35,14 +35,20 @@ export async function movePreparation(from: string, to: string): Promise<void> {
 }
 
 async function copyContext(from: string, to: string): Promise<boolean> {
-  // What was just typed is being saved.
-  await inContextOrder(from, async () => {})
-  const document = findContextDocument(from)
-  if (!document) return true
-  const { document_id, get_url } = document
-  await awaitDocumentSaves(document_id)
-  const markdown =
-    unsavedRequestOf(document_id)?.markdown ?? (await readDocumentMarkdown(from, document_id, get_url))
+  const markdown = await readContext(from)
   if (markdown === null) return false
   return !markdown.trim() || prependToContext(to, markdown)
+}
+
+/** Null if it can't be read. */
+export async function readContext(sessionId: string): Promise<string | null> {
+  // What was just typed is being saved.
+  await inContextOrder(sessionId, async () => {})
+  const document = findContextDocument(sessionId)
+  if (!document) return ''
+  const { document_id, get_url } = document
+  await awaitDocumentSaves(document_id)
+  return (
+    unsavedRequestOf(document_id)?.markdown ?? (await readDocumentMarkdown(sessionId, document_id, get_url))
+  )
 }

@@ -1,6 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { sessionOf, useAppStore, type SessionDocument } from '@/core/store'
-import { toast } from '@/core/ui'
+import { sessionOf, useAppStore } from '@/core/store'
 import { readWaitingAppointments } from '@/features/queue'
 import { linkSessionToAppointment, unlinkSessionFromAppointment } from '@/features/recording/engine'
 import { moveToOwnAppointment } from './own-appointment'
@@ -9,7 +8,6 @@ vi.mock('@/features/queue', () => ({ readWaitingAppointments: vi.fn() }))
 vi.mock('@/features/recording/engine', async (original) => ({
   ...(await original<object>()),
   linkSessionToAppointment: vi.fn(),
-  loadSessionDetails: vi.fn(),
   unlinkSessionFromAppointment: vi.fn(),
   scribeService: { patchSessionStatus: vi.fn() },
 }))
@@ -40,28 +38,3 @@ it.each([
   )
   expect(calls).toEqual(expected === 'a2' ? [[['a1', 's']], [['a2', 's']]] : [[], []])
 })
-
-it.each([
-  ['typed', 'a1', 1],
-  ['typed', null, 1],
-  ['only opened', 'a1', 0],
-  ["another patient's", 'a1', 0],
-])(
-  'warns of what was typed on the card of the chosen patient: %s, opened from %s',
-  async (txn_id, a_id, warnings) => {
-    const warning = vi.spyOn(toast, 'warning').mockReset()
-    const patient = (oid: string) => ({ oid, username: oid, age: 0, biologicalSex: '' })
-    const documents = [{ document_id: 'n', document_name: 'Note 1' } as SessionDocument]
-    const store = useAppStore.getState()
-    store.setSessionV2Content('typed', { patient_details: patient('meera'), documents })
-    store.setSessionV2Content('only opened', { patient_details: patient('meera') })
-    store.setSessionV2Content("another patient's", { patient_details: patient('ravi'), documents })
-    store.setSessionV2Content('s', { patient_details: patient('meera'), additional_data: { a_id } })
-    vi.mocked(readWaitingAppointments).mockResolvedValue([
-      { id: 'a1', patient_oid: 'ravi', scribe_sessions: [{ txn_id: 's' }] },
-      { id: 'a2', patient_oid: 'meera', scribe_sessions: [{ txn_id }] },
-    ] as Awaited<ReturnType<typeof readWaitingAppointments>>)
-    await moveToOwnAppointment('s', 'meera')
-    expect(warning).toHaveBeenCalledTimes(warnings)
-  },
-)

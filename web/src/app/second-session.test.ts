@@ -1,0 +1,24 @@
+import { expect, it, vi } from 'vitest'
+import { connectStandIns } from '@/core/stand-ins.testing'
+import { toast } from '@/core/ui'
+import { documentSaveQueue } from '@/features/note/documents'
+import { configureSDK, createSession, ensureContextDocument } from '@/features/recording/engine'
+import { wireFeatures } from './wire-features'
+
+wireFeatures()
+
+it('says so when a patient gets another session after text was typed in one today', async () => {
+  await connectStandIns()
+  configureSDK()
+  const warning = vi.spyOn(toast, 'warning')
+  const patient_details = { oid: 'meera', username: 'Meera', age: 40, biologicalSex: 'F' }
+  const onlyOpened = (await createSession({ patient_details }))!
+  await ensureContextDocument(onlyOpened)
+  const prepared = (await createSession({ patient_details, force: true }))!
+  const documentId = (await ensureContextDocument(prepared))!
+  const json = { type: 'doc', content: [] }
+  await documentSaveQueue({ sessionId: prepared, documentId, json, markdown: 'Allergic to penicillin' })
+  await createSession({ patient_details, force: true })
+  await vi.waitFor(() => expect(warning).toHaveBeenCalled(), 15_000)
+  for (const [, options] of warning.mock.calls) expect(options?.id).toBe(`prepared-${prepared}`)
+})

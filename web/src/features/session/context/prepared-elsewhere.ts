@@ -1,0 +1,38 @@
+import { startOfDay } from '@common/local-day.ts'
+import { parseServiceTime } from '@common/service-time.ts'
+import { mayBeInRecord, sessionOf, type SessionPatient } from '@/core/store'
+import { toast } from '@/core/ui'
+import { loadSessionDetails, sessionsBeingDeleted } from '@/features/recording/engine'
+import { fetchPatientSessions } from '../patient-sessions'
+import { readContext } from './move-preparation'
+
+const isToday = (time: unknown) => (parseServiceTime(time) ?? new Date()) >= startOfDay()
+
+/**
+ * Call when a session has got its patient. A nurse may have typed their allergies in another one today: on their card, if
+ * the doctor records without it, or in a "New Session" before the front desk had booked the visit.
+ */
+export async function warnIfPreparedElsewhere(sessionId: string, patient: SessionPatient): Promise<void> {
+  if (!isToday(sessionOf(sessionId)?.created_at)) return
+  const request = { sessionId, patientOid: patient.oid, count: 5 }
+  const history = await fetchPatientSessions(request, "get the patient's other sessions")
+  const others = history?.sessions.filter(({ created_at }) => isToday(created_at)) ?? []
+  for (const { txn_id } of others)
+    if (await isPrepared(txn_id, patient.oid))
+      toast.warning(`${patient.username}'s visit was prepared in another session`, {
+        id: `prepared-${txn_id}`,
+        description: 'What was typed there is not shown here. You can read it under "Sessions".',
+        untilDismissed: true,
+      })
+}
+
+/** Whether something was typed in the session, and nothing recorded or published. */
+async function isPrepared(sessionId: string, patientOid: string): Promise<boolean> {
+  if (sessionsBeingDeleted.has(sessionId)) return false
+  await loadSessionDetails(sessionId)
+  const session = sessionOf(sessionId)
+  if (session?.phase !== 'idle' || session.patient_details?.oid !== patientOid) return false
+  if (session.documents.some(({ publish }) => mayBeInRecord(publish))) return false
+  // A look at the context creates an empty document
+  return session.documents.length > 0 || Boolean((await readContext(sessionId))?.trim())
+}
