@@ -1,10 +1,4 @@
-import {
-  changeSession,
-  isOnlyAnotherSessionOnScreen,
-  LOCAL_PUBLISH_STATUS,
-  namePatientIfElsewhere,
-  sessionOf,
-} from '@/core/store'
+import { changeSession, LOCAL_PUBLISH_STATUS, namePatientIfElsewhere, sessionOf } from '@/core/store'
 import { toast } from '@/core/ui'
 import { findContextDocument } from '@/features/recording/engine'
 
@@ -37,10 +31,8 @@ export async function warnOfContext(sessionId: string, previousName: string): Pr
   const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
   if (!text) return
   const message = `The session context still has its text. Move what is about ${previousName} to their own session.`
-  // Whoever has gone on to another session may not see the text again before the next patient's notes are made with it
-  toast.warning(namePatientIfElsewhere(sessionId, message), {
-    untilDismissed: isOnlyAnotherSessionOnScreen(sessionId),
-  })
+  // The next patient's notes are made with it, and whoever still types that patient's name would miss a short message
+  toast.warning(namePatientIfElsewhere(sessionId, message), { untilDismissed: true })
 }
 
 /** When the patient is linked or corrected, since the published documents say something else about them, or nothing. */
