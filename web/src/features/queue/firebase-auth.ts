@@ -78,8 +78,13 @@ function followSignIn(): () => void {
 
 /** Signs the page in to the realtime database. All users of the hook share one sign-in. It never throws. */
 export function useFirebaseAuth() {
-  const state = useSignInState()
+  const isAuthenticated = useIsAuthenticated()
+  return { ...useSignInState(), isAuthenticated, signIn, forceReAuth }
+}
+
+/** Does not render again with each attempt to sign in. */
+export function useIsAuthenticated(): boolean {
   useEffect(followSignIn, [])
   useWhenOnline(() => void retrySignIn())
-  return { ...state, isAuthenticated: state.user !== null, signIn, forceReAuth }
+  return useSignInState(({ user }) => user !== null)
 }

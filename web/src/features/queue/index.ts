@@ -1,7 +1,7 @@
 export { hasVisitEnded, type QueueAppointment } from './appointment'
 export { useBusinessConfig, type Clinic, type Doctor } from './business-config'
 export { addDays, useToday } from './days'
-export { useFirebaseAuth } from './firebase-auth'
+export { useFirebaseAuth, useIsAuthenticated } from './firebase-auth'
 export { defaultQueueIds, invalidateQueueConfig, useQueueConfig, type QueueDefinition } from './queue-config'
 export { useAppointments } from './use-appointments'
 export { summaryOf, usePatientsBulk, type PatientSummary } from './use-patients-bulk'

@@ -5,7 +5,7 @@ import { namePatientIfElsewhere, useSession } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { usePatientByOid } from '@/features/patient'
-import { useFirebaseAuth } from '@/features/queue'
+import { useIsAuthenticated } from '@/features/queue'
 import { getAppointmentIdForSession, useEndVisit } from '@/features/recording/engine'
 import { moveToOwnAppointment } from '../patient/own-appointment'
 import type { ActionStatus } from './footer-config'
@@ -31,7 +31,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   const stored = useSession(sessionId, (session) => session?.additional_data['a_id'])
   const appointmentId = enabled && typeof stored === 'string' ? stored : ''
   const { endVisit } = useEndVisit()
-  const { isAuthenticated } = useFirebaseAuth()
+  const isAuthenticated = useIsAuthenticated()
   const [endedId, setEndedId] = useState('')
   const [isConfirmOpen, setIsConfirmOpen] = useState(false)
   const [status, setStatus] = useState<ActionStatus>('idle')
