@@ -24,6 +24,8 @@ it.each([
 
 it("uses the profile's for a doctor without print settings, and holds the image itself", async () => {
   services.fail({ path: '/config/', status: 404 })
+  // The browser refuses a cached copy without CORS headers
+  services.fail({ path: '/print-header', drop: true, times: 1 })
   const letterhead = await getPrintHeaderFooter()
   expect([letterhead.headerImage, letterhead.lacksImage]).toEqual([
     expect.stringMatching(/^data:image/),

@@ -59,7 +59,9 @@ async function embedded(url: string | undefined): Promise<string | undefined> {
 }
 
 async function asDataUrl(url: string): Promise<string | null> {
-  const response = await fetch(url, { credentials: 'omit' })
+  const load = (cache?: RequestCache) => fetch(url, { credentials: 'omit', cache })
+  // A copy cached by a plain image load has no CORS headers, and is refused.
+  const response = await load().catch(() => load('reload'))
   const file = await response.blob()
   if (!response.ok) return null
   return file.size > LARGE_IMAGE_BYTES ? shrinkForPaper(file) : readFileAsDataUrl(file)
