@@ -95,6 +95,17 @@ it('hides the buttons around a table on a key, since they would cover a row that
   expect(screen.queryByTitle('Add row')).toBeNull()
 })
 
+it('shows no such buttons around a suggestion\'s table, since they would cover its "Accept"', async () => {
+  const { editor } = await openTableOfOneCell()
+  await clickInto(editor)
+  const card = document.createElement('div')
+  card.className = 'ask-ai-card'
+  card.innerHTML = '<table><tbody><tr><td></td></tr></tbody></table>'
+  editor.view.dom.parentElement!.append(card)
+  fireEvent.mouseOver(card.querySelector('td')!)
+  expect(screen.queryByTitle('Add row')).toBeNull()
+})
+
 it.each(['pointerup', 'pointercancel', 'blur'])(
   'reports a blur again after a toolbar press ends with %s',
   async (type) => {

@@ -60,7 +60,8 @@ export function TableHoverControls({
     let timer: ReturnType<typeof setTimeout> | undefined
     const onOver = ({ target }: Event) => {
       if (!(target instanceof Element)) return
-      const table = target.closest('table')
+      // Below a suggested table, "Add row" would cover "Accept"
+      const table = target.closest('.ask-ai-card') ? null : target.closest('table')
       if (table || target.closest('[data-table-control]')) clearTimeout(timer)
       if (table) setHovered(measure(container, table, target.closest<HTMLTableCellElement>('th, td')))
     }
