@@ -79,7 +79,10 @@ it('records the patient whose name is on screen, however the recording starts', 
   await prepare(meera)
   await prepare(john)
   await sidebar.getByRole('tab', { name: 'Sessions' }).click()
-  await sidebar.getByRole('listitem').filter({ hasText: meera.name }).first().click()
+  const visitsOfMeera = sidebar.getByRole('listitem').filter({ hasText: meera.name })
+  // Until the list is up to date, it has only her last visit
+  await visitsOfMeera.nth(1).waitFor()
+  await visitsOfMeera.first().click()
   await isOnScreen(meera)
   await page.keyboard.press('Alt+s')
   await expectRecordingOf(meera)
