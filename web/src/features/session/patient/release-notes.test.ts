@@ -34,9 +34,7 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
     ['s1', 'draft'],
   ])
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
-  await expect
-    .poll(() => toasts)
-    .toEqual(['The session context still has its text. Move what is about Ravi to their own session.'])
+  await expect.poll(() => toasts).toEqual(['The session that Ravi was removed from still has its context'])
 })
 
 it('offers to publish again for a patient who was linked after the publish', async () => {

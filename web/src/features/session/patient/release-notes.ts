@@ -1,4 +1,4 @@
-import { changeSession, LOCAL_PUBLISH_STATUS, namePatientIfElsewhere, sessionOf } from '@/core/store'
+import { changeSession, LOCAL_PUBLISH_STATUS, sessionOf } from '@/core/store'
 import { toast } from '@/core/ui'
 import { findContextDocument } from '@/features/recording/engine'
 
@@ -30,9 +30,12 @@ export async function warnOfContext(sessionId: string, previousName: string): Pr
   // A nurse may have typed it on another computer, so that this page has not read it
   const text = context.content?.trim() || (await readStored().catch(() => null))?.trim()
   if (!text) return
-  const message = `The session context still has its text. Move what is about ${previousName} to their own session.`
-  // The next patient's notes are made with it, and whoever still types that patient's name would miss a short message
-  toast.warning(namePatientIfElsewhere(sessionId, message), { untilDismissed: true })
+  // The next patient's notes are made with it, and whoever still types that patient's name would miss a short message. It
+  // may still be there on the page of another patient, whose context it must not seem to mean
+  toast.warning(`The session that ${previousName} was removed from still has its context`, {
+    description: 'Move what is about them to their own session.',
+    untilDismissed: true,
+  })
 }
 
 /** When the patient is linked or corrected, since the published documents say something else about them, or nothing. */
