@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { useAppStore } from '@/core/store'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { toast } from '@/core/ui'
 import { documentSaveQueue } from '@/features/note/documents'
@@ -19,6 +20,12 @@ it('says so when a patient gets another session after text was typed in one toda
   const json = { type: 'doc', content: [] }
   await documentSaveQueue({ sessionId: prepared, documentId, json, markdown: 'Allergic to penicillin' })
   await createSession({ patient_details, force: true })
+  // "Sessions" can't be opened while a patient from the queue is recorded
+  useAppStore.getState().setQueueRecordingAppointmentId('appointment')
   await vi.waitFor(() => expect(warning).toHaveBeenCalled(), 15_000)
-  for (const [, options] of warning.mock.calls) expect(options?.id).toBe(`prepared-${prepared}`)
+  for (const [, options] of warning.mock.calls)
+    expect(options).toMatchObject({
+      id: `prepared-${prepared}`,
+      description: expect.stringContaining('once you have ended this recording') as string,
+    })
 })
