@@ -3,6 +3,7 @@ import { MemoryRouter } from 'react-router'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { PlatformProvider } from '@/core/platform/react'
 import { useAppStore, type SessionContent } from '@/core/store'
+import { note } from '../session.testing'
 import { SessionHeader } from './session-header'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 
@@ -48,8 +49,9 @@ it.each([
   // The host ended it while the confirmation was open.
   ['processing', []],
 ] as const)('asks before a discard; confirmed in phase %s, it cancels %j', (phase, cancelled) => {
-  show({ phase: 'recording' })
+  show({ phase: 'recording', context: [note('context')] })
   press('Discard session')
+  screen.getByText('This also deletes its notes and session context.')
   expect(sdk.cancelSession).not.toHaveBeenCalled()
   act(() => store().setSessionV2Content('s1', { phase }))
   press('Discard this session')

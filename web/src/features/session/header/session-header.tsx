@@ -35,6 +35,8 @@ export function SessionHeader(props: SessionHeaderProps) {
   const isRecorded = error?.code !== 'create_session_failed'
   // The duration is lost in a reload, and "00:00" would suggest that the audio is too.
   const hasDuration = useSession(sessionId, (session) => Boolean(session?.session_duration))
+  // A nurse may have typed them before the recording
+  const hasTexts = useSession(sessionId, (session) => Boolean(session?.documents[0] ?? session?.context[0]))
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
@@ -126,6 +128,7 @@ export function SessionHeader(props: SessionHeaderProps) {
         onOpenChange={setIsDiscarding}
         variant="destructive"
         title="Discard this session?"
+        subject={hasTexts ? 'This also deletes its notes and session context.' : undefined}
         description="This action cannot be undone — the recording and transcript will be lost."
         confirmText="Discard this session"
         onConfirm={discard}
