@@ -8,7 +8,13 @@ import { toast } from '@/core/ui'
 import { usePatientProfile } from '@/features/patient'
 import { useWorkspaceId } from '@/features/queue'
 import { renewRecordsToken, type RecordsLogEvent } from '@/features/records/client'
-import { retryFailedLoads, type RecordsKitConfig, type ScribeDocumentRequest } from '@/features/records/kit'
+import {
+  getRecordsClient,
+  retryFailedLoads,
+  useSdk,
+  type RecordsKitConfig,
+  type ScribeDocumentRequest,
+} from '@/features/records/kit'
 import { SdkProvider, SmartRecordsView, type MainView } from '@/features/records/view'
 import { attachRecordToContext } from '../context/context-links'
 import { createCopyFlow } from './copy/copy-flow'
@@ -73,6 +79,17 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
   useEffect(() => {
     if (isTabActive) retryFailedLoads()
   }, [isTabActive])
+  const { bid, patientId } = useSdk()
+  const hasPublishedNote = useSession(sessionId, (session) =>
+    session?.documents.some(({ publish }) => publish.emr_webhook?.status === 'success'),
+  )
+  // Otherwise the record of a note that was corrected and published again would keep its first PDF
+  useEffect(() => {
+    if (!isTabActive || !hasPublishedNote) return
+    getRecordsClient()
+      .listDocuments({ bid, patientId, preferenceType: 'HTML' })
+      .catch(() => {})
+  }, [isTabActive, hasPublishedNote, bid, patientId])
   useEffect(
     () => () => {
       flow.close()

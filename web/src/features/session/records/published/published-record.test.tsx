@@ -3,10 +3,13 @@ import type { JSONContent } from '@tiptap/core'
 import { expect, it, vi } from 'vitest'
 import { sampleRecordIds } from '@services/sample/records/index.ts'
 import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
+import { useAppStore } from '@/core/store'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { configureSDK } from '@/features/recording/engine'
 import type { ScribeCopyState } from '@/features/records/kit'
+import { fakeClient } from '@/features/records/view/view.testing'
 import { note, setSession } from '../../session.testing'
+import { RecordsTab } from '../records-tab'
 import { loadPublishedRecord } from './load-published-record'
 import { PublishedRecordViewer } from './published-record-viewer'
 import { wrapLooseBlocks } from './wrap-loose-blocks'
@@ -75,4 +78,18 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
     setSession({ documents: [note(documentId, { publish: { emr_webhook: { status: 'success' } } })] }),
   )
   await waitFor(() => expect(services.log.filter(({ path }) => path.includes(documentId))).toHaveLength(2))
+})
+
+it('lists the records again on the way back from a published note, whose PDF may have changed', async () => {
+  await connectStandIns()
+  const { listDocuments } = fakeClient()
+  setSession({
+    patient_details: { oid: 'p1', username: 'Ravi', age: 46, biologicalSex: 'M' },
+    documents: [note('n1', { publish: { emr_webhook: { status: 'success' } } })],
+  })
+  useAppStore.setState({ loggedInUserDetails: { 'b-id': 'b1' } })
+  renderPage(<RecordsTab sessionId="s1" />)
+  await waitFor(() => expect(listDocuments).toHaveBeenCalledTimes(1))
+  act(() => void useAppStore.setState({ isRecordsTabActive: true }))
+  expect(listDocuments).toHaveBeenCalledTimes(2)
 })
