@@ -24,7 +24,7 @@ function choosesToLeave(window: BrowserWindow, recording: boolean): boolean {
     type: 'warning',
     message: recording ? 'A recording is still running' : 'Not everything is saved or sent yet',
     detail: recording
-      ? 'If you leave now, the recording is discarded. Stay to end it first and get its notes.'
+      ? 'If you leave now, the recording is discarded, with all that was typed in its session. Stay to end it first and get its notes.'
       : 'If you leave now, what is missing may be lost.',
     buttons,
     defaultId: stay,
