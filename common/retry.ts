@@ -23,6 +23,10 @@ export async function retry<T>(work: (attempt: number) => Promise<T>, options: R
   }
 }
 
+/** For a request whose failure nobody would see. */
+export const retryOnce = <T>(work: () => Promise<T>): Promise<T> =>
+  retry(work, { attempts: 2, delayMs: 1000 })
+
 function delayAfter(attempt: number, delays: number | readonly number[]): number {
   if (typeof delays === 'number') return delays
   return delays[Math.min(attempt, delays.length) - 1] ?? 0

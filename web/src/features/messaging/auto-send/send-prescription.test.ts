@@ -127,12 +127,25 @@ it.each([
 
 it('marks FAILED on an error before the send, and retries a failed write of SENT after it', async () => {
   const id = completed()
-  vi.mocked(fetchPatientsBulk).mockRejectedValueOnce(new Error('No directory'))
+  const failure = new Error('No directory')
+  vi.mocked(fetchPatientsBulk).mockRejectedValueOnce(failure).mockRejectedValueOnce(failure)
   await expect(sendPrescriptionViaWhatsApp(id)).rejects.toThrow('No directory')
   expect(stateOf(id)).toBe('FAILED')
   vi.mocked(setPrescriptionWhatsAppStatus).mockRejectedValueOnce(new Error('Refused'))
   expect(await sendPrescriptionViaWhatsApp(id)).toMatchObject({ success: true })
   expect(stateOf(id)).toBe('SENT')
+})
+
+it('sends although one request of each kind has failed', async () => {
+  useAppStore.getState().setLoggedInUserDetails({ oid: 'doctor' })
+  const data = { patient_details: { oid: 'relative', name: 'Uma' } }
+  vi.spyOn(scribeService, 'getSessionDetails')
+    .mockResolvedValue({ ok: true, data } as never)
+    .mockResolvedValueOnce({ ok: false } as never)
+  vi.mocked(fetchPatientsBulk).mockRejectedValueOnce(new Error('No directory'))
+  services.fail({ path: '/prescriptions/', status: 503, times: 1 })
+  const id = completed({ meta_data: { scribe_sessions: { doctor: [{ txn_id: 's1' }] } } })
+  expect(await sendPrescriptionViaWhatsApp(id)).toMatchObject({ success: true })
 })
 
 it('keeps the page open while a prescription is being sent', async () => {

@@ -1,5 +1,5 @@
 import { errorText } from '@common/error-text.ts'
-import { retry } from '@common/retry.ts'
+import { retry, retryOnce } from '@common/retry.ts'
 import { getPlatform } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
 import { telemetry } from '@/core/telemetry'
@@ -105,7 +105,7 @@ async function deliver(
   { patient_oid: patientOid, pdfUrl, full_date, session_ids }: PrescriptionAppointment,
   options: PrescriptionSendOptions,
 ): Promise<PrescriptionSendResult> {
-  const patient = options.phoneNumberOverride ? undefined : await findPatient(patientOid)
+  const patient = options.phoneNumberOverride ? undefined : await retryOnce(() => findPatient(patientOid))
   const patientName = patient?.fullName
   const isTheirs = patient && !(await mayBeForSomebodyElse(patient, session_ids))
   const phoneNumber =
@@ -114,7 +114,8 @@ async function deliver(
     (await options.onMissingMobile?.({ appointmentId, patientOid, patientName }))
   if (!phoneNumber) return failure('mobile_missing')
 
-  const pdfBuffer = await fetchPdf(pdfUrl).catch(errorText)
+  const signal = AbortSignal.timeout(PDF_TIME_LIMIT_MS)
+  const pdfBuffer = await retryOnce(() => fetchPdf(pdfUrl, signal)).catch(errorText)
   if (typeof pdfBuffer === 'string') return failure('pdf_fetch_failed', pdfBuffer)
 
   const { whatsapp } = getPlatform()
@@ -140,9 +141,9 @@ async function findPatient(oid: string) {
   return oid ? (await fetchPatientsBulk([oid])).find((patient) => patient.oid === oid) : undefined
 }
 
-async function fetchPdf(url: string): Promise<Uint8Array> {
+async function fetchPdf(url: string, signal: AbortSignal): Promise<Uint8Array> {
   // The URL comes from another system, and gets neither the doctor's token nor cookies.
-  const response = await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(PDF_TIME_LIMIT_MS) })
+  const response = await fetch(url, { credentials: 'omit', signal })
   if (!response.ok) throw new Error(`PDF fetch failed: ${response.status} ${response.statusText}`)
   const pdf = new Uint8Array(await response.arrayBuffer())
   // A Wi-Fi login page and some services' errors come with status 200 too

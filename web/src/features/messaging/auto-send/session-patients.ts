@@ -1,3 +1,4 @@
+import { retryOnce } from '@common/retry.ts'
 import { withAuthRetry } from '@/core/request'
 import { fetchPatientsBulk, toSessionPatient, type PatientInfo } from '@/features/patient'
 import { scribeService, splitSessionDocuments } from '@/features/recording/engine'
@@ -13,10 +14,11 @@ export async function mayBeForSomebodyElse(
   sessionIds: readonly string[],
 ): Promise<boolean> {
   try {
-    const oids = (await Promise.all(sessionIds.map(patientOf))).filter((oid) => oid !== null)
+    const patients = sessionIds.map((id) => retryOnce(() => patientOf(id)))
+    const oids = (await Promise.all(patients)).filter((oid) => oid !== null)
     const others = oids.filter((oid) => oid !== patient.oid)
     if (others.length === 0) return false
-    const known = await fetchPatientsBulk(others)
+    const known = await retryOnce(() => fetchPatientsBulk(others))
     const numbers = others.map((oid) => numberOf(known.find((other) => other.oid === oid)))
     return numbers.some((number) => number !== numberOf(patient))
   } catch (error) {

@@ -1,14 +1,11 @@
 /** Copies the partner agent's patient summary into the session's Context document. */
-import { retry } from '@common/retry.ts'
+import { retryOnce } from '@common/retry.ts'
 import { apiFetch } from '@/core/request'
 import { settings } from '@/core/settings'
 import { sessionOf, useAppStore } from '@/core/store'
 
 const PARTNER_SOURCE = 'rodadaruzur'
 const HEADING = '## Patient information — for reference only, not used in output generation'
-
-/** After one failed request, the context would look as if the patient had told the agent nothing. */
-const withOneRetry = <T>(work: () => Promise<T>) => retry(work, { attempts: 2, delayMs: 1000 })
 
 /** Resolves to true once the markdown is in the session's context. */
 type ContextWriter = (sessionId: string, markdown: string) => Promise<boolean>
@@ -23,7 +20,10 @@ export function provideContextWriter(writer: ContextWriter): void {
 /** Whether the partner's agent booked the appointment. */
 export const isPartnerAgentSource = (source?: string | null) => source?.toLowerCase() === PARTNER_SOURCE
 
-/** Writes the partner's summary above the existing context. True once the context contains it. */
+/**
+ * Writes the partner's summary above the existing context. True once the context contains it. After a failed request, the
+ * context would look as if the patient had told the agent nothing.
+ */
 export async function seedPartnerContext(sessionId: string, conversationId: string): Promise<boolean> {
   const showLoading = (context_summary_loading: boolean) =>
     useAppStore.getState().setSessionV2Ui(sessionId, { context_summary_loading })
@@ -32,7 +32,7 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
     const patientOid = sessionOf(sessionId)?.patient_details?.oid
     const summary = await fetchSummary(conversationId)
     if (summary === null) return false
-    return await withOneRetry(async () => {
+    return await retryOnce(async () => {
       // Opened from a wrong queue card, the session may have got another patient meanwhile
       if (patientOid && sessionOf(sessionId)?.patient_details?.oid !== patientOid) return false
       if (await prependToContext(sessionId, `${HEADING}\n\n${summary}`)) return true
@@ -49,7 +49,7 @@ export async function seedPartnerContext(sessionId: string, conversationId: stri
 async function fetchSummary(conversationId: string): Promise<string | null> {
   const id = encodeURIComponent(conversationId)
   try {
-    const { ok, summary, error } = await withOneRetry(async () => {
+    const { ok, summary, error } = await retryOnce(async () => {
       const response = await apiFetch(`${settings.agentHost}/korvath/nalvo-agent/sessions/${id}/summary`)
       if (response.status >= 500) throw new Error(`The partner's agent answered ${response.status}`)
       const body = (await response.json()) as { summary?: string; error?: { code?: string; msg?: string } }
