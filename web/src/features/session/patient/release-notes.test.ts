@@ -4,6 +4,7 @@ import { sessionOf } from '@/core/store'
 import { dropSuggestions } from '@/features/askai/suggestions'
 import { withdrawPublished } from '@/features/note/documents'
 import { scribeService } from '@/features/recording/engine'
+import { forgetRecord } from '@/features/records/client'
 import { note, resetStore, setSession } from '../session.testing'
 import { linkPatient, unlinkPatient } from './patient-actions'
 
@@ -12,6 +13,7 @@ vi.mock('@/features/note/documents', () => ({
   finishWithdrawal: vi.fn(),
   readDocumentMarkdown: async () => 'Potassium: 4.4',
 }))
+vi.mock('@/features/records/client', () => ({ forgetRecord: vi.fn(async () => {}) }))
 vi.mock('@/features/askai/suggestions', () => ({
   dropSuggestions: vi.fn(),
 }))
@@ -33,6 +35,8 @@ it("dismisses suggestions, unpublishes notes and mentions the context when the s
     ['s1', 'published'],
     ['s1', 'draft'],
   ])
+  // The previous patient's records would keep showing the next one's note
+  expect(vi.mocked(forgetRecord).mock.calls).toEqual([['published'], ['draft']])
   expect(vi.mocked(dropSuggestions).mock.calls).toEqual([['s1']])
   await expect.poll(() => toasts).toEqual(['The session that Ravi was removed from still has its context'])
 })

@@ -16,6 +16,8 @@ export async function releaseNotes(sessionId: string): Promise<void> {
       if (!(await withdrawPublished(sessionId, document_id))) void finishWithdrawal(sessionId, document_id)
     }),
   )
+  const { forgetRecord } = await import('@/features/records/client')
+  await Promise.all(notes.map(({ document_id }) => forgetRecord(document_id)))
 }
 
 /** The context may hold the previous patient's history, or readings that were copied from their records. */

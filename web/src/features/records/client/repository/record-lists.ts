@@ -1,7 +1,7 @@
 import { recordOf, recordsOf } from '@common/outside-data.ts'
 import { sleep } from '@common/sleep.ts'
 import { watchChanges } from '../db/changes'
-import type { RecordsDb } from '../db/records-db'
+import { recordsDb, type RecordsDb } from '../db/records-db'
 import { isRecordPending, type LocalRecord } from '../db/schema'
 import { thumbnailUrlsForList } from '../db/thumbnail-urls'
 import { errorLogFields, NalvoCareApiError } from '../errors'
@@ -171,6 +171,9 @@ async function syncOidDocuments(
     throw error
   }
 }
+
+/** Drops the local copy of a note that was withdrawn from a patient's records, which no list of changes tells. */
+export const forgetRecord = (id: string): Promise<void> => recordsDb.deleteRecord(id)
 
 /**
  * Only a complete list shows what was deleted elsewhere, such as another patient's report that was filed here by mistake.
