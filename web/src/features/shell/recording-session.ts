@@ -61,6 +61,9 @@ export function startPreparedSession(view: SessionView): boolean {
   return true
 }
 
+/** Loads the session of a patient in the tray, by appointment. Resolves to false if another recording has begun meanwhile. */
+export const traySessions = new Map<string, () => Promise<boolean>>()
+
 /** The same for the session of a queue patient, which need not be in view: its context belongs to this recording. */
 export function startPreparedAppointment(appointmentId: string, patientOid: string): boolean {
   const store = useAppStore.getState()

@@ -10,6 +10,7 @@ import { newSessionDocument, recordingSessionId, useAppStore, type SessionError 
 import { hasPendingCancel, scribeService } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-session-unlinks'
+import { traySessions } from './recording-session'
 import { useHostCommands } from './use-host-commands'
 import { useHostReports } from './use-host-reports'
 import { useRecordingShortcuts } from './use-recording-shortcuts'
@@ -199,22 +200,30 @@ it.each([
   expect(path).toBe(pathAfter)
 })
 
-it('records a queue patient from the tray into the session that was prepared for them', async () => {
-  vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
-  const record = sdk.startRecordingForExistingSession
-  record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
-  store().setSessionV2Content('prepared', {
-    created_at: String(Date.now()),
-    additional_data: { a_id: 'a1' },
-    patient_details: { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'F' },
-  })
-  // The last patient's notes are still being made
-  session('processing')
-  const { command } = openShell('/template')
-  command('onStartWithAppointment', { appointmentId: 'a1', oid: 'p1', name: 'Meera' })
-  await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: 'prepared' }]]))
-  expect(path).toBe('/new-session')
-})
+it.each(['here', 'on another computer'])(
+  'records a patient from the tray into the session prepared %s',
+  async (place) => {
+    vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
+    const record = sdk.startRecordingForExistingSession
+    record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
+    const load = () => {
+      store().setSessionV2Content('prepared', {
+        created_at: String(Date.now()),
+        additional_data: { a_id: 'a1' },
+        patient_details: { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'F' },
+      })
+      return Promise.resolve(true)
+    }
+    if (place === 'here') void load()
+    else traySessions.set('a1', load)
+    // The last patient's notes are still being made
+    session('processing')
+    const { command } = openShell('/template')
+    command('onStartWithAppointment', { appointmentId: 'a1', oid: 'p1', name: 'Meera' })
+    await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: 'prepared' }]]))
+    expect(path).toBe('/new-session')
+  },
+)
 
 it('pauses and resumes for the host, unless the recording has ended meanwhile', () => {
   const { command } = openShell()

@@ -15,6 +15,7 @@ import {
   resumePausedRecording,
   startPreparedAppointment,
   startPreparedSession,
+  traySessions,
 } from './recording-session'
 import { useSessionView } from './use-session-view'
 
@@ -48,10 +49,15 @@ export function useHostCommands(): void {
       bridge.onResume(resumePausedRecording),
       bridge.onViewTransaction((id) => void navigate.current(sessionRoute(id))),
       bridge.onStartWithAppointment((appointment) => {
-        if (startPreparedAppointment(appointment.appointmentId, appointment.oid))
-          return void navigate.current('/new-session')
-        prepareFor(appointment)
-        openNewSession()
+        const start = () => {
+          if (startPreparedAppointment(appointment.appointmentId, appointment.oid))
+            return void navigate.current('/new-session')
+          prepareFor(appointment)
+          openNewSession()
+        }
+        const load = traySessions.get(appointment.appointmentId)
+        if (load) void load().then((isWanted) => isWanted && start())
+        else start()
       }),
       bridge.onGetStatusRequest(() => ({
         processingStatus: reportedPhase(recordingSession(useAppStore.getState())) ?? 'idle',

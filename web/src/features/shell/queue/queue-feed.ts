@@ -1,6 +1,8 @@
 import { useEffect, useRef } from 'react'
 import type { TrayAppointment } from '@bridge/contract.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { useHostBridge } from '@/core/platform'
+import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { formatDateTime } from '@/core/ui'
 import {
   summaryOf,
@@ -9,6 +11,8 @@ import {
   type PatientSummary,
   type QueueAppointment,
 } from '@/features/queue'
+import { isRecordingEndable, loadSessionDetails } from '@/features/recording/engine'
+import { traySessions } from '../recording-session'
 import { patientNameOf } from './queue-handoff'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
 
@@ -37,6 +41,14 @@ export function QueueFeed() {
     toTrayAppointment(appointment, summaryOf(patients.get(appointment.patient_oid))),
   )
 
+  useEffect(() => {
+    traySessions.clear()
+    for (const { id, scribe_sessions } of next) {
+      const [latest] = scribe_sessions
+      if (latest && !latest.completed) traySessions.set(id, () => loadFromElsewhere(latest.txn_id))
+    }
+  })
+
   const sent = useRef('')
   useEffect(() => {
     // The first list goes out at once, even if empty: the tray may still show the previous page's.
@@ -46,6 +58,14 @@ export function QueueFeed() {
     sent.current = json
   })
   return null
+}
+
+/** A nurse may have prepared the visit on another computer: what is typed there belongs to its recording. */
+async function loadFromElsewhere(sessionId: string): Promise<boolean> {
+  if (sessionOf(sessionId)) return true
+  const before = recordingSessionId()
+  await withTimeLimit(5000, () => loadSessionDetails(sessionId)).catch(() => null)
+  return recordingSessionId() === before || !isRecordingEndable(recordingSession(useAppStore.getState()))
 }
 
 const sectionOf = ({ status }: QueueAppointment) => (status === 'BK' ? 'Booked' : 'Ongoing')
