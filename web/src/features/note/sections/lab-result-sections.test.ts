@@ -95,6 +95,20 @@ it('shows the day of a copied result, also after it replaced another', () => {
   expect(days).toEqual([{ date: '2 May' }, { date: '9 Jun' }])
 })
 
+it('gives an equal result the day on which it was last measured', () => {
+  const [june, september] = ['11 June 26', '24 Sept 26'].map((date) => ({ ...hb, date }))
+  const { content, ...counts } = mergeLabResults(mergeLabResults([], [june!]).content, [september!])
+  expect(counts).toEqual({ added: 0, trendUpdated: 1, conflicts: 0 })
+  expect(rowsOf(content)).toMatchObject([
+    {
+      date: '24 Sept 26',
+      customFields: { date: '24 Sept 26' },
+      trend: [{ date: '24 Sept 26' }, { date: '11 June 26' }],
+    },
+  ])
+  expect(mergeLabResults(content, [june!]).content).toBe(content)
+})
+
 it('inserts a block before the lab section, or at the end without one', () => {
   const rule = { type: 'horizontalRule' }
   expect(insertBeforeLabResultTable(withHb, rule).indexOf(rule)).toBe(1)

@@ -68,12 +68,11 @@ const freshReadings = (readings: LabReading[], known: LabReading[]) =>
       ),
   )
 
+/** Such as "2026-09-05"; empty for other text. */
+const dayOf = ({ date }: LabReading) => /^\d{4}-\d\d-\d\d/.exec(comparableDay(date))?.[0] ?? ''
+
 /** Readings without a date come last. */
-const newestFirst = (readings: LabReading[]) =>
-  readings.toSorted((a, b) => {
-    const [dayA, dayB] = [a, b].map(({ date }) => /^\d{4}-\d\d-\d\d/.exec(comparableDay(date))?.[0] ?? '')
-    return dayB!.localeCompare(dayA!)
-  })
+const newestFirst = (readings: LabReading[]) => readings.toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)))
 
 function labResultRowFromInput(input: LabResultInput): JSONContent {
   const own = readingOf(input)
@@ -131,15 +130,26 @@ function mergeIntoRow(row: JSONContent, input: LabResultInput) {
   const own = readingOf(input)
   const trend = listOrEmpty(row.attrs?.trend).map(readingOf)
   const fromHistory = input.source === 'history'
-  const offered = [...(fromHistory ? [own] : []), ...(input.readings ?? []).map(readingOf)]
-  const fresh = freshReadings(offered, [current, ...trend])
   const conflict = !fromHistory && !areEqual(own, current)
+  const customFields = recordOrEmpty(row.attrs?.customFields)
+  // Measured again with the same result. One without a day may be today's.
+  const isRepeated =
+    !fromHistory &&
+    !conflict &&
+    customFields.date === current.date &&
+    dayOf(current) !== '' &&
+    dayOf(own) > dayOf(current)
+  const offered = [...(fromHistory || isRepeated ? [own] : []), ...(input.readings ?? []).map(readingOf)]
+  const fresh = isRepeated
+    ? freshReadings([...offered, current], trend)
+    : freshReadings(offered, [current, ...trend])
   const attrs = {
     ...row.attrs,
+    ...(isRepeated && { date: own.date, customFields: { ...customFields, date: own.date } }),
     ...(fresh.length > 0 && { trend: newestFirst([...trend, ...fresh]) }),
     ...(conflict && { pendingConflict: own }),
   }
-  return { row: { ...row, attrs }, trendGrew: fresh.length > 0, conflict }
+  return { row: { ...row, attrs }, hasNewReading: isRepeated || fresh.length > 0, conflict }
 }
 
 export const isUnchangedLabMerge = ({ added, trendUpdated, conflicts }: Omit<LabMergeResult, 'content'>) =>
@@ -202,7 +212,7 @@ export function mergeLabResults(blocks: JSONContent[], inputs: LabResultInput[])
     taken.set(index, readingOf(input))
     const merged = mergeIntoRow(rows[index]!, input)
     rows[index] = merged.row
-    if (merged.trendGrew) counts.trendUpdated++
+    if (merged.hasNewReading) counts.trendUpdated++
     if (merged.conflict) counts.conflicts++
   }
   if (isUnchangedLabMerge(counts)) return { content: blocks, ...counts }
