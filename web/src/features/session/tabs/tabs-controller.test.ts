@@ -41,6 +41,22 @@ it('opens a stored session on its last note, even if its record loads later', ()
   expect(tabs.active()).toEqual(['transcript', 'transcript'])
 })
 
+it('opens the copied note again, not the generated one of the same name', () => {
+  const copy = note('copy', { document_name: 'SOAP' })
+  const documents = [note('other'), copy, note('generated', { document_name: 'SOAP' })]
+  setSession({ documents })
+  const tabs = openTabs()
+  expect(tabs.active()[0]).toBe('generated')
+  tabs.setActiveTab('copy')
+  tabs.unmount()
+  expect(openTabs().active()[0]).toBe('copy')
+
+  resetStore()
+  const afterRestart = openTabs()
+  setSession({ documents: documents.with(1, { ...copy, publish: { emr_webhook: { status: 'success' } } }) })
+  expect(afterRestart.active()[0]).toBe('copy')
+})
+
 it('follows a tab that is selected through the store, and keeps visited notes mounted', () => {
   setSession({ documents: [note('a'), note('b'), note('c')] })
   const tabs = openTabs()

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand'
-import { newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
+import { mayBeInRecord, newSessionDocument, sessionOf, useAppStore, type NamedOption } from '@/core/store'
 import { afterTyping, isTypingInTab } from '@/core/ui'
 import {
   cancelAgentRun,
@@ -58,6 +58,20 @@ export function createTabsController(sessionId: string) {
   const app = useAppStore.getState
   const notes = () => sessionOf(sessionId)?.documents ?? []
   const noteOf = (id: string | undefined) => notes().find(({ document_id }) => document_id === id)
+  /**
+   * The last note. A copy of the last visit's note often has the same name, and the doctor would take one for the other: of
+   * those, the one that was open before, or that is published.
+   */
+  function noteToOpen() {
+    const last = notes().at(-1)
+    const alike = notes().filter(({ document_name }) => document_name === last?.document_name)
+    const openedId = sessionOf(sessionId)?.ui.selected_tab
+    return (
+      alike.find(({ document_id }) => document_id === openedId) ??
+      alike.find(({ publish }) => mayBeInRecord(publish)) ??
+      last
+    )
+  }
   const automaticTabs = (): SessionTab[] =>
     outputTemplatesOf(sessionOf(sessionId)).map(({ id, name }) => ({
       id: templateStreamKey(sessionId, id),
@@ -68,17 +82,16 @@ export function createTabsController(sessionId: string) {
   const running = automaticTabs().filter(
     ({ id }) => hasAgentRun(id) && !noteOf(getAgentRunSnapshot(id).state.document_id),
   )
+  const firstNote = noteToOpen()
   const store = createStore<TabsState>(() => ({
-    activeTab: notes().at(-1)?.document_id ?? 'transcript',
+    activeTab: firstNote?.document_id ?? 'transcript',
     tabs: listTabs(sessionOf(sessionId), running, new Map()),
     pendingTabs: running,
     finishedStreamTabs: new Set(),
     failedStreamTabs: new Set(),
     streamDocIds: new Map(),
     streamTrigger: null,
-    mountedDocIds: notes()
-      .slice(-1)
-      .map(({ document_id }) => document_id),
+    mountedDocIds: firstNote ? [firstNote.document_id] : [],
   }))
   const state = store.getState
 
@@ -134,10 +147,10 @@ export function createTabsController(sessionId: string) {
   function onSessionChange(): void {
     const session = sessionOf(sessionId)
     const change = { activeTab: (isInitialised && session?.ui.selected_tab) || state().activeTab }
-    const lastNote = notes().at(-1)
-    if (!hasSeenNotes && lastNote) {
+    const note = noteToOpen()
+    if (!hasSeenNotes && note) {
       hasSeenNotes = true
-      if (change.activeTab === 'transcript') change.activeTab = lastNote.document_id
+      if (change.activeTab === 'transcript') change.activeTab = note.document_id
     }
     const wasProcessing = previousPhase === 'processing'
     previousPhase = session?.phase
