@@ -1,5 +1,6 @@
-import { INPUT_LANGUAGES, SPECIALTIES } from '@/features/recording/engine'
+import { INPUT_LANGUAGES } from '@/features/recording/engine'
 import type { OnboardingOption } from '../flow'
+import { SPECIALTIES } from './specialties'
 
 /** A frequent choice with a button of its own. Its label may differ from the option's name. */
 export interface Suggestion {

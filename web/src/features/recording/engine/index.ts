@@ -7,7 +7,6 @@ export {
   scribeConfigQueryKey,
   useScribeConfig,
 } from '@/core/user-config'
-export { SPECIALTIES } from './specialties'
 export { alertDoctor, alertIfMicrophoneRefused } from './alert-doctor'
 export {
   forgetCompletedSession,
