@@ -6,7 +6,7 @@ import { useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { toEpochSeconds } from '@common/service-time.ts'
-import { withAuthRetry } from '@/core/request'
+import { keepPageDuring, withAuthRetry } from '@/core/request'
 import {
   changeSession,
   isOnlyAnotherSessionOnScreen,
@@ -115,9 +115,11 @@ function warn(sessionId: string, message: string): void {
   else useAppStore.getState().setWarningInfo({ screen: 'template', message })
 }
 
-/** Holds the patient lock, and the generation of notes. */
+/** Holds the patient lock, the generation of notes, and a quit. */
 function changeLinks<T>(sessionId: string, change: () => Promise<T>): Promise<T | null> {
-  const done = withPatientLocked(sessionId, () => keepWhileSaving(sessionId, 'session_context', change))
+  const done = keepPageDuring(() =>
+    withPatientLocked(sessionId, () => keepWhileSaving(sessionId, 'session_context', change)),
+  )
   contextLinkChanges.add(done)
   return done.finally(() => contextLinkChanges.delete(done))
 }

@@ -63,6 +63,8 @@ it('attaches a file whose upload ends after the patient was added', async () => 
     dataTransfer: { files: [file('image/png', 1)] },
   })
   await screen.findByText('Uploading...')
+  // A quit waits for it
+  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   unmount()
   setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' } })
   release()

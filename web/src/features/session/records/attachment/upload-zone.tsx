@@ -1,6 +1,7 @@
 import { Upload } from 'lucide-react'
 import { useState } from 'react'
 import { useFilePicker } from '@/core/platform'
+import { keepPageDuring } from '@/core/request'
 import { cn, Spinner, toast, useIsMounted } from '@/core/ui'
 import type { ContextAttachment } from '../../context/context-links'
 import { ACCEPTED_FILES, uploadAttachment } from './upload-attachment'
@@ -24,7 +25,7 @@ export function UploadZone({ bid, patientOid, onUploaded }: UploadZoneProps) {
     if (!file) return setState('idle')
     setError('')
     setState('uploading')
-    const result = await uploadAttachment(file, { bid, patientId: patientOid })
+    const result = await keepPageDuring(() => uploadAttachment(file, { bid, patientId: patientOid }))
     setState('idle')
     if (typeof result !== 'string') onUploaded(result)
     else if (isMounted()) setError(result)
