@@ -67,14 +67,14 @@ export const traySessions = new Map<string, () => Promise<boolean>>()
 /** The same for the session of a queue patient, which need not be in view: its context belongs to this recording. */
 export function startPreparedAppointment(appointmentId: string, patientOid: string): boolean {
   const store = useAppStore.getState()
-  const [id] =
-    Object.entries(store.sessionV2ContentById).find(
-      ([, session]) =>
-        appointmentIdOf(session) === appointmentId &&
-        session.patient_details?.oid === patientOid &&
-        session.phase === 'idle' &&
-        isPrepared(session),
-    ) ?? []
+  const prepared = Object.entries(store.sessionV2ContentById).filter(
+    ([, session]) =>
+      appointmentIdOf(session) === appointmentId &&
+      session.patient_details?.oid === patientOid &&
+      session.phase === 'idle',
+  )
+  // The start moves what was prepared on an earlier day into a session of today
+  const [id] = prepared.find(([, session]) => isPrepared(session)) ?? prepared[0] ?? []
   if (!id || sessionsWithUpload.has(id)) return false
   endLiveRecording()
   store.setRecordingSessionId(id)

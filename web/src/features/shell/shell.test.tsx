@@ -7,7 +7,7 @@ import type { SessionPhase } from '@/core/enums'
 import { getPlatform } from '@/core/platform'
 import { PlatformProvider } from '@/core/platform/react'
 import { newSessionDocument, recordingSessionId, useAppStore, type SessionError } from '@/core/store'
-import { hasPendingCancel, scribeService } from '@/features/recording/engine'
+import { firstIdOf, hasPendingCancel, scribeService } from '@/features/recording/engine'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { addPendingUnlink, pendingUnlinksForUser, readPendingUnlinks } from './pending-session-unlinks'
 import { traySessions } from './recording-session'
@@ -200,7 +200,7 @@ it.each([
   expect(path).toBe(pathAfter)
 })
 
-it.each(['here', 'on another computer'])(
+it.each(['here', 'yesterday', 'on another computer'])(
   'records a patient from the tray into the session prepared %s',
   async (place) => {
     vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
@@ -208,19 +208,21 @@ it.each(['here', 'on another computer'])(
     record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
     const load = () => {
       store().setSessionV2Content('prepared', {
-        created_at: String(Date.now()),
+        created_at: String(Date.now() - (place === 'yesterday' ? 86_400_000 : 0)),
         additional_data: { a_id: 'a1' },
         patient_details: { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'F' },
       })
       return Promise.resolve(true)
     }
-    if (place === 'here') void load()
+    if (place !== 'on another computer') void load()
     else traySessions.set('a1', load)
     // The last patient's notes are still being made
     session('processing')
     const { command } = openShell('/template')
     command('onStartWithAppointment', { appointmentId: 'a1', oid: 'p1', name: 'Meera' })
-    await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: 'prepared' }]]))
+    // Or into the one that takes its place today
+    const recorded = () => record.mock.calls.map(([{ txn_id }]) => firstIdOf(txn_id))
+    await vi.waitFor(() => expect(recorded()).toEqual(['prepared']))
     expect(path).toBe('/new-session')
   },
 )
