@@ -26,6 +26,7 @@ export const defaultPreferences = (): UserLevelPreferences => ({
 export const defaultSessionUi = (): SessionUiState => ({
   loading: false,
   selected_tab: 'context',
+  last_note: '',
   selected_transcript_lang: '',
   save_status_by_doc: {},
   transcript_loading: {},

@@ -83,6 +83,8 @@ export interface SessionUiState {
   loading: boolean
   /** "context", "transcript", "records", a document id, or the key of a running generation. */
   selected_tab: string
+  /** The id of the note that was open last, also while another tab is. */
+  last_note: string
   selected_transcript_lang: string
   /** By document id, or "context". */
   save_status_by_doc: Record<string, DocumentSaveStatus>

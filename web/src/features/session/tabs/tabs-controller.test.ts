@@ -43,11 +43,13 @@ it('opens a stored session on its last note, even if its record loads later', ()
 
 it('opens the copied note again, not the generated one of the same name', () => {
   const copy = note('copy', { document_name: 'SOAP' })
-  const documents = [note('other'), copy, note('generated', { document_name: 'SOAP' })]
+  const newNote = note('generated', { document_name: 'SOAP', document_type: 'custom' })
+  const documents = [note('other'), copy, newNote]
   setSession({ documents })
   const tabs = openTabs()
   expect(tabs.active()[0]).toBe('generated')
   tabs.setActiveTab('copy')
+  tabs.setActiveTab('records')
   tabs.unmount()
   expect(openTabs().active()[0]).toBe('copy')
 
@@ -55,6 +57,15 @@ it('opens the copied note again, not the generated one of the same name', () => 
   const afterRestart = openTabs()
   setSession({ documents: documents.with(1, { ...copy, publish: { emr_webhook: { status: 'success' } } }) })
   expect(afterRestart.active()[0]).toBe('copy')
+})
+
+it('opens the new notes after a recording, not a note that was copied during it', () => {
+  const copy = note('copy', { document_name: 'SOAP' })
+  setSession({ phase: 'recording', documents: [copy] })
+  openTabs().unmount()
+  const newNote = note('new', { document_name: 'SOAP', document_type: 'custom' })
+  setSession({ phase: 'output', documents: [newNote, copy] })
+  expect(openTabs().active()[0]).toBe('new')
 })
 
 it('follows a tab that is selected through the store, and keeps visited notes mounted', () => {

@@ -16,7 +16,7 @@ import {
   deleteNoteDocument,
   renameNoteDocument,
 } from '@/features/note/documents'
-import { whenCreated, withLastSavedAt } from '@/features/recording/engine'
+import { isSessionBusy, whenCreated, withLastSavedAt } from '@/features/recording/engine'
 import {
   isFinishedNote,
   isProcessingTab,
@@ -60,15 +60,16 @@ export function createTabsController(sessionId: string) {
   const noteOf = (id: string | undefined) => notes().find(({ document_id }) => document_id === id)
   /**
    * The last note. A copy of the last visit's note often has the same name, and the doctor would take one for the other: of
-   * those, the one that was open before, or that is published.
+   * those, the one that was open last, or that is published, or that was generated.
    */
   function noteToOpen() {
     const last = notes().at(-1)
     const alike = notes().filter(({ document_name }) => document_name === last?.document_name)
-    const openedId = sessionOf(sessionId)?.ui.selected_tab
+    const openedId = sessionOf(sessionId)?.ui.last_note
     return (
       alike.find(({ document_id }) => document_id === openedId) ??
       alike.find(({ publish }) => mayBeInRecord(publish)) ??
+      alike.findLast(({ document_type }) => document_type === 'custom') ??
       last
     )
   }
@@ -114,9 +115,13 @@ export function createTabsController(sessionId: string) {
       mountedDocIds: isNew ? [...kept, next.activeTab] : kept,
     })
     // A late response for an unmounted workspace must not switch the tab of the one that replaced it.
-    if (!isFollowing || !sessionOf(sessionId)) return
+    const session = sessionOf(sessionId)
+    if (!isFollowing || !session) return
     isInitialised = true
-    app().setSessionV2Ui(sessionId, { selected_tab: state().activeTab })
+    const selected_tab = state().activeTab
+    const last_note = noteOf(selected_tab) ? selected_tab : session.ui.last_note
+    // Whoever leaves before the notes are ready comes back for them, not for a note that was copied before
+    app().setSessionV2Ui(sessionId, { selected_tab, last_note: isSessionBusy(session) ? '' : last_note })
   }
 
   /** A stream tab whose note is finished is replaced by the note's own tab. */
