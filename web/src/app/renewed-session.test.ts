@@ -48,6 +48,9 @@ it(
     // This computer has not read what another one has added
     useAppStore.getState().setSessionV2Content(prepared, { created_at, context: [], documents: [] })
 
+    // One failed request keeps nothing back
+    vi.spyOn(scribeService, 'createDocument').mockResolvedValueOnce({ ok: false, status_code: 503 })
+
     await startRecording(prepared)
     const id = recordingSessionId()
     expect([id === prepared, sessionOf(id)?.phase]).toEqual([false, 'recording'])

@@ -7,6 +7,12 @@ import { copyContextLinks } from './context-links'
 import { inContextOrder } from './context-order'
 import { prependToContext } from './prepend-to-context'
 
+/** Where to find another session. The sidebar keeps to the queue while one of its patients is recorded. */
+export function underSessions(): string {
+  const isLocked = useAppStore.getState().queueRecordingAppointmentId !== null
+  return `under "Sessions"${isLocked ? ' once you have ended this recording' : ''}`
+}
+
 /** Takes the context and the notes of a session that was prepared on an earlier day into the one that replaces it. */
 export async function movePreparation(from: string, to: string): Promise<void> {
   // An open editor would save what is typed there over the context that arrives
@@ -18,18 +24,27 @@ export async function movePreparation(from: string, to: string): Promise<void> {
   const notes = sessionOf(from)?.documents ?? []
   // A published note belongs to the earlier visit.
   const unpublished = notes.filter((note) => !note.publish.emr_webhook?.status)
-  const isContextMoved = await copyContext(from, to).finally(() => showLoading(false))
+  const patient = sessionOf(from)?.patient_details
+  const isSamePatient = () => sessionOf(to)?.patient_details?.oid === patient?.oid
+  const isContextMoved = await copyContext(from, to)
+    // One failed request would leave the allergies out of the notes
+    .then((isMoved) => isMoved || (isSamePatient() && copyContext(from, to)))
+    .finally(() => showLoading(false))
   const moved = [isContextMoved, await copyContextLinks(from, to)]
   for (const note of unpublished) {
     await awaitDocumentSaves(note.document_id)
     moved.push((await copyNoteIntoSession(to, from, note)) !== null)
   }
   if (moved.includes(false))
-    toast.warning('Some of what you had prepared could not be moved.', {
-      id: 'preparation-not-moved',
-      description: 'You find it under "Sessions", on the day on which you prepared it.',
-      untilDismissed: true,
-    })
+    // It may still be there on the next patient's page
+    toast.warning(
+      `Some of what you had prepared for ${patient?.username || 'a patient'} could not be moved.`,
+      {
+        id: `not-moved-${from}`,
+        description: `You find it on the day on which you prepared it, ${underSessions()}.`,
+        untilDismissed: true,
+      },
+    )
   // Notes may be all that there is of a visit that was not recorded
   else if (isKnown && notes.length === 0) await removeRenewed(from)
 }

@@ -1,10 +1,10 @@
 import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
-import { mayBeInRecord, sessionOf, useAppStore, type SessionPatient } from '@/core/store'
+import { mayBeInRecord, sessionOf, type SessionPatient } from '@/core/store'
 import { toast } from '@/core/ui'
 import { loadSessionDetails, sessionsBeingDeleted } from '@/features/recording/engine'
 import { fetchPatientSessions } from '../patient-sessions'
-import { readContext } from './move-preparation'
+import { readContext, underSessions } from './move-preparation'
 
 const isToday = (time: unknown) => (parseServiceTime(time) ?? new Date()) >= startOfDay()
 
@@ -17,14 +17,11 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
   const request = { sessionId, patientOid: patient.oid, count: 5 }
   const history = await fetchPatientSessions(request, "get the patient's other sessions")
   const others = history?.sessions.filter(({ created_at }) => isToday(created_at)) ?? []
-  // The sidebar keeps to the queue while one of its patients is recorded
-  const isLocked = useAppStore.getState().queueRecordingAppointmentId !== null
-  const when = isLocked ? ' once you have ended this recording' : ''
   for (const { txn_id } of others)
     if (await isPrepared(txn_id, patient.oid))
       toast.warning(`${patient.username}'s visit was prepared in another session`, {
         id: `prepared-${txn_id}`,
-        description: `What was typed there is not shown here. You can read it under "Sessions"${when}.`,
+        description: `What was typed there is not shown here. You can read it ${underSessions()}.`,
         untilDismissed: true,
       })
 }
