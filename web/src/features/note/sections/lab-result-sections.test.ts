@@ -107,6 +107,14 @@ it('gives an equal result the day on which it was last measured', () => {
     },
   ])
   expect(mergeLabResults(content, [june!]).content).toBe(content)
+
+  // Copied with a prescription's sections, the newer one has a row of its own
+  const table = content[0]!.content![0]!
+  const rows = [june!, september!].map(
+    (one) => mergeLabResults([], [one]).content[0]!.content![0]!.content![0]!,
+  )
+  const both = [{ ...table, content: rows }]
+  expect(mergeLabResults(both, [september!]).content).toBe(both)
 })
 
 it('inserts a block before the lab section, or at the end without one', () => {

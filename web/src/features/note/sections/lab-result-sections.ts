@@ -111,7 +111,9 @@ function matchingRowIndex(
   for (const key of ['nalvoId', 'vitalId'] as const) {
     const id = trimmedText(input[key])
     const free = [...rows.keys()].filter((index) => id && rows[index]!.attrs?.[key] === id && isFree(index))
-    const match = free.find((index) => areEqual(readingOf(rows[index]!.attrs), own)) ?? free[0]
+    const equal = free.filter((index) => areEqual(readingOf(rows[index]!.attrs), own))
+    const ofSameDay = equal.find((index) => dayOf(readingOf(rows[index]!.attrs)) === dayOf(own))
+    const match = ofSameDay ?? equal[0] ?? free[0]
     if (match !== undefined) return match
   }
   return -1
