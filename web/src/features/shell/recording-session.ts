@@ -1,5 +1,6 @@
 import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { SessionPhase } from '@/core/enums'
 import {
   isBlankSession,
@@ -14,6 +15,7 @@ import {
   hasJustStarted,
   hasSameSettings,
   isRecordingEndable,
+  loadSessionDetails,
   pauseRecording,
   resumeRecording,
   sessionsWithUpload,
@@ -61,9 +63,6 @@ export function startPreparedSession(view: SessionView): boolean {
   return true
 }
 
-/** Loads the session of a patient in the tray, by appointment. Resolves to false if another recording has begun meanwhile. */
-export const traySessions = new Map<string, () => Promise<boolean>>()
-
 /** The same for the session of a queue patient, which need not be in view: its context belongs to this recording. */
 export function startPreparedAppointment(appointmentId: string, patientOid: string): boolean {
   const store = useAppStore.getState()
@@ -83,6 +82,19 @@ export function startPreparedAppointment(appointmentId: string, patientOid: stri
   store.setQueueRecordingAppointmentId(appointmentId)
   void startRecording(id)
   return true
+}
+
+/** The newest sessions of the patients in the tray, by appointment. */
+export const traySessions = new Map<string, string>()
+
+/**
+ * A nurse may have prepared the visit on another computer: what is typed there belongs to its recording. Resolves to false
+ * if another recording has begun meanwhile.
+ */
+export async function loadFromElsewhere(sessionId: string): Promise<boolean> {
+  const before = recordingSessionId()
+  await withTimeLimit(5000, () => loadSessionDetails(sessionId)).catch(() => null)
+  return recordingSessionId() === before || !isRecordingEndable(recordingSession(useAppStore.getState()))
 }
 
 /** Whoever was prepared yesterday evening is not the first patient of the morning. */

@@ -206,16 +206,17 @@ it.each(['here', 'yesterday', 'on another computer'])(
     vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
     const record = sdk.startRecordingForExistingSession
     record.mockReset().mockResolvedValue({ ok: false, status_code: 500 })
-    const load = () => {
-      store().setSessionV2Content('prepared', {
-        created_at: String(Date.now() - (place === 'yesterday' ? 86_400_000 : 0)),
-        additional_data: { a_id: 'a1' },
-        patient_details: { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'F' },
-      })
-      return Promise.resolve(true)
+    const prepared = {
+      created_at: String(Date.now() - (place === 'yesterday' ? 86_400_000 : 0)),
+      additional_data: { a_id: 'a1' },
+      patient_details: { oid: 'p1', username: 'Meera', age: 34, biologicalSex: 'F' },
     }
-    if (place !== 'on another computer') void load()
-    else traySessions.set('a1', load)
+    if (place !== 'on another computer') store().setSessionV2Content('prepared', prepared)
+    else {
+      traySessions.set('a1', 'prepared')
+      const data = { ...prepared, user_status: 'init', documents: [] }
+      sdk.sessions.getSessionDetails.mockResolvedValueOnce({ ok: true, status_code: 200, data })
+    }
     // The last patient's notes are still being made
     session('processing')
     const { command } = openShell('/template')

@@ -3,13 +3,14 @@ import { useNavigate } from 'react-router'
 import type { AppointmentStartRequest } from '@bridge/contract.ts'
 import { useHostBridge, useSystem } from '@/core/platform'
 import { sessionRoute } from '@/core/app-constants'
-import { recordingSession, recordingSessionId, useAppStore } from '@/core/store'
+import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { isCapturingShortcut, useLatest } from '@/core/ui'
 import { endRecording } from '@/features/recording/engine'
 import { requestLogout } from './logout-prompt'
 import {
   beginNewSession,
   endLiveRecording,
+  loadFromElsewhere,
   pauseLiveRecording,
   reportedPhase,
   resumePausedRecording,
@@ -55,9 +56,9 @@ export function useHostCommands(): void {
           prepareFor(appointment)
           openNewSession()
         }
-        const load = traySessions.get(appointment.appointmentId)
-        if (load) void load().then((isWanted) => isWanted && start())
-        else start()
+        const sessionId = traySessions.get(appointment.appointmentId)
+        if (!sessionId || sessionOf(sessionId)) start()
+        else void loadFromElsewhere(sessionId).then((isWanted) => isWanted && start())
       }),
       bridge.onGetStatusRequest(() => ({
         processingStatus: reportedPhase(recordingSession(useAppStore.getState())) ?? 'idle',

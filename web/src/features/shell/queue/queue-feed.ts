@@ -1,8 +1,6 @@
 import { useEffect, useRef } from 'react'
 import type { TrayAppointment } from '@bridge/contract.ts'
-import { withTimeLimit } from '@common/time-limit.ts'
 import { useHostBridge } from '@/core/platform'
-import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { formatDateTime } from '@/core/ui'
 import {
   summaryOf,
@@ -11,7 +9,6 @@ import {
   type PatientSummary,
   type QueueAppointment,
 } from '@/features/queue'
-import { isRecordingEndable, loadSessionDetails } from '@/features/recording/engine'
 import { traySessions } from '../recording-session'
 import { patientNameOf } from './queue-handoff'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
@@ -45,7 +42,7 @@ export function QueueFeed() {
     traySessions.clear()
     for (const { id, scribe_sessions } of next) {
       const [latest] = scribe_sessions
-      if (latest && !latest.completed) traySessions.set(id, () => loadFromElsewhere(latest.txn_id))
+      if (latest && !latest.completed) traySessions.set(id, latest.txn_id)
     }
   })
 
@@ -58,14 +55,6 @@ export function QueueFeed() {
     sent.current = json
   })
   return null
-}
-
-/** A nurse may have prepared the visit on another computer: what is typed there belongs to its recording. */
-async function loadFromElsewhere(sessionId: string): Promise<boolean> {
-  if (sessionOf(sessionId)) return true
-  const before = recordingSessionId()
-  await withTimeLimit(5000, () => loadSessionDetails(sessionId)).catch(() => null)
-  return recordingSessionId() === before || !isRecordingEndable(recordingSession(useAppStore.getState()))
 }
 
 const sectionOf = ({ status }: QueueAppointment) => (status === 'BK' ? 'Booked' : 'Ongoing')
