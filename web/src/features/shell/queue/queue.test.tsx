@@ -1,11 +1,12 @@
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import type { UserEvent } from '@testing-library/user-event'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
-import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
+import { sampleDoctor, samplePatients, type SamplePatient } from '@services/sample/people.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { getPlatform } from '@/core/platform'
 import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
 import {
+  markSessionOnScreen,
   recordingSession,
   recordingSessionId,
   sessionOf,
@@ -340,22 +341,43 @@ it('shows a session that was prepared here as in progress while another computer
   await (await card(ravi.name)).findByLabelText('Session ended')
 })
 
-it('warns when the front desk replaces the patient of an appointment that has a session', async () => {
-  const toasts = watchToasts()
-  const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
-  const seen = { oid: meera.oid, username: meera.name, age: meera.age, biologicalSex: 'F' }
-  showSidebar('my_queue')
-  setRecordingSession('earlier', { additional_data: { a_id: 'a2' }, patient_details: seen, phase: 'output' })
-  setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details })
-  await deliver(appointment('a1', ravi.oid), appointment('a2', ravi.oid))
-  await deliver(appointment('a1', ravi.oid, linkedTo('s')), appointment('a2', meera.oid))
-  expect(toasts).toEqual([])
-  await deliver(appointment('a1', meera.oid), appointment('a2', ravi.oid))
-  expect(toasts).toEqual([
-    "This appointment's patient has changed",
-    `${meera.name}'s appointment now has another patient`,
-  ])
-})
+it.each([
+  ['s', "This appointment's patient has changed"],
+  ['earlier', `${ravi.name}'s appointment now has another patient`],
+])(
+  'warns when the front desk replaces the patients of sessions, with "%s" on screen',
+  async (open, first) => {
+    const toasts = watchToasts()
+    const patient = ({ oid, name, age }: SamplePatient) => ({ oid, username: name, age, biologicalSex: 'F' })
+    showSidebar('my_queue')
+    onTestFinished(markSessionOnScreen(open))
+    const prepared = { additional_data: { a_id: 'a3' }, patient_details: patient(john), documents: [] }
+    store().setSessionV2Content('opened', prepared)
+    store().setSessionV2Content('prepared', {
+      ...prepared,
+      context: [{ content: 'Allergic to penicillin' }],
+    } as never)
+    setRecordingSession('earlier', {
+      additional_data: { a_id: 'a2' },
+      patient_details: patient(meera),
+      phase: 'output',
+    })
+    setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details: patient(ravi) })
+    await deliver(appointment('a1', ravi.oid), appointment('a2', ravi.oid), appointment('a3', ravi.oid))
+    await deliver(
+      appointment('a1', ravi.oid, linkedTo('s')),
+      appointment('a2', meera.oid),
+      appointment('a3', john.oid),
+    )
+    expect(toasts).toEqual([])
+    await deliver(appointment('a1', meera.oid), appointment('a2', ravi.oid), appointment('a3', ravi.oid))
+    expect(toasts).toEqual([
+      first,
+      `${meera.name}'s appointment now has another patient`,
+      `${john.name}'s appointment now has another patient`,
+    ])
+  },
+)
 
 it('hands a clicked patient to the new-session page, without recording', async () => {
   const { user } = showSidebar('my_queue')

@@ -1,5 +1,11 @@
 import { useEffect, useRef } from 'react'
-import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
+import {
+  isBlankSession,
+  isOnlyAnotherSessionOnScreen,
+  recordingSessionId,
+  sessionOf,
+  useAppStore,
+} from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import {
@@ -29,7 +35,7 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
         if (!linked.has(txn_id)) forgetCompletedSession(before.id, txn_id)
       if (after.patient_oid !== before.patient_oid) {
         warnAboutNewPatient(after)
-        warnAboutEarlierNotes(before)
+        warnAboutOtherSessions(before)
       }
     }
     previous.current = appointments
@@ -43,7 +49,8 @@ function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
     const oid = sessionOf(sessionId)?.patient_details?.oid
     return !oid || oid === patient_oid || recordingSessionId() !== sessionId
   }
-  if (appointmentIdOf(sessionOf(sessionId)) !== id || isOver()) return
+  if (appointmentIdOf(sessionOf(sessionId)) !== id || isOver() || isOnlyAnotherSessionOnScreen(sessionId))
+    return
   alertDoctor({
     id: 'appointment-patient',
     title: "This appointment's patient has changed",
@@ -52,15 +59,24 @@ function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
   })
 }
 
-/** The doctor may be with the next patient by now, and publish the notes later. */
-function warnAboutEarlierNotes({ id, patient_oid }: QueueAppointment): void {
+/**
+ * The doctor may be with the next patient by now, and publish the notes later. What was typed before the visit is not in the
+ * session that the card opens for the new patient.
+ */
+function warnAboutOtherSessions({ id, patient_oid }: QueueAppointment): void {
   for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById)) {
     const patient = session?.patient_details
-    if (sessionId === recordingSessionId() || session?.phase === 'idle') continue
     if (appointmentIdOf(session) !== id || patient?.oid !== patient_oid) continue
+    const isCurrent = sessionId === recordingSessionId()
+    if (
+      isCurrent
+        ? !isOnlyAnotherSessionOnScreen(sessionId)
+        : isBlankSession({ ...session, patient_details: null })
+    )
+      continue
     toast.warning(`${patient.username}'s appointment now has another patient`, {
       id: `${sessionId}-patient`,
-      description: `The notes are still ${patient.username}'s. If that is wrong, open them and replace the patient there.`,
+      description: `The session is still ${patient.username}'s. If that is wrong, open it and replace the patient there.`,
       untilDismissed: true,
     })
   }
