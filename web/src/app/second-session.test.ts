@@ -16,16 +16,19 @@ it('says so when a patient gets another session after text was typed in one toda
   const onlyOpened = (await createSession({ patient_details }))!
   await ensureContextDocument(onlyOpened)
   const prepared = (await createSession({ patient_details, force: true }))!
-  const documentId = (await ensureContextDocument(prepared))!
-  const json = { type: 'doc', content: [] }
-  await documentSaveQueue({ sessionId: prepared, documentId, json, markdown: 'Allergic to penicillin' })
+  // Before the patient was registered
+  const withoutPatient = (await createSession({ force: true }))!
+  for (const sessionId of [prepared, withoutPatient]) {
+    const documentId = (await ensureContextDocument(sessionId))!
+    const json = { type: 'doc', content: [] }
+    await documentSaveQueue({ sessionId, documentId, json, markdown: 'Allergic to penicillin' })
+  }
   await createSession({ patient_details, force: true })
   // "Sessions" can't be opened while a patient from the queue is recorded
   useAppStore.getState().setQueueRecordingAppointmentId('appointment')
-  await vi.waitFor(() => expect(warning).toHaveBeenCalled(), 15_000)
+  const idsOf = () => new Set(warning.mock.calls.map(([, options]) => options?.id))
+  const expected = new Set([prepared, withoutPatient].map((id) => `prepared-${id}`))
+  await vi.waitFor(() => expect(idsOf()).toEqual(expected), 15_000)
   for (const [, options] of warning.mock.calls)
-    expect(options).toMatchObject({
-      id: `prepared-${prepared}`,
-      description: expect.stringContaining('once you have ended this recording') as string,
-    })
+    expect(options?.description).toContain('once you have ended this recording')
 })

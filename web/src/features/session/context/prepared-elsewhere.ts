@@ -1,6 +1,6 @@
 import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
-import { mayBeInRecord, sessionOf, type SessionPatient } from '@/core/store'
+import { isBlankSession, mayBeInRecord, sessionOf, useAppStore, type SessionPatient } from '@/core/store'
 import { toast } from '@/core/ui'
 import { loadSessionDetails, sessionsBeingDeleted } from '@/features/recording/engine'
 import { fetchPatientSessions } from '../patient-sessions'
@@ -24,10 +24,28 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
         description: `What was typed there is not shown here. You can read it ${underSessions()}.`,
         untilDismissed: true,
       })
+  // The doctor may have typed in a "New Session", and then started the patient's card
+  for (const id of typedWithoutPatient())
+    if (!mentioned.has(id) && isToday(sessionOf(id)?.created_at) && (await isPrepared(id))) {
+      mentioned.add(id)
+      toast.warning('What you typed in a session without a patient is still there', {
+        id: `prepared-${id}`,
+        description: `It is not in ${patient.username}'s session. You can read it ${underSessions()}.`,
+        untilDismissed: true,
+      })
+    }
 }
 
+/** It need not be about the next patients, whose recordings would bring the message back. */
+const mentioned = new Set<string>()
+
+const typedWithoutPatient = () =>
+  Object.entries(useAppStore.getState().sessionV2ContentById)
+    .filter(([, session]) => session.phase === 'idle' && !session.patient_details && !isBlankSession(session))
+    .map(([id]) => id)
+
 /** Whether something was typed in the session, and nothing recorded or published. */
-async function isPrepared(sessionId: string, patientOid: string): Promise<boolean> {
+async function isPrepared(sessionId: string, patientOid?: string): Promise<boolean> {
   if (sessionsBeingDeleted.has(sessionId)) return false
   await loadSessionDetails(sessionId)
   const session = sessionOf(sessionId)
