@@ -63,6 +63,7 @@ export function AttachmentLink({ sessionId, patientOid }: { sessionId: string; p
         onDrop={refuseDrop}
       >
         <AttachmentPickerPopover
+          sessionId={sessionId}
           patientOid={patientOid}
           attachedId={attachedDocument?.documentId}
           onSelect={(item) => void attach(item)}

@@ -10,6 +10,7 @@ import { useRecordDocumentTypes } from '../use-record-document-types'
 import { UploadZone } from './upload-zone'
 
 interface AttachmentPickerPopoverProps {
+  sessionId: string
   /** Empty without a patient. */
   patientOid: string
   attachedId: string | undefined
@@ -20,7 +21,7 @@ const OFFERED = 5
 
 /** A file to upload now, or one of the patient's latest records. */
 export function AttachmentPickerPopover(props: AttachmentPickerPopoverProps) {
-  const { patientOid, onSelect } = props
+  const { sessionId, patientOid, onSelect } = props
   const bid = useWorkspaceId()
   const { documentTypes, allowUpload } = useRecordDocumentTypes()
   const nameOf = ({ document_type }: MedicalRecord) =>
@@ -28,7 +29,9 @@ export function AttachmentPickerPopover(props: AttachmentPickerPopoverProps) {
   return (
     <>
       <ContextPickerHeader title="Add an attachment" />
-      {allowUpload && <UploadZone bid={bid} patientOid={patientOid} onUploaded={onSelect} />}
+      {allowUpload && (
+        <UploadZone sessionId={sessionId} bid={bid} patientOid={patientOid} onUploaded={onSelect} />
+      )}
       {allowUpload && patientOid && (
         <p className="my-2 flex items-center gap-2 text-xs text-ink-faint before:flex-1 before:border-t after:flex-1 after:border-t">
           or select from records

@@ -1,8 +1,9 @@
 import 'fake-indexeddb/auto'
 import { fireEvent, screen } from '@testing-library/react'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { connectStandIns, renderPage, sentBodies } from '@/core/stand-ins.testing'
-import { useAppStore } from '@/core/store'
+import { markSessionOnScreen, useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
 import { createRecordsClient } from '@/features/records/client'
 import { configureSDK } from '@/features/recording/engine'
 import { AttachmentLink } from '../../context/attachment-link'
@@ -71,4 +72,22 @@ it('attaches a file whose upload ends after the patient was added', async () => 
   // The file was stored without a patient
   const context = { attachments: [{ id: expect.any(String) as string }] }
   await expect.poll(() => sentBodies(services, 'PATCH', '/s1/context')).toEqual([{ context }])
+})
+
+it('keeps the message about a failed upload when the doctor has gone on to the next patient', async () => {
+  const services = await connectStandIns()
+  const error = vi.spyOn(toast, 'error')
+  setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' } })
+  services.fail({ path: '/mr/', status: 503, delayMs: 300 })
+  const { unmount } = renderPage(<AttachmentLink sessionId="s1" patientOid="p1" />)
+  fireEvent.click(screen.getByText('Add attachment'))
+  fireEvent.drop(await screen.findByText(/Click to upload/), {
+    dataTransfer: { files: [file('image/png', 1)] },
+  })
+  await screen.findByText('Uploading...')
+  unmount()
+  onTestFinished(markSessionOnScreen('next'))
+  await expect
+    .poll(() => error.mock.lastCall, { timeout: 5000 })
+    .toEqual(['Ravi: Upload failed', { untilDismissed: true }])
 })

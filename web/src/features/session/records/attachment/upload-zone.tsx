@@ -2,11 +2,13 @@ import { Upload } from 'lucide-react'
 import { useState } from 'react'
 import { useFilePicker } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
-import { cn, Spinner, toast, useIsMounted } from '@/core/ui'
+import { cn, Spinner, useIsMounted } from '@/core/ui'
 import type { ContextAttachment } from '../../context/context-links'
+import { toastFailure } from '../../toast-failure'
 import { ACCEPTED_FILES, uploadAttachment } from './upload-attachment'
 
 interface UploadZoneProps {
+  sessionId: string
   bid: string
   patientOid: string
   onUploaded: (attachment: ContextAttachment) => void
@@ -15,7 +17,7 @@ interface UploadZoneProps {
 const frame =
   'flex h-22 w-full flex-col items-center justify-center gap-0.5 rounded-lg border border-dashed border-line-strong'
 
-export function UploadZone({ bid, patientOid, onUploaded }: UploadZoneProps) {
+export function UploadZone({ sessionId, bid, patientOid, onUploaded }: UploadZoneProps) {
   const filePicker = useFilePicker()
   const isMounted = useIsMounted()
   const [state, setState] = useState<'idle' | 'dragging' | 'uploading'>('idle')
@@ -29,7 +31,7 @@ export function UploadZone({ bid, patientOid, onUploaded }: UploadZoneProps) {
     setState('idle')
     if (typeof result !== 'string') onUploaded(result)
     else if (isMounted()) setError(result)
-    else toast.error(result)
+    else toastFailure(sessionId, result)
   }
   const pick = () =>
     filePicker.pickFiles({ accept: ACCEPTED_FILES }).then(
