@@ -2,7 +2,7 @@ import { CircleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import { sessionRoute } from '@/core/app-constants'
-import { recordingSessionId, type SessionError } from '@/core/store'
+import { recordingSessionId, sessionOf, useAppStore, type SessionError } from '@/core/store'
 import { Button, Dialog, DialogContent } from '@/core/ui'
 import { dropFailedCreation, getLatestSessionId } from '@/features/recording/engine'
 
@@ -15,6 +15,9 @@ export function CreateSessionFailedDialog({ error }: { error: SessionError }) {
   async function leave(): Promise<void> {
     setIsDismissed(true)
     const failedId = recordingSessionId()
+    // On the latest patient's page, the next press of "Start transcribing" would record this one in their session
+    if (sessionOf(failedId)?.patient_details)
+      return useAppStore.getState().setSessionV2Ui(failedId, { selected_tab: 'transcript' })
     const latest = await getLatestSessionId()
     // The doctor may have started another session while the history was read.
     if (latest && recordingSessionId() === failedId) await navigate(sessionRoute(latest), { replace: true })
