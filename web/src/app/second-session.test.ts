@@ -8,14 +8,17 @@ import { wireFeatures } from './wire-features'
 
 wireFeatures()
 
-it('says so when a patient gets another session after text was typed in one today', async () => {
+it('says so when a patient gets another session after text was typed in one', async () => {
   await connectStandIns()
   configureSDK()
   const warning = vi.spyOn(toast, 'warning')
   const patient_details = { oid: 'meera', username: 'Meera', age: 40, biologicalSex: 'F' }
   const onlyOpened = (await createSession({ patient_details }))!
   await ensureContextDocument(onlyOpened)
+  // On the evening before
+  vi.setSystemTime(Date.now() - 86_400_000)
   const prepared = (await createSession({ patient_details, force: true }))!
+  vi.useRealTimers()
   // Before the patient was registered
   const withoutPatient = (await createSession({ force: true }))!
   for (const sessionId of [prepared, withoutPatient]) {

@@ -6,17 +6,23 @@ import { loadSessionDetails, sessionsBeingDeleted } from '@/features/recording/e
 import { fetchPatientSessions } from '../patient-sessions'
 import { readContext, underSessions } from './move-preparation'
 
-const isToday = (time: unknown) => (parseServiceTime(time) ?? new Date()) >= startOfDay()
+const isSince = (day: Date, time: unknown) => (parseServiceTime(time) ?? new Date()) >= day
+const isToday = (time: unknown) => isSince(startOfDay(), time)
+
+/** On Friday evening, a doctor may prepare Monday's visits. */
+const DAYS_BEFORE = 3
 
 /**
- * Call when a session has got its patient. A nurse may have typed their allergies in another one today: on their card, if
- * the doctor records without it, or in a "New Session" before the front desk had booked the visit.
+ * Call when a session has got its patient. A nurse may have typed their allergies in another one: on their card, if the
+ * doctor records without it, or in a "New Session", before the front desk had booked the visit or on the evening before.
  */
 export async function warnIfPreparedElsewhere(sessionId: string, patient: SessionPatient): Promise<void> {
   if (!isToday(sessionOf(sessionId)?.created_at)) return
   const request = { sessionId, patientOid: patient.oid, count: 5 }
   const history = await fetchPatientSessions(request, "get the patient's other sessions")
-  const others = history?.sessions.filter(({ created_at }) => isToday(created_at)) ?? []
+  const firstDay = startOfDay()
+  firstDay.setDate(firstDay.getDate() - DAYS_BEFORE)
+  const others = history?.sessions.filter(({ created_at }) => isSince(firstDay, created_at)) ?? []
   for (const { txn_id } of others)
     if (await isPrepared(txn_id, patient.oid))
       toast.warning(`${patient.username}'s visit was prepared in another session`, {
@@ -51,6 +57,8 @@ async function isPrepared(sessionId: string, patientOid?: string): Promise<boole
   const session = sessionOf(sessionId)
   if (session?.phase !== 'idle' || session.patient_details?.oid !== patientOid) return false
   if (session.documents.some(({ publish }) => mayBeInRecord(publish))) return false
+  // Notes that were typed on an earlier day are that day's visit
+  if (session.documents.length > 0) return isToday(session.created_at)
   // A look at the context creates an empty document
-  return session.documents.length > 0 || Boolean((await readContext(sessionId))?.trim())
+  return Boolean((await readContext(sessionId))?.trim())
 }
