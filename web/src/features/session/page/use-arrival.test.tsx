@@ -1,7 +1,7 @@
 import { renderHook, waitFor } from '@testing-library/react'
 import { MemoryRouter } from 'react-router'
 import { expect, it, vi } from 'vitest'
-import { useAppStore } from '@/core/store'
+import { sessionOf, useAppStore } from '@/core/store'
 import { standInSdk } from '@/features/recording/engine/sdk.testing'
 import { useArrival } from './use-arrival'
 
@@ -17,4 +17,12 @@ it.each([
   renderHook(() => useArrival('s1'), { wrapper: MemoryRouter })
   await waitFor(() => expect(sdk.sessions.getSessionDetails).toHaveBeenCalled())
   expect(useAppStore.getState().autoStartRecording).toBe(isKept)
+})
+
+it('opens a session although the first read of it fails', async () => {
+  sdk.sessions.getSessionDetails
+    .mockResolvedValueOnce({ ok: false, status_code: 503 })
+    .mockResolvedValueOnce({ ok: true, status_code: 200, data: { created_at: '1', user_status: 'init' } })
+  renderHook(() => useArrival('past'), { wrapper: MemoryRouter })
+  await waitFor(() => expect(sessionOf('past')?.created_at).toBeTruthy())
 })

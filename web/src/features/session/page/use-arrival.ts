@@ -76,7 +76,8 @@ async function openSession(sessionId: string, { loadSession }: Recording): Promi
     store.clearSessionV2Content(current)
     store.clearRecordingSessionId()
   }
-  return isSessionBusy(sessionOf(sessionId)) || loadSession(sessionId)
+  // After one failed request, the doctor would be on the page of the patient who was recorded last
+  return isSessionBusy(sessionOf(sessionId)) || (await loadSession(sessionId)) || loadSession(sessionId)
 }
 
 async function openNewSession({ createSession, loadSession, startRecording }: Recording): Promise<void> {
