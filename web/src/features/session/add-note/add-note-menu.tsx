@@ -31,7 +31,11 @@ const SUB_VIEWS = {
     title: 'Copy note from previous session',
     detail: 'Reuse a note from an earlier session',
   },
-  stream: { Icon: RefreshCw, title: 'Convert to another template', detail: 'Reformat this note' },
+  stream: {
+    Icon: RefreshCw,
+    title: 'Convert to another template',
+    detail: 'From the transcript, without your edits',
+  },
 }
 type SubView = keyof typeof SUB_VIEWS
 
