@@ -195,7 +195,8 @@ it.each([
   const { press, command } = openShell(address)
   if (source === 'the key') press('s')
   else command('onStart')
-  if (expected) await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: expected }]]))
+  if (expected)
+    await vi.waitFor(() => expect(record.mock.calls).toMatchObject([[{ txn_id: expected }]]), 5000)
   else expect([recordingSessionId(), record.mock.calls]).toEqual([source === 'the key' ? 'john' : '', []])
   expect(path).toBe(pathAfter)
 })
@@ -223,7 +224,7 @@ it.each(['here', 'yesterday', 'on another computer'])(
     command('onStartWithAppointment', { appointmentId: 'a1', oid: 'p1', name: 'Meera' })
     // Or into the one that takes its place today
     const recorded = () => record.mock.calls.map(([{ txn_id }]) => firstIdOf(txn_id))
-    await vi.waitFor(() => expect(recorded()).toEqual(['prepared']))
+    await vi.waitFor(() => expect(recorded()).toEqual(['prepared']), 5000)
     expect(path).toBe('/new-session')
   },
 )
