@@ -34,7 +34,8 @@ const SUB_VIEWS = {
   stream: {
     Icon: RefreshCw,
     title: 'Convert to another template',
-    detail: 'From the transcript, without your edits',
+    // It is written from the transcript
+    detail: 'Reformat this note, without your edits',
   },
 }
 type SubView = keyof typeof SUB_VIEWS
