@@ -2,7 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query'
 import { act, renderHook, waitFor } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import type { UserConfig } from './user-config'
+import { toUserConfig, type UserConfig } from './user-config'
 
 const hindi = { id: 'hi', name: 'Hindi' }
 const tamil = { id: 'ta', name: 'Tamil' }
@@ -54,6 +54,10 @@ async function openPage(answers: { config: (UserConfig | null)[]; library?: (obj
 
 beforeEach(() => sessionStorage.clear())
 afterEach(() => vi.restoreAllMocks())
+
+it("turns the doctor's numeric id into text, as the appointments' links to sessions have it", () => {
+  expect(toUserConfig({ user_details: { oid: 42 } })?.user_details?.oid).toBe('42')
+})
 
 describe('mirroring the configuration to the store', () => {
   it('copies the saved preferences that are still offered', async () => {

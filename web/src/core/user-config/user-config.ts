@@ -49,8 +49,10 @@ export function toUserConfig(data: unknown): UserConfig | null {
   if (!isRecord(data)) return null
   const config: UserConfig = data
   const saved = isRecord(data['selected_preferences']) ? config.selected_preferences : null
+  const user = isRecord(data['user_details']) ? config.user_details : undefined
   return {
     ...config,
+    user_details: user && { ...user, oid: fieldText(user.oid) },
     supported_languages: namedEntriesOf(data['supported_languages']),
     consultation_modes: namedEntriesOf(data['consultation_modes'])?.map((mode) => ({
       ...mode,

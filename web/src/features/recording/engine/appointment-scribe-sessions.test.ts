@@ -67,15 +67,6 @@ it("stores an appointment's sessions separately for each doctor", async () => {
   expect(readScribeSessions(undefined, 'doctor')).toEqual([])
 })
 
-it('links a session for a doctor whose id the service sent as a number', async () => {
-  const { loggedInUserDetails, setLoggedInUserDetails } = useAppStore.getState()
-  setLoggedInUserDetails({ oid: 42 as unknown as string })
-  database.put('appointments/a4', { status: 'CK' })
-  expect(await linkSessionToAppointment('a4', 'new')).toBe(true)
-  expect(readScribeSessions(database.get('appointments/a4'), '42')).toMatchObject([{ txn_id: 'new' }])
-  setLoggedInUserDetails(loggedInUserDetails)
-})
-
 it('warns when another computer has opened the same visit before either session was linked', async () => {
   const warning = vi.spyOn(toast, 'warning')
   const linkedAt = (created_at: number) => ({

@@ -1,5 +1,4 @@
 /** Links from an appointment to the sessions recorded for it. They are stored on the appointment. */
-import { fieldText } from '@common/outside-data.ts'
 import { getFirestoreDb } from '@/core/realtime'
 import { changeSession, sessionOf, useAppStore } from '@/core/store'
 import { toast } from '@/core/ui'
@@ -124,7 +123,7 @@ const withFlag =
 
 /** True when the change is written or not needed, which includes an appointment that no longer exists. */
 async function changeLinks(appointmentId: string, change: LinksChange): Promise<boolean> {
-  const doctorOid = fieldText(useAppStore.getState().loggedInUserDetails?.oid)
+  const doctorOid = useAppStore.getState().loggedInUserDetails?.oid
   if (!appointmentId || !doctorOid) return false
   try {
     const db = await getFirestoreDb()
