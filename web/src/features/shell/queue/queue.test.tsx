@@ -105,10 +105,11 @@ describe('starting from a card', () => {
   it('warns until it records if the service refuses the session, and records at the next try', async () => {
     const notify = vi.spyOn(getPlatform().notifier, 'show')
     sdk.sessions.createSession.mockResolvedValueOnce({ success: false, error: {} } as never)
-    const { user } = showSidebar('my_queue')
+    const { user, currentUrl } = showSidebar('my_queue', '/session')
     await deliver(appointment('a1', ravi.oid))
     await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
     await waitFor(() => expect(notify.mock.lastCall?.[0]).toBe('The recording has not started'))
+    await waitFor(() => expect(currentUrl()).toBe('/new-session'))
     expect(store().autoStartRecording).toBe(false)
     dropFailedCreation()
     expect(store().autoStartRecording).toBe(true)

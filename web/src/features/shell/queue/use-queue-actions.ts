@@ -124,8 +124,10 @@ async function record(
       makeCurrentSession(sessionId)
     } else {
       sessionId = (await createSessionFor(item, clinics)) ?? false
+      // After a refusal too, or "Start transcribing" on the page that is open would record them in somebody else's session
+      if (!sessionId) return appointmentIdOf(recordingSession(store())) === item.id
       // Another start may have taken over while the session was created.
-      if (!sessionId || sessionId !== recordingSessionId()) return false
+      if (sessionId !== recordingSessionId()) return false
     }
     await startRecording(sessionId)
     warnIfUnlinked(item)
