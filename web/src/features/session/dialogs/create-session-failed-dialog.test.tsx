@@ -2,6 +2,7 @@ import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { MemoryRouter } from 'react-router'
 import { afterEach, expect, it } from 'vitest'
+import { pastSessions } from '@services/sample/past-sessions.ts'
 import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
 import { recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { configureSDK } from '@/features/recording/engine'
@@ -23,12 +24,16 @@ it('is not answered by the rest of a sentence that was being typed', async () =>
   expect(recordingSessionId()).toBe('')
 })
 
-it('leads to no other session when it is closed for a patient who was chosen', async () => {
+it.each([
+  ['for a patient who was chosen', 'failed'],
+  ['while the latest patient waits', pastSessions[0]!.id],
+])('leads to no other session when it is closed %s', async (_when, sessionId) => {
   await connectStandIns()
   configureSDK()
   const { setSessionV2Content, setRecordingSessionId } = useAppStore.getState()
   const patient_details = { oid: 'p1', username: 'Meera', age: 31, biologicalSex: 'F' }
-  setSessionV2Content('failed', { patient_details })
+  setSessionV2Content('failed', {})
+  setSessionV2Content(sessionId, { patient_details })
   setRecordingSessionId('failed')
   const error = { code: 'create_session_failed', message: 'No connection.' } as const
   const { currentUrl } = renderPage(<CreateSessionFailedDialog error={error} />, '/new-session')

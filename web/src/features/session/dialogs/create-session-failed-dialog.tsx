@@ -15,12 +15,12 @@ export function CreateSessionFailedDialog({ error }: { error: SessionError }) {
   async function leave(): Promise<void> {
     setIsDismissed(true)
     const failedId = recordingSessionId()
-    // On the latest patient's page, the next press of "Start transcribing" would record this one in their session
-    if (sessionOf(failedId)?.patient_details)
-      return useAppStore.getState().setSessionV2Ui(failedId, { selected_tab: 'transcript' })
-    const latest = await getLatestSessionId()
+    const latest = sessionOf(failedId)?.patient_details ? null : await getLatestSessionId()
     // The doctor may have started another session while the history was read.
-    if (latest && recordingSessionId() === failedId) await navigate(sessionRoute(latest), { replace: true })
+    if (recordingSessionId() !== failedId) return
+    // On the page of a patient who waits, the next press of "Start transcribing" would record this one in their session
+    if (latest && sessionOf(latest)?.phase !== 'idle') await navigate(sessionRoute(latest), { replace: true })
+    else useAppStore.getState().setSessionV2Ui(failedId, { selected_tab: 'transcript' })
   }
   const editSettings = () => {
     setIsDismissed(true)
