@@ -8,5 +8,5 @@ export { DiscardButton, ProcessingControls, RecordingControls } from './recordin
 export { StartControls } from './start-controls'
 export { StartRecordingIcon } from './start-recording-icon'
 export { useLocalAudio } from './use-local-audio'
-export { useSessionPhaseFlags, type FooterMode } from './use-session-phase-flags'
+export { showsError, useSessionPhaseFlags, type FooterMode } from './use-session-phase-flags'
 export { WaveformBars } from './waveform-bars'

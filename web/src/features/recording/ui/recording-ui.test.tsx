@@ -35,10 +35,13 @@ it.each([
 )
 
 const upload: SessionError = { code: 'upload_failed', message: '' }
+const creation: SessionError = { code: 'create_session_failed', message: '' }
 const limit: SessionError = { code: 'chunk_limit_reached', message: '' }
 it.each([
   ['error', upload, '', 'records', 'success', 'none'],
   ['error', upload, '', 'note', 'success', 'error'],
+  ['error', upload, '', 'context', undefined, 'context'],
+  ['error', creation, '', 'context', undefined, 'error'],
   ['error', limit, '', 'transcript', undefined, 'chunk-limit'],
   ['output', null, 'recording_started', 'transcript', undefined, 'transcript-error'],
   ['output', null, 'commit', 'transcript', 'failure', 'transcript-error'],

@@ -44,11 +44,17 @@ export function useSessionPhaseFlags(sessionId: string) {
   }
 }
 
+/** Records stay readable after an error, and the context editable. Without a session at the service, its text would be lost. */
+export const showsError = ({ phase, error }: Pick<SessionContent, 'phase' | 'error'>, activeTab: string) =>
+  phase === 'error' &&
+  activeTab !== 'records' &&
+  (activeTab !== 'context' || error?.code === 'create_session_failed')
+
 export function footerMode(
   { phase, error, user_status }: Pick<SessionContent, 'phase' | 'error' | 'user_status'>,
   { activeTab, activeDocStatus, isActiveDocEmpty, transcriptHasDiagnostics }: ShownTab,
 ): FooterMode {
-  if (phase === 'error' && activeTab !== 'context' && activeTab !== 'records')
+  if (showsError({ phase, error }, activeTab))
     return error?.code === 'chunk_limit_reached' ? 'chunk-limit' : 'error'
   if (activeTab === 'context') return 'context'
   if (activeTab === 'records') return 'none'

@@ -2,7 +2,7 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { useAppStore } from '@/core/store'
 import { cn, SessionBodySkeleton } from '@/core/ui'
 import type { ErrorAction } from '@/features/editor/status'
-import { useSessionPhaseFlags } from '@/features/recording/ui'
+import { showsError, useSessionPhaseFlags } from '@/features/recording/ui'
 import {
   DocumentTabView,
   ProcessingPanel,
@@ -28,10 +28,10 @@ interface SessionBodyPaneProps {
 /** The active tab's view, and the session-wide states that are shown beside it or instead of it. */
 export function SessionBodyPane({ sessionId, tabs, views, errorAction }: SessionBodyPaneProps) {
   const { activeTab, mountedDocIds, streamTrigger } = tabs
-  const { phase, uiLoading } = useSessionPhaseFlags(sessionId)
+  const { phase, error, uiLoading } = useSessionPhaseFlags(sessionId)
   const isStreaming = isStreamTab(activeTab)
   const isProcessing = isProcessingTab(activeTab) && phase === 'processing'
-  const hasError = !isStreaming && phase === 'error' && activeTab !== 'context' && activeTab !== 'records'
+  const hasError = !isStreaming && showsError({ phase, error }, activeTab)
   const isLoading = !isStreaming && !isProcessing && !hasError && uiLoading
   useRecordsFlag(activeTab === 'records')
   // Once opened it stays mounted, so that the doctor returns to the same record.
@@ -46,7 +46,7 @@ export function SessionBodyPane({ sessionId, tabs, views, errorAction }: Session
         </TabPanel>
       )}
       {/* Not before the details have loaded: they say whether the session has a context document. */}
-      {activeTab === 'context' && !isLoading && (
+      {activeTab === 'context' && !hasError && !isLoading && (
         <TabPanel>
           <SessionContextTab ref={views.context} sessionId={sessionId} />
         </TabPanel>
