@@ -1,37 +1,67 @@
 import { expect, it, vi } from 'vitest'
-import { useAppStore } from '@/core/store'
+import { changeSession, useAppStore } from '@/core/store'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { toast } from '@/core/ui'
 import { documentSaveQueue } from '@/features/note/documents'
 import { configureSDK, createSession, ensureContextDocument } from '@/features/recording/engine'
 import { wireFeatures } from './wire-features'
 
+vi.mock('@/features/queue', async (original) => ({
+  ...(await original<object>()),
+  readWaitingAppointments: async () => [{ id: 'today' }],
+}))
+
 wireFeatures()
 
-it('says so when a patient gets another session after text was typed in one', async () => {
+const DAY = 86_400_000
+const patientNamed = (username: string) => ({ oid: username, username, age: 40, biologicalSex: 'F' })
+
+async function openCard(appointmentId: string, patient: ReturnType<typeof patientNamed>) {
+  const rest = { doctorId: null, clinicId: null, teleLink: null, partnerSource: null }
+  const handoff = { ...rest, partnerConversationId: null, appointmentId, patient }
+  useAppStore.getState().setPendingQueueHandoff(handoff)
+  return (await createSession({ force: true }))!
+}
+
+async function typeIn(sessionId: string) {
+  const documentId = (await ensureContextDocument(sessionId))!
+  const json = { type: 'doc', content: [] }
+  await documentSaveQueue({ sessionId, documentId, json, markdown: 'Allergic to penicillin' })
+}
+
+it('says so when a patient gets another session after text was typed in one for this visit', async () => {
   await connectStandIns()
   configureSDK()
   const warning = vi.spyOn(toast, 'warning')
-  const patient_details = { oid: 'meera', username: 'Meera', age: 40, biologicalSex: 'F' }
-  const onlyOpened = (await createSession({ patient_details }))!
-  await ensureContextDocument(onlyOpened)
-  // On the evening before
-  vi.setSystemTime(Date.now() - 86_400_000)
-  const prepared = (await createSession({ patient_details, force: true }))!
+  const [meera, ravi] = [patientNamed('Meera'), patientNamed('Ravi')]
+  const now = Date.now()
+
+  // These visits have taken place, Meera's without a recording
+  vi.setSystemTime(now - 2 * DAY)
+  await typeIn(await openCard('earlier', meera))
+  await typeIn((await createSession({ patient_details: ravi, force: true }))!)
+  vi.setSystemTime(now - 2 * DAY + 1000)
+  changeSession(await openCard('recorded', ravi), { phase: 'processing' })
+
+  // On the evening before, in a "New Session" and from the queue
+  vi.setSystemTime(now - DAY)
+  const prepared = [
+    (await createSession({ patient_details: meera, force: true }))!,
+    await openCard('today', meera),
+  ]
   vi.useRealTimers()
+  await ensureContextDocument((await createSession({ patient_details: meera, force: true }))!)
   // Before the patient was registered
-  const withoutPatient = (await createSession({ force: true }))!
-  for (const sessionId of [prepared, withoutPatient]) {
-    const documentId = (await ensureContextDocument(sessionId))!
-    const json = { type: 'doc', content: [] }
-    await documentSaveQueue({ sessionId, documentId, json, markdown: 'Allergic to penicillin' })
-  }
-  await createSession({ patient_details, force: true })
+  prepared.push((await createSession({ force: true }))!)
+  for (const sessionId of prepared) await typeIn(sessionId)
+
+  warning.mockClear()
+  await openCard('ravi', ravi)
+  await openCard('meera', meera)
   // "Sessions" can't be opened while a patient from the queue is recorded
   useAppStore.getState().setQueueRecordingAppointmentId('appointment')
   const idsOf = () => new Set(warning.mock.calls.map(([, options]) => options?.id))
-  const expected = new Set([prepared, withoutPatient].map((id) => `prepared-${id}`))
-  await vi.waitFor(() => expect(idsOf()).toEqual(expected), 15_000)
-  for (const [, options] of warning.mock.calls)
-    expect(options?.description).toContain('once you have ended this recording')
+  await vi.waitFor(() => expect(idsOf().size).toBe(prepared.length), 15_000)
+  expect(idsOf()).toEqual(new Set(prepared.map((id) => `prepared-${id}`)))
+  expect(warning.mock.lastCall?.[1]?.description).toContain('once you have ended this recording')
 })

@@ -2,7 +2,12 @@ import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
 import { isBlankSession, mayBeInRecord, sessionOf, useAppStore, type SessionPatient } from '@/core/store'
 import { toast } from '@/core/ui'
-import { loadSessionDetails, sessionsBeingDeleted } from '@/features/recording/engine'
+import { readWaitingAppointments } from '@/features/queue'
+import {
+  getAppointmentIdForSession,
+  loadSessionDetails,
+  sessionsBeingDeleted,
+} from '@/features/recording/engine'
 import { fetchPatientSessions } from '../patient-sessions'
 import { readContext, underSessions } from './move-preparation'
 
@@ -23,13 +28,16 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
   const firstDay = startOfDay()
   firstDay.setDate(firstDay.getDate() - DAYS_BEFORE)
   const others = history?.sessions.filter(({ created_at }) => isSince(firstDay, created_at)) ?? []
-  for (const { txn_id } of others)
-    if (await isPrepared(txn_id, patient.oid))
+  for (const { txn_id } of others) {
+    if ((await isPrepared(txn_id, patient.oid)) && (await isForToday(txn_id, sessionId)))
       toast.warning(`${patient.username}'s visit was prepared in another session`, {
         id: `prepared-${txn_id}`,
         description: `What was typed there is not shown here. You can read it ${underSessions()}.`,
         untilDismissed: true,
       })
+    // The newest come first: what is older was typed for this recorded visit, or an earlier one
+    else if ((sessionOf(txn_id)?.phase ?? 'idle') !== 'idle') break
+  }
   // The doctor may have typed in a "New Session", and then started the patient's card
   for (const id of typedWithoutPatient())
     if (!mentioned.has(id) && isToday(sessionOf(id)?.created_at) && (await isPrepared(id))) {
@@ -61,4 +69,13 @@ async function isPrepared(sessionId: string, patientOid?: string): Promise<boole
   if (session.documents.length > 0) return isToday(session.created_at)
   // A look at the context creates an empty document
   return Boolean((await readContext(sessionId))?.trim())
+}
+
+/** What was typed on an earlier day may have been for a visit of that day, which nobody recorded. */
+async function isForToday(preparedId: string, sessionId: string): Promise<boolean> {
+  if (isToday(sessionOf(preparedId)?.created_at)) return true
+  const appointmentId = getAppointmentIdForSession(preparedId)
+  // Where the queue is used, such a visit would have an appointment
+  if (!appointmentId) return getAppointmentIdForSession(sessionId) !== null
+  return (await readWaitingAppointments(appointmentId)).some(({ id }) => id === appointmentId)
 }
