@@ -14,6 +14,11 @@ import { readContext, underSessions } from './move-preparation'
 const isSince = (day: Date, time: unknown) => (parseServiceTime(time) ?? new Date()) >= day
 const isToday = (time: unknown) => isSince(startOfDay(), time)
 
+const toastId = (preparedId: string) => `prepared-${preparedId}`
+
+/** Call when the doctor sees what was typed in a session. */
+export const dismissPrepared = (sessionId: string) => toast.dismiss(toastId(sessionId))
+
 /** On Friday evening, a doctor may prepare Monday's visits. */
 const DAYS_BEFORE = 3
 
@@ -31,7 +36,7 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
   for (const { txn_id } of others) {
     if ((await isPrepared(txn_id, patient.oid)) && (await isForToday(txn_id, sessionId)))
       toast.warning(`${patient.username}'s visit was prepared in another session`, {
-        id: `prepared-${txn_id}`,
+        id: toastId(txn_id),
         description: `What was typed there is not shown here. You can read it ${underSessions()}.`,
         untilDismissed: true,
       })
@@ -43,7 +48,7 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
     if (!mentioned.has(id) && isToday(sessionOf(id)?.created_at) && (await isPrepared(id))) {
       mentioned.add(id)
       toast.warning('What you typed in a session without a patient is still there', {
-        id: `prepared-${id}`,
+        id: toastId(id),
         description: `It is not in ${patient.username}'s session. You can read it ${underSessions()}.`,
         untilDismissed: true,
       })

@@ -23,6 +23,7 @@ import { findContextDocument } from '@/features/recording/engine'
 import { useNewestNote } from '../workspace/newest-note'
 import { ContextDraft, type EditorAccess } from './context-draft'
 import { ContextToolbar } from './context-toolbar'
+import { dismissPrepared } from './prepared-elsewhere'
 
 export interface ContextViewHandle {
   /** Saves any unsaved changes. */
@@ -87,6 +88,11 @@ function ContextEditor({
       setLoad(hasFailed ? 'failed' : 'done')
     })
   }, [draft])
+
+  const isRead = initialBlocks !== null && load === 'done'
+  useEffect(() => {
+    if (isRead) dismissPrepared(sessionId)
+  }, [isRead, sessionId])
 
   // A layout effect, because its clean-up runs while the editor still exists.
   useLayoutEffect(() => {
