@@ -342,12 +342,15 @@ it('shows a session that was prepared here as in progress while another computer
   await (await card(ravi.name)).findByLabelText('Session ended')
 })
 
+const typed = { context: [{ content: 'Allergic to penicillin' }] } as never
 it.each([
-  ['s', "This appointment's patient has changed"],
-  ['earlier', `${ravi.name}'s appointment now has another patient`],
+  ['s', {}, "This appointment's patient has changed"],
+  // It goes when the corrected card is opened, and nothing would tell of the text
+  ['s', typed, `${ravi.name}'s appointment now has another patient`],
+  ['earlier', {}, `${ravi.name}'s appointment now has another patient`],
 ])(
-  'warns when the front desk replaces the patients of sessions, with "%s" on screen',
-  async (open, first) => {
+  'warns when the front desk replaces the patients of sessions, with "%s" on screen and %o in it',
+  async (open, content, first) => {
     const toasts = watchToasts()
     const patient = ({ oid, name, age }: SamplePatient) => ({ oid, username: name, age, biologicalSex: 'F' })
     showSidebar('my_queue')
@@ -363,7 +366,7 @@ it.each([
       patient_details: patient(meera),
       phase: 'output',
     })
-    setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details: patient(ravi) })
+    setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details: patient(ravi), ...content })
     await deliver(appointment('a1', ravi.oid), appointment('a2', ravi.oid), appointment('a3', ravi.oid))
     await deliver(
       appointment('a1', ravi.oid, linkedTo('s')),

@@ -5,6 +5,8 @@ import {
   recordingSessionId,
   sessionOf,
   useAppStore,
+  whenStore,
+  type SessionContent,
 } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
@@ -51,6 +53,8 @@ function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
   }
   if (appointmentIdOf(sessionOf(sessionId)) !== id || isOver() || isOnlyAnotherSessionOnScreen(sessionId))
     return
+  // The other message stays when the card is opened for the new patient, whose session lacks what was typed here
+  if (isPrepared(sessionOf(sessionId))) return
   alertDoctor({
     id: 'appointment-patient',
     title: "This appointment's patient has changed",
@@ -58,6 +62,10 @@ function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
     isOver,
   })
 }
+
+/** Whether something was typed in a session that waits to be recorded. */
+const isPrepared = (session: SessionContent | undefined) =>
+  session?.phase === 'idle' && !isBlankSession({ ...session, patient_details: null })
 
 /**
  * The doctor may be with the next patient by now, and publish the notes later. What was typed before the visit is not in the
@@ -70,15 +78,19 @@ function warnAboutOtherSessions({ id, patient_oid }: QueueAppointment): void {
     const isCurrent = sessionId === recordingSessionId()
     if (
       isCurrent
-        ? !isOnlyAnotherSessionOnScreen(sessionId)
+        ? !isOnlyAnotherSessionOnScreen(sessionId) && !isPrepared(session)
         : isBlankSession({ ...session, patient_details: null })
     )
       continue
+    const toastId = `${sessionId}-patient`
     toast.warning(`${patient.username}'s appointment now has another patient`, {
-      id: `${sessionId}-patient`,
+      id: toastId,
       description: `The session is still ${patient.username}'s. If that is wrong, open it and replace the patient there.`,
       untilDismissed: true,
     })
+    void whenStore(() => sessionOf(sessionId)?.patient_details?.oid !== patient_oid).then(() =>
+      toast.dismiss(toastId),
+    )
   }
 }
 
