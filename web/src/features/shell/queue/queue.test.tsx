@@ -383,6 +383,22 @@ it.each([
   },
 )
 
+it('names the recorded patient whose appointment the front desk has corrected once the doctor goes on', async () => {
+  const toasts = watchToasts()
+  showSidebar('my_queue')
+  const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
+  setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details, phase: 'output' })
+  await deliver(appointment('a1', ravi.oid, linkedTo('s')))
+  await deliver(appointment('a1', meera.oid, linkedTo('s')))
+  act(() => setRecordingSession('next', {}))
+  await waitFor(() =>
+    expect(toasts).toEqual([
+      "This appointment's patient has changed",
+      `${ravi.name}'s appointment now has another patient`,
+    ]),
+  )
+})
+
 it('hands a clicked patient to the new-session page, without recording', async () => {
   const { user } = showSidebar('my_queue')
   await deliver(appointment('a1', ravi.oid))

@@ -36,7 +36,7 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
       for (const { txn_id } of before.scribe_sessions)
         if (!linked.has(txn_id)) forgetCompletedSession(before.id, txn_id)
       if (after.patient_oid !== before.patient_oid) {
-        warnAboutNewPatient(after)
+        warnAboutNewPatient(after, before)
         warnAboutOtherSessions(before)
       }
     }
@@ -45,7 +45,7 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
 }
 
 /** The card shows the new patient at once, but the session opened from it would still record for the earlier one. */
-function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
+function warnAboutNewPatient({ id, patient_oid }: QueueAppointment, before: QueueAppointment): void {
   const sessionId = recordingSessionId()
   const isOver = () => {
     const oid = sessionOf(sessionId)?.patient_details?.oid
@@ -61,6 +61,8 @@ function warnAboutNewPatient({ id, patient_oid }: QueueAppointment): void {
     description: 'The session is still for the earlier patient. Replace them if that is wrong.',
     isOver,
   })
+  // The doctor may go on to the next patient first, and publish the notes later
+  void whenStore(isOver).then(() => warnAboutOtherSessions(before))
 }
 
 /** Whether something was typed in a session that waits to be recorded. */
