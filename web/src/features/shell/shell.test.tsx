@@ -225,7 +225,7 @@ it.each(['here', 'yesterday', 'on another computer'])(
     // Or into the one that takes its place today
     const recorded = () => record.mock.calls.map(([{ txn_id }]) => firstIdOf(txn_id))
     await vi.waitFor(() => expect(recorded()).toEqual(['prepared']), 5000)
-    expect(path).toBe('/new-session')
+    await vi.waitFor(() => expect(path).toBe('/new-session'))
   },
 )
 
