@@ -6,13 +6,13 @@ import type { ServicesServer } from '@services/server.ts'
 import { getPlatform } from '@/core/platform'
 import { connectStandIns, renderPage, watchToasts } from '@/core/stand-ins.testing'
 import {
-  markSessionOnScreen,
   recordingSession,
   recordingSessionId,
   sessionOf,
   useAppStore,
   type SessionContent,
 } from '@/core/store'
+import { toast } from '@/core/ui'
 import { toAppointment, type AppointmentWatcher } from '@/features/queue/appointments.testing'
 import {
   createSession,
@@ -342,60 +342,42 @@ it('shows a session that was prepared here as in progress while another computer
   await (await card(ravi.name)).findByLabelText('Session ended')
 })
 
-const typed = { context: [{ content: 'Allergic to penicillin' }] } as never
-it.each([
-  ['s', {}, "This appointment's patient has changed"],
-  // It goes when the corrected card is opened, and nothing would tell of the text
-  ['s', typed, `${ravi.name}'s appointment now has another patient`],
-  ['earlier', {}, `${ravi.name}'s appointment now has another patient`],
-])(
-  'warns when the front desk replaces the patients of sessions, with "%s" on screen and %o in it',
-  async (open, content, first) => {
-    const toasts = watchToasts()
-    const patient = ({ oid, name, age }: SamplePatient) => ({ oid, username: name, age, biologicalSex: 'F' })
-    showSidebar('my_queue')
-    onTestFinished(markSessionOnScreen(open))
-    const prepared = { additional_data: { a_id: 'a3' }, patient_details: patient(john), documents: [] }
-    store().setSessionV2Content('opened', prepared)
-    store().setSessionV2Content('prepared', {
-      ...prepared,
-      context: [{ content: 'Allergic to penicillin' }],
-    } as never)
-    setRecordingSession('earlier', {
-      additional_data: { a_id: 'a2' },
-      patient_details: patient(meera),
-      phase: 'output',
-    })
-    setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details: patient(ravi), ...content })
-    await deliver(appointment('a1', ravi.oid), appointment('a2', ravi.oid), appointment('a3', ravi.oid))
-    await deliver(
-      appointment('a1', ravi.oid, linkedTo('s')),
-      appointment('a2', meera.oid),
-      appointment('a3', john.oid),
-    )
-    expect(toasts).toEqual([])
-    await deliver(appointment('a1', meera.oid), appointment('a2', ravi.oid), appointment('a3', ravi.oid))
-    expect(toasts).toEqual([
-      first,
-      `${meera.name}'s appointment now has another patient`,
-      `${john.name}'s appointment now has another patient`,
-    ])
-  },
-)
-
-it('names the recorded patient whose appointment the front desk has corrected once the doctor goes on', async () => {
+it('warns when the front desk replaces the patients of sessions, until that is over', async () => {
   const toasts = watchToasts()
+  const dismiss = vi.spyOn(toast, 'dismiss')
+  const of = (appointmentId: string, { oid, name, age }: SamplePatient) => ({
+    additional_data: { a_id: appointmentId },
+    patient_details: { oid, username: name, age, biologicalSex: 'F' },
+    documents: [],
+  })
+  const warningAbout = ({ name }: SamplePatient) => `${name}'s appointment now has another patient`
   showSidebar('my_queue')
-  const patient_details = { oid: ravi.oid, username: ravi.name, age: ravi.age, biologicalSex: 'M' }
-  setRecordingSession('s', { additional_data: { a_id: 'a1' }, patient_details, phase: 'output' })
-  await deliver(appointment('a1', ravi.oid, linkedTo('s')))
-  await deliver(appointment('a1', meera.oid, linkedTo('s')))
+  store().setSessionV2Content('opened', of('a3', ravi))
+  const context = [{ content: 'Allergic to penicillin' }] as SessionContent['context']
+  store().setSessionV2Content('prepared', { ...of('a3', ravi), context })
+  setRecordingSession('recorded', { ...of('a2', meera), phase: 'output' })
+  setRecordingSession('current', of('a1', ravi))
+  const deliverFor = (...patients: SamplePatient[]) =>
+    deliver(...patients.map(({ oid }, index) => appointment(`a${index + 1}`, oid)))
+  await deliverFor(ravi, meera, ravi)
+  await deliver(
+    appointment('a1', ravi.oid, linkedTo('current')),
+    appointment('a2', meera.oid),
+    appointment('a3', ravi.oid),
+  )
+  expect(toasts).toEqual([])
+  await deliverFor(meera, ravi, meera)
+  expect(toasts).toEqual([ravi, meera, ravi].map(warningAbout))
+  expect(dismiss).not.toHaveBeenCalled()
+
+  // Nothing was typed or recorded in the one that the doctor leaves
   act(() => setRecordingSession('next', {}))
+  await waitFor(() => expect(dismiss.mock.calls).toEqual([['current-patient']]))
+  // The front desk takes one change back, and the doctor replaces the other patient
+  await deliverFor(meera, meera, meera)
+  act(() => store().setSessionV2Content('prepared', of('a3', meera)))
   await waitFor(() =>
-    expect(toasts).toEqual([
-      "This appointment's patient has changed",
-      `${ravi.name}'s appointment now has another patient`,
-    ]),
+    expect(dismiss.mock.calls.flat()).toEqual(['current-patient', 'recorded-patient', 'prepared-patient']),
   )
 })
 

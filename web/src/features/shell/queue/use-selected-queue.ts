@@ -1,13 +1,5 @@
 import { useEffect, useRef } from 'react'
-import {
-  isBlankSession,
-  isOnlyAnotherSessionOnScreen,
-  recordingSessionId,
-  sessionOf,
-  useAppStore,
-  whenStore,
-  type SessionContent,
-} from '@/core/store'
+import { isBlankSession, recordingSessionId, sessionOf, useAppStore, whenStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import {
@@ -17,7 +9,7 @@ import {
   useToday,
   type QueueAppointment,
 } from '@/features/queue'
-import { alertDoctor, forgetCompletedSession } from '@/features/recording/engine'
+import { forgetCompletedSession } from '@/features/recording/engine'
 import type { FilterGroup } from '../controls/filter-popover'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
 import { appointmentIdOf, isQueueRecordingBusy } from './recorded-appointment'
@@ -35,64 +27,34 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
       const linked = new Set(after.scribe_sessions.map(({ txn_id }) => txn_id))
       for (const { txn_id } of before.scribe_sessions)
         if (!linked.has(txn_id)) forgetCompletedSession(before.id, txn_id)
-      if (after.patient_oid !== before.patient_oid) {
-        warnAboutNewPatient(after, before)
-        warnAboutOtherSessions(before)
-      }
+      if (after.patient_oid !== before.patient_oid) warnAboutSessions(after, before)
     }
     previous.current = appointments
   }, [appointments])
 }
 
-/** The card shows the new patient at once, but the session opened from it would still record for the earlier one. */
-function warnAboutNewPatient({ id, patient_oid }: QueueAppointment, before: QueueAppointment): void {
-  const sessionId = recordingSessionId()
-  const isOver = () => {
-    const oid = sessionOf(sessionId)?.patient_details?.oid
-    return !oid || oid === patient_oid || recordingSessionId() !== sessionId
-  }
-  if (appointmentIdOf(sessionOf(sessionId)) !== id || isOver() || isOnlyAnotherSessionOnScreen(sessionId))
-    return
-  // The other message stays when the card is opened for the new patient, whose session lacks what was typed here
-  if (isPrepared(sessionOf(sessionId))) return
-  alertDoctor({
-    id: 'appointment-patient',
-    title: "This appointment's patient has changed",
-    description: 'The session is still for the earlier patient. Replace them if that is wrong.',
-    isOver,
-  })
-  // The doctor may go on to the next patient first, and publish the notes later
-  void whenStore(isOver).then(() => warnAboutOtherSessions(before))
-}
-
-/** Whether something was typed in a session that waits to be recorded. */
-const isPrepared = (session: SessionContent | undefined) =>
-  session?.phase === 'idle' && !isBlankSession({ ...session, patient_details: null })
-
 /**
- * The doctor may be with the next patient by now, and publish the notes later. What was typed before the visit is not in the
- * session that the card opens for the new patient.
+ * A session keeps its patient when the front desk gives the appointment to another one. The doctor may publish its notes
+ * much later, and what was typed before the visit is not in the session that the card opens for the new patient.
  */
-function warnAboutOtherSessions({ id, patient_oid }: QueueAppointment): void {
-  for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById)) {
-    const patient = session?.patient_details
-    if (appointmentIdOf(session) !== id || patient?.oid !== patient_oid) continue
-    const isCurrent = sessionId === recordingSessionId()
-    if (
-      isCurrent
-        ? !isOnlyAnotherSessionOnScreen(sessionId) && !isPrepared(session)
-        : isBlankSession({ ...session, patient_details: null })
-    )
-      continue
+function warnAboutSessions({ id, patient_oid }: QueueAppointment, before: QueueAppointment): void {
+  for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById)) {
     const toastId = `${sessionId}-patient`
-    toast.warning(`${patient.username}'s appointment now has another patient`, {
+    const isFor = (oid: string) => {
+      const session = sessionOf(sessionId)
+      if (appointmentIdOf(session) !== id || session?.patient_details?.oid !== oid) return false
+      return sessionId === recordingSessionId() || !isBlankSession({ ...session, patient_details: null })
+    }
+    // The front desk has taken its change back
+    if (isFor(patient_oid)) toast.dismiss(toastId)
+    if (!isFor(before.patient_oid)) continue
+    const name = sessionOf(sessionId)?.patient_details?.username
+    toast.warning(`${name}'s appointment now has another patient`, {
       id: toastId,
-      description: `The session is still ${patient.username}'s. If that is wrong, open it and replace the patient there.`,
+      description: `The session is still ${name}'s. If that is wrong, replace the patient there.`,
       untilDismissed: true,
     })
-    void whenStore(() => sessionOf(sessionId)?.patient_details?.oid !== patient_oid).then(() =>
-      toast.dismiss(toastId),
-    )
+    void whenStore(() => !isFor(before.patient_oid)).then(() => toast.dismiss(toastId))
   }
 }
 
