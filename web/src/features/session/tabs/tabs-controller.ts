@@ -152,8 +152,8 @@ export function createTabsController(sessionId: string) {
   function onSessionChange(): void {
     const session = sessionOf(sessionId)
     const change = { activeTab: (isInitialised && session?.ui.selected_tab) || state().activeTab }
-    const note = noteToOpen()
-    if (!hasSeenNotes && note) {
+    const note = hasSeenNotes ? undefined : noteToOpen()
+    if (note) {
       hasSeenNotes = true
       if (change.activeTab === 'transcript') change.activeTab = note.document_id
     }
