@@ -8,5 +8,5 @@ export {
 } from './template-config'
 export { allTemplatesQuery, allTemplatesQueryKey, useAllTemplates } from './use-all-templates'
 export { TemplateEditorSkeleton, TemplatesPageSkeleton } from './skeletons'
-export { useFavouriteNotes, type FavouriteNoteListItem } from './use-favourite-notes'
+export { useFavouriteLoss, useFavouriteNotes, type FavouriteNoteListItem } from './use-favourite-notes'
 export { hasGeneratedDraft } from './stored-drafts'

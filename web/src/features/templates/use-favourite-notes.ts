@@ -32,6 +32,18 @@ export function useFavouriteNotes() {
   }, [stored, client])
 }
 
+/**
+ * For the question before a session is deleted: a favourite is the note itself, and could no longer be inserted. Also for a
+ * session that has not been loaded, whose notes are unknown.
+ */
+export const useFavouriteLoss = (sessionId = ''): string =>
+  useAppStore(({ appConfig, sessionV2ContentById }) => {
+    const session = sessionV2ContentById[sessionId]
+    const notes = session?.created_at ? session.documents : null
+    const mayBeIn = ({ id }: FavouriteNote) => !notes || notes.some(({ document_id }) => document_id === id)
+    return appConfig.notes_ids?.some(mayBeIn) ? 'Favourite notes in it are deleted too.' : ''
+  })
+
 const writes = new SerialQueue()
 
 const currentList = () => useAppStore.getState().appConfig.notes_ids ?? []

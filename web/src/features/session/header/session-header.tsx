@@ -12,6 +12,7 @@ import {
   StartControls,
   useSessionPhaseFlags,
 } from '@/features/recording/ui'
+import { useFavouriteLoss } from '@/features/templates'
 import { PatientPicker } from '../patient/patient-picker'
 import { SessionCompletion, SessionFailure, SessionSettings } from './session-facts'
 
@@ -37,6 +38,7 @@ export function SessionHeader(props: SessionHeaderProps) {
   const hasDuration = useSession(sessionId, (session) => Boolean(session?.session_duration))
   // A nurse may have typed them before the recording
   const hasTexts = useSession(sessionId, (session) => Boolean(session?.documents[0] ?? session?.context[0]))
+  const favouriteLoss = useFavouriteLoss(sessionId)
   const recording = useRecordingSession()
   const [isDiscarding, setIsDiscarding] = useState(false)
   const askToDiscard = () => setIsDiscarding(true)
@@ -128,7 +130,7 @@ export function SessionHeader(props: SessionHeaderProps) {
         onOpenChange={setIsDiscarding}
         variant="destructive"
         title="Discard this session?"
-        subject={hasTexts ? 'This also deletes its notes and session context.' : undefined}
+        subject={hasTexts ? `This also deletes its notes and session context. ${favouriteLoss}` : undefined}
         description="This action cannot be undone — the recording and transcript will be lost."
         confirmText="Discard this session"
         onConfirm={discard}

@@ -301,6 +301,23 @@ describe('deleting', () => {
   })
 })
 
+it('says that a favourite note in it would go too, unless the session is known to have none', async () => {
+  serve(entries(2))
+  const { appConfig, setAppConfig, setSessionV2Content } = useAppStore.getState()
+  setAppConfig({ ...appConfig, notes_ids: [{ id: 'n1', name: 'Diet sheet', added_at: '' }] })
+  const patient_details = { oid: '', username: 'Patient 1', age: 0, biologicalSex: '' }
+  setSessionV2Content('s1', { created_at: '1', patient_details })
+  const { user } = showSidebar('past_sessions')
+  const texts: (string | null)[] = []
+  for (const name of ['Patient 0', 'Patient 1']) {
+    await user.click(await screen.findByRole('button', { name: `More for ${name}` }))
+    await user.click(screen.getByRole('menuitem', { name: 'Delete session' }))
+    texts.push((await screen.findByRole('alertdialog')).textContent)
+    await user.click(screen.getByRole('button', { name: 'Cancel' }))
+  }
+  expect(texts.map((text) => text?.includes('Favourite notes in it are deleted too.'))).toEqual([true, false])
+})
+
 it("gives the focus back to the row's menu button when a deletion is cancelled", async () => {
   serve(entries(1))
   const { user } = showSidebar('past_sessions')

@@ -4,6 +4,7 @@ import { sessionRoute } from '@/core/app-constants'
 import { sessionOf, useAppStore } from '@/core/store'
 import { ConfirmDialog, dayLabel, useAtRest, useLatest } from '@/core/ui'
 import { useToday } from '@/features/queue'
+import { useFavouriteLoss } from '@/features/templates'
 import { ListError, ListLoading, ListMessage } from '../controls/list-parts'
 import { ScrollList } from '../controls/scroll-list'
 import { useOpenPage, useOpenSessionId } from '../sidebar/open-page'
@@ -45,6 +46,7 @@ export function PastSessionList(props: PastSessionListProps) {
   const [area, setArea] = useState<HTMLElement | null>(null)
   const [toDelete, setToDelete] = useState<SessionToDelete | null>(null)
   const [isDeleting, setIsDeleting] = useState(false)
+  const favouriteLoss = useFavouriteLoss(toDelete?.session.txn_id)
   const openPage = useOpenPage()
   const openSessionId = useOpenSessionId()
   const latestOpenId = useLatest(openSessionId)
@@ -106,7 +108,7 @@ export function PastSessionList(props: PastSessionListProps) {
         onOpenChange={() => setToDelete(null)}
         variant="destructive"
         title="Delete Session"
-        subject={toDelete?.title}
+        subject={toDelete ? [toDelete.title, favouriteLoss].filter(Boolean).join('. ') : undefined}
         description="Are you sure you want to delete this session? This action cannot be undone."
         // Only while the dialog fades out: when reopened, it is for another session.
         confirmText={isDeleting && !toDelete ? 'Deleting...' : 'Delete'}
