@@ -122,6 +122,36 @@ it('settles one suggestion with each gesture, and leaves the caret where the doc
   await note.getByText('Influenza').waitFor({ state: 'detached' })
 })
 
+it('accepts a value that is suggested in a narrow column', async () => {
+  const { page, agent, askAi } = await openAppWithAssistant()
+  const { press, tab, note } = workspaceOf(page)
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await tab('Clinical Notes').click()
+  await note.getByText('Gargle with warm salt water').click()
+  await press('Add section')
+  await page.getByRole('option', { name: 'Lab Result Table' }).click()
+  await page.keyboard.type('Ferritin')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('98')
+
+  await askAi.open()
+  agent.replyWith(async (turn) => {
+    const { document_id, sections } = (await turn.callTool('read_note')).structuredContent as {
+      document_id: string
+      sections: { kind: string; version: string }[]
+    }
+    const index = sections.findIndex(({ kind }) => kind === 'LAB_RESULTS')
+    const ops = [
+      { op: 'test', path: `/sections/${index}/version`, value: sections[index]!.version },
+      { op: 'replace', path: `/sections/${index}/payload/rows/0/value`, value: '89' },
+    ]
+    await turn.callTool('edit_note', { document_id, ops })
+  })
+  await askAi.ask('Ferritin was 89')
+  await note.getByRole('button', { name: '89', exact: true }).click()
+  await expect.poll(() => note.getByLabel('Value', { exact: true }).last().inputValue()).toBe('89')
+})
+
 it("makes a PDF of the assistant's HTML that loads nothing from outside", async () => {
   const { page, agent, askAi, services } = await openAppWithAssistant()
   const leak = `${services.url}/leak`
