@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
+import { watchToasts } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore, type SessionConfig } from '@/core/store'
 import { setStreamContent } from '@/features/note'
 import { scribeService } from '@/features/recording/engine'
@@ -148,7 +149,8 @@ it('hands a finished stream over to its note, under the name that it was given m
   ])
 })
 
-it('removes a note once, moves to the last finished one, and restores it if the delete fails', async () => {
+it('removes a note once, moves to the last finished one, and restores it with a message if the delete fails', async () => {
+  const toasts = watchToasts()
   const response = later<{ ok: boolean; status_code: number }>()
   const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(response.promise)
   setSession({ documents: [note('a'), generated('running', 'in-progress'), note('b')] })
@@ -159,6 +161,7 @@ it('removes a note once, moves to the last finished one, and restores it if the 
   await Promise.all(removals)
   expect(request).toHaveBeenCalledOnce()
   expect(tabs.labels()).toEqual(['a', 'running', 'b'])
+  expect(toasts).toEqual(['“b” could not be deleted. Please try again.'])
 })
 
 it('leaves nothing unsaved behind when a note is removed in the middle of typing', async () => {

@@ -17,6 +17,7 @@ import {
   renameNoteDocument,
 } from '@/features/note/documents'
 import { isSessionBusy, whenCreated, withLastSavedAt } from '@/features/recording/engine'
+import { toastFailure } from '../toast-failure'
 import {
   isFinishedNote,
   isProcessingTab,
@@ -294,6 +295,9 @@ export function createTabsController(sessionId: string) {
       deleteNoteDocument(sessionId, documentId, isTakenBack),
     )
     if (isUndone) revealTab(documentId)
+    // The note may still be in the patient's record, and the doctor was told that it is deleted
+    else if (!isDeleted && note)
+      toastFailure(sessionId, `“${note.document_name}” could not be deleted. Please try again.`)
     if (!isDeleted) return false
     // The deletion cuts off the save of what was typed last, which would count as unsaved for ever
     await awaitDocumentSaves(documentId)
