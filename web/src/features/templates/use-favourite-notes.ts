@@ -41,7 +41,7 @@ export const useFavouriteLoss = (sessionId = ''): string =>
     const session = sessionV2ContentById[sessionId]
     const notes = session?.created_at ? session.documents : null
     const mayBeIn = ({ id }: FavouriteNote) => !notes || notes.some(({ document_id }) => document_id === id)
-    return appConfig.notes_ids?.some(mayBeIn) ? 'Favourite notes in it are deleted too.' : ''
+    return appConfig.notes_ids?.some(mayBeIn) ? 'Any favourite notes in it are deleted too.' : ''
   })
 
 const writes = new SerialQueue()

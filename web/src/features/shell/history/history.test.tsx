@@ -315,7 +315,10 @@ it('says that a favourite note in it would go too, unless the session is known t
     texts.push((await screen.findByRole('alertdialog')).textContent)
     await user.click(screen.getByRole('button', { name: 'Cancel' }))
   }
-  expect(texts.map((text) => text?.includes('Favourite notes in it are deleted too.'))).toEqual([true, false])
+  expect(texts.map((text) => text?.includes('Any favourite notes in it are deleted too.'))).toEqual([
+    true,
+    false,
+  ])
 })
 
 it("gives the focus back to the row's menu button when a deletion is cancelled", async () => {
