@@ -8,7 +8,7 @@ import { wireFeatures } from './wire-features'
 
 vi.mock('@/features/queue', async (original) => ({
   ...(await original<object>()),
-  readWaitingAppointments: async () => [{ id: 'today' }],
+  wasSeenEarlier: async (id: string) => id === 'earlier',
 }))
 
 wireFeatures()

@@ -5,6 +5,19 @@ import { useAppStore } from '@/core/store'
 import { toAppointment, type QueueAppointment } from './appointment'
 import { dayQuery } from './day-query'
 
+async function readAppointment(id: string): Promise<QueueAppointment> {
+  const db = await getFirestoreDb()
+  const { doc, getDoc } = await import('firebase/firestore')
+  const document = await getDoc(doc(db, 'appointments', id))
+  return toAppointment(id, document.data() ?? {}, fieldText(useAppStore.getState().loggedInUserDetails?.oid))
+}
+
+/** Whether the patient came on an earlier day. One who didn't may have been booked again, in another appointment. */
+export async function wasSeenEarlier(appointmentId: string): Promise<boolean> {
+  const { full_date, status } = await readAppointment(appointmentId)
+  return full_date < startOfDay() && ['CK', 'OG', 'CM', 'CMNP'].includes(status)
+}
+
 /**
  * Reads the appointments whose visit has not ended: the signed-in doctor's, and those of another one. They are today's, or
  * those of a later day if the opened one is from its queue.
@@ -12,10 +25,9 @@ import { dayQuery } from './day-query'
 export async function readWaitingAppointments(openedId: string, otherOid = ''): Promise<QueueAppointment[]> {
   const doctor = useAppStore.getState().loggedInUserDetails
   const oid = fieldText(doctor?.oid)
+  const { full_date } = await readAppointment(openedId)
   const db = await getFirestoreDb()
-  const { doc, getDoc, getDocs } = await import('firebase/firestore')
-  const opened = await getDoc(doc(db, 'appointments', openedId))
-  const { full_date } = toAppointment(openedId, opened.data() ?? {}, oid)
+  const { getDocs } = await import('firebase/firestore')
   const waiting = await dayQuery(db, {
     workspaceId: fieldText(doctor?.['b-id']),
     dayStart: Math.max(startOfDay().getTime(), startOfDay(full_date).getTime()),

@@ -2,7 +2,7 @@ import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
 import { isBlankSession, mayBeInRecord, sessionOf, useAppStore, type SessionPatient } from '@/core/store'
 import { toast } from '@/core/ui'
-import { readWaitingAppointments } from '@/features/queue'
+import { wasSeenEarlier } from '@/features/queue'
 import {
   getAppointmentIdForSession,
   loadSessionDetails,
@@ -82,5 +82,5 @@ async function isForToday(preparedId: string, sessionId: string): Promise<boolea
   const appointmentId = getAppointmentIdForSession(preparedId)
   // Where the queue is used, such a visit would have an appointment
   if (!appointmentId) return getAppointmentIdForSession(sessionId) !== null
-  return (await readWaitingAppointments(appointmentId)).some(({ id }) => id === appointmentId)
+  return !(await wasSeenEarlier(appointmentId))
 }
