@@ -3,7 +3,12 @@ import { changeSession, useAppStore } from '@/core/store'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { toast } from '@/core/ui'
 import { documentSaveQueue } from '@/features/note/documents'
-import { configureSDK, createSession, ensureContextDocument } from '@/features/recording/engine'
+import {
+  configureSDK,
+  createSession,
+  ensureContextDocument,
+  scribeService,
+} from '@/features/recording/engine'
 import { wireFeatures } from './wire-features'
 
 vi.mock('@/features/queue', async (original) => ({
@@ -54,6 +59,10 @@ it('says so when a patient gets another session after text was typed in one for 
   // Before the patient was registered
   prepared.push((await createSession({ force: true }))!)
   for (const sessionId of prepared) await typeIn(sessionId)
+  // Only a report was attached
+  const withReport = (await createSession({ patient_details: meera, force: true }))!
+  await scribeService.addSessionContext({ txn_id: withReport, context: { attachments: [{ id: 'report' }] } })
+  prepared.push(withReport)
 
   warning.mockClear()
   await openCard('ravi', ravi)

@@ -9,6 +9,7 @@ import {
   sessionsBeingDeleted,
 } from '@/features/recording/engine'
 import { fetchPatientSessions } from '../patient-sessions'
+import { hasContextLinks } from './context-links'
 import { readContext, underSessions } from './move-preparation'
 
 const isSince = (day: Date, time: unknown) => (parseServiceTime(time) ?? new Date()) >= day
@@ -37,7 +38,7 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
     if ((await isPrepared(txn_id, patient.oid)) && (await isForToday(txn_id, sessionId)))
       toast.warning(`${patient.username}'s visit was prepared in another session`, {
         id: toastId(txn_id),
-        description: `What was typed there is not shown here. You can read it ${underSessions()}.`,
+        description: `What was typed or attached there is not shown here. You can read it ${underSessions()}.`,
         untilDismissed: true,
       })
     // The newest come first: what is older was typed for this recorded visit, or an earlier one
@@ -63,7 +64,7 @@ const typedWithoutPatient = () =>
     .filter(([, session]) => session.phase === 'idle' && !session.patient_details && !isBlankSession(session))
     .map(([id]) => id)
 
-/** Whether something was typed in the session, and nothing recorded or published. */
+/** Whether something was typed in the session or attached to it, and nothing recorded or published. */
 async function isPrepared(sessionId: string, patientOid?: string): Promise<boolean> {
   if (sessionsBeingDeleted.has(sessionId)) return false
   await loadSessionDetails(sessionId)
@@ -73,7 +74,7 @@ async function isPrepared(sessionId: string, patientOid?: string): Promise<boole
   // Notes that were typed on an earlier day are that day's visit
   if (session.documents.length > 0) return isToday(session.created_at)
   // A look at the context creates an empty document
-  return Boolean((await readContext(sessionId))?.trim())
+  return hasContextLinks(sessionId) || Boolean((await readContext(sessionId))?.trim())
 }
 
 /** What was typed on an earlier day may have been for a visit of that day, which nobody recorded. */
