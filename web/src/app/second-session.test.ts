@@ -11,14 +11,19 @@ import {
 } from '@/features/recording/engine'
 import { wireFeatures } from './wire-features'
 
+const DAY = 86_400_000
+const APPOINTMENTS = new Map([
+  ['earlier', { full_date: new Date(Date.now() - 2 * DAY), status: 'CK' }],
+  ['missed', { full_date: new Date(Date.now() - DAY), status: 'BK' }],
+  ['rebooked', { full_date: new Date(), status: 'CN' }],
+])
 vi.mock('@/features/queue', async (original) => ({
   ...(await original<object>()),
-  wasSeenEarlier: async (id: string) => id === 'earlier',
+  readAppointment: async (id: string) => APPOINTMENTS.get(id),
 }))
 
 wireFeatures()
 
-const DAY = 86_400_000
 const patientNamed = (username: string) => ({ oid: username, username, age: 40, biologicalSex: 'F' })
 
 async function openCard(appointmentId: string, patient: ReturnType<typeof patientNamed>) {
@@ -52,15 +57,14 @@ it('says so when a patient gets another session after text was typed in one for 
   vi.setSystemTime(now - DAY)
   const prepared = [
     (await createSession({ patient_details: meera, force: true }))!,
-    await openCard('today', meera),
+    await openCard('missed', meera),
   ]
+  const withReport = await openCard('rebooked', meera)
   vi.useRealTimers()
   await ensureContextDocument((await createSession({ patient_details: meera, force: true }))!)
   // Before the patient was registered
   prepared.push((await createSession({ force: true }))!)
   for (const sessionId of prepared) await typeIn(sessionId)
-  // Only a report was attached
-  const withReport = (await createSession({ patient_details: meera, force: true }))!
   await scribeService.addSessionContext({ txn_id: withReport, context: { attachments: [{ id: 'report' }] } })
   prepared.push(withReport)
 

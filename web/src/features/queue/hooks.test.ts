@@ -17,10 +17,7 @@ vi.mock('firebase/firestore', () => ({
   where: (...filter: unknown[]) => filter,
   query: (...filters: unknown[]) => filters,
   doc: (_db: object, _collection: string, id: string) => id,
-  getDoc: async (id: string) => {
-    const [time = '', status] = id.split(' ')
-    return { data: () => ({ full_date: Date.parse(time), status }) }
-  },
+  getDoc: async (id: string) => ({ data: () => ({ full_date: Date.parse(id) }) }),
   getDocs,
   onSnapshot: (filters: unknown[][], _options: object, next: Listener['next'], fail: Listener['fail']) => {
     listeners.push({ filters, next, fail })
@@ -151,16 +148,4 @@ it("looks for waiting patients in the opened card's queue if that is of a later 
     await readWaitingAppointments(opened)
   const starts = getDocs.mock.calls.map(([filters]) => filters.find(([, operator]) => operator === '>=')?.[2])
   expect(starts).toEqual(['27', '27', '28'].map((day) => new Date(`2026-12-${day}T00:00`)))
-})
-
-it.each([
-  ['2026-12-26T09:00 CM', true],
-  ['2026-12-26T09:00 CK', true],
-  ['2026-12-26T09:00 BK', false],
-  ['2026-12-26T09:00 CN', false],
-  ['2026-12-27T09:00 CK', false],
-])('knows whether a patient came on an earlier day: %s', async (appointment, wasSeen) => {
-  vi.useFakeTimers({ now: new Date('2026-12-27T18:00'), toFake: ['Date'] })
-  const { wasSeenEarlier } = await import('.')
-  expect(await wasSeenEarlier(appointment)).toBe(wasSeen)
 })

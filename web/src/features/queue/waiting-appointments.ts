@@ -5,17 +5,11 @@ import { useAppStore } from '@/core/store'
 import { toAppointment, type QueueAppointment } from './appointment'
 import { dayQuery } from './day-query'
 
-async function readAppointment(id: string): Promise<QueueAppointment> {
+export async function readAppointment(id: string): Promise<QueueAppointment> {
   const db = await getFirestoreDb()
   const { doc, getDoc } = await import('firebase/firestore')
   const document = await getDoc(doc(db, 'appointments', id))
   return toAppointment(id, document.data() ?? {}, fieldText(useAppStore.getState().loggedInUserDetails?.oid))
-}
-
-/** Whether the patient came on an earlier day. One who didn't may have been booked again, in another appointment. */
-export async function wasSeenEarlier(appointmentId: string): Promise<boolean> {
-  const { full_date, status } = await readAppointment(appointmentId)
-  return full_date < startOfDay() && ['CK', 'OG', 'CM', 'CMNP'].includes(status)
 }
 
 /**
