@@ -39,7 +39,11 @@ export async function deleteNoteDocument(
   const store = useAppStore.getState()
   deletedDocuments.add(documentId)
   store.removeSessionV2Document(sessionId, documentId)
-  const request = () => scribeService.deleteDocument(documentId)
+  const request = async () => {
+    const response = await scribeService.deleteDocument(documentId)
+    // Another computer has deleted it, or the answer to an earlier request was lost
+    return { ...response, ok: response.ok || response.status_code === 404 }
+  }
   if (!(await isTakenBack?.()) && (await send(request, 'delete document', 'deleteNote error:'))) {
     discardUnsavedContent(documentId)
     return true

@@ -149,20 +149,27 @@ it('hands a finished stream over to its note, under the name that it was given m
   ])
 })
 
-it('removes a note once, moves to the last finished one, and restores it with a message if the delete fails', async () => {
-  const toasts = watchToasts()
-  const response = later<{ ok: boolean; status_code: number }>()
-  const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(response.promise)
-  setSession({ documents: [note('a'), generated('running', 'in-progress'), note('b')] })
-  const tabs = openTabs()
-  const removals = [tabs.handleDeleteTab('b'), tabs.handleDeleteTab('b')]
-  expect([tabs.state().activeTab, tabs.labels()]).toEqual(['a', ['a', 'running']])
-  response.settle({ ok: false, status_code: 500 })
-  await Promise.all(removals)
-  expect(request).toHaveBeenCalledOnce()
-  expect(tabs.labels()).toEqual(['a', 'running', 'b'])
-  expect(toasts).toEqual(['“b” could not be deleted. Please try again.'])
-})
+it.each([
+  [500, ['a', 'running', 'b'], ['“b” could not be deleted. Please try again.']],
+  // It was deleted before
+  [404, ['a', 'running'], []],
+])(
+  'removes a note once, and moves to the last finished one; answered %i, it leaves %j',
+  async (status_code, left, messages) => {
+    const toasts = watchToasts()
+    const response = later<{ ok: boolean; status_code: number }>()
+    const request = vi.spyOn(scribeService, 'deleteDocument').mockReturnValue(response.promise)
+    setSession({ documents: [note('a'), generated('running', 'in-progress'), note('b')] })
+    const tabs = openTabs()
+    const removals = [tabs.handleDeleteTab('b'), tabs.handleDeleteTab('b')]
+    expect([tabs.state().activeTab, tabs.labels()]).toEqual(['a', ['a', 'running']])
+    response.settle({ ok: false, status_code })
+    await Promise.all(removals)
+    expect(request).toHaveBeenCalledOnce()
+    expect(tabs.labels()).toEqual(left)
+    expect(toasts).toEqual(messages)
+  },
+)
 
 it('leaves nothing unsaved behind when a note is removed in the middle of typing', async () => {
   vi.spyOn(scribeService, 'deleteDocument').mockResolvedValue({ ok: true, status_code: 200 })
