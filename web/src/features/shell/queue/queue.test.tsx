@@ -278,11 +278,15 @@ it('opens a visit that was prepared on an earlier day in a session of today, unl
 
   // Another computer has begun today's session
   setRecordingSession('todays', { ...prepared, created_at: new Date().toISOString() })
-  setRecordingSession('prepared', prepared)
   const links = [{ txn_id: 'todays', created_at: Date.now() }, { txn_id: 'prepared' }]
   await deliver(appointment('a1', ravi.oid, { meta_data: { scribe_sessions: { me: links } } }))
-  await user.click(await screen.findByText(ravi.name))
-  await waitFor(() => expect(recordingSessionId()).toBe('todays'))
+  const cancelled = { phase: 'output', user_status: 'cancelled' } as const
+  for (const asRead of [{}, cancelled]) {
+    setRecordingSession('prepared', { ...prepared, ...asRead })
+    await (await card(ravi.name)).findByRole('button', { name: 'Start recording' })
+    await user.click(await screen.findByText(ravi.name))
+    await waitFor(() => expect(recordingSessionId()).toBe('todays'))
+  }
 })
 
 it.each([

@@ -2,6 +2,8 @@ import { recordingSession, type AppStore, type SessionContent } from '@/core/sto
 import { isSessionBusy } from '@/features/recording/engine'
 
 export function appointmentIdOf(session: SessionContent | undefined): string | null {
+  // Another computer has discarded it, or begun today's in its place
+  if (session?.user_status === 'cancelled') return null
   const id = session?.additional_data['a_id']
   return typeof id === 'string' && id ? id : null
 }
