@@ -67,7 +67,11 @@ it('copies sections and readings from the records into a note, attaches a file a
   await press('Copy reading')
   await choose('Clinical Notes')
   await page.getByText('Review the conflict').waitFor()
+  // Beside the assistant, the columns are narrow
+  await press('Ask AI')
+  await note.getByTitle('Keep current value').click({ trial: true })
   await note.getByTitle('Replace with new value').click()
+  await press('Collapse Ask AI')
   await expect.poll(() => cells('Value')).toContain('13.1')
 
   await tab('Session Context').click()

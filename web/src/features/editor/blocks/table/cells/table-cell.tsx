@@ -147,11 +147,11 @@ function ConflictCell({ value, incoming, edits }: { value: string; incoming: str
       </div>
       <div data-no-print>
         <div className={caption}>Replace with</div>
-        <div className="flex items-center gap-0.5">
+        <div className="flex flex-wrap items-center gap-0.5">
           <button
             type="button"
             title="Replace with new value"
-            className="flex min-h-6 items-center gap-1 rounded-sm text-left border border-warning-line bg-surface px-1.5 font-medium outline-offset-0 hover:border-warning"
+            className="flex min-h-6 max-w-max flex-1 items-center gap-1 rounded-sm text-left border border-warning-line bg-surface px-1.5 font-medium outline-offset-0 hover:border-warning"
             onClick={edits.onOverride}
           >
             <Check className="size-3 shrink-0 text-success" />
