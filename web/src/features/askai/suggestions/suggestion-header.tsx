@@ -28,7 +28,7 @@ export function SuggestionHeader({
         <SparkleIcon className="size-3" />
         {label}
       </span>
-      <span className="flex flex-wrap items-center gap-x-1.5 whitespace-nowrap text-ink-faint">
+      <span className="flex flex-wrap items-center gap-x-1.5 text-ink-faint">
         <button
           type="button"
           className={cn(link, 'text-foreground-primary-default')}

@@ -116,6 +116,8 @@ export function SuggestedValuesStrip({
         >
           {index === 0 && (
             <SuggestionHeader
+              // In a very narrow column, its links would lie over the next one's values
+              className="max-w-full"
               label={heading}
               acceptLabel={all.acceptAllLabel}
               dismissLabel={all.dismissAllLabel}
