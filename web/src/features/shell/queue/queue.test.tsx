@@ -333,6 +333,25 @@ it('shows a patient as waiting again when another computer has moved the session
   await waitFor(() => expect(store().pendingQueueHandoff?.patient?.oid).toBe(ravi.oid))
 })
 
+it('records no patient in the prepared session that another computer has given to somebody else', async () => {
+  const { user } = showSidebar('my_queue')
+  const details = ({ oid, name: username }: SamplePatient, a_id: string) => ({
+    created_at: new Date().toISOString(),
+    patient_details: { oid, username, age: 46, biologicalSex: 'M' },
+    additional_data: { a_id },
+    documents: [],
+  })
+  setRecordingSession('s', details(ravi, 'a1'))
+  await deliver(appointment('a1', ravi.oid, linkedTo('s')), appointment('a2', meera.oid))
+  const data = { ...details(meera, 'a2'), user_status: 'init' }
+  sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+  await deliver(appointment('a1', ravi.oid), appointment('a2', meera.oid, linkedTo('s')))
+  await waitFor(() => expect(sessionOf('s')?.patient_details?.oid).toBe(meera.oid))
+  await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
+  await screen.findByText('Recording...')
+  expect(recordingSessionId()).not.toBe('s')
+})
+
 it('shows a session that was prepared here as in progress while another computer records it', async () => {
   showSidebar('my_queue')
   setRecordingSession('s', {

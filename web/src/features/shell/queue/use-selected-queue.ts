@@ -9,7 +9,7 @@ import {
   useToday,
   type QueueAppointment,
 } from '@/features/queue'
-import { forgetCompletedSession } from '@/features/recording/engine'
+import { forgetCompletedSession, isOutdated, loadSessionDetails } from '@/features/recording/engine'
 import type { FilterGroup } from '../controls/filter-popover'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
 import { appointmentIdOf, isQueueRecordingBusy } from './recorded-appointment'
@@ -26,11 +26,21 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
       if (!after) continue
       const linked = new Set(after.scribe_sessions.map(({ txn_id }) => txn_id))
       for (const { txn_id } of before.scribe_sessions)
-        if (!linked.has(txn_id)) forgetCompletedSession(before.id, txn_id)
+        if (!linked.has(txn_id)) {
+          forgetCompletedSession(before.id, txn_id)
+          readIfWaiting(before.id, txn_id)
+        }
       if (after.patient_oid !== before.patient_oid) warnAboutSessions(after, before)
     }
     previous.current = appointments
   }, [appointments])
+}
+
+/** A nurse may have given the session another patient, for whom this appointment's card would record. */
+function readIfWaiting(appointmentId: string, sessionId: string): void {
+  const session = sessionOf(sessionId)
+  if (appointmentIdOf(session) === appointmentId && session?.phase === 'idle' && !isOutdated(session))
+    loadSessionDetails(sessionId).catch(() => {})
 }
 
 /**
