@@ -1,8 +1,9 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { localDayLabel, localDayText } from '@common/local-day.ts'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns, watchToasts } from '@/core/stand-ins.testing'
-import { sessionOf, useAppStore } from '@/core/store'
+import { markSessionOnScreen, sessionOf, useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { decodeMarkdown } from '@/features/note'
 import { addDays, formatShortDate, labResultTableConfig, staleReadingAttrs } from '@/features/note/blocks'
@@ -121,6 +122,17 @@ it.each([
 it('shows an error when the new note cannot be created', async () => {
   services.fail({ method: 'POST', path: '/documents', status: 400 })
   expect([await copyToNewNote(sessionId, textCopy('Letter')), toasts]).toEqual([false, [FAILED]])
+})
+
+it('keeps the message about a failed copy when the doctor has gone on to the next patient', async () => {
+  const error = vi.spyOn(toast, 'error')
+  services.fail({ method: 'POST', path: '/documents', status: 400 })
+  onTestFinished(markSessionOnScreen('next'))
+  await addToContext(sessionId, haemoglobin('13'))
+  expect(error.mock.lastCall).toEqual([
+    expect.stringMatching(/.: Could not add to context/),
+    { untilDismissed: true },
+  ])
 })
 
 it('leaves no empty note when the copy into a new one fails', async () => {

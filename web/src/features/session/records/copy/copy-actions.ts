@@ -11,6 +11,7 @@ import { insertBeforeLabResultTable } from '@/features/note/sections'
 import { ensureContextDocument, isBeingCreated, whenCreated } from '@/features/recording/engine'
 import { inContextOrder } from '../../context/context-order'
 import { withPatientLocked } from '../../patient-lock'
+import { toastFailure } from '../../toast-failure'
 import { mergeCopiedSections, type Copy, type CopyMergeResult, type CopyPosition } from '../merge/merge-copy'
 import { normalised, textOf } from '../merge/nodes'
 import { leavesUnchanged, mergeIntoDocument, type CopyOutcome } from './merge-into-document'
@@ -45,7 +46,6 @@ const TOASTS = {
   different: toast.warning,
   present: toast.info,
   empty: toast.info,
-  failed: toast.error,
 }
 
 interface Target {
@@ -75,7 +75,8 @@ async function report(
     telemetry.error(error, { domain: 'patient', extra: { action: 'copy_from_records' } })
     return 'failed'
   })
-  TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome]))
+  if (outcome === 'failed') toastFailure(openSessionId, messages.failed)
+  else TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome]))
   return hasArrived(outcome)
 }
 
