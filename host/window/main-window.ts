@@ -1,4 +1,4 @@
-import { app, BrowserWindow, type BrowserWindowConstructorOptions } from 'electron'
+import { app, BrowserWindow, screen, type BrowserWindowConstructorOptions } from 'electron'
 import { Listeners } from '../../common/listeners.ts'
 import type { MainWindow, Reporting, ScribeState, TokenStore, WebServer, WriteLog } from '../contracts.ts'
 import { push } from '../bridge/channels.ts'
@@ -48,7 +48,17 @@ interface MainWindowKeeper extends MainWindow {
 }
 
 const title = 'NalvoScribe'
-const size = { width: 1024, height: 660, minWidth: 1024, minHeight: 660 }
+
+/**
+ * The initial size, which is also the minimum. Windows holds maximised windows to their minimum too, so on a small or
+ * scaled screen it must not exceed the screen: the page's footer would be below the edge.
+ */
+export function windowSize() {
+  const areas = screen.getAllDisplays().map(({ workArea }) => workArea)
+  const width = Math.min(1024, ...areas.map((area) => area.width))
+  const height = Math.min(660, ...areas.map((area) => area.height))
+  return { width, height, minWidth: width, minHeight: height }
+}
 
 export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKeeper {
   const { environment, writeOverlayLog, scribe, readiness, bridge, isEnding, waitForSaves } = options
@@ -70,7 +80,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
   async function createMainWindow(): Promise<void> {
     const atLogin = launchedAtLogin(environment)
     const window = new BrowserWindow({
-      ...size,
+      ...windowSize(),
       title,
       show: false,
       backgroundColor: '#fcfcfc',
@@ -105,7 +115,7 @@ export function createMainWindowKeeper(options: MainWindowOptions): MainWindowKe
     keepOnOwnPages(window, options.isOwnPage, () => {
       const [open] = opened
       if (open) bringForward(open)
-      return open ? null : { ...size, title, autoHideMenuBar: true, webPreferences: bridge }
+      return open ? null : { ...windowSize(), title, autoHideMenuBar: true, webPreferences: bridge }
     })
     askBeforeLeaving(window, {
       records: () => window === current && scribe.recordingRunning,

@@ -1,12 +1,13 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserWindow } from 'electron'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { desk } from '../../dev/shell/desk.ts'
 import type { Reporting, WebServer } from '../contracts.ts'
 import { silentReporting } from '../testing.ts'
 import { reloadAfterCrashes } from './crash-reload.ts'
 import { askBeforeLeaving } from './leave-or-stay.ts'
 import { createPageLoader } from './load.ts'
+import { windowSize } from './main-window.ts'
 import { createIsOwnPage, keepOnOwnPages } from './own-pages.ts'
 import { createPageReadiness } from './page-readiness.ts'
 
@@ -170,6 +171,15 @@ it.each([
     webServerUrl: () => 'http://127.0.0.1:3876',
   })
   expect(isOwnPage(url)).toBe(own)
+})
+
+it('fits the window on a scaled screen', () => {
+  expect(windowSize()).toMatchObject({ minWidth: 1024, minHeight: 660 })
+  const { display } = desk
+  onTestFinished(() => void (desk.display = display))
+  // 1366 x 768 pixels at 125 %, less the taskbar
+  desk.display = { ...display, workArea: { x: 0, y: 0, width: 1093, height: 574 } }
+  expect(windowSize()).toEqual({ width: 1024, height: 574, minWidth: 1024, minHeight: 574 })
 })
 
 it('opens the print settings in its own window, and other URLs in the browser', () => {
