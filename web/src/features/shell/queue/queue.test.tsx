@@ -389,6 +389,8 @@ it('warns when the front desk replaces the patients of sessions, until that is o
     appointment('a3', ravi.oid),
   )
   expect(toasts).toEqual([])
+  // Another day is shown meanwhile
+  await deliver()
   await deliverFor(meera, ravi, meera)
   expect(toasts).toEqual([ravi, meera, ravi].map(warningAbout))
   expect(dismiss).not.toHaveBeenCalled()

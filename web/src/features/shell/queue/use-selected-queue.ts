@@ -16,14 +16,14 @@ import { appointmentIdOf, isQueueRecordingBusy } from './recorded-appointment'
 
 const ALL_QUEUES = '__all_queues__'
 
-/** Follows what the front desk and other computers change on the listed appointments. */
+/** Follows what the front desk and other computers change on the appointments, also while another day is shown. */
 function useOutsideChanges(appointments: QueueAppointment[]): void {
-  const previous = useRef(appointments)
+  const known = useRef(new Map<string, QueueAppointment>())
   useEffect(() => {
-    const listed = new Map(appointments.map((appointment) => [appointment.id, appointment]))
-    for (const before of previous.current) {
-      const after = listed.get(before.id)
-      if (!after) continue
+    for (const after of appointments) {
+      const before = known.current.get(after.id)
+      known.current.set(after.id, after)
+      if (!before) continue
       const linked = new Set(after.scribe_sessions.map(({ txn_id }) => txn_id))
       for (const { txn_id } of before.scribe_sessions)
         if (!linked.has(txn_id)) {
@@ -32,7 +32,6 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
         }
       if (after.patient_oid !== before.patient_oid) warnAboutSessions(after, before)
     }
-    previous.current = appointments
   }, [appointments])
 }
 
