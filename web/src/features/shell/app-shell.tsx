@@ -11,7 +11,6 @@ import { finishPendingWithdrawals } from '@/features/note'
 import { prepareRecorders, resumeInterruptedRecordings } from '@/features/recording/engine'
 import { SidebarFrame } from './frame/sidebar-frame'
 import { TopBannerStrip } from './frame/top-banner-strip'
-import { LogoutPrompt } from './logout-prompt'
 import { watchUnsavedTyping } from './lost-typing'
 import { PENDING_MODAL_KEY } from './pending-modal'
 import { useHostCommands } from './use-host-commands'
@@ -22,6 +21,7 @@ import { useUnloadGuard } from './use-unload-guard'
 
 const AppSidebar = onDemand(async () => (await import('./sidebar/app-sidebar')).AppSidebar)
 const QueueFeed = onDemand(async () => (await import('./queue/queue-feed')).QueueFeed)
+const LogoutPrompt = onDemand(async () => (await import('./logout-prompt')).LogoutPrompt)
 
 // An error in the sidebar or the tray feed must not crash a running recording's screen.
 const sidebar = (
@@ -32,6 +32,11 @@ const sidebar = (
 const trayFeed = (
   <ErrorBoundary fallback={false}>
     <QueueFeed />
+  </ErrorBoundary>
+)
+const logoutPrompt = (
+  <ErrorBoundary fallback={false}>
+    <LogoutPrompt />
   </ErrorBoundary>
 )
 
@@ -72,7 +77,7 @@ export function AppShell({ children }: { children: ReactNode }) {
         <SidebarFrame sidebar={sidebar}>{children}</SidebarFrame>
       )}
       {trayFeed}
-      <LogoutPrompt />
+      {logoutPrompt}
     </div>
   )
 }

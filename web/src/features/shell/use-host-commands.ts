@@ -6,7 +6,6 @@ import { sessionRoute } from '@/core/app-constants'
 import { recordingSession, recordingSessionId, sessionOf, useAppStore } from '@/core/store'
 import { isCapturingShortcut, useLatest } from '@/core/ui'
 import { endRecording } from '@/features/recording/engine'
-import { requestLogout } from './logout-prompt'
 import {
   beginNewSession,
   endLiveRecording,
@@ -64,7 +63,7 @@ export function useHostCommands(): void {
         processingStatus: reportedPhase(recordingSession(useAppStore.getState())) ?? 'idle',
         sessionId: recordingSessionId(),
       })),
-      system.onLogout(requestLogout),
+      system.onLogout(() => void import('./logout-prompt').then(({ requestLogout }) => requestLogout())),
     ]
     return () => stops.forEach((stop) => stop())
   }, [bridge, system, navigate, view])
