@@ -225,6 +225,24 @@ it('reaches the prescription and the footer with Tab, and changes nothing on the
   expect(writes()).toHaveLength(before)
 })
 
+it('dims a column that is partly scrolled away, and scrolls back to it at a click', async () => {
+  const { page } = await openApp()
+  const { tab, note } = workspaceOf(page)
+  await tab('Patient Summary').click()
+  const dosage = page.getByLabel('Dosage', { exact: true })
+  const scroller = note.locator('.scribe-table-scroller', { has: dosage })
+  const dimmedWidth = () =>
+    scroller.evaluate((element) => parseFloat(getComputedStyle(element.parentElement!, '::after').width))
+  const cell = scroller.locator('.scribe-table-cell', { has: dosage }).first()
+  const { width } = (await cell.boundingBox())!
+
+  // "1 tablet" would read "tablet"
+  await scroller.evaluate((element) => (element.scrollLeft = 30))
+  await expect.poll(dimmedWidth).toBeCloseTo(width - 30, 0)
+  await cell.click({ position: { x: 50, y: 16 } })
+  await expect.poll(() => scroller.evaluate((element) => element.scrollLeft)).toBe(0)
+})
+
 it('keeps what clinical fields say through a double click, the keyboard, a paste and a copy', async () => {
   const { page } = await openApp()
   const { note } = workspaceOf(page)

@@ -6,6 +6,7 @@ import {
   setMeasuredWidths,
   type ColumnWidths,
 } from './column-widths'
+import { dimCutColumn, showColumnInUse } from './cut-column'
 
 interface LayoutInput {
   tableId: string
@@ -48,11 +49,17 @@ export class TableLayout {
     })
     observer.observe(scrollerGauge)
     observer.observe(scroller.querySelector('[data-actions-gauge]')!)
-    const markScrolled = () => scroller.classList.toggle('is-scrolled', scroller.scrollLeft > 0)
-    scroller.addEventListener('scroll', markScrolled, { passive: true })
+    const listening = new AbortController()
+    const { signal } = listening
+    const markScrolled = () => {
+      scroller.classList.toggle('is-scrolled', scroller.scrollLeft > 0)
+      dimCutColumn(scroller)
+    }
+    scroller.addEventListener('scroll', markScrolled, { passive: true, signal })
+    for (const type of ['click', 'keyup']) scroller.addEventListener(type, showColumnInUse, { signal })
     return () => {
       observer.disconnect()
-      scroller.removeEventListener('scroll', markScrolled)
+      listening.abort()
       this.stopResize?.()
       this.withdrawWidths()
       this.scroller = null
@@ -131,7 +138,9 @@ export class TableLayout {
     const offset = scroller.classList.contains('is-scrolled') ? scroller.scrollLeft : 0
     scroller.style.gridTemplateColumns = this.template = template
     this.pinFirstColumn(scroller)
-    if (offset) scroller.scrollLeft = offset
+    if (!offset) return
+    scroller.scrollLeft = offset
+    dimCutColumn(scroller)
   }
 
   /** A column that takes most of the width scrolls too, or it would cover the others. */
