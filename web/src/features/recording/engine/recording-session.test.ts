@@ -339,6 +339,17 @@ describe('a session that was prepared earlier', () => {
     expect(sessionOf(prepared)?.phase).toBe('output')
   })
 
+  it('is recorded for the patient to whom another computer has given it, and the doctor is told', async () => {
+    const prepared = await prepare({ created_at: minutesAgo(2) })
+    const data = { user_status: 'init', patient_details: { oid: 'Ravi', name: 'Ravi' } }
+    sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+    await startRecording(prepared)
+    expect(sessionOf(prepared)?.phase).toBe('recording')
+    await vi.waitFor(() => expect(sessionOf(prepared)?.patient_details?.username).toBe('Ravi'))
+    expect(shownAlerts()).toContain("Meera's session is now Ravi's")
+    toast.dismiss()
+  })
+
   it('is recorded again after a crash before anything was saved', async () => {
     const prepared = await prepare({ created_at: minutesAgo(2) })
     changeSession(prepared, { user_status: 'recording_started' })
