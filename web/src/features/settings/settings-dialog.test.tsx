@@ -79,6 +79,8 @@ it('keeps both changes when the dialog is used again during a slow save', async 
   await screen.findByRole('button', { name: 'English (India)' })
   await userEvent.click(screen.getByRole('switch', { name: 'Auto Download' }))
   await userEvent.click(button('Save changes'))
+  // A quit waits for it
+  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   cleanup()
   app.show()
   await userEvent.click(await screen.findByRole('button', { name: 'English (India)' }))

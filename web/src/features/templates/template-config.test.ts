@@ -43,6 +43,8 @@ it('rolls back only the failed change when another is waiting behind it', async 
   await vi.waitFor(() => expect(page.ids()).not.toContain(SOAP))
   const second = page.remove(SUMMARY)
   await vi.waitFor(() => expect(page.ids()).toEqual([NOTES]))
+  // A quit waits for both
+  expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   release()
   expect([(await first).ok, (await second).ok]).toEqual([false, true])
   expect(page.ids()).toEqual([NOTES, SOAP])

@@ -2,7 +2,7 @@ import { isRecord } from '@common/is-record.ts'
 import { fieldText, identifiedEntriesOf, recordsOf, textsOf } from '@common/outside-data.ts'
 import { SerialQueue } from '@common/serial-queue.ts'
 import { GENERIC_ERROR } from '@/core/app-constants'
-import { withAuthRetry } from '@/core/request'
+import { keepPageDuring, withAuthRetry } from '@/core/request'
 import { useAppStore, type TemplateOption } from '@/core/store'
 import { DEFAULT_TEMPLATES, ensureServerListsKnown } from '@/core/user-config'
 import { getSDK, type TemplateListEntry } from '@/features/recording/engine'
@@ -108,7 +108,7 @@ async function changeLibrary(
   if (!(await ensureServerListsKnown())) return FAILED
   unsaved.push(change)
   show(knownLibrary())
-  return requests.run(async () => {
+  const save = async (): Promise<TemplateResult<MyTemplateEntry[]>> => {
     const saved = await saveChange(change, label, lastId).catch((error: unknown) => {
       console.error('The template library could not be saved:', error)
       return null
@@ -116,7 +116,8 @@ async function changeLibrary(
     unsaved = unsaved.filter((other) => other !== change)
     show(saved ?? knownLibrary())
     return saved ? { ok: true, data: currentLibrary() } : FAILED
-  })
+  }
+  return keepPageDuring(() => requests.run(save))
 }
 
 /** The server takes the whole library, and another computer may have changed it. Null if it was not saved. */

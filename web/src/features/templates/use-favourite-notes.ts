@@ -1,7 +1,7 @@
 import { useQueryClient, type QueryClient } from '@tanstack/react-query'
 import { useMemo } from 'react'
 import { SerialQueue } from '@common/serial-queue.ts'
-import { withAuthRetry } from '@/core/request'
+import { keepPageDuring, withAuthRetry } from '@/core/request'
 import { useAppStore, type FavouriteNote } from '@/core/store'
 import { ensureServerListsKnown, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
 import { scribeService } from '@/features/recording/engine'
@@ -57,7 +57,7 @@ function putEntry(id: string, entry?: FavouriteNote, index = Infinity): void {
 
 /** The server takes the whole list, so writes go one at a time, each on top of the list that the server holds then. */
 function changeFavourite(client: QueryClient, id: string, entry?: FavouriteNote): Promise<boolean> {
-  return writes.run(async () => {
+  const save = async () => {
     if (!(await ensureServerListsKnown())) return false
     const index = currentList().findIndex((other) => other.id === id)
     const before = currentList()[index]
@@ -72,7 +72,8 @@ function changeFavourite(client: QueryClient, id: string, entry?: FavouriteNote)
     // An earlier read of the configuration may have reached the store meanwhile
     putEntry(id, entry)
     return true
-  })
+  }
+  return keepPageDuring(() => writes.run(save))
 }
 
 async function sendWith(id: string, entry?: FavouriteNote): Promise<boolean> {

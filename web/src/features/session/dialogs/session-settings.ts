@@ -1,7 +1,7 @@
 import type { QueryClient } from '@tanstack/react-query'
 import { GENERIC_ERROR } from '@/core/app-constants'
 import { AnalyticsEvent, AnalyticsEventType } from '@/core/enums'
-import { withAuthRetry } from '@/core/request'
+import { keepPageDuring, withAuthRetry } from '@/core/request'
 import { sessionOf, useAppStore, type SessionConfig, type UserLevelPreferences } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
@@ -39,7 +39,7 @@ export async function saveSessionSettings(sessionId: string, form: SessionConfig
 }
 
 export const saveAsDefaults = (chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> =>
-  defaultsSaves.run(() => writeDefaults(chosen, queryClient))
+  keepPageDuring(() => defaultsSaves.run(() => writeDefaults(chosen, queryClient)))
 
 async function writeDefaults(chosen: UserLevelPreferences, queryClient: QueryClient): Promise<void> {
   // What the dialog does not show is written too, and must be what the server holds now.

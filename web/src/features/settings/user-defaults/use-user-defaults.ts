@@ -1,7 +1,7 @@
 import { useQueryClient } from '@tanstack/react-query'
 import { useState } from 'react'
 import { GENERIC_ERROR, SYSTEM_AUDIO_PREFERENCE_ENABLED } from '@/core/app-constants'
-import { withAuthRetry } from '@/core/request'
+import { keepPageDuring, withAuthRetry } from '@/core/request'
 import { useAppStore, type NamedOption, type UserLevelPreferences } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
 import { defaultsSaves, isAutoDetect, readServerLists, scribeConfigQueryKey } from '@/core/user-config'
@@ -79,7 +79,7 @@ export function useUserDefaults(onSaved: () => void) {
 
   async function save(): Promise<void> {
     setIsSaving(true)
-    const saved = await write().catch(() => false)
+    const saved = await keepPageDuring(write).catch(() => false)
     setIsSaving(false)
     if (!saved) return toast.error(GENERIC_ERROR)
     toast.success('User defaults updated successfully')
