@@ -88,6 +88,11 @@ it('stores what each control of a note changes, and undoes it', async () => {
 
   await tab('Clinical Notes').click()
   await note.getByText('Gargle with warm salt water').waitFor()
+  // There is no mouse here to show them
+  const shownButtons = await note
+    .locator('.block-remove')
+    .evaluateAll((buttons) => buttons.map((button) => button.checkVisibility({ opacityProperty: true })))
+  expect(new Set(shownButtons)).toEqual(new Set([true]))
   for (const steps of CHANGES) {
     const name = steps.join(', ')
     const before = await texts()
