@@ -4,14 +4,13 @@ import { fieldText } from '@common/outside-data.ts'
 import { parseServiceTime } from '@common/service-time.ts'
 import { withAuthRetry } from '@/core/request'
 import { recordingSessionId, sessionOf, useAppStore, whenStore, type SessionContent } from '@/core/store'
-import { toast } from '@/core/ui'
 import { toSessionPatient } from '@/features/patient'
 import { getAppointmentIdForSession, unlinkSessionFromAppointment } from './appointment-scribe-sessions'
 import { createSession } from './create-session'
 import { cancelAtService } from './pending-cancels'
 import { waitsForRecording } from './recording-phase'
 import { scribeService } from './scribe-service'
-import { loadSessionDetails } from './session-loader'
+import { loadSessionDetails, warnIfForAnother } from './session-loader'
 
 /** Emits when a new session takes the place of one that was prepared on an earlier day. */
 export const sessionRenewed = new Listeners<[from: string, to: string]>()
@@ -32,21 +31,15 @@ export function isOutdated(session: SessionContent | undefined, today = startOfD
  * found out now.
  */
 export async function usageElsewhere(sessionId: string): Promise<'none' | 'used' | 'deleted' | null> {
-  const { patient_details: shown, ui } = sessionOf(sessionId) ?? {}
+  const before = sessionOf(sessionId)
   const { ok, status_code, data } = await withAuthRetry(
     () => scribeService.getSessionDetails(sessionId, false, 'v2'),
     'get session details',
   )
   if (!ok) return status_code === 404 ? 'deleted' : null
-  const stored = toSessionPatient(data?.['patient_details'])
-  // A nurse may have given it to a walk-in, while the doctor's page still names the first patient
-  if (stored?.oid && shown?.oid && stored.oid !== shown.oid && !ui?.is_patient_changing) {
-    toast.warning(`${shown.username}'s session is now ${stored.username}'s`, {
-      description: 'Another computer changed it. If that is wrong, replace the patient.',
-      untilDismissed: true,
-    })
+  // The doctor may be looking at the patient whom the page has named until now
+  if (warnIfForAnother(sessionId, before, toSessionPatient(data?.['patient_details'])))
     loadSessionDetails(sessionId).catch(() => {})
-  }
   return data?.['user_status'] === 'init' ? 'none' : 'used'
 }
 

@@ -10,7 +10,9 @@ import {
   useAppStore,
   type SessionContent,
   type SessionDocument,
+  type SessionPatient,
 } from '@/core/store'
+import { toast } from '@/core/ui'
 import { INPUT_LANGUAGES } from '@/core/user-config'
 import { refreshPatientBriefly, toSessionPatient } from '@/features/patient'
 import { withLastSavedAt } from './last-saved'
@@ -91,6 +93,26 @@ export async function refreshSessionPatient(sessionId: string): Promise<void> {
   const patient = toSessionPatient(patient_details)
   if (patient?.oid !== asked?.oid)
     changeSession(sessionId, { patient_details: patient, additional_data: recordOf(additional_data) })
+}
+
+/**
+ * Call when a session has been read for its page or its recording. A nurse may have used a patient's card for a walk-in,
+ * whose session the card still opens here.
+ */
+export function warnIfForAnother(
+  sessionId: string,
+  before: SessionContent | undefined,
+  patient: SessionPatient | null | undefined,
+): boolean {
+  const shown = before?.patient_details
+  if (!shown?.oid || !patient?.oid || patient.oid === shown.oid || before?.ui.is_patient_changing)
+    return false
+  toast.warning(`${shown.username}'s session is now ${patient.username}'s`, {
+    id: `given-${sessionId}`,
+    description: 'Another computer changed it. If that is wrong, replace the patient.',
+    untilDismissed: true,
+  })
+  return true
 }
 
 /** The response must not mark a running recording as finished, nor one whose audio could not be sent. */
