@@ -124,15 +124,21 @@ it('shows an error when the new note cannot be created', async () => {
   expect([await copyToNewNote(sessionId, textCopy('Letter')), toasts]).toEqual([false, [FAILED]])
 })
 
-it('keeps the message about a failed copy when the doctor has gone on to the next patient', async () => {
+it('keeps the message about a failed copy when the doctor has gone on to another tab or patient', async () => {
   const error = vi.spyOn(toast, 'error')
+  const expectMessage = async (copying: Promise<boolean>, text: RegExp, untilDismissed: boolean) => {
+    await copying
+    expect(error.mock.lastCall).toEqual([expect.stringMatching(text), { untilDismissed }])
+  }
   services.fail({ method: 'POST', path: '/documents', status: 400 })
+  await expectMessage(copyToNote(sessionId, documentId, haemoglobin('13')), /^Could not copy/, false)
+
+  const copying = copyToNote(sessionId, documentId, haemoglobin('13'))
+  useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
+  await expectMessage(copying, /^Could not copy/, true)
+
   onTestFinished(markSessionOnScreen('next'))
-  await addToContext(sessionId, haemoglobin('13'))
-  expect(error.mock.lastCall).toEqual([
-    expect.stringMatching(/.: Could not add to context/),
-    { untilDismissed: true },
-  ])
+  await expectMessage(addToContext(sessionId, haemoglobin('13')), /.: Could not add to context/, true)
 })
 
 it('leaves no empty note when the copy into a new one fails', async () => {

@@ -75,7 +75,9 @@ async function report(
     telemetry.error(error, { domain: 'patient', extra: { action: 'copy_from_records' } })
     return 'failed'
   })
-  if (outcome === 'failed') toastFailure(openSessionId, messages.failed)
+  // Who types in the note before the copy is there would miss a short message
+  const hasGoneOn = selectedTab(openSessionId) !== openedFrom
+  if (outcome === 'failed') toastFailure(openSessionId, messages.failed, hasGoneOn)
   else TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome]))
   return hasArrived(outcome)
 }
