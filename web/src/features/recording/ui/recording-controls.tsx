@@ -17,7 +17,13 @@ export function RecordingControls(props: RecordingControlsProps) {
   return (
     <>
       <div className="flex items-center gap-2">
-        <Button variant="outline" className="w-26" onClick={singleClick(isPaused ? onResume : onPause)}>
+        <Button
+          variant="outline"
+          className="w-26"
+          // A doctor who types on without a click in the note would press a focused button with each blank
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={singleClick(isPaused ? onResume : onPause)}
+        >
           {isPaused ? <Play /> : <Pause />}
           {isPaused ? 'Resume' : 'Pause'}
         </Button>

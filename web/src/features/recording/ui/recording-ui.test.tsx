@@ -63,6 +63,8 @@ it('does not end or pause a recording with the second click of a double click', 
     for (const name of ['End session', 'Pause'])
       fireEvent.click(screen.getByRole('button', { name }), { detail })
   expect([onEnd, onPause].map((action) => action.mock.calls.length)).toEqual([1, 1])
+  // It doesn't take the focus, or a blank typed next would press it again
+  expect(fireEvent.mouseDown(screen.getByRole('button', { name: 'Pause' }))).toBe(false)
 })
 
 it('uses another microphone while the chosen one is gone, and the chosen one after a restart', async () => {
