@@ -17,6 +17,7 @@ import { toAppointment, type AppointmentWatcher } from '@/features/queue/appoint
 import {
   createSession,
   dropFailedCreation,
+  patientLinked,
   resumeInterruptedRecordings,
   sessionsBeingDeleted,
 } from '@/features/recording/engine'
@@ -233,6 +234,19 @@ it('records into the session that was prepared on another computer, though its f
   await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
   await screen.findByText('Recording...')
   expect(recordingSessionId()).toBe('prepared')
+})
+
+it('looks for what was prepared in the other session of an appointment when its card is opened', async () => {
+  const { user } = showSidebar('my_queue')
+  const { oid, name: username } = ravi
+  const patient_details = { oid, username, age: 46, biologicalSex: 'M' }
+  setRecordingSession('moved-here', { additional_data: { a_id: 'a1' }, patient_details })
+  const opened = vi.fn()
+  onTestFinished(patientLinked.add(opened))
+  const links = [{ txn_id: 'moved-here' }, { txn_id: 'prepared' }]
+  await deliver(appointment('a1', oid, { meta_data: { scribe_sessions: { me: links } } }))
+  await user.click(await screen.findByText(username))
+  await waitFor(() => expect(opened).toHaveBeenCalledWith('moved-here', patient_details))
 })
 
 it.each([

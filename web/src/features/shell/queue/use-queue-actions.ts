@@ -13,6 +13,7 @@ import {
   hasUnsentAudio,
   isOutdated,
   isSessionBusy,
+  patientLinked,
   renewUnusable,
   startRecording,
   useEndVisit,
@@ -121,6 +122,7 @@ async function record(
       found.sessionId
     if (sessionId) {
       setTeleLink(sessionId, item)
+      warnOfOthers(sessionId, item)
       makeCurrentSession(sessionId)
     } else {
       sessionId = (await createSessionFor(item, clinics)) ?? false
@@ -142,6 +144,13 @@ async function record(
     if (!isRecorded && store().queueRecordingAppointmentId === item.id)
       store().setQueueRecordingAppointmentId(null)
   }
+}
+
+/** A nurse who had used the wrong card may have moved her session here, in the place of the one that the doctor prepared. */
+function warnOfOthers(sessionId: string, { scribe_sessions }: QueueItem): void {
+  const { phase, patient_details } = sessionOf(sessionId) ?? {}
+  if (scribe_sessions.length > 1 && phase === 'idle' && patient_details)
+    patientLinked.emit(sessionId, patient_details)
 }
 
 /** A session whose patient was unlinked is kept for its context, while the card goes on naming them. */
@@ -210,6 +219,7 @@ async function open(
   // The session that is being recorded must stay the recording session, or nobody could end it.
   if (isBusy() || session?.user_status === 'commit' || session?.phase === 'output')
     return openPage(sessionRoute(sessionId))
+  warnOfOthers(sessionId, item)
   makeCurrentSession(sessionId)
   if (!isCompleted && isFromEarlierDay(sessionId, item))
     void renewUnusable(sessionId, new Set([sessionId]), false)
