@@ -91,6 +91,8 @@ export function MarkdownEditor({ label, placeholder, initialValue, onChange }: M
     codemirror.getInputField().setAttribute('aria-label', label)
     // Tab leaves the field, as everywhere else in a form.
     codemirror.addKeyMap({ Tab: false, 'Shift-Tab': false })
+    // A placeholder such as "<dose>" counts as an open tag, and would indent the next lines.
+    codemirror.setOption('smartIndent', false)
     codemirror.on('change', () => reportChange(created.value()))
     editor.current = created
     return () => {
