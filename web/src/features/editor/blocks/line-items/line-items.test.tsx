@@ -241,6 +241,16 @@ describe('codes', () => {
     expect(document.querySelector('.not-codified')).toBeNull()
   })
 
+  it('takes the focus when an uncoded name is tapped', async () => {
+    const note = await openList('other_allergy', { name: 'Egg', details: [] })
+    const { view } = note.editor
+    view.dom.blur()
+    const pos = note.find('lineItemName')[0]!.pos + 1
+    // What ProseMirror does with a tap. It then keeps the browser from focusing the note.
+    view.someProp('handleClick', (handle) => handle(view, pos, new MouseEvent('mousedown')))
+    expect(document.activeElement).toBe(view.dom)
+  })
+
   it("codes a diagnosis, loads its sub-labels, and suggests the doctor's medicines for it", async () => {
     const note = await openList('diagnosis')
     await userEvent.click(screen.getByRole('button', { name: 'Add an entry to Diagnosis' }))

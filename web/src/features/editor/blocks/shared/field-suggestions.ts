@@ -156,6 +156,8 @@ export const searchOnClick =
     const { doc, tr } = view.state
     if (!view.editable || event.shiftKey || event.button !== 0 || !isUncodedName(doc.resolve(pos)))
       return false
+    // A tap that is handled here does not focus the note by itself, and the keys would still reach a table's cell
+    if (!view.hasFocus()) view.focus()
     view.dispatch(withRequest(tr.setSelection(TextSelection.create(doc, pos)), key, { type: 'force' }))
     return true
   }
