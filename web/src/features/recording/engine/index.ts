@@ -61,6 +61,7 @@ export {
   getLatestSessionId,
   isRecentlyLoaded,
   loadSessionDetails,
+  readForPage,
   refreshSessionPatient,
 } from './session-loader'
 export {

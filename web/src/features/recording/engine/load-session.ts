@@ -2,7 +2,7 @@ import { changeSession, sessionOf, useAppStore } from '@/core/store'
 import { setTelemetrySession } from '@/core/telemetry'
 import { resumeInterruptedRecording } from './interrupted-recordings'
 import { hasPendingCancel } from './pending-cancels'
-import { isRecentlyLoaded, loadSessionDetails, warnIfForAnother } from './session-loader'
+import { isRecentlyLoaded, readForPage } from './session-loader'
 
 /**
  * Loads an existing session into the store. False when the service doesn't have it, so the caller must show
@@ -17,15 +17,13 @@ export async function loadSession(sessionId: string): Promise<boolean> {
 
 async function load(sessionId: string): Promise<boolean> {
   const store = useAppStore.getState()
-  const before = sessionOf(sessionId)
-  const wasKnown = Boolean(before?.created_at)
+  const wasKnown = Boolean(sessionOf(sessionId)?.created_at)
   if (!wasKnown) {
     store.setSessionV2Content(sessionId, { phase: 'idle' })
     store.setSessionV2Ui(sessionId, { loading: true })
   }
   try {
-    await loadSessionDetails(sessionId)
-    warnIfForAnother(sessionId, before, sessionOf(sessionId)?.patient_details)
+    await readForPage(sessionId)
     setTelemetrySession(sessionId)
   } catch (error) {
     console.error('loadSession error:', error)

@@ -5,6 +5,7 @@ import { getStorage } from '@/core/platform'
 import { keepAfterSignOut, withAuthRetry } from '@/core/request'
 import {
   changeSession,
+  isOnlyAnotherSessionOnScreen,
   latestPublishState,
   sessionOf,
   useAppStore,
@@ -93,6 +94,14 @@ export async function refreshSessionPatient(sessionId: string): Promise<void> {
   const patient = toSessionPatient(patient_details)
   if (patient?.oid !== asked?.oid)
     changeSession(sessionId, { patient_details: patient, additional_data: recordOf(additional_data) })
+}
+
+/** Reads the session on screen again. The doctor is told if another computer has given it to another patient. */
+export async function readForPage(sessionId: string): Promise<void> {
+  const before = sessionOf(sessionId)
+  const details = await readSessionDetails(sessionId)
+  if (!isOnlyAnotherSessionOnScreen(sessionId))
+    warnIfForAnother(sessionId, before, toSessionPatient(details?.['patient_details']))
 }
 
 /**

@@ -349,6 +349,7 @@ it('shows a patient as waiting again when another computer has moved the session
 
 it('records no patient in the prepared session that another computer has given to somebody else', async () => {
   const { user } = showSidebar('my_queue')
+  const toasts = watchToasts()
   const details = ({ oid, name: username }: SamplePatient, a_id: string) => ({
     created_at: new Date().toISOString(),
     patient_details: { oid, username, age: 46, biologicalSex: 'M' },
@@ -360,7 +361,9 @@ it('records no patient in the prepared session that another computer has given t
   const data = { ...details(meera, 'a2'), user_status: 'init' }
   sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
   await deliver(appointment('a1', ravi.oid), appointment('a2', meera.oid, linkedTo('s')))
-  await waitFor(() => expect(sessionOf('s')?.patient_details?.oid).toBe(meera.oid))
+  // The doctor may be looking at its page
+  await waitFor(() => expect(toasts).toEqual([`${ravi.name}'s session is now ${meera.name}'s`]))
+  expect(sessionOf('s')?.patient_details?.oid).toBe(meera.oid)
   await user.click((await card(ravi.name)).getByRole('button', { name: 'Start recording' }))
   await screen.findByText('Recording...')
   expect(recordingSessionId()).not.toBe('s')

@@ -9,7 +9,7 @@ import {
   useToday,
   type QueueAppointment,
 } from '@/features/queue'
-import { forgetCompletedSession, isOutdated, loadSessionDetails } from '@/features/recording/engine'
+import { forgetCompletedSession, isOutdated, readForPage } from '@/features/recording/engine'
 import type { FilterGroup } from '../controls/filter-popover'
 import { ALL, doctorOptions, useQueueSelection } from './queue-selection'
 import { appointmentIdOf, isQueueRecordingBusy } from './recorded-appointment'
@@ -39,7 +39,7 @@ function useOutsideChanges(appointments: QueueAppointment[]): void {
 function readIfWaiting(appointmentId: string, sessionId: string): void {
   const session = sessionOf(sessionId)
   if (appointmentIdOf(session) === appointmentId && session?.phase === 'idle' && !isOutdated(session))
-    loadSessionDetails(sessionId).catch(() => {})
+    readForPage(sessionId).catch(() => {})
 }
 
 /**
