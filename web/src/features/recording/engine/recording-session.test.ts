@@ -27,7 +27,7 @@ import {
   startRecording,
   useEndVisit,
 } from '.'
-import { createSession, dropFailedCreation } from './create-session'
+import { createSession, dropFailedCreation, patientLinked } from './create-session'
 import { loadSession } from './load-session'
 import { localAudioStore } from './local-audio-store'
 import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
@@ -337,6 +337,17 @@ describe('a session that was prepared earlier', () => {
     expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
     expect(store().warningMessage).toContain('used on another computer')
     expect(sessionOf(prepared)?.phase).toBe('output')
+  })
+
+  it('is recorded after a look for what was typed about its patient in another one since', async () => {
+    const prepared = await prepare({ created_at: minutesAgo(2) })
+    const data = { user_status: 'init', patient_details: { oid: 'Meera', name: 'Meera' } }
+    sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+    const looked = vi.fn()
+    onTestFinished(patientLinked.add(looked))
+    await startRecording(prepared)
+    expect(sessionOf(prepared)?.phase).toBe('recording')
+    expect(looked).toHaveBeenCalledWith(prepared, expect.objectContaining({ username: 'Meera' }))
   })
 
   it('is recorded for the patient to whom another computer has given it, and the doctor is told', async () => {

@@ -15,7 +15,7 @@ import { alertIfMicrophoneRefused, notifyNotStartedIfAway } from './alert-doctor
 import { getAppointmentIdForSession } from './appointment-scribe-sessions'
 import { playAudioCue } from './audio-cues'
 import { chosenMicrophone } from './chosen-microphone'
-import { recordOnceCreated, whenCreated } from './create-session'
+import { patientLinked, recordOnceCreated, whenCreated } from './create-session'
 import { endOtherRecordings, endRecording } from './end-recording'
 import { holdRecording, releaseRecording } from './live-recordings'
 import { checkMicrophone } from './microphone-permission'
@@ -119,6 +119,8 @@ async function usageElsewhereIfQuick(sessionId: string) {
   if (!waitsForRecording(session) || isOutdated(session)) return null
   const created = parseServiceTime(session.created_at)
   if (!created || Date.now() - created.getTime() < 60_000) return null
+  // Since this session was created, a nurse may have typed the patient's allergies in a "New Session"
+  if (session.patient_details) patientLinked.emit(sessionId, session.patient_details)
   return withTimeLimit(1000, () => usageElsewhere(sessionId)).catch(() => null)
 }
 
