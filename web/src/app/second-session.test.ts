@@ -9,6 +9,7 @@ import {
   ensureContextDocument,
   scribeService,
 } from '@/features/recording/engine'
+import { warnIfPreparedElsewhere } from '@/features/session/context'
 import { wireFeatures } from './wire-features'
 
 const DAY = 86_400_000
@@ -70,11 +71,16 @@ it('says so when a patient gets another session after text was typed in one for 
 
   warning.mockClear()
   await openCard('ravi', ravi)
-  await openCard('meera', meera)
+  const opened = await openCard('meera', meera)
   // "Sessions" can't be opened while a patient from the queue is recorded
   useAppStore.getState().setQueueRecordingAppointmentId('appointment')
   const idsOf = () => new Set(warning.mock.calls.map(([, options]) => options?.id))
   await vi.waitFor(() => expect(idsOf().size).toBe(prepared.length), 15_000)
   expect(idsOf()).toEqual(new Set(prepared.map((id) => `prepared-${id}`)))
   expect(warning.mock.lastCall?.[1]?.description).toContain('once you have ended this recording')
+
+  // The doctor has read the messages, and starts the recording
+  warning.mockClear()
+  await warnIfPreparedElsewhere(opened, meera)
+  expect(warning).not.toHaveBeenCalled()
 })

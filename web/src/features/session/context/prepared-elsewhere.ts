@@ -35,12 +35,16 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
   firstDay.setDate(firstDay.getDate() - DAYS_BEFORE)
   const others = history?.sessions.filter(({ created_at }) => isSince(firstDay, created_at)) ?? []
   for (const { txn_id } of others) {
-    if ((await isPrepared(txn_id, patient.oid)) && (await isForToday(txn_id, sessionId)))
-      toast.warning(`${patient.username}'s visit was prepared in another session`, {
-        id: toastId(txn_id),
-        description: `What was typed or attached there is not shown here. You can read it ${underSessions()}.`,
-        untilDismissed: true,
-      })
+    if ((await isPrepared(txn_id, patient.oid)) && (await isForToday(txn_id, sessionId))) {
+      const mention = `${txn_id} ${sessionId}`
+      if (!mentioned.has(mention))
+        toast.warning(`${patient.username}'s visit was prepared in another session`, {
+          id: toastId(txn_id),
+          description: `What was typed or attached there is not shown here. You can read it ${underSessions()}.`,
+          untilDismissed: true,
+        })
+      mentioned.add(mention)
+    }
     // The newest come first: what is older was typed for this recorded visit, or an earlier one
     else if ((sessionOf(txn_id)?.phase ?? 'idle') !== 'idle') break
   }
@@ -56,7 +60,10 @@ export async function warnIfPreparedElsewhere(sessionId: string, patient: Sessio
     }
 }
 
-/** It need not be about the next patients, whose recordings would bring the message back. */
+/**
+ * The doctor may have closed the message before the recording starts. One about a session without a patient need not be
+ * about the next patients, whose recordings would bring it back.
+ */
 const mentioned = new Set<string>()
 
 const typedWithoutPatient = () =>
