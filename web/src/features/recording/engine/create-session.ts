@@ -49,7 +49,7 @@ interface NewSession {
 /** Emits when a session has got another id: the service's, or that of a new session in the place of an unused one. */
 export const sessionReplaced = new Listeners<[sessionId: string]>()
 
-/** Emits when a session has got its patient, at its creation or later. */
+/** Emits when a session has got its patient, and again when it is about to be used for them. */
 export const patientLinked = new Listeners<[sessionId: string, patient: SessionPatient]>()
 
 const firstIds = new Map<string, string>()

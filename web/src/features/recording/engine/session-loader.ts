@@ -117,7 +117,8 @@ export function warnIfForAnother(
   if (!shown?.oid || !patient?.oid || patient.oid === shown.oid || before?.ui.is_patient_changing)
     return false
   toast.warning(`${shown.username}'s session is now ${patient.username}'s`, {
-    id: `given-${sessionId}`,
+    // Goes once the doctor changes the patient here
+    id: `patient-${sessionId}`,
     description: 'Another computer changed it. If that is wrong, replace the patient.',
     untilDismissed: true,
   })
