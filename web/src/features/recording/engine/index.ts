@@ -61,6 +61,7 @@ export {
   getLatestSessionId,
   isRecentlyLoaded,
   loadSessionDetails,
+  patientToastId,
   readForPage,
   refreshSessionPatient,
 } from './session-loader'

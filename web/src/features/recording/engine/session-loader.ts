@@ -104,6 +104,9 @@ export async function readForPage(sessionId: string): Promise<void> {
     warnIfForAnother(sessionId, before, toSessionPatient(details?.['patient_details']))
 }
 
+/** Of the messages about a session's patient, which go once the doctor changes the patient here. */
+export const patientToastId = (sessionId: string) => `patient-${sessionId}`
+
 /**
  * Call when a session has been read for its page or its recording. A nurse may have used a patient's card for a walk-in,
  * whose session the card still opens here.
@@ -117,8 +120,7 @@ export function warnIfForAnother(
   if (!shown?.oid || !patient?.oid || patient.oid === shown.oid || before?.ui.is_patient_changing)
     return false
   toast.warning(`${shown.username}'s session is now ${patient.username}'s`, {
-    // Goes once the doctor changes the patient here
-    id: `patient-${sessionId}`,
+    id: patientToastId(sessionId),
     description: 'Another computer changed it. If that is wrong, replace the patient.',
     untilDismissed: true,
   })

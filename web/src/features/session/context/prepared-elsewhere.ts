@@ -2,7 +2,7 @@ import { startOfDay } from '@common/local-day.ts'
 import { parseServiceTime } from '@common/service-time.ts'
 import { isBlankSession, mayBeInRecord, sessionOf, useAppStore, type SessionPatient } from '@/core/store'
 import { toast } from '@/core/ui'
-import { readAppointment } from '@/features/queue'
+import { hasVisitEnded, readAppointment } from '@/features/queue'
 import {
   getAppointmentIdForSession,
   loadSessionDetails,
@@ -90,7 +90,8 @@ async function isForToday(preparedId: string, sessionId: string): Promise<boolea
   const appointmentId = getAppointmentIdForSession(preparedId)
   // Where the queue is used, such a visit would have an appointment
   if (!appointmentId) return getAppointmentIdForSession(sessionId) !== null
-  const { full_date, status } = await readAppointment(appointmentId)
+  const appointment = await readAppointment(appointmentId)
+  const hasCome = hasVisitEnded(appointment) || ['CK', 'OG'].includes(appointment.status)
   // A patient who didn't come may have been booked again, in another appointment
-  return full_date >= startOfDay() || !['CK', 'OG', 'CM', 'CMNP'].includes(status)
+  return appointment.full_date >= startOfDay() || !hasCome
 }

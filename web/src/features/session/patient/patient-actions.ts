@@ -17,7 +17,7 @@ import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { dropAskAiChat } from '@/features/askai'
 import { fullNameOf, patientOfSession, withPatientDirectory, type PatientFields } from '@/features/patient'
-import { patientLinked, whenCreated } from '@/features/recording/engine'
+import { patientLinked, patientToastId, whenCreated } from '@/features/recording/engine'
 import { withPatientRemoval } from '../patient-lock'
 import { toDirectoryChanges, toDirectoryPatient, type PatientFormValues } from './form/form-values'
 import { moveToOwnAppointment } from './own-appointment'
@@ -34,8 +34,6 @@ export function showPatientWarning(message: string): false {
   return false
 }
 
-const toastId = (sessionId: string) => `patient-${sessionId}`
-
 /**
  * Stays on screen if the doctor has gone on to the next patient, where nothing else tells that this one is missing. The
  * service's reason may be as short as "Bad Gateway", so it comes second there.
@@ -43,7 +41,7 @@ const toastId = (sessionId: string) => `patient-${sessionId}`
 function warnAbout(sessionId: string, failure: string, reason?: string): false {
   if (!isOnlyAnotherSessionOnScreen(sessionId)) return showPatientWarning(reason || failure)
   toast.error(namePatientIfElsewhere(sessionId, failure), {
-    id: toastId(sessionId),
+    id: patientToastId(sessionId),
     description: reason,
     untilDismissed: true,
   })
@@ -240,7 +238,7 @@ async function runAction(
     return false
   }
   if (previous) previous.isReplaced = true
-  toast.dismiss(toastId(sessionId))
+  toast.dismiss(patientToastId(sessionId))
   const run: Run = { ...request, isReplaced: false, done: Promise.resolve(false) }
   setLatestRun(sessionId, run)
   const isNew = sessionId === useAppStore.getState().newSessionId

@@ -6,7 +6,7 @@ import {
   setMeasuredWidths,
   type ColumnWidths,
 } from './column-widths'
-import { dimCutColumn, showColumnInUse } from './cut-column'
+import { findCutColumn } from './cut-column'
 
 interface LayoutInput {
   tableId: string
@@ -53,9 +53,10 @@ export class TableLayout {
     const { signal } = listening
     const markScrolled = () => {
       scroller.classList.toggle('is-scrolled', scroller.scrollLeft > 0)
-      dimCutColumn(scroller)
+      this.dimCutColumn(scroller)
     }
     scroller.addEventListener('scroll', markScrolled, { passive: true, signal })
+    const showColumnInUse = ({ target }: Event) => this.showColumn(scroller, target)
     for (const type of ['click', 'keyup']) scroller.addEventListener(type, showColumnInUse, { signal })
     return () => {
       observer.disconnect()
@@ -140,7 +141,21 @@ export class TableLayout {
     this.pinFirstColumn(scroller)
     if (!offset) return
     scroller.scrollLeft = offset
-    dimCutColumn(scroller)
+    this.dimCutColumn(scroller)
+  }
+
+  /** Dims what is left of a column whose start is scrolled away: a dose of "112.5 mcg" would read "2.5 mcg". */
+  private dimCutColumn(scroller: HTMLElement): void {
+    const width = findCutColumn(scroller, this.available, this.pinnedWidth)?.visible ?? 0
+    scroller.parentElement?.style.setProperty('--cut-column', `${width}px`)
+  }
+
+  /** Scrolls back to the start of a column that is used. The browser does so only for a field that Tab reaches. */
+  private showColumn(scroller: HTMLElement, target: EventTarget | null): void {
+    if (!(target instanceof Element) || !scroller.classList.contains('is-scrolled')) return
+    const key = target.closest<HTMLElement>('[data-col-key]')?.dataset.colKey
+    const cut = findCutColumn(scroller, this.available, this.pinnedWidth)
+    if (cut && cut.key === key) scroller.scrollLeft -= cut.hidden
   }
 
   /** A column that takes most of the width scrolls too, or it would cover the others. */
