@@ -1,6 +1,8 @@
 // Positions are directly before a node. Callers dispatch the transaction.
 
+import type { JSONContent } from '@tiptap/core'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
+import { ReplaceStep } from '@tiptap/pm/transform'
 import type { NodeAttrs } from '@/features/note/blocks'
 
 export { userEdit } from '@/features/note/blocks'
@@ -36,4 +38,15 @@ export function replaceNodeText(tr: Transaction, position: number, text: string)
 
 export function setNodeAttributes(tr: Transaction, position: number, patch: NodeAttrs): void {
   for (const [name, value] of Object.entries(patch)) tr.setNodeAttribute(position, name, value)
+}
+
+/** Replaces only what differs, so that the caret and the focused field stay. */
+export function changeContent(tr: Transaction, content: JSONContent[]): void {
+  const next = tr.doc.type.schema.nodeFromJSON({ type: 'doc', content })
+  const start = tr.doc.content.findDiffStart(next.content)
+  const end = tr.doc.content.findDiffEnd(next.content)
+  if (start === null || !end) return
+  // Among equal nodes, the ends may lie before the start
+  const overlap = Math.max(0, start - Math.min(end.a, end.b))
+  tr.step(new ReplaceStep(start, end.a + overlap, next.slice(start, end.b + overlap)))
 }

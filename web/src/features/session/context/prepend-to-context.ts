@@ -10,7 +10,7 @@ export function prependToContext(sessionId: string, markdown: string): Promise<b
   return inContextOrder(sessionId, async () => {
     const documentId = await ensureContextDocument(sessionId)
     if (!documentId) return false
-    const outcome = await mergeIntoDocument({
+    const { outcome } = await mergeIntoDocument({
       sessionId,
       documentId,
       position: 'top',

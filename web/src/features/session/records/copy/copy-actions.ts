@@ -96,8 +96,8 @@ async function mergeIntoNote(target: Target, documentId: string, given: Copy, po
   const { sessionId, openTab } = target
   const copy = await withUnits(given)
   const merge = (existing: JSONContent[]) => mergeCopiedSections(existing, copy, position)
-  const outcome = await mergeIntoDocument({ sessionId, documentId, position, merge })
-  if (hasArrived(outcome))
+  const { outcome, isShown } = await mergeIntoDocument({ sessionId, documentId, position, merge })
+  if (hasArrived(outcome) && !isShown)
     openTab(documentId, {
       ...(!leavesUnchanged(outcome) && { pending_reload_doc_id: documentId }),
       pending_paste_scroll_doc_id: documentId,
@@ -156,7 +156,8 @@ export const addToContext = (openSessionId: string, given: Copy) =>
     const merge = (existing: JSONContent[]) => mergeWithHint(existing, copy)
     const outcome = await inContextOrder(sessionId, async (): Promise<CopyOutcome> => {
       const documentId = await ensureContextDocument(sessionId)
-      return documentId ? mergeIntoDocument({ sessionId, documentId, position: 'bottom', merge }) : 'failed'
+      if (!documentId) return 'failed'
+      return (await mergeIntoDocument({ sessionId, documentId, position: 'bottom', merge })).outcome
     })
     if (hasArrived(outcome)) openTab('context')
     return outcome

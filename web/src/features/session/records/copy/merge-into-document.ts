@@ -1,20 +1,23 @@
-import type { JSONContent } from '@tiptap/core'
+import type { Editor, JSONContent } from '@tiptap/core'
 import {
+  changeContent,
   editorMarkdown,
   loadDocument,
   noteSchema,
   readableDocument,
   storedMarkdownToJson,
+  userEdit,
 } from '@/features/editor'
 import { getOpenEditor } from '@/features/note'
 import {
   awaitDocumentSaves,
   documentSaveQueue,
   inSaveOrder,
+  knownVersions,
   saveMarkdownThenJson,
   unsavedRequestOf,
 } from '@/features/note/documents'
-import { blocksToMarkdown } from '@/features/note/sections'
+import { blocksToMarkdown, comparableContent } from '@/features/note/sections'
 import { isPatientLeaving } from '../../patient-lock'
 import type { CopyMergeResult, CopyPosition } from '../merge/merge-copy'
 import { childrenOf, isEmptyParagraph } from '../merge/nodes'
@@ -61,31 +64,54 @@ interface MergeRequest {
   merge: (existing: JSONContent[]) => CopyMergeResult
 }
 
-/** Adds to a stored document. It never writes back less than the document holds: when in doubt, it fails. */
+/** Without the empty paragraphs at the end, from this index on. */
+const withoutBlankEnd = (blocks: JSONContent[], from = 0) =>
+  blocks.slice(0, Math.max(from, blocks.findLastIndex((block) => !isEmptyParagraph(block)) + 1))
+
+/** The caret stays where it is, also in an empty paragraph at the end. */
+function mergeIntoEditor(editor: Editor, merge: MergeRequest['merge']): void {
+  const { selection, tr } = editor.state
+  const existing = withoutBlankEnd(childrenOf(editor.getJSON()), selection.$to.index(0) + 1)
+  changeContent(tr, merge(existing).mergedContent)
+  editor.view.dispatch(tr.setMeta(userEdit, true))
+}
+
+/**
+ * Adds to a stored document. It never writes back less than the document holds: when in doubt, it fails. `isShown` says that
+ * the open note has the addition too, as the doctor is writing there. Otherwise it has to be read again.
+ */
 export async function mergeIntoDocument({
   sessionId,
   documentId,
   position,
   merge,
-}: MergeRequest): Promise<CopyOutcome> {
-  if (!(await saveUnsavedText(sessionId, documentId))) return 'failed'
+}: MergeRequest): Promise<{ outcome: CopyOutcome; isShown?: boolean }> {
+  const failed = { outcome: 'failed' } as const
+  if (!(await saveUnsavedText(sessionId, documentId))) return failed
   const wasEdited = watchForEdits(sessionId, documentId)
   return inSaveOrder(documentId, async () => {
+    const known = unsavedRequestOf(documentId) ? undefined : knownVersions.get(documentId)?.latest
     const stored = await readStored(sessionId, documentId)
-    if (!stored || wasEdited() || isPatientLeaving(sessionId)) return 'failed'
-    const existing = stored.blocks.slice(
-      0,
-      stored.blocks.findLastIndex((block) => !isEmptyParagraph(block)) + 1,
-    )
-    const { outcome, mergedContent, block } = merge(existing)
-    if (leavesUnchanged(outcome)) return outcome
+    if (!stored || isPatientLeaving(sessionId)) return failed
+    const isChangedElsewhere =
+      known && comparableContent(known) !== comparableContent({ type: 'doc', content: stored.blocks })
+    const openEditor = () => {
+      const open = isChangedElsewhere ? null : getOpenEditor(sessionId, documentId)
+      return open?.isEditable() ? open.getEditor() : null
+    }
+    if (wasEdited() && !openEditor()) return failed
+    const { outcome, mergedContent, block } = merge(withoutBlankEnd(stored.blocks))
+    if (leavesUnchanged(outcome)) return { outcome }
 
     const json = readableDocument({ type: 'doc', content: mergedContent }, noteSchema())
-    if (!json) return 'failed'
+    if (!json) return failed
     const parts = position === 'top' ? [block, stored.markdown] : [stored.markdown, block]
     const markdown = parts.filter((part) => part.trim()).join('\n\n')
-    const isSaved = await saveMarkdownThenJson({ sessionId, documentId, json, markdown })
+    if (!(await saveMarkdownThenJson({ sessionId, documentId, json, markdown }))) return failed
+    const editor = openEditor()
+    const isShown = Boolean(editor && (wasEdited() || editor.view.dom.contains(document.activeElement)))
+    if (editor && isShown) mergeIntoEditor(editor, merge)
     // What the doctor typed meanwhile will be saved over the copy.
-    return isSaved && !wasEdited() ? outcome : 'failed'
+    return wasEdited() && !isShown ? failed : { outcome, isShown }
   })
 }
