@@ -2,7 +2,7 @@ import { isOnlyAnotherSessionOnScreen, namePatientIfElsewhere } from '@/core/sto
 import { toast } from '@/core/ui'
 
 /** Stays if the doctor has gone on, such as to another session: it looked as if the change had worked. */
-export const toastFailure = (sessionId: string, message: string, hasGoneOn = false) =>
-  toast.error(namePatientIfElsewhere(sessionId, message), {
-    untilDismissed: hasGoneOn || isOnlyAnotherSessionOnScreen(sessionId),
-  })
+export function toastFailure(sessionId: string, message: string, hasGoneOn = false): void {
+  const untilDismissed = hasGoneOn || isOnlyAnotherSessionOnScreen(sessionId)
+  toast.error(namePatientIfElsewhere(sessionId, message, untilDismissed), { untilDismissed })
+}

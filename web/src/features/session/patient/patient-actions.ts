@@ -34,17 +34,26 @@ export function showPatientWarning(message: string): false {
   return false
 }
 
+/** The form with the details that an action saves. */
+export interface DetailsForm {
+  isOpen: boolean
+  onClose?: (() => void) | undefined
+}
+
 /**
- * Stays on screen if the doctor has gone on to the next patient, where nothing else tells that this one is missing. The
- * service's reason may be as short as "Bad Gateway", so it comes second there.
+ * Stays on screen if the doctor has gone on to the next patient, or has closed the form by a click in the note: nothing else
+ * tells that this patient is missing, or still has the wrong number. The service's reason may be as short as "Bad Gateway",
+ * so it comes second there.
  */
 function warnAbout(sessionId: string, failure: string, reason?: string): false {
-  if (!isOnlyAnotherSessionOnScreen(sessionId)) return showPatientWarning(reason || failure)
-  toast.error(namePatientIfElsewhere(sessionId, failure), {
-    id: patientToastId(sessionId),
-    description: reason,
-    untilDismissed: true,
-  })
+  const text = namePatientIfElsewhere(sessionId, failure, true)
+  const options = { id: patientToastId(sessionId), description: reason, untilDismissed: true }
+  const keepOnScreen = () => toast.error(text, options)
+  const form = latestRuns.get(sessionId)?.form
+  if (form?.isOpen) form.onClose = keepOnScreen
+  if (form?.isOpen !== false && !isOnlyAnotherSessionOnScreen(sessionId))
+    return showPatientWarning(reason || failure)
+  keepOnScreen()
   return false
 }
 
@@ -58,7 +67,11 @@ export function linkPatient(sessionId: string, patient: SessionPatient): Promise
 }
 
 /** `form` identifies the open form, so that corrections after a failed link go to the patient it created. */
-export function createPatient(sessionId: string, values: PatientFormValues, form?: object): Promise<boolean> {
+export function createPatient(
+  sessionId: string,
+  values: PatientFormValues,
+  form?: DetailsForm,
+): Promise<boolean> {
   trackAddClick()
   log('patient_added', sessionId)
   return createAndLinkPatient(sessionId, toDirectoryPatient(values), values, form)
@@ -71,9 +84,9 @@ export function createAndLinkPatient(
   sessionId: string,
   body: PatientFields,
   details: Omit<SessionPatient, 'oid'>,
-  form?: object,
+  form?: DetailsForm,
 ): Promise<boolean> {
-  const run = { component: 'link_patient', failure: LINK_FAILED, patient: { ...details, oid: '' } }
+  const run = { component: 'link_patient', failure: LINK_FAILED, patient: { ...details, oid: '' }, form }
   return runAction(sessionId, run, async (id) => {
     let oid: string
     try {
@@ -142,6 +155,7 @@ export async function updatePatient(
   sessionId: string,
   values: PatientFormValues,
   shown: SessionPatient,
+  form: DetailsForm,
 ): Promise<boolean> {
   const { oid, email } = shown
   log('patient_edit_requested', sessionId, oid)
@@ -149,7 +163,7 @@ export async function updatePatient(
     logBlocked('patient_edit', sessionId, 'no_patient_oid')
     return showPatientWarning('Cannot edit a patient without an ID.')
   }
-  return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED }, async (id) => {
+  return runAction(sessionId, { component: 'edit_patient', failure: UPDATE_FAILED, form }, async (id) => {
     const changes = toDirectoryChanges(values, shown)
     if (Object.keys(changes).length > 0) await updateInDirectory(oid, changes)
     if ('fln' in changes || 'dob' in changes || 'gen' in changes) offerToPublishAgain(id)
@@ -157,8 +171,8 @@ export async function updatePatient(
   })
 }
 
-export function unlinkPatient(sessionId: string, oid: string): Promise<boolean> {
-  return runAction(sessionId, { component: 'remove_patient', failure: REMOVE_FAILED }, (id) => {
+export function unlinkPatient(sessionId: string, oid: string, form?: DetailsForm): Promise<boolean> {
+  return runAction(sessionId, { component: 'remove_patient', failure: REMOVE_FAILED, form }, (id) => {
     log('patient_removed', id, oid)
     return setSessionPatient(id, null, REMOVE_FAILED)
   })
@@ -208,6 +222,7 @@ interface Request {
   failure: string
   /** The patient whom it links, to show meanwhile. */
   patient?: SessionPatient
+  form?: DetailsForm | undefined
 }
 
 interface Run extends Request {
@@ -238,6 +253,7 @@ async function runAction(
     return false
   }
   if (previous) previous.isReplaced = true
+  if (request.form) request.form.onClose = undefined
   toast.dismiss(patientToastId(sessionId))
   const run: Run = { ...request, isReplaced: false, done: Promise.resolve(false) }
   setLatestRun(sessionId, run)

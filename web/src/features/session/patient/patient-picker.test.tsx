@@ -428,6 +428,22 @@ describe('editing', () => {
     expect(sessionOf(sessionId)?.patient_details).toMatchObject({ username: 'Ravi Sample Jr', age: 47 })
   })
 
+  it.each(['before', 'after'])('keeps a failure on screen if the form is closed %s it', async (order) => {
+    const toasts = watchToasts()
+    const save = later<object>()
+    directory.updatePatient.mockReturnValue(save.promise)
+    const user = await openForm()
+    await screen.findByDisplayValue('SC1')
+    await user.type(screen.getByRole('textbox', { name: 'Mobile' }), '{Backspace}1{Enter}')
+    if (order === 'before') await user.keyboard('{Escape}')
+    save.settle(Promise.reject(new Error('Bad Gateway')))
+    if (order === 'after') {
+      await waitFor(() => expect(warning()).toBe('Failed to update patient.'))
+      await user.keyboard('{Escape}')
+    }
+    await waitFor(() => expect(toasts).toEqual(['Ravi Sample: Failed to update patient.']))
+  })
+
   it('keeps the number and UHID that it could not load', async () => {
     directory.patients.get.mockRejectedValue(new Error('down'))
     const user = await openForm()

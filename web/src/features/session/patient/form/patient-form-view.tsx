@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { recordingSessionId, sessionOf, type SessionPatient } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { alertDoctor, isRecordingEndable, whenCreated } from '@/features/recording/engine'
-import { createPatient, unlinkPatient, updatePatient } from '../patient-actions'
+import { createPatient, unlinkPatient, updatePatient, type DetailsForm } from '../patient-actions'
 import type { PatientFormValues } from './form-values'
 import { PatientForm } from './patient-form'
 
@@ -52,11 +52,14 @@ export function PatientFormView(props: PatientFormViewProps) {
     setShown({ patient: props.patient, isFullProfile: props.isFullProfile })
   const { patient } = shown
 
-  const form = useRef({ isOpen: true })
+  const form = useRef<DetailsForm>({ isOpen: true })
   useEffect(() => {
     const state = form.current
     state.isOpen = true
-    return () => void (state.isOpen = false)
+    return () => {
+      state.isOpen = false
+      state.onClose?.()
+    }
   }, [])
 
   const run = async (action: Promise<boolean>) => {
@@ -71,7 +74,9 @@ export function PatientFormView(props: PatientFormViewProps) {
       telemetry.log({ name: 'patient_save_and_start_clicked', properties: { session_id: sessionId } })
     const recordingId = recordingSessionId()
     const isSaved = await run(
-      patient ? updatePatient(sessionId, values, patient) : createPatient(sessionId, values, form.current),
+      patient
+        ? updatePatient(sessionId, values, patient, form.current)
+        : createPatient(sessionId, values, form.current),
     )
     if (!andStart) return
     // A late start would end the next patient's recording, and record their consultation into this session.
@@ -88,7 +93,7 @@ export function PatientFormView(props: PatientFormViewProps) {
       canStartRecording={onStartRecording !== undefined}
       onClose={props.onClose}
       onSave={(values, andStart) => void save(values, andStart)}
-      onUnlink={() => void run(unlinkPatient(sessionId, patient?.oid ?? ''))}
+      onUnlink={() => void run(unlinkPatient(sessionId, patient?.oid ?? '', form.current))}
     />
   )
 }

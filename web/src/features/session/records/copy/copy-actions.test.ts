@@ -135,7 +135,7 @@ it('keeps the message about a failed copy when the doctor has gone on to another
 
   const copying = copyToNote(sessionId, documentId, haemoglobin('13'))
   useAppStore.getState().setSessionV2Ui(sessionId, { selected_tab: documentId })
-  await expectMessage(copying, /^Could not copy/, true)
+  await expectMessage(copying, /.: Could not copy/, true)
 
   onTestFinished(markSessionOnScreen('next'))
   await expectMessage(addToContext(sessionId, haemoglobin('13')), /.: Could not add to context/, true)
