@@ -44,6 +44,7 @@ describe('markdown in a note', () => {
     ['98. 6 at noon\n101. 2 at night'],
     ['0. 5 mg'],
     ['2024.'],
+    ['At night:\n1. Tab A\n3. Tab C'],
     ['[Plan]: rest'],
     ['10<sup>9</sup>/L', '10^9/L'],
     ['![rash on the arm](https://example.org/a.png)', 'rash on the arm'],

@@ -32,8 +32,13 @@ const converter = new Marked({
     // "5~10 mg, then 20~30 mg" is not strikethrough
     del: (source) => (source.startsWith('~~') ? false : undefined),
     list(source) {
+      const { inlineQueue } = this.lexer
+      const queued = inlineQueue.length
       const list = SIGNED_VALUE.test(source) ? undefined : Tokenizer.prototype.list.call(this, source)
-      return list && losesNumbers(list) ? undefined : list
+      if (!list || !losesNumbers(list)) return list
+      // Marked adds the lines to the paragraph above through the queue's last entry, which would be one of the list's
+      inlineQueue.length = queued
+      return undefined
     },
     blockquote: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
     // "Tab A 1*BD, Tab B 2*OD" and "5*10^9/L and 200*10^9/L" keep their asterisks
