@@ -159,13 +159,18 @@ it('picks up care contexts that were renamed or deleted elsewhere', async () => 
   expect(names).toEqual(['Review', 'Night call, chest pain'])
 })
 
-it('drops a record that was deleted elsewhere once everything is listed again', async () => {
+it('drops a record that was deleted elsewhere once everything is listed again, at the latest after some minutes', async () => {
   const { client, store } = await setUpRecords()
   await client.listDocuments(ravi)
   store.records.delete(ids.labReport)
   expect(await client.listDocuments(ravi)).toHaveLength(10)
   expect(idsOf(await client.listDocuments({ ...ravi, forceRefresh: true }))).not.toContain(ids.labReport)
   expect(await client.listLocalDocuments(ravi)).toHaveLength(9)
+
+  store.records.delete(ids.letter)
+  const later = performance.now() + 6 * 60_000
+  vi.spyOn(performance, 'now').mockReturnValue(later)
+  expect(idsOf(await client.listDocuments(ravi))).not.toContain(ids.letter)
 })
 
 it('keeps the records when a refresh is answered with an error and status 200', async () => {

@@ -60,6 +60,15 @@ describe('loading', () => {
     await screen.findByText('No records found')
   })
 
+  it('leaves a record that was deleted elsewhere', async () => {
+    const client = fakeClient([scan, record('lab', 5)])
+    renderView()
+    await panel('Lab Report')
+    client.listLocalDocuments.mockResolvedValue([scan])
+    await press('Refresh records')
+    await screen.findByText('Select a record')
+  })
+
   it('keeps the linked patients’ records through a superseded load and a refresh', async () => {
     const client = fakeClient([scan, record('bill', 9, { document_type: 'iv', patient_id: 'p2' })])
     const first = held<MedicalRecord[]>()

@@ -72,6 +72,16 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
     else if (first.recordCount > 0) selectCase(first.id)
   })
 
+  // It may have been deleted elsewhere, such as another patient's report
+  useEffect(
+    () =>
+      store.subscribe(({ records: { byId } }, before) => {
+        const id = recordIdOf(view)
+        if (id && before.records.byId.has(id) && !byId.has(id)) navigation.leaveRecord(id)
+      }),
+    [store, view, navigation],
+  )
+
   const reportView = useEffectEvent((shown: typeof view) => onViewChange?.(shown))
   useEffect(() => reportView(view), [view])
 

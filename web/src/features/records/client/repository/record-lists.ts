@@ -44,6 +44,10 @@ interface DocumentsPage {
 const DEFAULT_FILE_TYPE_FETCH = 3
 /** How long the service needs to gather a patient's sources. */
 const SOURCE_REFRESH_MS = 10_000
+/** After this time everything is listed again, since no list of changes tells what was deleted elsewhere. */
+const COMPLETE_LIST_MS = 5 * 60_000
+/** When each patient's complete list was last fetched, by `performance.now()`. */
+const completeLists = new Map<string, number>()
 
 /**
  * Brings the cache up to date and lists from it. Fails only when there is neither a response nor a cached
@@ -133,17 +137,21 @@ async function syncOidDocuments(
   const changed = watchChanges()
   try {
     const cached = await db.getRecordsForOids(bid, [oid])
-    const watermark = forceRefresh ? 0 : watermarkOf(cached)
+    const listedAt = completeLists.get(`${bid}:${oid}`) ?? -Infinity
+    const isOverdue = !filter && cached.length > 0 && performance.now() - listedAt > COMPLETE_LIST_MS
+    const listsAll = forceRefresh || isOverdue
+    const watermark = listsAll ? 0 : watermarkOf(cached)
     log.success('network', { watermark, cachedCount: cached.length })
     const updatedAfter = watermark || filter?.updatedAfter
     const items = await fetchDocumentsFromNetwork(repo, {
       patientId: oid,
       preferenceType,
       filter: { ...filter, updatedAfter },
-      forceRefresh,
+      forceRefresh: listsAll,
     })
     const isFromPartialList = Boolean(filter?.fileType) || (updatedAfter ?? 0) > watermark
-    if (forceRefresh && !isFromPartialList) await removeUnlisted(db, cached, items)
+    if (listsAll && !isFromPartialList) await removeUnlisted(db, cached, items)
+    if (!updatedAfter && !isFromPartialList) completeLists.set(`${bid}:${oid}`, performance.now())
     if (items.length === 0) return log.success('network')
     log.success('network', {
       count: items.length,
