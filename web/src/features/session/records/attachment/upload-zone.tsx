@@ -31,7 +31,7 @@ export function UploadZone({ sessionId, bid, patientOid, onUploaded }: UploadZon
     setState('idle')
     if (typeof result !== 'string') onUploaded(result)
     else if (isMounted()) setError(result)
-    else toastFailure(sessionId, result)
+    else toastFailure(sessionId, result, true)
   }
   const pick = () =>
     filePicker.pickFiles({ accept: ACCEPTED_FILES }).then(
