@@ -42,6 +42,7 @@ describe('markdown in a note', () => {
     ['# femur'],
     ['Allergies:\n-'],
     ['98. 6 at noon\n101. 2 at night'],
+    ['28. 12. 2026: fever\n28. 12. 2026: rash'],
     ['0. 5 mg'],
     ['2024.'],
     ['At night:\n1. Tab A\n3. Tab C'],

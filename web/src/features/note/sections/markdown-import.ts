@@ -9,12 +9,14 @@ const strayBracket =
   /<(?!\/?(p|div|span|br|hr|h[1-6]|ul|ol|li|blockquote|pre|table|thead|tbody|t[rhd]|a|b|strong|i|em|u|s|del|code|mark|sub|sup)(\s+[\w-]+=("[^"]*"|'[^']*'|\w+))*\s*\/?>)/gi
 
 /**
- * The editor numbers a list from its first item, so "98. 6 at noon" and "101. 2 at night" are none. An empty list is
- * left out of the record, so neither is "2024." alone.
+ * The editor numbers a list from its first item, so "98. 6 at noon" and "98. 6 at night" are none, while markdown may
+ * number each item with 1. An empty list is left out of the record, so neither is "2024." alone.
  */
 function losesNumbers({ ordered, items }: Tokens.List): boolean {
   const [first = 0, ...others] = items.map(({ raw }) => Number.parseInt(raw))
-  const isRenumbered = others.some((number, index) => number !== first && number !== first + index + 1)
+  const isRenumbered = others.some(
+    (number, index) => number !== first + index + 1 && (first !== 1 || number !== 1),
+  )
   return ordered && (!first || isRenumbered || (!others.length && !items[0]?.text))
 }
 
