@@ -19,6 +19,7 @@ import {
   finishRecording,
   hasAudioOnlyInMemory,
   pauseRecording,
+  PROCESSING_FAILED,
   resumeRecording,
   resumeInterruptedRecordings,
   removeRenewed,
@@ -747,6 +748,18 @@ describe('after a reload', () => {
       leaveScreen()
     },
   )
+
+  it('waits again for notes that did not come during an outage', async () => {
+    resumeInterruptedRecordings()
+    const failed = { error: PROCESSING_FAILED, user_status: 'recording_started' } as const
+    store().setSessionV2Content('s1', { ...failed, phase: 'error' })
+    store().setSessionV2Content('opened since', { ...failed, phase: 'output' })
+    sdk.sessions.getSessionDetails.mockResolvedValue(details('commit'))
+    window.dispatchEvent(new Event('online'))
+    expect(sessionOf('opened since')?.phase).toBe('output')
+    await vi.waitFor(() => expect(sessionOf('s1')).toMatchObject({ phase: 'output', error: null }))
+    expect(sdk.retryUploadRecording).not.toHaveBeenCalled()
+  })
 
   it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
     const id = await record()
