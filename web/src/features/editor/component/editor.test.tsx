@@ -164,6 +164,16 @@ describe('the clipboard', () => {
     expect(editor.view.serializeForClipboard(editor.state.doc.slice(5, 14, true)).text).toBe('SpO2 <92%')
   })
 
+  it('copies each of the selected cells of a table', async () => {
+    const markdown = '| Test | Value |\n| --- | --- |\n| K+ | 5.6 |'
+    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown })])
+    const [anchorCell, headCell] = editor.$nodes('tableCell')!.map(({ pos }) => pos - 1)
+    editor.commands.setCellSelection({ anchorCell: anchorCell!, headCell })
+    const { dom, text } = editor.view.serializeForClipboard(editor.state.selection.content())
+    expect(text).toContain('| K+ | 5.6 |')
+    expect(dom.querySelectorAll('td')).toHaveLength(2)
+  })
+
   it.each([
     ['lineItemAttrKey', 'Severity: Mild; Since: 2019'],
     ['lineItemAttrValue', 'Mild; Since: 2019'],

@@ -70,6 +70,8 @@ function parseText(text: string, schema: Schema): Slice | null {
 
 /** Leaves out the nodes that merely surround the selection: a copied word comes without its section's title. */
 function copiedBlocks({ content, openStart, openEnd }: Slice, schema: Schema): Fragment {
+  // Selected cells come without their table
+  if (content.firstChild?.type.name === 'tableRow') return Fragment.from(schema.node('table', null, content))
   let blocks = content
   let inner = content
   for (let depth = Math.min(openStart, openEnd); depth > 0 && inner.childCount === 1; depth--) {
