@@ -243,6 +243,23 @@ it('dims a column that is partly scrolled away, and scrolls back to it at a clic
   await expect.poll(() => scroller.evaluate((element) => element.scrollLeft)).toBe(0)
 })
 
+it('removes no row at a click just before its first letter', async () => {
+  const { page } = await openApp()
+  const { note } = workspaceOf(page)
+  await note.getByText('Gargle with warm salt water').click()
+  await note.evaluate((editor) => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/html', '<table><tr><td>Test</td></tr><tr><td>Creatinine</td></tr></table>')
+    editor.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  })
+  const cell = note.getByRole('cell', { name: 'Creatinine' })
+  await cell.hover()
+  await page.getByRole('button', { name: 'Remove row' }).waitFor()
+  await cell.click({ position: { x: 5, y: 15 } })
+  await page.keyboard.type('S. ')
+  await note.getByText('S. Creatinine').waitFor()
+})
+
 it('keeps what clinical fields say through a double click, the keyboard, a paste and a copy', async () => {
   const { page } = await openApp()
   const { note } = workspaceOf(page)

@@ -149,7 +149,8 @@ export function TableHoverControls({
         <Control
           label="Remove row"
           className={dot}
-          style={dotAt(box.left, cell.box.top + cell.box.height / 2)}
+          // Outside the table, or a click just before the row's first letter would remove the row
+          style={dotAt(box.left - BUTTON / 2, cell.box.top + cell.box.height / 2)}
           act={() => actIn(cell.element, 'deleteRow')}
         >
           <X />
