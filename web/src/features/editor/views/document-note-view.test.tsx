@@ -68,6 +68,16 @@ describe('opening', () => {
     expect(note.server.runs).toEqual([])
   })
 
+  it('shows the note that another computer was still generating, and does not generate it again', async () => {
+    const note = serveNote({ record: { status: 'in-progress' } })
+    renderView(view(note))
+    await screen.findByRole('heading', { name: 'Your notes did not finish generating' })
+    note.server.json = textDocument('Rest')
+    act(() => useAppStore.getState().setSessionV2Document('s1', note.documentId, { status: 'success' }))
+    expect((await editableEditor(note)).getText()).toBe('Rest')
+    expect(note.server.runs).toEqual([])
+  })
+
   it('reads the note again after something was copied into it', async () => {
     const note = await openNote()
     note.server.json = textDocument('Rest, and the lab results')

@@ -50,12 +50,17 @@ export function useDocumentRun({
   const activeKey = useRunValue(() => activeStreamKeyForDocument(documentId))
   const hasRun = useRunValue(() => documentHasRun(documentId))
   const canGenerate = record.document_type === 'custom' && Boolean(record.template_id)
-  const startsAutomatically =
-    canGenerate &&
-    record.status === 'success' &&
-    loader.state.status === 'empty' &&
-    !hasRun &&
-    !wasGenerated(documentId)
+  const isEmpty = loader.state.status === 'empty'
+  const isMissing =
+    canGenerate && record.status === 'success' && isEmpty && !hasRun && !wasGenerated(documentId)
+  // A note that another computer was still generating is read again once it is finished: the doctor may have corrected it
+  const [wasUnfinished, setWasUnfinished] = useState(false)
+  if (isEmpty && record.status === 'in-progress' && !wasUnfinished) setWasUnfinished(true)
+  if (isMissing && wasUnfinished) {
+    setWasUnfinished(false)
+    loader.reload()
+  }
+  const startsAutomatically = isMissing && !wasUnfinished
 
   const [shown, setShown] = useState<{ key: string; isOver: boolean } | null>(null)
   const dueKey = activeKey ?? (startsAutomatically ? autoDocumentStreamKey(documentId) : null)

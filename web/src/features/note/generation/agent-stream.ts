@@ -14,12 +14,7 @@ import { telemetry } from '@/core/telemetry'
 import { contextLinkChanges, findContextDocument } from '@/features/recording/engine'
 import { fetchDocument, knownVersions } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
-import {
-  awaitDocumentSaves,
-  discardUnsavedContent,
-  documentSaveQueue,
-  OUTDATED_MS,
-} from '../documents/save-queue'
+import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
 import { withoutOpenSections } from './agent-state'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
 import { agentEvents, type RunParams } from './run-request'
@@ -46,10 +41,10 @@ export async function runAgentStream(
   if (contextLinkChanges.size > 0) await Promise.allSettled(contextLinkChanges)
   const copyBefore = replacesContent(streamKey, params) ? await readCopyBefore(params) : ''
   const recover = () => markRunRecovered(entry, copyBefore)
-  /** While this computer slept, the doctor may have corrected the note on another one. */
-  const isCorrectedElsewhere = async () => {
+  /** Another computer may have generated the note too, and the doctor may have corrected it there. */
+  const isWrittenElsewhere = async () => {
     const documentId = runDocumentId(entry)
-    if (!documentId || Date.now() - startedAt < OUTDATED_MS) return false
+    if (!documentId) return false
     const { tiptapJson } = await fetchDocument(params.sessionId, documentId)
     return isRecord(tiptapJson) && canonicalJson(tiptapJson) !== copyBefore
   }
@@ -58,7 +53,7 @@ export async function runAgentStream(
     for await (const event of agentEvents(params, entry.snapshot.runId, signal)) {
       if (signal.aborted) return
       // The run stays active until its note is saved, so that no view opens it half-way
-      if (event.type === 'RUN_FINISHED' && !((await isCorrectedElsewhere()) && (await recover())))
+      if (event.type === 'RUN_FINISHED' && !((await isWrittenElsewhere()) && (await recover())))
         await finishAgentRun(streamKey, entry)
       if (isRunActive(entry.snapshot)) entry.snapshot = reduceAgentEvent(entry.snapshot, event)
       if (!isRunActive(entry.snapshot)) break

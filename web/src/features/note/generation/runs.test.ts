@@ -221,12 +221,8 @@ it.each([true, false])('prefers the service’s note to a partial stream (broken
   expect([documentBackendVerified('d1'), note().status, savedTexts()]).toEqual([true, 'success', []])
 })
 
-it('keeps what was corrected on another computer while this one slept during the run', async () => {
-  agent.mockImplementation(async () => {
-    const now = Date.now()
-    vi.spyOn(Date, 'now').mockReturnValue(now + 3_600_000)
-    return stream([...written('d1'), FINISHED])
-  })
+it('keeps what another computer has generated meanwhile, and the doctor has corrected there', async () => {
+  agent.mockResolvedValue(stream([...written('d1'), FINISHED]))
   const tiptap_json = { type: 'doc', content: [{ type: 'paragraph' }] }
   vi.spyOn(scribeService, 'getDocument').mockResolvedValue({
     ok: true,
