@@ -60,6 +60,19 @@ describe('loading', () => {
     await screen.findByText('No records found')
   })
 
+  it('opens the newest of the cached list, and then the report that has just arrived', async () => {
+    const client = fakeClient([scan, record('lab', 5)])
+    const fresh = held<ReturnType<typeof grouped>>()
+    client.groupCollectionItems.mockImplementationOnce(({ onStale }) => {
+      onStale?.(grouped([scan]))
+      return fresh.promise
+    })
+    renderView()
+    await panel('Scan')
+    await fresh.release(grouped([scan, record('lab', 5)]))
+    await panel('Lab Report')
+  })
+
   it('leaves a record that was deleted elsewhere', async () => {
     const client = fakeClient([scan, record('lab', 5)])
     renderView()

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { cn } from '@/core/ui'
 import {
   NoRecordsState,
@@ -65,11 +65,14 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
     },
     [navigation],
   )
+  const hasClicked = useRef(false)
   useAutoOpen((first) => {
-    // The doctor may already have opened something.
-    if (selectedCaseId || view.kind !== 'empty') return
-    if (first.kind === 'record') actions.selectRecord(first.id, first.isSmart)
-    else if (first.recordCount > 0) selectCase(first.id)
+    // The doctor may already have opened or ticked something.
+    if (hasClicked.current) return
+    if (first.kind === 'record') {
+      selectCase(null)
+      actions.selectRecord(first.id, first.isSmart)
+    } else if (first.recordCount > 0) selectCase(first.id)
   })
 
   // It may have been deleted elsewhere, such as another patient's report
@@ -122,6 +125,7 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
     <SmartRecordsActionsContext value={actions}>
       <div
         ref={setRoot}
+        onClickCapture={() => (hasClicked.current = true)}
         className={cn('mr-sv @container/records relative flex size-full min-h-0 flex-1', className)}
       >
         {/* Hidden, not unmounted, so that it keeps its scroll position in a long list. */}

@@ -1,22 +1,29 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { pointerRest } from '@/core/ui'
 import { useRecordsStore, useSdk } from '../../kit'
 import { buildSidebarRows, type SidebarRow } from '../sidebar/rows'
 
-/** Calls `open` with the sidebar's first row, once, as soon as there is one. */
+/**
+ * Calls `open` with the sidebar's first row as soon as there is one, and again if the service has a newer one than the
+ * cache: the report with which the patient comes back from the laboratory.
+ */
 export function useAutoOpen(open: (first: SidebarRow) => void): void {
   const { store, labelOf } = useSdk()
-  const isReady = useRecordsStore(
-    ({ records, collection: { groups, status } }) =>
-      records.ids.length > 0 && groups.length > 0 && status !== 'idle' && status !== 'loading',
+  const status = useRecordsStore(({ records, collection: { groups, status } }) =>
+    records.ids.length > 0 && groups.length > 0 ? status : 'idle',
   )
-  const hasOpened = useRef(false)
+  const openedId = useRef<string>(undefined)
+  const isDone = useRef(false)
   const openFirst = useEffectEvent(() => {
     const [first] = buildSidebarRows(store.getState().collection.groups, labelOf)
-    if (first) open(first)
+    if (!first || first.id === openedId.current) return
+    openedId.current = first.id
+    open(first)
   })
   useEffect(() => {
-    if (!isReady || hasOpened.current) return
-    hasOpened.current = true
-    openFirst()
-  }, [isReady])
+    if (isDone.current || status === 'idle' || status === 'loading') return
+    isDone.current = status !== 'stale'
+    if (openedId.current) void pointerRest().then(() => openFirst())
+    else openFirst()
+  }, [status])
 }
