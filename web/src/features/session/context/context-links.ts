@@ -193,11 +193,15 @@ async function removeLinkedSession(sessionId: string, txnId: string): Promise<vo
   warn(sessionId, 'Failed to unlink session. Please try again.')
 }
 
+export const ADD_FAILED = "Couldn't add to context. Please try again."
+/** Of the message that a file is missing. */
+export const fileToastId = (sessionId: string) => `context-file-${sessionId}`
+
 const ATTACHMENT_ACTIONS = {
   add: {
     failureEvent: 'attach_to_context_failed',
     messagePrefix: 'Failed to add session context,',
-    fallback: "Couldn't add to context. Please try again.",
+    fallback: ADD_FAILED,
   },
   remove: {
     failureEvent: 'remove_attachment_from_context_failed',

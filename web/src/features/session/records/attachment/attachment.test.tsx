@@ -74,19 +74,27 @@ it('attaches a file whose upload ends after the patient was added', async () => 
   await expect.poll(() => sentBodies(services, 'PATCH', '/s1/context')).toEqual([{ context }])
 })
 
-it('keeps the message about a failed upload when the doctor has closed the list of records', async () => {
+it.each([
+  ['/mr/', 'Upload failed'],
+  ['/context', "Couldn't add to context. Please try again."],
+])('keeps the message about a file that failed at %s after the list was closed', async (path, text) => {
   const services = await connectStandIns()
+  configureSDK()
   const error = vi.spyOn(toast, 'error')
   setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' } })
-  services.fail({ path: '/mr/', status: 503, delayMs: 300 })
-  const { unmount } = renderPage(<AttachmentLink sessionId="s1" patientOid="p1" />)
+  let release = () => {}
+  const heldUntil = new Promise<void>((done) => (release = done))
+  services.fail({ method: 'POST', path: '/mr/', heldUntil, ...(path === '/mr/' && { status: 503 }) })
+  services.fail({ path: '/context', status: 503 })
+  renderPage(<AttachmentLink sessionId="s1" patientOid="p1" />)
   fireEvent.click(screen.getByText('Add attachment'))
   fireEvent.drop(await screen.findByText(/Click to upload/), {
     dataTransfer: { files: [file('image/png', 1)] },
   })
   await screen.findByText('Uploading...')
-  unmount()
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
+  release()
   await expect
     .poll(() => error.mock.lastCall, { timeout: 5000 })
-    .toEqual(['Ravi: Upload failed', { untilDismissed: true }])
+    .toEqual([`Ravi: ${text}`, expect.objectContaining({ untilDismissed: true })])
 })

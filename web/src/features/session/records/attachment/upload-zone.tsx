@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useFilePicker } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
 import { cn, Spinner, useIsMounted } from '@/core/ui'
-import type { ContextAttachment } from '../../context/context-links'
+import { fileToastId, type ContextAttachment } from '../../context/context-links'
 import { toastFailure } from '../../toast-failure'
 import { ACCEPTED_FILES, uploadAttachment } from './upload-attachment'
 
@@ -31,7 +31,7 @@ export function UploadZone({ sessionId, bid, patientOid, onUploaded }: UploadZon
     setState('idle')
     if (typeof result !== 'string') onUploaded(result)
     else if (isMounted()) setError(result)
-    else toastFailure(sessionId, result, true)
+    else toastFailure(sessionId, result, true, fileToastId(sessionId))
   }
   const pick = () =>
     filePicker.pickFiles({ accept: ACCEPTED_FILES }).then(
