@@ -164,14 +164,19 @@ describe('the clipboard', () => {
     expect(editor.view.serializeForClipboard(editor.state.doc.slice(5, 14, true)).text).toBe('SpO2 <92%')
   })
 
-  it('copies each of the selected cells of a table', async () => {
+  it('copies each of the selected cells of a table, and replaces no others with them', async () => {
     const markdown = '| Test | Value |\n| --- | --- |\n| K+ | 5.6 |'
-    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown })])
+    const { editor, instance } = await openEditor([sectionOf('NARRATIVE', { markdown })])
     const [anchorCell, headCell] = editor.$nodes('tableCell')!.map(({ pos }) => pos - 1)
     editor.commands.setCellSelection({ anchorCell: anchorCell!, headCell })
     const { dom, text } = editor.view.serializeForClipboard(editor.state.selection.content())
     expect(text).toContain('| K+ | 5.6 |')
-    expect(dom.querySelectorAll('td')).toHaveLength(2)
+    expect(dom.querySelectorAll('td, th')).toHaveLength(2)
+    await act(async () => {
+      editor.commands.setTextSelection(editor.$node('tableHeader')!.pos + 1)
+      editor.view.pasteHTML(dom.innerHTML)
+    })
+    expect(instance.getMarkdown()).toMatch(/K\+.*5\.6.*Test.*Value/s)
   })
 
   it.each([

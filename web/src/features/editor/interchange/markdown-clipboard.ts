@@ -15,7 +15,8 @@ export const markdownClipboard = Extension.create({
     let copied = Fragment.empty
     // ProseMirror passes the whole selection here first, and then only its innermost nodes to the serialiser
     const serializeFragment: DOMSerializer['serializeFragment'] = (nodes, options) =>
-      isReadableAnywhere(copied)
+      // A note takes a table's cells as text, since they would replace those of another row
+      isReadableAnywhere(copied) && nodes.firstChild?.type.name !== 'tableRow'
         ? DOMSerializer.fromSchema(editor.schema).serializeFragment(nodes, options)
         : copiedHtml(editor.schema, nodes, markdownOf(copied))
     const parseSlice: DOMParser['parseSlice'] = (dom, options) => {
