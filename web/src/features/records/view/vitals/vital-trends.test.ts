@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { readVitalTrend, type SmartTableRow } from '../../kit'
 import { resetRecordsClient } from '../../reset-records-client'
 import { fakeClient } from '../view.testing'
-import { VitalTrends } from './vital-trends'
+import { VitalTrends, type Trend } from './vital-trends'
 
 const rows = Array.from({ length: 12 }, (_, index) => ({ nalvoId: `t${index}`, unit: '' }) as SmartTableRow)
 
@@ -21,6 +21,20 @@ it('fetches nothing for rows that are scrolled past, and tries a failed one agai
   }
   expect(getParameterTrend).toHaveBeenCalledTimes(2)
   expect(rows.slice(0, 2).map((row) => trends.stateOf(row))).toEqual([[null, null, null], undefined])
+})
+
+it('shows the earlier readings until those of a new report have arrived', async () => {
+  const { getParameterTrend } = fakeClient()
+  const trends = new VitalTrends('b1', 'p1')
+  const valueOf = () => (trends.stateOf(rows[0]!) as Trend)[0]?.value
+  getParameterTrend.mockResolvedValueOnce({ vitals_info: [{ val: 0.9 }] })
+  trends.follow(rows.slice(0, 1))
+  await vi.advanceTimersByTimeAsync(200)
+  getParameterTrend.mockResolvedValueOnce({ vitals_info: [{ val: 3.3 }] })
+  trends.reload()
+  expect(valueOf()).toBe('0.9')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(valueOf()).toBe('3.3')
 })
 
 it('completes no rows when an earlier reading could not be loaded', async () => {

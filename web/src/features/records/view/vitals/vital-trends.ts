@@ -3,6 +3,7 @@ import { concurrencyLimit } from '@common/concurrency-limit.ts'
 import { Listeners } from '@common/listeners.ts'
 import {
   currentRecordsClient,
+  onRecordsChanged,
   readVitalTrend,
   trendToCells,
   useRecordPatientId,
@@ -51,6 +52,7 @@ export class VitalTrends {
   private readonly states = new Map<string, Trend | 'waiting'>()
   private readonly timers = new Map<string, ReturnType<typeof setTimeout>>()
   private readonly changed = new Listeners()
+  private followed: readonly SmartTableRow[] = []
 
   constructor(bid: string, patientId: string) {
     this.bid = bid
@@ -65,6 +67,7 @@ export class VitalTrends {
 
   /** Requests the trends of the rows that are rendered now, and drops the other rows' queued requests. */
   follow(rows: readonly SmartTableRow[]): void {
+    this.followed = rows
     for (const [id, timer] of this.timers) {
       if (rows.some(({ nalvoId }) => nalvoId === id)) continue
       clearTimeout(timer)
@@ -82,6 +85,14 @@ export class VitalTrends {
         )
     }
     this.changed.emit()
+  }
+
+  /** Another report may have arrived. The readings on screen stay until theirs have. */
+  reload(): void {
+    const shown = this.followed.filter((row) => typeof this.stateOf(row) === 'object')
+    for (const [id, state] of this.states)
+      if (state !== 'waiting' && !shown.some(({ nalvoId }) => nalvoId === id)) this.states.delete(id)
+    for (const { nalvoId = '', unit } of shown) void this.fetch(nalvoId, unit)
   }
 
   /**
@@ -117,7 +128,13 @@ export function useVitalTrends(recordId: string): VitalTrends {
   const { bid } = useSdk()
   const patientId = useRecordPatientId(recordId)
   const trends = useMemo(() => new VitalTrends(bid, patientId), [bid, patientId])
-  useEffect(() => () => trends.follow([]), [trends])
+  useEffect(() => {
+    const unsubscribe = onRecordsChanged('documents:changed', async () => trends.reload())
+    return () => {
+      unsubscribe()
+      trends.follow([])
+    }
+  }, [trends])
   return trends
 }
 
