@@ -47,3 +47,13 @@ test('labels yesterday in the first hour after a day of 23 hours', () => {
   expect(dayLabel('8 Mar 26')).toBe('Yesterday')
   vi.unstubAllEnvs()
 })
+
+test('follows the computer into another time zone', () => {
+  const formatIn = (zone: string) => {
+    vi.stubEnv('TZ', zone)
+    return formatDateTime('2026-12-28T04:00:00Z')
+  }
+  expect(formatIn('America/Los_Angeles')).toMatchObject({ date: '27 Dec 26', time: '8:00 PM' })
+  expect(formatIn('Asia/Kolkata')).toMatchObject({ date: '28 Dec 26', time: '9:30 AM' })
+  vi.unstubAllEnvs()
+})

@@ -10,7 +10,14 @@ const clockTime = lazyFormat('en-US', { hour: 'numeric', minute: '2-digit', hour
 /** Creating a formatter loads locale data, which the first paint should not wait for. */
 function lazyFormat(locale: string, options: Intl.DateTimeFormatOptions): (date: Date | number) => string {
   let formatter: Intl.DateTimeFormat | undefined
-  return (date) => (formatter ??= new Intl.DateTimeFormat(locale, options)).format(date)
+  let offset: number | undefined
+  return (date) => {
+    // A formatter keeps the time zone that it was created in, and the doctor may have travelled since
+    const current = new Date().getTimezoneOffset()
+    if (offset !== current) formatter = undefined
+    offset = current
+    return (formatter ??= new Intl.DateTimeFormat(locale, options)).format(date)
+  }
 }
 
 /** Epoch seconds (as a number or a string) or a date string; the services send both. */
