@@ -15,6 +15,7 @@ import {
 import { discardUnsavedContent, documentSaveQueue } from '@/features/note/documents'
 import { serveNote, textDocument } from '@/features/note/documents/documents.testing'
 import { sectionToBlock } from '@/features/note/sections'
+import { scribeService } from '@/features/recording/engine'
 import { everyKindSections } from '@services/sample/every-kind-note.ts'
 import { DocumentNoteView, type DocumentNoteViewProps, type NoteViewHandle } from '..'
 import { clickInto, leave, typeAtEnd } from '../editor.testing'
@@ -68,15 +69,22 @@ describe('opening', () => {
     expect(note.server.runs).toEqual([])
   })
 
-  it('shows the note that another computer was still generating, and does not generate it again', async () => {
-    const note = serveNote({ record: { status: 'in-progress' } })
-    renderView(view(note))
-    await screen.findByRole('heading', { name: 'Your notes did not finish generating' })
-    note.server.json = textDocument('Rest')
-    act(() => useAppStore.getState().setSessionV2Document('s1', note.documentId, { status: 'success' }))
-    expect((await editableEditor(note)).getText()).toBe('Rest')
-    expect(note.server.runs).toEqual([])
-  })
+  it.each(['its status is read again', 'the doctor resumes the generation'])(
+    'shows a note that another computer has finished since, once %s',
+    async (event) => {
+      const note = serveNote({ record: { status: 'in-progress' } })
+      vi.spyOn(scribeService, 'getSessionDetails').mockResolvedValue({ ok: false, status_code: 503 })
+      const page = renderView(view(note))
+      await screen.findByRole('heading', { name: 'Your notes did not finish generating' })
+      note.server.json = textDocument('Rest')
+      if (event === 'the doctor resumes the generation')
+        page.rerender(view(note, { streamTrigger: 'manual' }))
+      else
+        act(() => useAppStore.getState().setSessionV2Document('s1', note.documentId, { status: 'success' }))
+      expect((await editableEditor(note)).getText()).toBe('Rest')
+      expect(note.server.runs).toEqual([])
+    },
+  )
 
   it('reads the note again after something was copied into it', async () => {
     const note = await openNote()

@@ -17,6 +17,7 @@ import {
   wasClosedFromServer,
   wasGenerated,
 } from '@/features/note'
+import { refreshIfChangedElsewhere } from '@/features/note/documents'
 import type { StreamFinishResult } from './streaming-note-view'
 import type { useDocumentLoader } from './use-document-loader'
 
@@ -67,14 +68,19 @@ export function useDocumentRun({
   if (dueKey && (!shown || shown.isOver)) setShown({ key: dueKey, isOver: false })
   const streamKey = shown?.key ?? null
 
-  const regenerate = useEffectEvent(() => {
-    if (!shown || shown.isOver) {
+  const regenerate = useEffectEvent(async () => {
+    const isRunning = shown && !shown.isOver
+    // Another computer may have finished the note since it was read here
+    const isWritten =
+      !isRunning && isEmpty && (await refreshIfChangedElsewhere(sessionId, documentId).catch(() => false))
+    if (!isRunning && !isWritten) {
       // Queues the doctor's last edits ahead of the run
       void getOpenEditor(sessionId, documentId)?.save()
       const regenKey = `regen:${documentId}:${Date.now()}`
       startAgentRun({ sessionId, documentId, templateId: record.template_id, streamKey: regenKey })
       useAppStore.getState().setSessionV2Ui(sessionId, { regenerating_doc_id: documentId })
     }
+    // A second press until now starts nothing
     onStreamTriggerConsumed?.()
   })
   const isReady = canGenerate && (loader.state.status !== 'loading' || streamKey !== null)
@@ -84,7 +90,7 @@ export function useDocumentRun({
     if (!streamTrigger) isTriggerUsed.current = false
     else if (isReady && !isTriggerUsed.current) {
       isTriggerUsed.current = true
-      regenerate()
+      void regenerate()
     }
   }, [streamTrigger, isReady])
   useEffect(() => () => clearRegenerating(sessionId, documentId), [sessionId, documentId])
