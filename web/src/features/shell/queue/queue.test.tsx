@@ -333,6 +333,13 @@ it('only shows a completed appointment during a recording, and leads back to the
   expect(recordingSessionId()).toBe('live')
   await user.click((await card(ravi.name)).getByText('Recording...'))
   await waitFor(() => expect(currentUrl()).toBe('/new-session'))
+
+  act(() => store().setQueueRecordingAppointmentId('a1'))
+  const sessions = screen.getByRole<HTMLButtonElement>('tab', { name: 'Sessions' })
+  expect(sessions.disabled).toBe(true)
+  // The front desk has closed the visit, whose card is gone
+  await deliver(appointment('a2', meera.oid, { status: 'CM', ...linkedTo('old') }))
+  expect(sessions.disabled).toBe(false)
 })
 
 it('shows a patient as waiting again when another computer has moved the session to somebody else', async () => {

@@ -92,10 +92,12 @@ function SidebarHeader({ isCollapsed }: { isCollapsed: boolean }) {
 function SidebarTabs({ isCollapsed }: { isCollapsed: boolean }) {
   const tab = useAppStore((state) => state.sidebarActiveTab)
   const queueCount = useAppStore((state) => state.queueCount)
-  const isQueueRecordingLive = useAppStore(
-    (state) => state.queueRecordingAppointmentId !== null && isRecordingEndable(recordingSession(state)),
+  const recordedId = useAppStore((state) =>
+    isRecordingEndable(recordingSession(state)) ? state.queueRecordingAppointmentId : null,
   )
   const queue = useSelectedQueue()
+  // Once the front desk has closed the visit, only the sessions lead back to its recording
+  const isRecordedCardListed = queue.appointments.some(({ id }) => id === recordedId)
   const history = useSessionHistory()
   const filters = useSessionFilters(history.sessions)
 
@@ -116,7 +118,7 @@ function SidebarTabs({ isCollapsed }: { isCollapsed: boolean }) {
             </span>
           )}
         </TabsTrigger>
-        <TabsTrigger value="past_sessions" disabled={isQueueRecordingLive && tab !== 'past_sessions'}>
+        <TabsTrigger value="past_sessions" disabled={isRecordedCardListed && tab !== 'past_sessions'}>
           Sessions
         </TabsTrigger>
       </TabsList>
