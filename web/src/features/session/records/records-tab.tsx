@@ -1,6 +1,7 @@
 import { memo, useCallback, useEffect, useState } from 'react'
 import { RECORDS_CLIENT_CONFIG } from '@/core/app-constants'
 import { currentAccessToken } from '@/core/access-token'
+import { onPageReturn } from '@/core/page-return'
 import { getHost } from '@/core/platform'
 import { useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -80,16 +81,16 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
     if (isTabActive) retryFailedLoads()
   }, [isTabActive])
   const { bid, patientId } = useSdk()
-  const hasPublishedNote = useSession(sessionId, (session) =>
-    session?.documents.some(({ publish }) => publish.emr_webhook?.status === 'success'),
-  )
-  // Otherwise the record of a note that was corrected and published again would keep its first PDF
+  // The tab stays open while the patient is at the laboratory, and while a published note is corrected
   useEffect(() => {
-    if (!isTabActive || !hasPublishedNote) return
-    getRecordsClient()
-      .listDocuments({ bid, patientId, preferenceType: 'HTML' })
-      .catch(() => {})
-  }, [isTabActive, hasPublishedNote, bid, patientId])
+    if (!isTabActive) return undefined
+    const listAgain = () =>
+      void getRecordsClient()
+        .listDocuments({ bid, patientId, preferenceType: 'HTML' })
+        .catch(() => {})
+    listAgain()
+    return onPageReturn(listAgain, true)
+  }, [isTabActive, bid, patientId])
   useEffect(
     () => () => {
       flow.close()

@@ -80,13 +80,10 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
   await waitFor(() => expect(services.log.filter(({ path }) => path.includes(documentId))).toHaveLength(2))
 })
 
-it('lists the records again on the way back from a published note, whose PDF may have changed', async () => {
+it('lists the records again each time the doctor returns to them', async () => {
   await connectStandIns()
   const { listDocuments } = fakeClient()
-  setSession({
-    patient_details: { oid: 'p1', username: 'Ravi', age: 46, biologicalSex: 'M' },
-    documents: [note('n1', { publish: { emr_webhook: { status: 'success' } } })],
-  })
+  setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 46, biologicalSex: 'M' } })
   useAppStore.setState({ loggedInUserDetails: { 'b-id': 'b1' } })
   renderPage(<RecordsTab sessionId="s1" />)
   await waitFor(() => expect(listDocuments).toHaveBeenCalledTimes(1))
