@@ -47,7 +47,7 @@ function MemoryLineItem({ line, actions }: { line: MemoryLine; actions: MemoryLi
           <span>Last seen {formatRelativeTime(line.last_seen)}</span>
         </p>
       </div>
-      <div className="flex group-focus-within:opacity-100 group-hover:opacity-100 md:opacity-0">
+      <div className="flex group-focus-within:opacity-100 group-hover:opacity-100 md:opacity-0 pointer-coarse:opacity-100">
         <Button variant="quiet" size="icon-sm" aria-label="Edit memory" ref={openerRef} onClick={open}>
           <Pencil />
         </Button>

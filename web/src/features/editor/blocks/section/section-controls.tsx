@@ -26,7 +26,7 @@ export const SectionDeleteButton = memo(function SectionDeleteButton({ place }: 
           variant="quiet"
           size="icon-sm"
           aria-label="Delete section"
-          className="size-6 opacity-0 group-hover/section:opacity-100 not-disabled:hover:bg-danger-soft not-disabled:hover:text-danger focus-visible:opacity-100"
+          className="size-6 opacity-0 group-hover/section:opacity-100 pointer-coarse:opacity-100 not-disabled:hover:bg-danger-soft not-disabled:hover:text-danger focus-visible:opacity-100"
           onClick={() => setIsAsking(true)}
         >
           <Trash2 className="size-3.5" />
