@@ -1,8 +1,8 @@
 // Positions are directly before a node. Callers dispatch the transaction.
 
 import type { JSONContent } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { TextSelection, type Transaction } from '@tiptap/pm/state'
-import { ReplaceStep } from '@tiptap/pm/transform'
 import type { NodeAttrs } from '@/features/note/blocks'
 
 export { userEdit } from '@/features/note/blocks'
@@ -40,13 +40,30 @@ export function setNodeAttributes(tr: Transaction, position: number, patch: Node
   for (const [name, value] of Object.entries(patch)) tr.setNodeAttribute(position, name, value)
 }
 
-/** Replaces only what differs, so that the caret and the focused field stay. */
+/** Replaces only what differs, each part by itself: a caret between two of them stays, and so does a focused field. */
 export function changeContent(tr: Transaction, content: JSONContent[]): void {
-  const next = tr.doc.type.schema.nodeFromJSON({ type: 'doc', content })
-  const start = tr.doc.content.findDiffStart(next.content)
-  const end = tr.doc.content.findDiffEnd(next.content)
-  if (start === null || !end) return
-  // Among equal nodes, the ends may lie before the start
-  const overlap = Math.max(0, start - Math.min(end.a, end.b))
-  tr.step(new ReplaceStep(start, end.a + overlap, next.slice(start, end.b + overlap)))
+  changeChildren(tr, 0, tr.doc.type.schema.nodeFromJSON({ type: 'doc', content }).children)
+}
+
+/** The position is the start of the parent's content. */
+function changeChildren(tr: Transaction, position: number, next: readonly Node[]): void {
+  const $start = tr.doc.resolve(position)
+  const nodes = $start.parent.children
+  const shorter = Math.min(nodes.length, next.length)
+  let equalAtEnd = 0
+  while (equalAtEnd < shorter && nodes.at(-1 - equalAtEnd)!.eq(next.at(-1 - equalAtEnd)!)) equalAtEnd++
+
+  // From the end, so that the positions before it still hold
+  const pairs = shorter - equalAtEnd
+  const added = next.slice(pairs, next.length - equalAtEnd)
+  tr.replaceWith($start.posAtIndex(pairs), $start.posAtIndex(nodes.length - equalAtEnd), added)
+  for (let index = pairs - 1; index >= 0; index--) {
+    const node = nodes[index]!
+    const changed = next[index]!
+    const from = $start.posAtIndex(index)
+    if (node.eq(changed)) continue
+    if (node.sameMarkup(changed) && node.childCount > 0 && !node.isTextblock)
+      changeChildren(tr, from + 1, changed.children)
+    else tr.replaceWith(from, from + node.nodeSize, changed)
+  }
 }
