@@ -69,16 +69,17 @@ export function useDocumentRun({
   const streamKey = shown?.key ?? null
 
   const regenerate = useEffectEvent(async () => {
-    const isRunning = shown && !shown.isOver
-    // Another computer may have finished the note since it was read here
-    const isWritten =
-      !isRunning && isEmpty && (await refreshIfChangedElsewhere(sessionId, documentId).catch(() => false))
-    if (!isRunning && !isWritten) {
-      // Queues the doctor's last edits ahead of the run
-      void getOpenEditor(sessionId, documentId)?.save()
-      const regenKey = `regen:${documentId}:${Date.now()}`
-      startAgentRun({ sessionId, documentId, templateId: record.template_id, streamKey: regenKey })
+    if (!shown || shown.isOver) {
       useAppStore.getState().setSessionV2Ui(sessionId, { regenerating_doc_id: documentId })
+      // Another computer may have finished the note since it was read here
+      if (isEmpty && (await refreshIfChangedElsewhere(sessionId, documentId).catch(() => false)))
+        clearRegenerating(sessionId, documentId)
+      else {
+        // Queues the doctor's last edits ahead of the run
+        void getOpenEditor(sessionId, documentId)?.save()
+        const regenKey = `regen:${documentId}:${Date.now()}`
+        startAgentRun({ sessionId, documentId, templateId: record.template_id, streamKey: regenKey })
+      }
     }
     // A second press until now starts nothing
     onStreamTriggerConsumed?.()
