@@ -341,9 +341,7 @@ describe('a session that was prepared earlier', () => {
   })
 
   it('is recorded after a look for what was typed about its patient in another one since', async () => {
-    const prepared = await prepare({ created_at: minutesAgo(2) })
-    const data = { user_status: 'init', patient_details: { oid: 'Meera', name: 'Meera' } }
-    sdk.sessions.getSessionDetails.mockResolvedValue({ ok: true, status_code: 200, data })
+    const prepared = await prepare({ created_at: minutesAgo(0.5) })
     const looked = vi.fn()
     onTestFinished(patientLinked.add(looked))
     await startRecording(prepared)

@@ -117,10 +117,10 @@ async function usageElsewhereIfQuick(sessionId: string) {
   const session = sessionOf(sessionId)
   // After a crash in its first seconds, the doctor starts this computer's own recording again
   if (!waitsForRecording(session) || isOutdated(session)) return null
-  const created = parseServiceTime(session.created_at)
-  if (!created || Date.now() - created.getTime() < 60_000) return null
+  const ageMs = Date.now() - (parseServiceTime(session.created_at)?.getTime() ?? Infinity)
   // Since this session was created, a nurse may have typed the patient's allergies in a "New Session"
-  if (session.patient_details) patientLinked.emit(sessionId, session.patient_details)
+  if (ageMs >= 5000 && session.patient_details) patientLinked.emit(sessionId, session.patient_details)
+  if (ageMs < 60_000) return null
   return withTimeLimit(1000, () => usageElsewhere(sessionId)).catch(() => null)
 }
 
