@@ -179,6 +179,22 @@ describe('the clipboard', () => {
     expect(instance.getMarkdown()).toMatch(/K\+.*5\.6.*Test.*Value/s)
   })
 
+  it.each(['<table><tr><td>5.6</td></tr></table>', '<hr>'])(
+    'leaves the caret below a pasted %s',
+    async (html) => {
+      const { editor } = await openEditor([
+        narrative,
+        sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Asthma' }] }),
+      ])
+      await act(async () => {
+        editor.commands.setTextSelection(editor.$node('paragraph')!.to - 1)
+        editor.view.pasteHTML(html)
+        editor.commands.insertContent('Repeat')
+      })
+      expect(editor.state.doc.firstChild!.lastChild!.textContent).toBe('Repeat')
+    },
+  )
+
   it.each([
     ['lineItemAttrKey', 'Severity: Mild; Since: 2019'],
     ['lineItemAttrValue', 'Mild; Since: 2019'],

@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { DOMParser, DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
+import { isInTable } from '@tiptap/pm/tables'
 import { withoutStyleTags } from '@/features/note'
 import { markExponents } from '@/features/note/blocks'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
@@ -28,6 +29,8 @@ export const markdownClipboard = Extension.create({
       new Plugin({
         props: {
           transformPastedHTML: (html) => markExponents(pastedNoteHtml(html, editor.schema)),
+          transformPasted: (slice, { state, dragging }) =>
+            dragging || isInTable(state) ? slice : withLineBelow(slice, editor.schema),
           transformCopied(slice) {
             copied = copiedBlocks(slice, editor.schema)
             return slice
@@ -55,6 +58,12 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
     style.removeProperty('font-family')
   }
 }
+
+/** For what is typed next: below a table or a separator, the caret would go on to the next text, such as an allergy. */
+const withLineBelow = (slice: Slice, schema: Schema): Slice =>
+  ['table', 'horizontalRule'].includes(slice.content.lastChild?.type.name ?? '')
+    ? new Slice(slice.content.addToEnd(schema.node('paragraph')), slice.openStart, 1)
+    : slice
 
 /** A single line is parsed inline, so that "> 90%" keeps its ">". */
 function parseText(text: string, schema: Schema): Slice | null {
