@@ -21,6 +21,7 @@ import { blocksToMarkdown, comparableContent } from '@/features/note/sections'
 import { isPatientLeaving } from '../../patient-lock'
 import type { CopyMergeResult, CopyPosition } from '../merge/merge-copy'
 import { childrenOf, isEmptyParagraph } from '../merge/nodes'
+import { isBlankRow } from '../merge/rows'
 
 export type CopyOutcome = CopyMergeResult['outcome'] | 'failed'
 
@@ -70,9 +71,11 @@ const withoutBlankEnd = (blocks: JSONContent[], from = 0) =>
 
 /** The caret stays where it is, also in an empty paragraph at the end. */
 function mergeIntoEditor(editor: Editor, merge: MergeRequest['merge']): void {
-  const { selection, tr } = editor.state
+  const { doc, selection, tr } = editor.state
   const existing = withoutBlankEnd(childrenOf(editor.getJSON()), selection.$to.index(0) + 1)
-  changeContent(tr, merge(existing).mergedContent)
+  // Otherwise all that a letter at the top moves down would be replaced
+  tr.delete(doc.resolve(0).posAtIndex(existing.length), doc.content.size)
+  changeContent(tr, merge(existing).mergedContent, isBlankRow)
   editor.view.dispatch(tr.setMeta(userEdit, true))
 }
 
