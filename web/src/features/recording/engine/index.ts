@@ -34,7 +34,7 @@ export {
 export { discardSessionById, sessionDiscarded } from './discard-session'
 export { endRecording } from './end-recording'
 export { finishRecording } from './finish-recording'
-export { resumeInterruptedRecordings } from './interrupted-recordings'
+export { resumeInterruptedRecording, resumeInterruptedRecordings } from './interrupted-recordings'
 export { setLastSavedAt, withLastSavedAt } from './last-saved'
 export { keepWhileSaving } from './later-changes'
 export { eraseLocalAudio } from './local-audio-store'

@@ -3,7 +3,13 @@ import { useNavigate, useSearchParams } from 'react-router'
 import { onPageReturn } from '@/core/page-return'
 import { recordingSessionId, sessionOf, useAppStore, wasNeverCreated } from '@/core/store'
 import { toast, useIsMounted } from '@/core/ui'
-import { isBeingCreated, isSessionBusy, readForPage, useRecordingSession } from '@/features/recording/engine'
+import {
+  isBeingCreated,
+  isSessionBusy,
+  readForPage,
+  resumeInterruptedRecording,
+  useRecordingSession,
+} from '@/features/recording/engine'
 
 type Recording = ReturnType<typeof useRecordingSession>
 
@@ -53,7 +59,13 @@ export function useReadOnReturn(sessionId: string): void {
       const session = sessionOf(sessionId)
       // The service's state would take the place of a failure, and of its "Try again"
       if (!session?.created_at || isSessionBusy(session) || session.phase === 'error') return
-      readForPage(sessionId).catch(() => {})
+      readForPage(sessionId)
+        .then(() => {
+          const { phase, transcript } = sessionOf(sessionId) ?? {}
+          // Another computer may just have ended it, and wait for its notes
+          if (phase === 'output' && !transcript?.length) void resumeInterruptedRecording(sessionId)
+        })
+        .catch(() => {})
     }
     // Changes that were made here less than a minute ago may still be on their way to the service
     return onPageReturn(onReturn, true)
