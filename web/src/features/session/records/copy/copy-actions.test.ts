@@ -17,6 +17,7 @@ import {
 import { blocksToMarkdown, newPrescribedMedicationsSection } from '@/features/note/sections'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import type { PrescriptionSection } from '@/features/records/view'
+import { ContextDraft } from '../../context/context-draft'
 import { forAnotherSession, forAnyPatient } from '../../for-another-session'
 import { withPatientRemoval } from '../../patient-lock'
 import { textCopy, type Copy } from '../merge/merge-copy'
@@ -172,6 +173,13 @@ it('puts the verbatim hint into the context once, before the readings', async ()
       .match(/verbatim/g),
   ).toHaveLength(1)
   expect(sessionOf(sessionId)?.ui.selected_tab).toBe('context')
+})
+
+it('has the copy in a context that is opened before it has arrived', async () => {
+  const copying = addToContext(sessionId, haemoglobin('13'))
+  const { blocks } = await new ContextDraft(sessionId).open({ read: () => undefined, prepend: () => {} })
+  expect(blocksToMarkdown(blocks)).toContain('Haemoglobin')
+  await copying
 })
 
 /** What copying a section from a record adds to a note. */

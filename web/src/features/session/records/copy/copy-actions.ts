@@ -152,9 +152,10 @@ function withDayInTitles(copy: Copy): Copy {
 
 export const addToContext = (openSessionId: string, given: Copy) =>
   report(openSessionId, CONTEXT_MESSAGES, async ({ sessionId, openTab }) => {
-    const copy = withDayInTitles(await withUnits(given))
-    const merge = (existing: JSONContent[]) => mergeWithHint(existing, copy)
+    // From the start, so that a context that is opened meanwhile waits for the copy. It would be saved over it.
     const outcome = await inContextOrder(sessionId, async (): Promise<CopyOutcome> => {
+      const copy = withDayInTitles(await withUnits(given))
+      const merge = (existing: JSONContent[]) => mergeWithHint(existing, copy)
       const documentId = await ensureContextDocument(sessionId)
       if (!documentId) return 'failed'
       return (await mergeIntoDocument({ sessionId, documentId, position: 'bottom', merge })).outcome
