@@ -195,6 +195,18 @@ describe('the clipboard', () => {
     },
   )
 
+  it('leaves the caret where a table was deleted', async () => {
+    const { editor } = await openEditor([
+      sectionOf('NARRATIVE', { markdown: '| K+ |\n| --- |\n| 5.6 |' }),
+      sectionOf('DIAGNOSIS', { rows: [{ diagnosis: 'Asthma' }] }),
+    ])
+    const [anchorCell, headCell] = ['tableHeader', 'tableCell'].map((type) => editor.$node(type)!.pos - 1)
+    await act(async () => void editor.commands.setCellSelection({ anchorCell: anchorCell!, headCell }))
+    fireEvent.keyDown(editor.view.dom, { key: 'Delete' })
+    await act(async () => void editor.commands.insertContent('Normal'))
+    expect(editor.state.doc.firstChild!.textContent).toBe('Normal')
+  })
+
   it.each([
     ['lineItemAttrKey', 'Severity: Mild; Since: 2019'],
     ['lineItemAttrValue', 'Mild; Since: 2019'],

@@ -1,4 +1,5 @@
 import {
+  findParentNode,
   InputRule,
   markInputRule,
   textblockTypeInputRule,
@@ -14,6 +15,7 @@ import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table
 import { TextAlign } from '@tiptap/extension-text-align'
 import { Color, FontFamily, TextStyle } from '@tiptap/extension-text-style'
 import { Typography } from '@tiptap/extension-typography'
+import { TextSelection } from '@tiptap/pm/state'
 import { StarterKit, type StarterKitOptions } from '@tiptap/starter-kit'
 import { clinicalFields, selectsClinicalField } from '../editing/clinical-fields'
 import { stringDataAttr } from './attributes'
@@ -126,6 +128,25 @@ const withColumnAttributes = (cell: typeof TableCell) =>
     },
   })
 
+const NoteTable = Table.extend({
+  addStorage: markdownStorage(writeTable),
+  addCommands() {
+    return {
+      ...this.parent?.(),
+      /** Leaves a line for what is typed next: the caret would go on to the next text, such as an allergy. */
+      deleteTable:
+        () =>
+        ({ state: { schema, selection }, tr, dispatch }) => {
+          const table = findParentNode(({ type }) => type === this.type)(selection)
+          if (!table || !dispatch) return Boolean(table)
+          tr.replaceWith(table.pos, table.pos + table.node.nodeSize, schema.node('paragraph'))
+          tr.setSelection(TextSelection.create(tr.doc, table.pos + 1)).scrollIntoView()
+          return true
+        },
+    }
+  },
+})
+
 /** "fever.No" is a missing space, although Norway's domains end in ".no". */
 const isAddress = (text: string) => /^(https?:|mailto:|www\.)|@/i.test(text)
 
@@ -136,7 +157,7 @@ function standardExtensions(cells: AnyExtension[], link?: StarterKitOptions['lin
       link: { openOnClick: false, autolink: true, linkOnPaste: true, shouldAutoLink: isAddress, ...link },
     }),
     Highlight,
-    Table.extend({ addStorage: markdownStorage(writeTable) }).configure({ resizable: true }),
+    NoteTable.configure({ resizable: true }),
     TableRow,
     ...cells,
     TextStyle,
