@@ -45,6 +45,9 @@ it('copies sections and readings from the records into a note, attaches a file a
   await note.getByText('Keep salt under 5 g a day').waitFor()
   await note.getByText('Typed just now.').waitFor()
   expect(await cells('Frequency')).toContain('1 time a week')
+  // The readings will bring a new column into this table
+  await press('Add section')
+  await page.getByRole('option', { name: 'Lab Result Table' }).click()
 
   await tab('Records').click()
   await press('Back')
