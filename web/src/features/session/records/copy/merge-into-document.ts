@@ -1,12 +1,10 @@
-import type { Editor, JSONContent } from '@tiptap/core'
+import type { JSONContent } from '@tiptap/core'
 import {
-  changeContent,
   editorMarkdown,
   loadDocument,
   noteSchema,
   readableDocument,
   storedMarkdownToJson,
-  userEdit,
 } from '@/features/editor'
 import { getOpenEditor } from '@/features/note'
 import {
@@ -20,8 +18,8 @@ import {
 import { blocksToMarkdown, comparableContent } from '@/features/note/sections'
 import { isPatientLeaving } from '../../patient-lock'
 import type { CopyMergeResult, CopyPosition } from '../merge/merge-copy'
-import { childrenOf, isEmptyParagraph } from '../merge/nodes'
-import { isBlankRow } from '../merge/rows'
+import { childrenOf, withoutBlankEnd } from '../merge/nodes'
+import { mergeIntoEditor } from './merge-into-editor'
 
 export type CopyOutcome = CopyMergeResult['outcome'] | 'failed'
 
@@ -63,20 +61,6 @@ interface MergeRequest {
   documentId: string
   position: CopyPosition
   merge: (existing: JSONContent[]) => CopyMergeResult
-}
-
-/** Without the empty paragraphs at the end, from this index on. */
-const withoutBlankEnd = (blocks: JSONContent[], from = 0) =>
-  blocks.slice(0, Math.max(from, blocks.findLastIndex((block) => !isEmptyParagraph(block)) + 1))
-
-/** The caret stays where it is, also in an empty paragraph at the end. */
-function mergeIntoEditor(editor: Editor, merge: MergeRequest['merge']): void {
-  const { doc, selection, tr } = editor.state
-  const existing = withoutBlankEnd(childrenOf(editor.getJSON()), selection.$to.index(0) + 1)
-  // Otherwise all that a letter at the top moves down would be replaced
-  tr.delete(doc.resolve(0).posAtIndex(existing.length), doc.content.size)
-  changeContent(tr, merge(existing).mergedContent, isBlankRow)
-  editor.view.dispatch(tr.setMeta(userEdit, true))
 }
 
 /**

@@ -13,5 +13,9 @@ export const textOf = (node: JSONContent | undefined): string =>
 export const isEmptyParagraph = (node: JSONContent): boolean =>
   node.type === 'paragraph' && !textOf(node).trim()
 
+/** Without the empty paragraphs at the end, from this index on. */
+export const withoutBlankEnd = (blocks: JSONContent[], from = 0): JSONContent[] =>
+  blocks.slice(0, Math.max(from, blocks.findLastIndex((block) => !isEmptyParagraph(block)) + 1))
+
 /** A clinical table or a list, whose rows can be merged with another's. */
 export const isRowContainer = ({ type = '' }: JSONContent): boolean => /(Table|List)$/.test(type)

@@ -1,14 +1,12 @@
 import type { JSONContent } from '@tiptap/core'
 import { EditorState, TextSelection } from '@tiptap/pm/state'
 import { expect, it } from 'vitest'
+import { noteSchema } from '@/features/editor'
 import { sectionToBlock } from '@/features/note/sections'
-import { noteSchema } from '..'
-import { changeContent } from './transactions'
+import { changeContent } from './merge-into-editor'
 
 const list = (key: string, ...items: string[]) =>
   sectionToBlock({ key, display_name: key, kind: 'LIST', order: 0, payload: { items } })
-
-const isBlankRow = ({ type, content }: JSONContent) => type === 'listItem' && !content?.[0]?.content
 
 it.each<[string, JSONContent[]]>([
   ['around it', [list('a', 'One', 'Two'), list('b', 'Written', 'Three'), list('c', 'Four')]],
@@ -18,7 +16,7 @@ it.each<[string, JSONContent[]]>([
   const doc = schema.nodeFromJSON({ type: 'doc', content: [list('a', 'One'), list('b', 'Written')] })
   const { tr } = EditorState.create({ doc })
   tr.setSelection(TextSelection.atEnd(doc))
-  changeContent(tr, content, isBlankRow)
+  changeContent(tr, content)
   expect(tr.doc.toJSON()).toEqual(schema.nodeFromJSON({ type: 'doc', content }).toJSON())
   expect(tr.selection.$head.parent.textContent).toBe('Written')
   expect(tr.selection.$head.parentOffset).toBe('Written'.length)
@@ -34,7 +32,7 @@ it('keeps the caret in a blank row, below what is added', () => {
   const doc = withBlank(list('a', 'One'))
   const { tr } = EditorState.create({ doc })
   tr.setSelection(TextSelection.atEnd(doc))
-  changeContent(tr, [list('a', 'One', 'Two')], isBlankRow)
+  changeContent(tr, [list('a', 'One', 'Two')])
   expect(tr.doc.toJSON()).toEqual(withBlank(list('a', 'One', 'Two')).toJSON())
   expect(tr.selection.$head.parent.textContent).toBe('')
 })
