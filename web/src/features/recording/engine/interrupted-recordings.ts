@@ -12,25 +12,20 @@ import { hasPendingCancel, repeatPendingCancels } from './pending-cancels'
 import { isNotEnded, isSessionBusy } from './recording-phase'
 import { scribeService } from './scribe-service'
 import { readSessionDetails } from './session-loader'
-import { pollForNotes, PROCESSING_FAILED, startBackgroundPoll } from './session-poll'
+import { pollForNotes } from './session-poll'
 
 /** Finishes recordings that were cut short by a reload or a quit. */
 export function resumeInterruptedRecordings(): void {
   for (const sessionId of Object.keys(useAppStore.getState().sessionV2ContentById))
     void resumeInterruptedRecording(sessionId)
   searchHistory()
-  window.addEventListener('online', resumeFailedSessions)
+  window.addEventListener('online', resumeFailedUploads)
 }
 
 /** The doctor may have gone on to the next patient without pressing "Try again". */
-function resumeFailedSessions(): void {
+function resumeFailedUploads(): void {
   for (const [sessionId, session] of Object.entries(useAppStore.getState().sessionV2ContentById))
     if (hasSendingFailed(session)) void resumeInterruptedRecording(sessionId)
-    else if (session.phase === 'error' && session.error?.code === PROCESSING_FAILED.code) {
-      // The network was gone for longer than the wait for its notes
-      changeSession(sessionId, { phase: 'processing', error: null })
-      startBackgroundPoll(sessionId)
-    }
 }
 
 /** The app often starts before the network is up, so a failed search is retried when it comes online. */

@@ -25,6 +25,7 @@ import {
   removeRenewed,
   renewUnusable,
   sessionRenewed,
+  startBackgroundPoll,
   startRecording,
   useEndVisit,
 } from '.'
@@ -628,6 +629,20 @@ it('says when the end of a recording was lost', async () => {
   toast.dismiss()
 })
 
+it('makes the notes that did not come during an outage once the service answers again', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  store().setSessionV2Content('s1', { phase: 'processing', user_status: 'commit' })
+  sdk.getSessionStatus.mockRejectedValue(new Error('offline'))
+  sdk.sessions.getSessionDetails.mockRejectedValueOnce(new Error('offline'))
+  startBackgroundPoll('s1')
+  await vi.advanceTimersByTimeAsync(80_000)
+  expect(sessionOf('s1')).toMatchObject({ phase: 'error', error: PROCESSING_FAILED })
+  sdk.getSessionStatus.mockResolvedValue({ success: true, status_code: 200, data: { status: 'completed' } })
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(sessionOf('s1')).toMatchObject({ phase: 'output', error: null })
+})
+
 describe('after a reload', () => {
   const cutShort = { phase: 'idle', user_status: 'recording_started' } as const
   const details = (user_status: string) => ({
@@ -746,18 +761,6 @@ describe('after a reload', () => {
       leaveScreen()
     },
   )
-
-  it('waits again for notes that did not come during an outage', async () => {
-    resumeInterruptedRecordings()
-    const failed = { error: PROCESSING_FAILED, user_status: 'recording_started' } as const
-    store().setSessionV2Content('s1', { ...failed, phase: 'error' })
-    store().setSessionV2Content('opened since', { ...failed, phase: 'output' })
-    sdk.sessions.getSessionDetails.mockResolvedValue(details('commit'))
-    window.dispatchEvent(new Event('online'))
-    expect(sessionOf('opened since')?.phase).toBe('output')
-    await vi.waitFor(() => expect(sessionOf('s1')).toMatchObject({ phase: 'output', error: null }))
-    expect(sdk.retryUploadRecording).not.toHaveBeenCalled()
-  })
 
   it('retries the cancel of a session discarded offline, never uploads it, and then erases its audio', async () => {
     const id = await record()

@@ -1,4 +1,4 @@
-import { changeSession, type SessionError } from '@/core/store'
+import { changeSession, sessionOf, type SessionError } from '@/core/store'
 import { countWaiting } from '@common/count-waiting.ts'
 import { Listeners } from '@common/listeners.ts'
 import { retry } from '@common/retry.ts'
@@ -14,6 +14,8 @@ import { readSessionDetails } from './session-loader'
 const WAIT_LIMIT_MS = 60_000
 const ASK_EVERY_MS = 2000
 const LONGEST_PAUSE_MS = 10_000
+const ASK_AGAIN_EVERY_MS = 30_000
+const ASK_AGAIN_TIMES = 120
 
 export const PROCESSING_FAILED: SessionError = {
   code: 'processing_failed',
@@ -54,6 +56,8 @@ export async function pollUntilProcessed(
     const isLoaded = hasFailed
       ? await isProcessedAnyway(sessionId, phase)
       : await loadWithRetry(sessionId, phase, signal)
+    if (!isLoaded && !signal.aborted && phase === 'output' && status !== 'failed' && status !== 'expired')
+      void resumeOnceAnswered(sessionId)
     if (!isLoaded || signal.aborted) return 'failed'
     if (phase === 'output') notesDue.emit(sessionId)
     return 'success'
@@ -84,6 +88,30 @@ export function startBackgroundPoll(sessionId: string): void {
   })
 }
 
+/**
+ * The doctor may have gone on to the next patient after an outage. No event tells that the internet is back if the computer
+ * stayed connected to the clinic's router.
+ */
+async function resumeOnceAnswered(sessionId: string): Promise<void> {
+  for (let count = 0; count < ASK_AGAIN_TIMES; count++) {
+    await sleep(ASK_AGAIN_EVERY_MS)
+    if (sessionOf(sessionId)?.error?.code !== PROCESSING_FAILED.code) return
+    if (!(await readStatus(sessionId, 'transcript').catch(() => null))) continue
+    changeSession(sessionId, { phase: 'processing', error: null })
+    return startBackgroundPoll(sessionId)
+  }
+}
+
+/** Null while the session is being processed. */
+async function readStatus(sessionId: string, templateId?: string): Promise<string | null> {
+  const response = await withAuthRetry(
+    () => scribeService.getSessionStatus(sessionId, templateId, 'v2'),
+    'get session status',
+  )
+  const isReady = response.success && (response.status_code === 200 || response.status_code === 206)
+  return isReady ? response.data.status : null
+}
+
 /** Null on timeout or abort. */
 async function waitForStatus(
   sessionId: string,
@@ -95,13 +123,9 @@ async function waitForStatus(
   while (waitedMs() < WAIT_LIMIT_MS && !signal.aborted) {
     let pauseMs = ASK_EVERY_MS
     try {
-      const response = await withAuthRetry(
-        () => scribeService.getSessionStatus(sessionId, templateId, 'v2'),
-        'get session status',
-      )
+      const status = await readStatus(sessionId, templateId)
       backOffMs = ASK_EVERY_MS
-      if (response.success && (response.status_code === 200 || response.status_code === 206))
-        return response.data.status
+      if (status) return status
     } catch {
       pauseMs = backOffMs
       backOffMs = Math.min(backOffMs * 2, LONGEST_PAUSE_MS)
