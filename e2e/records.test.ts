@@ -142,6 +142,22 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   await choose('Clinical Notes')
   await choose('At the top')
   await expect.poll(() => note.innerText()).toMatch(/^\s*Heart sounds normal, 5 µg.*Diagnosis/s)
+
+  // It arrives again while the caret is in the note, and is undone
+  await tab('Records').click()
+  services.fail({ method: 'PUT', path: '/documents-storage/', times: 1, delayMs: 1000 })
+  await press('Copy to note')
+  await choose('Clinical Notes')
+  await choose('At the top')
+  await tab('Clinical Notes').click()
+  const letters = note.getByText('Heart sounds normal')
+  await letters.click()
+  await letters.nth(1).waitFor()
+  await page.keyboard.press('Control+z')
+  await letters.nth(1).waitFor({ state: 'detached' })
+  await tab('Records').click()
+  const saved = () => services.log.findLast(({ body }) => body.includes('"tiptap_json"'))?.body
+  await expect.poll(() => saved()?.split('Heart sounds normal').length).toBe(2)
 })
 
 it('opens no copy menu over another tab, and drops a copy whose patient was replaced', async () => {

@@ -97,7 +97,11 @@ export async function mergeIntoDocument({
     if (!(await saveMarkdownThenJson({ sessionId, documentId, json, markdown }))) return failed
     const editor = openEditor()
     const isShown = Boolean(editor && (wasEdited() || editor.view.dom.contains(document.activeElement)))
-    if (editor && isShown) mergeIntoEditor(editor, merge)
+    if (editor && isShown) {
+      mergeIntoEditor(editor, merge)
+      // The editor doesn't know of the save above: an undo would take it back to what it saved last, and save nothing
+      void getOpenEditor(sessionId, documentId)?.save()
+    }
     // What the doctor typed meanwhile will be saved over the copy.
     return wasEdited() && !isShown ? failed : { outcome, isShown }
   })
