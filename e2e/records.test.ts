@@ -145,13 +145,16 @@ it('recovers from an outage, and never shows an expired link’s error page as t
 
   // It arrives again while the caret is in the note, and is undone
   await tab('Records').click()
-  services.fail({ method: 'PUT', path: '/documents-storage/', times: 1, delayMs: 1000 })
+  let release = () => {}
+  const heldUntil = new Promise<void>((resolve) => (release = resolve))
+  services.fail({ method: 'PUT', path: '/documents-storage/', times: 1, heldUntil })
   await press('Copy to note')
   await choose('Clinical Notes')
   await choose('At the top')
   await tab('Clinical Notes').click()
   const letters = note.getByText('Heart sounds normal')
   await letters.click()
+  release()
   await letters.nth(1).waitFor()
   await page.keyboard.press('Control+z')
   await letters.nth(1).waitFor({ state: 'detached' })
