@@ -8,7 +8,13 @@ export {
 } from './blocks/section/section-selection'
 export type { NoteEditorHandle } from './component/editor-handle'
 export { TiptapWysiwygEditor, type TiptapWysiwygEditorProps } from './component/tiptap-wysiwyg-editor'
-export { deleteNodeOrSection, moveCaretToNodeEnd, replaceNodeText, userEdit } from './editing/transactions'
+export {
+  deleteNodeOrSection,
+  moveCaretToNodeEnd,
+  replaceNodeText,
+  setNodeAttributes,
+  userEdit,
+} from './editing/transactions'
 export { editorMarkdown } from './interchange/editor-markdown'
 export { htmlToMarkdown } from './interchange/html-to-markdown'
 export { sanitizeNoteHtml } from './interchange/sanitize-html'

@@ -52,13 +52,16 @@ export async function pollUntilProcessed(
       }
       telemetry.log({ name: 'processing_timeout', properties })
     }
-    const hasFailed = !status || status === 'failed' || status === 'expired'
-    const isLoaded = hasFailed
-      ? await isProcessedAnyway(sessionId, phase)
-      : await loadWithRetry(sessionId, phase, signal)
-    if (!isLoaded && !signal.aborted && phase === 'output' && status !== 'failed' && status !== 'expired')
-      void resumeOnceAnswered(sessionId)
-    if (!isLoaded || signal.aborted) return 'failed'
+    const isOver = status === 'failed' || status === 'expired'
+    const isLoaded =
+      !status || isOver
+        ? await isProcessedAnyway(sessionId, phase)
+        : await loadWithRetry(sessionId, phase, signal)
+    if (signal.aborted) return 'failed'
+    if (!isLoaded) {
+      if (phase === 'output' && !isOver) void resumeOnceAnswered(sessionId)
+      return 'failed'
+    }
     if (phase === 'output') notesDue.emit(sessionId)
     return 'success'
   } finally {

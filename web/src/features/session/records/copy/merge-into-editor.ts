@@ -2,7 +2,7 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { userEdit } from '@/features/editor'
+import { setNodeAttributes, userEdit } from '@/features/editor'
 import type { CopyMergeResult } from '../merge/merge-copy'
 import { childrenOf, withoutBlankEnd } from '../merge/nodes'
 import { isBlankRow } from '../merge/rows'
@@ -48,7 +48,7 @@ function changeChildren(tr: Transaction, position: number, next: readonly Node[]
     if (node.eq(changed)) continue
     if (node.type === changed.type && node.childCount > 0 && !node.isTextblock) {
       changeChildren(tr, from + 1, changed.children)
-      for (const [name, value] of Object.entries(changed.attrs)) tr.setNodeAttribute(from, name, value)
+      if (!node.sameMarkup(changed)) setNodeAttributes(tr, from, changed.attrs)
     } else tr.replaceWith(from, from + node.nodeSize, changed)
   }
 }
