@@ -32,6 +32,8 @@ export function dropAskAiChat(sessionId: string): void {
   askAiMediaCardStore.getState().clear(sessionId)
   // The note editor's code, which the first screen does without
   void import('./suggestions').then(({ dropSuggestions }) => dropSuggestions(sessionId))
+  // Once its details are read again, a session without a chat has no id, and the page's own copy would be resumed
+  void import('./chat/session-scoped-storage').then(({ removeStoredChat }) => removeStoredChat(sessionId))
   if (sessionOf(sessionId)?.conversation_id) void saveConversationId(sessionId, DROPPED_CONVERSATION)
   else changeSession(sessionId, { conversation_id: DROPPED_CONVERSATION })
 }

@@ -44,3 +44,8 @@ export function sessionScopedStorage(sessionId: string): AssistantStorage {
     removeItem: (key) => write(scoped(key), null),
   }
 }
+
+/** Otherwise the page would resume a chat whose id is gone. */
+export function removeStoredChat(sessionId: string): void {
+  for (const [key] of readIndex()) if (key.endsWith(`:${sessionId}`)) write(key, null)
+}

@@ -151,6 +151,9 @@ it('does not resume a chat that was dropped while another session was shown', as
   showSession('two')
   await waitFor(() => expect(sessionOf('two')?.conversation_id).toBeTruthy())
   dropAskAiChat('one')
+  await waitFor(() => expect(Object.keys(sessionStorage).join()).not.toContain(':one'))
+  // As the service answers when the session is opened again
+  useAppStore.getState().setSessionV2Content('one', { conversation_id: null })
   showSession('one')
   await waitFor(() => expect(sessionOf('one')?.conversation_id).toBe([...agent.sessions.keys()][2] ?? 'new'))
   expect(screen.queryByText('About one.')).toBeNull()
