@@ -179,7 +179,9 @@ describe('the clipboard', () => {
     expect(instance.getMarkdown()).toMatch(/K\+.*5\.6.*Test.*Value/s)
   })
 
-  it.each(['<table><tr><td>5.6</td></tr></table>', '<hr>'])(
+  const pastedRow = '<table><tr><td>5.6</td><td>mmol/L</td></tr></table>'
+
+  it.each([pastedRow, '<hr>', `<blockquote>${pastedRow}</blockquote>`])(
     'leaves the caret below a pasted %s',
     async (html) => {
       const { editor } = await openEditor([
@@ -194,6 +196,23 @@ describe('the clipboard', () => {
       expect(editor.state.doc.firstChild!.lastChild!.textContent).toBe('Repeat')
     },
   )
+
+  it.each([
+    ['Value', '<table><tr><td>5.6</td></tr></table>', /Value5\.6 mmol/],
+    ['Value', pastedRow, /Value.*K\+.* mmol/s],
+    ['', pastedRow, /Value.*K\+.*5\.6.*mmol\/L mmol/s],
+  ])('replaces no value when cells are pasted into "%s"', async (cell, html, expected) => {
+    const markdown = '| Test | Value |\n| --- | --- |\n| K+ |  |'
+    const { editor, instance } = await openEditor([sectionOf('NARRATIVE', { markdown })])
+    await act(async () => {
+      editor.commands.setTextSelection(
+        editor.$nodes('paragraph')!.find((node) => node.textContent === cell)!.to - 1,
+      )
+      editor.view.pasteHTML(html)
+      editor.view.dispatch(editor.state.tr.insertText(' mmol'))
+    })
+    expect(instance.getMarkdown()).toMatch(expected)
+  })
 
   it('leaves the caret where a table was deleted', async () => {
     const { editor } = await openEditor([

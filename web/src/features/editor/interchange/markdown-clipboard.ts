@@ -1,7 +1,8 @@
-import { Extension } from '@tiptap/core'
+import { Extension, findParentNode } from '@tiptap/core'
 import { DOMParser, DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
-import { isInTable } from '@tiptap/pm/tables'
+import { Plugin, Selection, type EditorState } from '@tiptap/pm/state'
+import { CellSelection, isInTable } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
 import { withoutStyleTags } from '@/features/note'
 import { markExponents } from '@/features/note/blocks'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
@@ -27,10 +28,17 @@ export const markdownClipboard = Extension.create({
     }
     return [
       new Plugin({
+        // Pasted cells are left selected, so that the next letter would replace them
+        appendTransaction: (transactions, _before, { selection, tr }) =>
+          selection instanceof CellSelection &&
+          transactions.some(({ docChanged, selectionSet }) => docChanged && selectionSet)
+            ? tr.setSelection(Selection.near(selection.$to, -1))
+            : null,
         props: {
+          handlePaste: (view, _event, slice) => pasteBelowFilledCell(view, slice),
           transformPastedHTML: (html) => markExponents(pastedNoteHtml(html, editor.schema)),
           transformPasted: (slice, { state, dragging }) =>
-            dragging || isInTable(state) ? slice : withLineBelow(slice, editor.schema),
+            dragging ? slice : withLineBelow(withoutSingleCell(slice), state),
           transformCopied(slice) {
             copied = copiedBlocks(slice, editor.schema)
             return slice
@@ -59,11 +67,41 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
   }
 }
 
-/** For what is typed next: below a table or a separator, the caret would go on to the next text, such as an allergy. */
-const withLineBelow = (slice: Slice, schema: Schema): Slice =>
-  ['table', 'horizontalRule'].includes(slice.content.lastChild?.type.name ?? '')
-    ? new Slice(slice.content.addToEnd(schema.node('paragraph')), slice.openStart, 1)
+/** A spreadsheet copies one value as a table, which would replace the text of the cell that it is pasted into. */
+function withoutSingleCell(slice: Slice): Slice {
+  const { content } = slice
+  const [table, row] = [content.firstChild, content.firstChild?.firstChild]
+  const isSingle = [content, table, row].every((parent) => parent?.childCount === 1)
+  return isSingle && table?.type.name === 'table' ? Slice.maxOpen(row!.firstChild!.content, false) : slice
+}
+
+/**
+ * For what is typed next: below a table or a separator, the caret would go on to the next text, such as an allergy. Only
+ * a table's cells are pasted into those of another.
+ */
+function withLineBelow(slice: Slice, state: EditorState): Slice {
+  const { content, openStart } = slice
+  if (isInTable(state) && content.childCount === 1 && content.firstChild?.type.name === 'table') return slice
+  let last = content.lastChild
+  while (last?.lastChild && !last.type.spec.isolating) last = last.lastChild
+  return ['table', 'horizontalRule'].includes(last?.type.name ?? '')
+    ? new Slice(content.addToEnd(state.schema.node('paragraph')), openStart, 1)
     : slice
+}
+
+/** Puts a table below the one with the caret, whose values its cells would replace. They only fill empty ones. */
+function pasteBelowFilledCell({ state, dispatch }: EditorView, { content }: Slice): boolean {
+  const { schema, selection, tr } = state
+  const around = (...names: string[]) => findParentNode(({ type }) => names.includes(type.name))(selection)
+  const table = around('table')
+  const cell = around('tableCell', 'tableHeader')
+  const isTable = content.childCount === 1 && content.firstChild?.type.name === 'table'
+  if (!isTable || !table || !cell?.node.textContent || selection instanceof CellSelection) return false
+  const end = table.pos + table.node.nodeSize
+  tr.insert(end, content.addToEnd(schema.node('paragraph')))
+  dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end + content.size + 1))).scrollIntoView())
+  return true
+}
 
 /** A single line is parsed inline, so that "> 90%" keeps its ">". */
 function parseText(text: string, schema: Schema): Slice | null {
