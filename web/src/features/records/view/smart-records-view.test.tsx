@@ -73,6 +73,14 @@ describe('loading', () => {
     await panel('Lab Report')
   })
 
+  it('opens a newer report of another registration of the patient, which is known only later', async () => {
+    fakeClient([scan, record('lab', 5, { patient_id: 'p2' })])
+    const { showPatient } = renderView()
+    await panel('Scan')
+    showPatient('p1', ['p2'])
+    await panel('Lab Report')
+  })
+
   it('leaves a record that was deleted elsewhere', async () => {
     const client = fakeClient([scan, record('lab', 5)])
     renderView()

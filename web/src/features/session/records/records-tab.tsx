@@ -80,17 +80,17 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
   useEffect(() => {
     if (isTabActive) retryFailedLoads()
   }, [isTabActive])
-  const { bid, patientId } = useSdk()
+  const { bid, patientId, linkedPatientIds } = useSdk()
   // The tab stays open while the patient is at the laboratory, and while a published note is corrected
   useEffect(() => {
     if (!isTabActive) return undefined
     const listAgain = () =>
       void getRecordsClient()
-        .listDocuments({ bid, patientId, preferenceType: 'HTML' })
+        .listDocuments({ bid, patientId, linkedPatientIds, preferenceType: 'HTML' })
         .catch(() => {})
     listAgain()
     return onPageReturn(listAgain, true)
-  }, [isTabActive, bid, patientId])
+  }, [isTabActive, bid, patientId, linkedPatientIds])
   useEffect(
     () => () => {
       flow.close()

@@ -8,7 +8,7 @@ import { buildSidebarRows, type SidebarRow } from '../sidebar/rows'
  * cache: the report with which the patient comes back from the laboratory.
  */
 export function useAutoOpen(open: (first: SidebarRow) => void): void {
-  const { store, labelOf } = useSdk()
+  const { store, labelOf, linkedPatientIds } = useSdk()
   const status = useRecordsStore(({ records, collection: { groups, status } }) =>
     records.ids.length > 0 && groups.length > 0 ? status : 'idle',
   )
@@ -20,6 +20,10 @@ export function useAutoOpen(open: (first: SidebarRow) => void): void {
     openedId.current = first.id
     open(first)
   })
+  useEffect(() => {
+    isDone.current = false
+    // oxlint-disable-next-line react/exhaustive-effect-dependencies -- known later than the patient's own records, they may have the newest
+  }, [linkedPatientIds])
   useEffect(() => {
     if (isDone.current || status === 'idle' || status === 'loading') return
     isDone.current = status !== 'stale'

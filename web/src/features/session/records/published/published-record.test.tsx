@@ -80,13 +80,16 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
   await waitFor(() => expect(services.log.filter(({ path }) => path.includes(documentId))).toHaveLength(2))
 })
 
-it('lists the records again each time the doctor returns to them', async () => {
-  await connectStandIns()
+it('lists the records again each time the doctor returns to them, also those of linked registrations', async () => {
+  const services = await connectStandIns()
+  services.fail({ path: '/patient/p1', status: 200, body: { extras: { link: ['p2'] } } })
   const { listDocuments } = fakeClient()
   setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 46, biologicalSex: 'M' } })
-  useAppStore.setState({ loggedInUserDetails: { 'b-id': 'b1' } })
+  useAppStore.setState({ loggedInUserDetails: { 'b-id': 'b1' }, workspaceID: 'b1' })
   renderPage(<RecordsTab sessionId="s1" />)
-  await waitFor(() => expect(listDocuments).toHaveBeenCalledTimes(1))
+  const linked: unknown = expect.objectContaining({ linkedPatientIds: ['p2'] })
+  await waitFor(() => expect(listDocuments).toHaveBeenLastCalledWith(linked))
+  listDocuments.mockClear()
   act(() => void useAppStore.setState({ isRecordsTabActive: true }))
-  expect(listDocuments).toHaveBeenCalledTimes(2)
+  expect(listDocuments).toHaveBeenCalledExactlyOnceWith(linked)
 })
