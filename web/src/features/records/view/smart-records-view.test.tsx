@@ -69,7 +69,8 @@ describe('loading', () => {
     })
     renderView()
     await panel('Scan')
-    await fresh.release(grouped([scan, record('lab', 5)]))
+    const visitOfToday = { id: 'Visit', item: { created_at: 1_800_000_000 } }
+    await fresh.release(grouped([scan, record('lab', 5)], [visitOfToday]))
     await panel('Lab Report')
   })
 

@@ -72,7 +72,7 @@ export function SmartRecordsView(props: SmartRecordsViewProps) {
     if (first.kind === 'record') {
       selectCase(null)
       actions.selectRecord(first.id, first.isSmart)
-    } else if (first.recordCount > 0) selectCase(first.id)
+    } else selectCase(first.id)
   })
 
   // It may have been deleted elsewhere, such as another patient's report

@@ -3,9 +3,11 @@ import { pointerRest } from '@/core/ui'
 import { useRecordsStore, useSdk } from '../../kit'
 import { buildSidebarRows, type SidebarRow } from '../sidebar/rows'
 
+const hasRecords = (row: SidebarRow) => row.kind === 'record' || row.recordCount > 0
+
 /**
- * Calls `open` with the sidebar's first row as soon as there is one, and again if the service has a newer one than the
- * cache: the report with which the patient comes back from the laboratory.
+ * Calls `open` with the sidebar's first row as soon as there is one, unless that has no records. Does so again if the
+ * service has a newer one than the cache: the report with which the patient comes back from the laboratory.
  */
 export function useAutoOpen(open: (first: SidebarRow) => void): void {
   const { store, labelOf, linkedPatientIds } = useSdk()
@@ -15,8 +17,10 @@ export function useAutoOpen(open: (first: SidebarRow) => void): void {
   const openedId = useRef<string>(undefined)
   const isDone = useRef(false)
   const openFirst = useEffectEvent(() => {
-    const [first] = buildSidebarRows(store.getState().collection.groups, labelOf)
-    if (!first || first.id === openedId.current) return
+    const rows = buildSidebarRows(store.getState().collection.groups, labelOf)
+    // Above the new report there may be today's visit, which has no records yet
+    const first = openedId.current ? rows.find(hasRecords) : rows[0]
+    if (!first || !hasRecords(first) || first.id === openedId.current) return
     openedId.current = first.id
     open(first)
   })
