@@ -77,10 +77,11 @@ it('fails a waiting list together with one that got no response, so that a retry
   expect(await client.listDocuments(ravi)).toHaveLength(10)
 })
 
-it('reports a failed refresh even if there is a cached list', async () => {
+it('reports a failed refresh even if there is a cached list, and any other failure on request', async () => {
   const { client, goOffline } = await setUpRecords()
   await client.listDocuments(ravi)
   goOffline()
+  await expect(client.listDocuments({ ...ravi, failsIfStale: true })).rejects.toThrow()
   await expect(client.refreshDocumentSource(ravi)).rejects.toThrow()
 })
 

@@ -1,4 +1,5 @@
 import { memo, useCallback, useEffect, useState } from 'react'
+import { retry } from '@common/retry.ts'
 import { RECORDS_CLIENT_CONFIG } from '@/core/app-constants'
 import { currentAccessToken } from '@/core/access-token'
 import { onPageReturn } from '@/core/page-return'
@@ -73,6 +74,9 @@ function onViewChange(view: MainView): void {
   if (view.kind === 'smart' || view.kind === 'preview') void loadPublishedRecord(view.recordId)
 }
 
+/** No event tells that the internet is back if the computer stayed connected to the clinic's router. */
+const AFTER_OUTAGE = { attempts: 100, delayMs: 10_000 }
+
 /** The provider remounts it for each patient, which closes a copy that is still waiting. */
 function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUpload: boolean }) {
   const [flow] = useState(() => createCopyFlow(sessionId))
@@ -84,12 +88,19 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
   // The tab stays open while the patient is at the laboratory, and while a published note is corrected
   useEffect(() => {
     if (!isTabActive) return undefined
-    const listAgain = () =>
-      void getRecordsClient()
-        .listDocuments({ bid, patientId, linkedPatientIds, preferenceType: 'HTML' })
-        .catch(() => {})
+    const closing = new AbortController()
+    const list = async (attempt: number) => {
+      const patient = { bid, patientId, linkedPatientIds }
+      await getRecordsClient().listDocuments({ ...patient, preferenceType: 'HTML', failsIfStale: true })
+      if (attempt > 1) retryFailedLoads()
+    }
+    const listAgain = () => void retry(list, { ...AFTER_OUTAGE, signal: closing.signal }).catch(() => {})
     listAgain()
-    return onPageReturn(listAgain, true)
+    const stopListening = onPageReturn(listAgain, true)
+    return () => {
+      stopListening()
+      closing.abort()
+    }
   }, [isTabActive, bid, patientId, linkedPatientIds])
   useEffect(
     () => () => {

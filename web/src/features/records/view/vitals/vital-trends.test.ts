@@ -15,9 +15,10 @@ it('fetches nothing for rows that are scrolled past, and tries a failed one agai
   const trends = new VitalTrends('b1', 'p1')
   trends.follow(rows)
   await vi.advanceTimersByTimeAsync(100)
+  trends.follow(rows.slice(0, 1))
   for (let round = 0; round < 3; round++) {
-    trends.follow(rows.slice(0, 1))
     await vi.advanceTimersByTimeAsync(200)
+    trends.retryFailed()
   }
   expect(getParameterTrend).toHaveBeenCalledTimes(2)
   expect(rows.slice(0, 2).map((row) => trends.stateOf(row))).toEqual([[null, null, null], undefined])

@@ -7,6 +7,7 @@ import {
   readVitalTrend,
   trendToCells,
   useRecordPatientId,
+  useRetry,
   useSdk,
   writeVitalTrend,
   type SmartTableRow,
@@ -87,6 +88,10 @@ export class VitalTrends {
     this.changed.emit()
   }
 
+  retryFailed(): void {
+    this.follow(this.followed)
+  }
+
   /** Another report may have arrived. The readings on screen stay until theirs have. */
   reload(): void {
     const shown = this.followed.filter((row) => typeof this.stateOf(row) === 'object')
@@ -128,6 +133,7 @@ export function useVitalTrends(recordId: string): VitalTrends {
   const { bid } = useSdk()
   const patientId = useRecordPatientId(recordId)
   const trends = useMemo(() => new VitalTrends(bid, patientId), [bid, patientId])
+  useRetry(() => trends.retryFailed())
   useEffect(() => {
     const unsubscribe = onRecordsChanged('documents:changed', async () => trends.reload())
     return () => {

@@ -80,7 +80,7 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
   await waitFor(() => expect(services.log.filter(({ path }) => path.includes(documentId))).toHaveLength(2))
 })
 
-it('lists the records again each time the doctor returns to them, also those of linked registrations', async () => {
+it('lists the records again when the doctor returns to them, and after an outage, with linked registrations', async () => {
   const services = await connectStandIns()
   services.fail({ path: '/patient/p1', status: 200, body: { extras: { link: ['p2'] } } })
   const { listDocuments } = fakeClient()
@@ -90,6 +90,11 @@ it('lists the records again each time the doctor returns to them, also those of 
   const linked: unknown = expect.objectContaining({ linkedPatientIds: ['p2'] })
   await waitFor(() => expect(listDocuments).toHaveBeenLastCalledWith(linked))
   listDocuments.mockClear()
+  listDocuments.mockRejectedValueOnce(new Error('Offline'))
+  vi.useFakeTimers()
   act(() => void useAppStore.setState({ isRecordsTabActive: true }))
   expect(listDocuments).toHaveBeenCalledExactlyOnceWith(linked)
+  await act(() => vi.advanceTimersByTimeAsync(60_000))
+  vi.useRealTimers()
+  expect(listDocuments).toHaveBeenCalledTimes(2)
 })
