@@ -214,6 +214,18 @@ describe('the clipboard', () => {
     expect(instance.getMarkdown()).toMatch(expected)
   })
 
+  it('pastes a value that was copied from one cell beside that of another', async () => {
+    const markdown = '| Test | Value |\n| --- | --- |\n| K+ | 5.6 |'
+    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown })])
+    const [test, value] = editor.$nodes('paragraph')!.slice(2)
+    const copied = editor.view.serializeForClipboard(editor.state.doc.slice(value!.from, value!.to - 1, true))
+    await act(async () => {
+      editor.commands.setTextSelection(test!.to - 1)
+      editor.view.pasteHTML(copied.dom.innerHTML)
+    })
+    expect(editor.$nodes('tableCell')!.map(({ textContent }) => textContent)).toEqual(['K+5.6', '5.6'])
+  })
+
   it('leaves the caret where a table was deleted', async () => {
     const { editor } = await openEditor([
       sectionOf('NARRATIVE', { markdown: '| K+ |\n| --- |\n| 5.6 |' }),

@@ -67,11 +67,16 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
   }
 }
 
-/** A spreadsheet copies one value as a table, which would replace the text of the cell that it is pasted into. */
+/**
+ * One value, which a spreadsheet copies as a table, and a note with the table around it. It would replace the text of the
+ * cell that it is pasted into.
+ */
 function withoutSingleCell(slice: Slice): Slice {
-  const { content } = slice
-  const [table, row] = [content.firstChild, content.firstChild?.firstChild]
-  const isSingle = [content, table, row].every((parent) => parent?.childCount === 1)
+  const { content, openStart } = slice
+  const top =
+    openStart && content.firstChild?.type.name === 'sectionBlock' ? content.firstChild.content : content
+  const [table, row] = [top.firstChild, top.firstChild?.firstChild]
+  const isSingle = [content, top, table, row].every((parent) => parent?.childCount === 1)
   return isSingle && table?.type.name === 'table' ? Slice.maxOpen(row!.firstChild!.content, false) : slice
 }
 

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { Fragment, Slice, type Node } from '@tiptap/pm/model'
-import { Plugin, Selection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { isClinicalField } from '../../editing/clinical-fields'
 
 const isSection = (node: Node | null) => node?.type.name === 'sectionBlock'
 
@@ -55,6 +56,16 @@ export const topLevelSections = () =>
       transformPasted: (slice, { state, dragging }) => {
         const pasted = withoutEnclosingSection(slice)
         return dragging?.move ? pasted : withFreeKeys(pasted, state.doc)
+      },
+      // Several sections go below the line with the caret: the last would take in the rest of it
+      handlePaste({ state: { selection, tr }, dispatch }, _event, { content }) {
+        const line = selection.$to.parent
+        const isText = line.isTextblock && !isClinicalField(line)
+        if (isText && content.childCount > 1 && isSection(content.lastChild)) {
+          tr.deleteSelection()
+          dispatch(tr.setSelection(TextSelection.create(tr.doc, tr.selection.$to.end())))
+        }
+        return false
       },
     },
     appendTransaction: (transactions, _before, state) => {

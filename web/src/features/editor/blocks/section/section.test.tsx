@@ -110,6 +110,18 @@ it('lifts a section that is pasted inside another, under a key of its own', asyn
   expect(sections[2]!.firstChild!.attrs.sectionKey).toBe(sections[2]!.attrs.sectionKey)
 })
 
+it('leaves a line in its section when several sections are pasted at its start', async () => {
+  const { editor } = await openEditor([plan, plan, sectionOf('NARRATIVE', { markdown: 'Gargle' })])
+  const { doc } = editor.state
+  const copied = editor.view.serializeForClipboard(doc.slice(2, doc.child(0).nodeSize + 6)).dom.innerHTML
+  await act(async () => {
+    editor.commands.setTextSelection(editor.$nodes('paragraph')![2]!.from)
+    editor.view.pasteHTML(copied)
+    editor.commands.insertContent('!')
+  })
+  expect(outline(editor).slice(2)).toEqual(['NARRATIVE: Gargle', 'Plan: Rest', 'Plan: Rest!', ''])
+})
+
 it('shows a hidden column again, and resolves all conflicts at once', async () => {
   const labs = sectionOf('LAB_RESULTS', {
     rows: [{ test_name: 'CRP', value: '5', unit: 'mg/L', out_of_range: 'Normal' }],
