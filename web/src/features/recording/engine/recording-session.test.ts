@@ -632,15 +632,21 @@ it('says when the end of a recording was lost', async () => {
 it('makes the notes that did not come during an outage once the service answers again', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  store().setSessionV2Content('s1', { phase: 'processing', user_status: 'commit' })
   sdk.getSessionStatus.mockRejectedValue(new Error('offline'))
-  sdk.sessions.getSessionDetails.mockRejectedValueOnce(new Error('offline'))
-  startBackgroundPoll('s1')
+  for (const id of ['s1', 'opened since']) {
+    store().setSessionV2Content(id, { phase: 'processing', user_status: 'commit' })
+    sdk.sessions.getSessionDetails.mockRejectedValueOnce(new Error('offline'))
+    startBackgroundPoll(id)
+  }
   await vi.advanceTimersByTimeAsync(80_000)
   expect(sessionOf('s1')).toMatchObject({ phase: 'error', error: PROCESSING_FAILED })
+  store().setSessionV2Content('opened since', { phase: 'output' })
+  const phases = new Set<string | undefined>()
+  onTestFinished(useAppStore.subscribe(() => void phases.add(sessionOf('opened since')?.phase)))
   sdk.getSessionStatus.mockResolvedValue({ success: true, status_code: 200, data: { status: 'completed' } })
   await vi.advanceTimersByTimeAsync(30_000)
   expect(sessionOf('s1')).toMatchObject({ phase: 'output', error: null })
+  expect([...phases]).toEqual(['output'])
 })
 
 describe('after a reload', () => {

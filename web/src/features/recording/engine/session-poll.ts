@@ -100,7 +100,11 @@ async function resumeOnceAnswered(sessionId: string): Promise<void> {
     await sleep(ASK_AGAIN_EVERY_MS)
     if (sessionOf(sessionId)?.error?.code !== PROCESSING_FAILED.code) return
     if (!(await readStatus(sessionId, 'transcript').catch(() => null))) continue
-    changeSession(sessionId, { phase: 'processing', error: null })
+    // The doctor may have opened the session meanwhile, and be writing in its note
+    changeSession(sessionId, ({ phase }) => ({
+      phase: phase === 'output' ? phase : 'processing',
+      error: null,
+    }))
     return startBackgroundPoll(sessionId)
   }
 }
