@@ -169,8 +169,8 @@ it('drops a record that was deleted elsewhere once everything is listed again, a
   expect(await client.listLocalDocuments(ravi)).toHaveLength(9)
 
   store.records.delete(ids.letter)
-  const later = performance.now() + 6 * 60_000
-  vi.spyOn(performance, 'now').mockReturnValue(later)
+  const later = Date.now() + 6 * 60_000
+  vi.spyOn(Date, 'now').mockReturnValue(later)
   expect(idsOf(await client.listDocuments(ravi))).not.toContain(ids.letter)
 })
 

@@ -84,7 +84,7 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
   useEffect(() => {
     if (isTabActive) retryFailedLoads()
   }, [isTabActive])
-  const { bid, patientId, linkedPatientIds } = useSdk()
+  const { bid, patientId, linkedPatientIds, store } = useSdk()
   // The tab stays open while the patient is at the laboratory, and while a published note is corrected
   useEffect(() => {
     if (!isTabActive) return undefined
@@ -94,14 +94,20 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
       await getRecordsClient().listDocuments({ ...patient, preferenceType: 'HTML', failsIfStale: true })
       if (attempt > 1) retryFailedLoads()
     }
-    const listAgain = () => void retry(list, { ...AFTER_OUTAGE, signal: closing.signal }).catch(() => {})
+    const shouldRetry = (_error: unknown, attempt: number) => {
+      const isListStale = attempt === 1 && !closing.signal.aborted && store.getState().records.ids.length > 0
+      if (isListStale) toast.warning("Couldn't refresh the records. Newer reports may be missing.")
+      return true
+    }
+    const listAgain = () =>
+      void retry(list, { ...AFTER_OUTAGE, shouldRetry, signal: closing.signal }).catch(() => {})
     listAgain()
     const stopListening = onPageReturn(listAgain, true)
     return () => {
       stopListening()
       closing.abort()
     }
-  }, [isTabActive, bid, patientId, linkedPatientIds])
+  }, [isTabActive, bid, patientId, linkedPatientIds, store])
   useEffect(
     () => () => {
       flow.close()

@@ -48,7 +48,7 @@ const DEFAULT_FILE_TYPE_FETCH = 3
 const SOURCE_REFRESH_MS = 10_000
 /** After this time everything is listed again, since no list of changes tells what was deleted elsewhere. */
 const COMPLETE_LIST_MS = 5 * 60_000
-/** When each patient's complete list was last fetched, by `performance.now()`. */
+/** When each patient's complete list was last fetched, by `Date.now()`: it may have been before a sleep. */
 const completeLists = new Map<string, number>()
 
 /**
@@ -142,7 +142,7 @@ async function syncOidDocuments(
   try {
     const cached = await db.getRecordsForOids(bid, [oid])
     const listedAt = completeLists.get(`${bid}:${oid}`) ?? -Infinity
-    const isOverdue = !filter && cached.length > 0 && performance.now() - listedAt > COMPLETE_LIST_MS
+    const isOverdue = !filter && cached.length > 0 && Math.abs(Date.now() - listedAt) > COMPLETE_LIST_MS
     const listsAll = forceRefresh || isOverdue
     const watermark = listsAll ? 0 : watermarkOf(cached)
     log.success('network', { watermark, cachedCount: cached.length })
@@ -155,7 +155,7 @@ async function syncOidDocuments(
     })
     const isFromPartialList = Boolean(filter?.fileType) || (updatedAfter ?? 0) > watermark
     if (listsAll && !isFromPartialList) await removeUnlisted(db, cached, items)
-    if (!updatedAfter && !isFromPartialList) completeLists.set(`${bid}:${oid}`, performance.now())
+    if (!updatedAfter && !isFromPartialList) completeLists.set(`${bid}:${oid}`, Date.now())
     if (items.length === 0) return log.success('network')
     log.success('network', {
       count: items.length,

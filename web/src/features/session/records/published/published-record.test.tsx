@@ -4,10 +4,11 @@ import { expect, it, vi } from 'vitest'
 import { sampleRecordIds } from '@services/sample/records/index.ts'
 import { connectStandIns, renderPage } from '@/core/stand-ins.testing'
 import { useAppStore } from '@/core/store'
+import { toast } from '@/core/ui'
 import { sectionOf } from '@/features/editor/blocks/blocks.testing'
 import { configureSDK } from '@/features/recording/engine'
 import type { ScribeCopyState } from '@/features/records/kit'
-import { fakeClient } from '@/features/records/view/view.testing'
+import { fakeClient, record } from '@/features/records/view/view.testing'
 import { note, setSession } from '../../session.testing'
 import { RecordsTab } from '../records-tab'
 import { loadPublishedRecord } from './load-published-record'
@@ -83,7 +84,8 @@ it('copies the selected sections, keeps them after a cancel, and reloads when th
 it('lists the records again when the doctor returns to them, and after an outage, with linked registrations', async () => {
   const services = await connectStandIns()
   services.fail({ path: '/patient/p1', status: 200, body: { extras: { link: ['p2'] } } })
-  const { listDocuments } = fakeClient()
+  const { listDocuments } = fakeClient([record('lab', 5)])
+  const warning = vi.spyOn(toast, 'warning')
   setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 46, biologicalSex: 'M' } })
   useAppStore.setState({ loggedInUserDetails: { 'b-id': 'b1' }, workspaceID: 'b1' })
   renderPage(<RecordsTab sessionId="s1" />)
@@ -97,4 +99,5 @@ it('lists the records again when the doctor returns to them, and after an outage
   await act(() => vi.advanceTimersByTimeAsync(60_000))
   vi.useRealTimers()
   expect(listDocuments).toHaveBeenCalledTimes(2)
+  expect(warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Newer reports may be missing'))
 })
