@@ -33,7 +33,10 @@ interface ListDocumentsOptions extends PatientScope {
   preferenceType?: RecordFileType
   /** Fetches everything, not only what has changed. Then a failure is thrown even if there is a cached list. */
   forceRefresh?: boolean
-  /** Throws a failure even if there is a cached list, without fetching more than what has changed. */
+  /**
+   * Throws a failure even if there is a cached list, without fetching more than what has changed. A linked patient's may be
+   * refused for good, and is not thrown.
+   */
   failsIfStale?: boolean
 }
 
@@ -74,9 +77,8 @@ export async function listDocuments(
       listings.run([`records:${options.bid}:${oid}`], () => syncOidDocuments(repo, db, oid, options)),
     ),
   )
-  const failure = syncs.find(({ status }) => status === 'rejected')
-  if (options.failsIfStale && failure?.status === 'rejected') throw failure.reason
   const [first] = syncs
+  if (options.failsIfStale && first?.status === 'rejected') throw first.reason
   if (first?.status === 'rejected' && syncs.every(({ status }) => status === 'rejected')) {
     const cached = await db.getRecordsForOids(options.bid, oids)
     if (options.forceRefresh || cached.length === 0) throw first.reason
