@@ -59,6 +59,30 @@ it('resumes the chat after a reload, and retries a reply that a dropped connecti
   expect(agent.sessions.size).toBe(1)
 })
 
+it('tells the assistant of an allergy in the context even if its tab could not load it', async () => {
+  const { page, agent, askAi, services } = await openAppWithAssistant()
+  const { tab, note, footer } = workspaceOf(page)
+  await tab('Session Context').click()
+  await note.click()
+  await page.keyboard.type('Allergic to penicillin')
+  await tab('Transcript').click()
+  await tab('Session Context').click()
+  await footer.getByText('Saved').waitFor()
+  await tab('Transcript').click()
+  services.fail({ path: '/documents', status: 503 })
+  await tab('Session Context').click()
+  await page.getByText('The saved context could not be loaded').waitFor()
+  await note.click()
+  await page.keyboard.type('On warfarin')
+
+  await askAi.open()
+  agent.replyWith(async (turn) =>
+    turn.say(JSON.stringify((await turn.callTool('get_patient_context')).structuredContent)),
+  )
+  await askAi.ask('May I give amoxicillin?')
+  await askAi.panel.getByText(/Allergic to penicillin.*On warfarin/).waitFor()
+})
+
 it('keeps a chat and a running dictation with their own patient', async () => {
   const { microphone, remove } = recordSpeech()
   onTestFinished(remove)

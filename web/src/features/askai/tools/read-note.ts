@@ -16,6 +16,7 @@ import {
 import { rememberOrder } from './model/order-as-read'
 import {
   isBeingGenerated,
+  lacksStoredText,
   noteDocumentOf,
   noteNameOf,
   openEditorOf,
@@ -113,7 +114,7 @@ async function readContent(
   const busy = new NoteToolError('note_busy', 'That note is still being generated.', { document_id })
   if (isBeingGenerated(document_id)) throw busy
   const editor = openEditorOf(sessionId, document_id)
-  if (editor) return readMountedNote(editor, input.section_keys)
+  if (editor && !lacksStoredText(sessionId, document_id)) return readMountedNote(editor, input.section_keys)
   if (document_id === 'context') return storedContent(await readContextMarkdown(sessionId))
 
   const document = noteDocumentOf(sessionId, document_id)
@@ -166,9 +167,10 @@ async function readTranscript(sessionId: string, includeText: boolean): Promise<
 /** Empty when the session has no context, null when it could not be read. */
 export async function readContextMarkdown(sessionId: string): Promise<string | null> {
   const editor = openEditorOf(sessionId, 'context')
-  if (editor) return editorMarkdown(editor)
+  if (editor && !lacksStoredText(sessionId, 'context')) return editorMarkdown(editor)
   const document = findContextDocument(sessionId)
-  return document ? storedText(sessionId, document) : ''
+  const stored = document ? await storedText(sessionId, document) : ''
+  return editor && stored !== null ? [stored, editorMarkdown(editor)].filter(Boolean).join('\n\n') : stored
 }
 
 async function storedText(

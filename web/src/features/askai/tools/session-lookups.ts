@@ -16,6 +16,9 @@ export function openEditorOf(sessionId: string, documentId: string) {
   return editor && !editor.isDestroyed ? editor : undefined
 }
 
+export const lacksStoredText = (sessionId: string, documentId: string) =>
+  getOpenEditor(sessionId, documentId)?.lacksStoredText ?? false
+
 /** A tab whose note has no document yet has the id of its run. */
 export const isBeingGenerated = (tabId: string) =>
   documentHasActiveRun(tabId) || isRunActive(getAgentRunSnapshot(tabId))

@@ -9,6 +9,7 @@ export function useNoteEditorRegistration(
   documentId: string | null | undefined,
   editorRef: RefObject<NoteEditorHandle | null>,
   save: () => Promise<boolean>,
+  lacksStoredText = false,
 ): void {
   const latestSave = useLatest(save)
   useEffect(() => {
@@ -16,9 +17,10 @@ export function useNoteEditorRegistration(
     const getEditor = () => editorRef.current?.getEditor() ?? null
     return registerOpenEditor(sessionId, {
       documentId,
+      lacksStoredText,
       getEditor,
       isEditable: () => getEditor()?.isEditable ?? false,
       save: () => latestSave.current(),
     })
-  }, [sessionId, documentId, editorRef, latestSave])
+  }, [sessionId, documentId, editorRef, latestSave, lacksStoredText])
 }

@@ -3,6 +3,8 @@ import type { Editor } from '@tiptap/core'
 /** How the workspace and the assistant reach a note that is open. */
 export interface EditorHandle {
   documentId: string
+  /** The stored text could not be read, so the editor holds only what was typed since. */
+  lacksStoredText?: boolean
   /** Call before each use: the editor may have been destroyed. */
   getEditor(): Editor | null
   isEditable(): boolean

@@ -106,10 +106,11 @@ function ContextEditor({
 
   useImperativeHandle(ref, () => ({ save: () => draft.save() }), [draft])
   // The assistant's changes are not reported as typing.
-  useNoteEditorRegistration(sessionId, 'context', editorRef, () => {
+  const saveChange = () => {
     draft.handleContextChange()
     return draft.save()
-  })
+  }
+  useNoteEditorRegistration(sessionId, 'context', editorRef, saveChange, load !== 'done')
 
   async function retry(): Promise<void> {
     setLoad('retrying')
