@@ -1,8 +1,11 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { setTransport } from '@/core/request'
+import { connectStandIns } from '@/core/stand-ins.testing'
 import { useAppStore, type SessionContent } from '@/core/store'
 import { discardUnsavedContent, documentSaveQueue } from '@/features/note/documents'
+import { configureSDK, ensureContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import { getPatientContext, readNote } from '.'
+import { patientSummary } from './patient-summary'
 import type { ReadNoteInput } from './read-note'
 import {
   narrative,
@@ -129,24 +132,28 @@ it('reads what the doctor typed in a closed note even if it has not been saved',
   expect((await getPatientContext(SESSION)).context_note.markdown).toBe('Allergic')
 })
 
-it('gives the age only when it is known', async () => {
+it('gives the age only when it is known', () => {
   openNote()
   for (const age of [46, 0]) {
     changeSession({ patient_details: { oid: 'p1', username: 'Ravi', age, biologicalSex: 'M' } })
-    const { patient } = await getPatientContext(SESSION)
-    expect(patient).toEqual({ name: 'Ravi', sex: 'M', ...(age && { age }) })
+    expect(patientSummary(SESSION)).toEqual({ name: 'Ravi', sex: 'M', ...(age && { age }) })
   }
 })
 
-it('distinguishes an unreadable context from an empty one', async () => {
-  openNote()
-  expect(await getPatientContext(SESSION)).toEqual({
-    patient: null,
-    context_note: { document_id: 'context', markdown: '' },
-  })
-  changeSession({
-    context: [storedDocument('context-id', { document_type: 'context', get_url: 'https://files.test/a' })],
-  })
-  setTransport({ request: () => Promise.reject(new Error('offline')) })
-  expect((await getPatientContext(SESSION)).context_note.notice).toContain('could not be loaded')
+it('distinguishes an unreadable context from an empty one, and finds what a nurse has just typed', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  const sessionId = 'sc-5a00000000000000000000000002'
+  const context = async () => (await getPatientContext(sessionId)).context_note
+  await loadSessionDetails(sessionId)
+  expect(await context()).toEqual({ document_id: 'context', markdown: '' })
+
+  const documentId = (await ensureContextDocument(sessionId))!
+  await documentSaveQueue({ sessionId, documentId, markdown: 'Allergic' })
+  useAppStore.getState().setSessionV2Content(sessionId, { context: [] })
+  expect(await context()).toEqual({ document_id: 'context', markdown: 'Allergic' })
+
+  useAppStore.getState().setSessionV2Document(sessionId, documentId, { content: null })
+  services.fail({ path: '/', status: 503 })
+  expect((await context()).notice).toContain('could not be loaded')
 })

@@ -4,7 +4,7 @@ import { fitsInResult, type ClientToolContext } from '@/features/agent'
 import { editorMarkdown } from '@/features/editor'
 import { committedRawTranscript, FIXED_SESSION_TABS, fixedTabForDocument } from '@/features/note'
 import { readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
-import { findContextDocument } from '@/features/recording/engine'
+import { findContextDocument, isRecentlyLoaded, readForPage } from '@/features/recording/engine'
 import { getPendingSuggestions, NoteToolError } from '../suggestions'
 import {
   freeTextSection,
@@ -168,7 +168,10 @@ async function readTranscript(sessionId: string, includeText: boolean): Promise<
 export async function readContextMarkdown(sessionId: string): Promise<string | null> {
   const editor = openEditorOf(sessionId, 'context')
   if (editor && !lacksStoredText(sessionId, 'context')) return editorMarkdown(editor)
+  // A nurse may have created it at another computer since this page read the session
+  if (!findContextDocument(sessionId)) await readForPage(sessionId).catch(() => {})
   const document = findContextDocument(sessionId)
+  if (!document && !isRecentlyLoaded(sessionId)) return null
   const stored = document ? await storedText(sessionId, document) : ''
   return editor && stored !== null ? [stored, editorMarkdown(editor)].filter(Boolean).join('\n\n') : stored
 }
