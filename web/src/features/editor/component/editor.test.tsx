@@ -226,6 +226,21 @@ describe('the clipboard', () => {
     expect(editor.$nodes('tableCell')!.map(({ textContent }) => textContent)).toEqual(['K+5.6', '5.6'])
   })
 
+  it('selects only the dragged word when it is dropped at the start of a line', async () => {
+    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown: 'Rest\n\n- Gargle daily' })])
+    const { view } = editor
+    const [line, item] = editor.$nodes('paragraph')!
+    vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos: line!.from, inside: line!.from, affinity: 1 })
+    const drop = Object.assign(new Event('drop', { bubbles: true }), { dataTransfer: new DataTransfer() })
+    await act(async () => {
+      editor.commands.setTextSelection({ from: item!.from, to: item!.from + 'Gargle'.length })
+      view.dragging = { slice: editor.state.selection.content(), move: true }
+      view.dom.dispatchEvent(drop)
+      view.dispatch(editor.state.tr.insertText('No '))
+    })
+    expect(editor.$nodes('paragraph')!.map(({ textContent }) => textContent)).toContain('No Rest')
+  })
+
   it('leaves the caret where a table was deleted', async () => {
     const { editor } = await openEditor([
       sectionOf('NARRATIVE', { markdown: '| K+ |\n| --- |\n| 5.6 |' }),

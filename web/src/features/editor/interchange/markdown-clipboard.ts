@@ -38,7 +38,7 @@ export const markdownClipboard = Extension.create({
           handlePaste: (view, _event, slice) => pasteBelowFilledCell(view, slice),
           transformPastedHTML: (html) => markExponents(pastedNoteHtml(html, editor.schema)),
           transformPasted: (slice, { state, dragging }) =>
-            dragging ? slice : withLineBelow(withoutSingleCell(slice), state),
+            dragging ? draggedText(slice) : withLineBelow(withoutSingleCell(slice), state),
           transformCopied(slice) {
             copied = copiedBlocks(slice, editor.schema)
             return slice
@@ -65,6 +65,17 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
     style.removeProperty('color')
     style.removeProperty('font-family')
   }
+}
+
+/**
+ * Words of one line come without their list or field. It would take in the line at whose start they are dropped, and leave
+ * that selected for the next letter to replace.
+ */
+function draggedText(slice: Slice): Slice {
+  let { content } = slice
+  for (let depth = Math.min(slice.openStart, slice.openEnd); depth > 0 && content.childCount === 1; depth--)
+    content = content.child(0).content
+  return content.firstChild?.isInline ? new Slice(content, 0, 0) : slice
 }
 
 /**
