@@ -60,6 +60,18 @@ it('reads the open note as sections and free text, with its pending suggestions'
   expect(columns?.filter(({ options }) => options).map(({ key }) => key)).toEqual(['timing'])
 })
 
+it('tells what the doctor typed below a list or table, in its section', async () => {
+  const advice = sample('advice')
+  advice.content!.push(paragraph(), paragraph('No aspirin'))
+  openNote(advice, narrative('a', 'one'), sample('prescription'))
+  expect((await read()).notice).toMatch(
+    /^The section "advice" also holds .*: "Additional notes: No aspirin"\.$/,
+  )
+  expect(await read({ section_keys: ['prescription'] })).not.toMatchObject({
+    notice: expect.stringContaining('aspirin') as string,
+  })
+})
+
 it('names the sections of a note that is too long to read at once', async () => {
   openNote(narrative('a', 'x'.repeat(100_000)), narrative('b', 'y'.repeat(50_000)))
   const { sections, notice } = await read()

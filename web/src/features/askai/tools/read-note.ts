@@ -5,6 +5,7 @@ import { editorMarkdown } from '@/features/editor'
 import { committedRawTranscript, FIXED_SESSION_TABS, fixedTabForDocument } from '@/features/note'
 import { readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument, isRecentlyLoaded, readForPage } from '@/features/recording/engine'
+import { documentToSections } from '@/features/note/sections'
 import { getPendingSuggestions, NoteToolError } from '../suggestions'
 import {
   freeTextSection,
@@ -14,6 +15,7 @@ import {
   type AgentSection,
 } from './model/agent-sections'
 import { rememberOrder } from './model/order-as-read'
+import { jsonOf, sectionByKey, sectionKindOf, splitNoteSections, type NoteSegment } from './model/segments'
 import {
   isBeingGenerated,
   lacksStoredText,
@@ -127,7 +129,15 @@ export function readMountedNote(editor: Editor, sectionKeys: readonly string[] =
   const sections = readAgentSections(editor)
   const pending = getPendingSuggestions(editor.state)
   const listed = sectionKeys.length ? sections.filter(({ key }) => sectionKeys.includes(key)) : sections
-  const notice = [missingNotice(sectionKeys, sections), indexNotice(listed, sections)].join(' ').trim()
+  const notice = [
+    missingNotice(sectionKeys, sections),
+    indexNotice(listed, sections),
+    ...splitNoteSections(editor.state.doc).map((section) =>
+      sectionByKey(listed, section.key) ? besideNotice(section) : '',
+    ),
+  ]
+    .filter(Boolean)
+    .join(' ')
   rememberOrder(editor, sections)
   return {
     version: noteVersion(sections),
@@ -151,6 +161,16 @@ function indexNotice(listed: AgentSection[], all: AgentSection[]): string {
   if (listed.every((section, index) => section === all[index])) return ''
   const paths = listed.map((section) => `"${section.key}" is /sections/${all.indexOf(section)}`)
   return `Paths in edit_note count every section of the note: ${paths.join(', ')}.`
+}
+
+/** Who ends a list with Enter types on below it. That is no part of the section's payload, but is published too. */
+function besideNotice(section: NoteSegment): string {
+  if (section.kind !== 'block' || sectionKindOf(section) === 'NARRATIVE') return ''
+  const beside = documentToSections({ content: [jsonOf(section.node)] })
+    .filter(({ kind }) => kind === 'NARRATIVE')
+    .map(({ display_name, payload }) => `${display_name}: ${String(payload.markdown)}`)
+  if (!beside.length) return ''
+  return `The section "${section.key}" also holds this text, which only the doctor can change there: "${beside.join('\n\n')}".`
 }
 
 async function readTranscript(sessionId: string, includeText: boolean): Promise<NoteContent> {
