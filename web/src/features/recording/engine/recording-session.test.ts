@@ -629,7 +629,7 @@ it('says when the end of a recording was lost', async () => {
   toast.dismiss()
 })
 
-it('makes the notes that did not come during an outage once the service answers again', async () => {
+it('makes the notes that did not come during a long outage once the service answers again', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   sdk.getSessionStatus.mockRejectedValue(new Error('offline'))
@@ -639,6 +639,7 @@ it('makes the notes that did not come during an outage once the service answers 
     startBackgroundPoll(id)
   }
   await vi.advanceTimersByTimeAsync(80_000)
+  await vi.advanceTimersByTimeAsync(2 * 3_600_000)
   expect(sessionOf('s1')).toMatchObject({ phase: 'error', error: PROCESSING_FAILED })
   store().setSessionV2Content('opened since', { phase: 'output' })
   const phases = new Set<string | undefined>()

@@ -15,7 +15,8 @@ const WAIT_LIMIT_MS = 60_000
 const ASK_EVERY_MS = 2000
 const LONGEST_PAUSE_MS = 10_000
 const ASK_AGAIN_EVERY_MS = 30_000
-const ASK_AGAIN_TIMES = 120
+/** For a working day: an outage may last for hours. */
+const ASK_AGAIN_TIMES = 1440
 
 export const PROCESSING_FAILED: SessionError = {
   code: 'processing_failed',
