@@ -244,10 +244,23 @@ async function removeAttachment(sessionId: string): Promise<string | null> {
   return attached && changeAttachment('remove', sessionId, attached)
 }
 
+const latestChoices = new Map<string, object>()
+
+/**
+ * For a file that has to be uploaded first. The returned function tells whether it is still the doctor's latest choice: a
+ * slow upload must not replace what was attached since.
+ */
+export function chooseAttachment(sessionId: string): () => boolean {
+  const choice = {}
+  latestChoices.set(sessionId, choice)
+  return () => latestChoices.get(sessionId) === choice
+}
+
 export async function handleReplaceAttachment(
   sessionId: string,
   item: ContextAttachment,
 ): Promise<AttachOutcome> {
+  chooseAttachment(sessionId)
   const outcome = await changeLinks(sessionId, () => replaceAttachment(sessionId, item))
   return outcome ?? { outcome: 'failed', message: ATTACHMENT_ACTIONS.add.fallback }
 }

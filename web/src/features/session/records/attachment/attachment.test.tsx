@@ -74,6 +74,29 @@ it('attaches a file whose upload ends after the patient was added', async () => 
   await expect.poll(() => sentBodies(services, 'PATCH', '/s1/context')).toEqual([{ context }])
 })
 
+it('keeps the file that was chosen last, though the upload of the first one ends later', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  setSession({ patient_details: { oid: 'p1', username: 'Ravi', age: 40, biologicalSex: 'M' } })
+  let release = () => {}
+  services.fail({ path: '/storage/', times: 1, heldUntil: new Promise<void>((done) => (release = done)) })
+  services.fail({ path: '/context', status: 200, body: {} })
+  renderPage(<AttachmentLink sessionId="s1" patientOid="p1" />)
+  const upload = async (name: string) => {
+    fireEvent.click(screen.getByText('Add attachment'))
+    const files = [new File(['x'], name, { type: 'image/png' })]
+    fireEvent.drop(await screen.findByText(/Click to upload/), { dataTransfer: { files } })
+  }
+  await upload('wrong')
+  await screen.findByText('Uploading...')
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' })
+  await upload('right')
+  await screen.findByText('right')
+  release()
+  await expect.poll(() => dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(true)
+  screen.getByText('right')
+})
+
 it.each([
   ['/mr/', 'Upload failed'],
   ['/context', "Couldn't add to context. Please try again."],

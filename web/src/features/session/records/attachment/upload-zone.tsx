@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useFilePicker } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
 import { cn, Spinner, useIsMounted } from '@/core/ui'
-import { fileToastId, type ContextAttachment } from '../../context/context-links'
+import { chooseAttachment, fileToastId, type ContextAttachment } from '../../context/context-links'
 import { toastFailure } from '../../toast-failure'
 import { ACCEPTED_FILES, uploadAttachment } from './upload-attachment'
 
@@ -27,8 +27,10 @@ export function UploadZone({ sessionId, bid, patientOid, onUploaded }: UploadZon
     if (!file) return setState('idle')
     setError('')
     setState('uploading')
+    const isLatestChoice = chooseAttachment(sessionId)
     const result = await keepPageDuring(() => uploadAttachment(file, { bid, patientId: patientOid }))
     setState('idle')
+    if (!isLatestChoice()) return
     if (typeof result !== 'string') onUploaded(result)
     else if (isMounted()) setError(result)
     else toastFailure(sessionId, result, true, fileToastId(sessionId))
