@@ -88,19 +88,26 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
   // The tab stays open while the patient is at the laboratory, and while a published note is corrected
   useEffect(() => {
     if (!isTabActive) return undefined
-    const closing = new AbortController()
+    let closing = new AbortController()
     const list = async (attempt: number) => {
       const patient = { bid, patientId, linkedPatientIds }
       await getRecordsClient().listDocuments({ ...patient, preferenceType: 'HTML', failsIfStale: true })
       if (attempt > 1) retryFailedLoads()
     }
-    const shouldRetry = (_error: unknown, attempt: number) => {
-      const isListStale = attempt === 1 && !closing.signal.aborted && store.getState().records.ids.length > 0
-      if (isListStale) toast.warning("Couldn't refresh the records. Newer reports may be missing.")
-      return true
+    const listAgain = () => {
+      // Or each return during an outage would add its own retries
+      closing.abort()
+      const { signal } = (closing = new AbortController())
+      const shouldRetry = (_error: unknown, attempt: number) => {
+        const isListStale = attempt === 1 && !signal.aborted && store.getState().records.ids.length > 0
+        if (isListStale)
+          toast.warning("Couldn't refresh the records. Newer reports may be missing.", {
+            id: 'stale-records',
+          })
+        return true
+      }
+      void retry(list, { ...AFTER_OUTAGE, shouldRetry, signal }).catch(() => {})
     }
-    const listAgain = () =>
-      void retry(list, { ...AFTER_OUTAGE, shouldRetry, signal: closing.signal }).catch(() => {})
     listAgain()
     const stopListening = onPageReturn(listAgain, true)
     return () => {

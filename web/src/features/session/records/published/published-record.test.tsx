@@ -92,12 +92,21 @@ it('lists the records again when the doctor returns to them, and after an outage
   const linked: unknown = expect.objectContaining({ linkedPatientIds: ['p2'] })
   await waitFor(() => expect(listDocuments).toHaveBeenLastCalledWith(linked))
   listDocuments.mockClear()
-  listDocuments.mockRejectedValueOnce(new Error('Offline'))
+  listDocuments.mockRejectedValue(new Error('Offline'))
   vi.useFakeTimers()
   act(() => void useAppStore.setState({ isRecordsTabActive: true }))
   expect(listDocuments).toHaveBeenCalledExactlyOnceWith(linked)
+  for (let absence = 0; absence < 2; absence++) {
+    await act(() => vi.advanceTimersByTimeAsync(60_000))
+    window.dispatchEvent(new Event('focus'))
+  }
+  // The retries of the earlier visits have ended
+  await act(() => vi.advanceTimersByTimeAsync(5000))
+  listDocuments.mockClear()
+  listDocuments.mockResolvedValue([])
   await act(() => vi.advanceTimersByTimeAsync(60_000))
   vi.useRealTimers()
-  expect(listDocuments).toHaveBeenCalledTimes(2)
-  expect(warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('Newer reports may be missing'))
+  expect(listDocuments).toHaveBeenCalledTimes(1)
+  const [text, { id }] = warning.mock.lastCall as [string, { id: string }]
+  expect([text, id]).toEqual([expect.stringContaining('Newer reports may be missing'), 'stale-records'])
 })
