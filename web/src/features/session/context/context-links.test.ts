@@ -114,6 +114,20 @@ it('replaces an attachment, and shows none when the new one is refused', async (
   expect(context()).toEqual({ past_sessions: old, attachments: [], visits: [] })
 })
 
+it('keeps only the latest of two quick choices', async () => {
+  const attach = (documentId: string) => handleReplaceAttachment('s1', { documentId, name: documentId })
+  const link = (txn_id: string) => handleReplaceLinkedSession('s1', { txn_id, created_at: '' })
+  await Promise.all([attach('wrong'), attach('right'), link('wrong'), link('right')])
+  expect(context()).toMatchObject({
+    attachments: [{ id: 'right' }],
+    past_sessions: [{ session_id: 'right' }],
+  })
+  expect(sent.slice(-2)).toEqual([
+    ['remove', { past_sessions: ['wrong'] }],
+    ['add', { past_sessions: ['right'] }],
+  ])
+})
+
 it('says when a record takes the place of the earlier attachment', async () => {
   const toasts = watchToasts()
   await handleRemoveAttachment('s1')

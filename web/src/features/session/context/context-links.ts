@@ -4,7 +4,7 @@
  */
 import { useMemo } from 'react'
 import { errorText } from '@common/error-text.ts'
-import { SerialQueue } from '@common/serial-queue.ts'
+import { serialByKey } from '@common/serial-queue.ts'
 import { toEpochSeconds } from '@common/service-time.ts'
 import { keepPageDuring, withAuthRetry } from '@/core/request'
 import {
@@ -94,9 +94,6 @@ interface Refusal {
   message?: string | undefined
 }
 
-/** A removal must not overtake the link that it removes. */
-const requests = new SerialQueue()
-
 /** Resolves to null when the service accepted the change. */
 async function send(
   action: 'add' | 'remove',
@@ -106,7 +103,7 @@ async function send(
 ): Promise<Refusal | null> {
   const request = action === 'add' ? scribeService.addSessionContext : scribeService.removeSessionContext
   try {
-    const response = await requests.run(() => withAuthRetry(() => request({ txn_id, context }), label))
+    const response = await withAuthRetry(() => request({ txn_id, context }), label)
     return response.ok ? null : response
   } catch (error) {
     return { error_code: errorText(error) }
@@ -118,10 +115,15 @@ function warn(sessionId: string, message: string): void {
   else useAppStore.getState().setWarningInfo({ screen: 'template', message })
 }
 
+/** A removal must not overtake the link that it removes, and the second of two quick choices replaces the first. */
+const inOrder = serialByKey()
+
 /** Holds the patient lock, the generation of notes, and a quit. */
 function changeLinks<T>(sessionId: string, change: () => Promise<T>): Promise<T | null> {
   const done = keepPageDuring(() =>
-    withPatientLocked(sessionId, () => keepWhileSaving(sessionId, 'session_context', change)),
+    withPatientLocked(sessionId, () =>
+      keepWhileSaving(sessionId, 'session_context', () => inOrder(sessionId, change)),
+    ),
   )
   contextLinkChanges.add(done)
   return done.finally(() => contextLinkChanges.delete(done))
