@@ -59,7 +59,7 @@ it('resumes the chat after a reload, and retries a reply that a dropped connecti
   expect(agent.sessions.size).toBe(1)
 })
 
-it('tells the assistant of an allergy in the context even if its tab could not load it', async () => {
+it('tells the assistant of an allergy in the context even if its open tab does not show it', async () => {
   const { page, agent, askAi, services } = await openAppWithAssistant()
   const { tab, note, footer } = workspaceOf(page)
   await tab('Session Context').click()
@@ -68,17 +68,29 @@ it('tells the assistant of an allergy in the context even if its tab could not l
   await tab('Transcript').click()
   await tab('Session Context').click()
   await footer.getByText('Saved').waitFor()
+  await askAi.open()
+  const sayContext: ReplyScript = async (turn) =>
+    turn.say(JSON.stringify((await turn.callTool('get_patient_context')).structuredContent))
+  agent.replyWith(sayContext, sayContext)
+
+  // A nurse adds to it at another computer
+  const { body } = services.log.findLast(({ path }) => path.endsWith('/documents?tiptap_json=true'))!
+  const saved = await fetch(`${services.url}/voice/api/v1/documents?tiptap_json=true`, {
+    method: 'POST',
+    headers: { authorization: 'Bearer access' },
+    body: body.replace('penicillin', 'penicillin and latex'),
+  })
+  const { data } = (await saved.json()) as { data: { presigned_url: string } }
+  await fetch(data.presigned_url, { method: 'PUT', body: btoa('Allergic to penicillin and latex') })
+  await askAi.ask('Any allergies?')
+  await askAi.panel.getByText(/Allergic to penicillin and latex/).waitFor()
+
   await tab('Transcript').click()
   services.fail({ path: '/documents', status: 503 })
   await tab('Session Context').click()
   await page.getByText('The saved context could not be loaded').waitFor()
   await note.click()
   await page.keyboard.type('On warfarin')
-
-  await askAi.open()
-  agent.replyWith(async (turn) =>
-    turn.say(JSON.stringify((await turn.callTool('get_patient_context')).structuredContent)),
-  )
   await askAi.ask('May I give amoxicillin?')
   await askAi.panel.getByText(/Allergic to penicillin.*On warfarin/).waitFor()
 })

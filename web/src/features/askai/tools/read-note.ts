@@ -3,7 +3,7 @@ import { sessionOf, type SessionDocument } from '@/core/store'
 import { fitsInResult, type ClientToolContext } from '@/features/agent'
 import { editorMarkdown } from '@/features/editor'
 import { committedRawTranscript, FIXED_SESSION_TABS, fixedTabForDocument } from '@/features/note'
-import { readDocumentMarkdown, unsavedRequestOf } from '@/features/note/documents'
+import { readDocumentMarkdown, refreshIfChangedElsewhere, unsavedRequestOf } from '@/features/note/documents'
 import { findContextDocument, isRecentlyLoaded, readForPage } from '@/features/recording/engine'
 import { documentToSections } from '@/features/note/sections'
 import { getPendingSuggestions, NoteToolError } from '../suggestions'
@@ -115,6 +115,7 @@ async function readContent(
 
   const busy = new NoteToolError('note_busy', 'That note is still being generated.', { document_id })
   if (isBeingGenerated(document_id)) throw busy
+  if (document_id === 'context') await refreshOpenContext(sessionId)
   const editor = openEditorOf(sessionId, document_id)
   if (editor && !lacksStoredText(sessionId, document_id)) return readMountedNote(editor, input.section_keys)
   if (document_id === 'context') return storedContent(await readContextMarkdown(sessionId))
@@ -184,8 +185,17 @@ async function readTranscript(sessionId: string, includeText: boolean): Promise<
   return storedContent(await storedText(sessionId, transcript, true))
 }
 
+/** The open tab looks only once a minute for what a nurse types in it at another computer. */
+async function refreshOpenContext(sessionId: string): Promise<void> {
+  const document = openEditorOf(sessionId, 'context') && findContextDocument(sessionId)
+  const isEdited = () =>
+    ['typing', 'error'].includes(sessionOf(sessionId)?.ui.save_status_by_doc['context'] ?? '')
+  if (document) await refreshIfChangedElsewhere(sessionId, document.document_id, isEdited).catch(() => {})
+}
+
 /** Empty when the session has no context, null when it could not be read. */
 export async function readContextMarkdown(sessionId: string): Promise<string | null> {
+  await refreshOpenContext(sessionId)
   const editor = openEditorOf(sessionId, 'context')
   if (editor && !lacksStoredText(sessionId, 'context')) return editorMarkdown(editor)
   // A nurse may have created it at another computer since this page read the session
