@@ -11,7 +11,7 @@ import { isRecord } from '@common/is-record.ts'
 import { sleep } from '@common/sleep.ts'
 import { sessionOf, useAppStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
-import { contextLinkChanges, findContextDocument } from '@/features/recording/engine'
+import { contextLinkChanges, contextSavers, findContextDocument } from '@/features/recording/engine'
 import { fetchDocument, knownVersions } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
 import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
@@ -36,6 +36,8 @@ export async function runAgentStream(
   const notify = () => signal.aborted || runChanged.emit(streamKey)
   telemetry.log({ name: 'agui_streaming_started', properties: properties })
   // The service reads the context itself, and must find what was just typed or linked there.
+  const saveTyped = contextSavers.get(params.sessionId)
+  if (saveTyped) await saveTyped()
   const context = findContextDocument(params.sessionId)
   if (context) await awaitDocumentSaves(context.document_id)
   if (contextLinkChanges.size > 0) await Promise.allSettled(contextLinkChanges)

@@ -12,6 +12,9 @@ export function findContextDocument(sessionId: string): SessionDocument | undefi
 /** Running changes to the past sessions and files that the service reads together with that document. */
 export const contextLinkChanges = new Set<Promise<unknown>>()
 
+/** By session: saves at once what was typed in its Context tab, which waits for a pause in typing. Never rejects. */
+export const contextSavers = new Map<string, () => Promise<unknown>>()
+
 /** Returns the Context document's id, creating the document if needed; null on failure. */
 export async function ensureContextDocument(sessionId: string): Promise<string | null> {
   if (!sessionId) return null

@@ -21,7 +21,12 @@ export {
 export { audioLevel } from './audio-level'
 export { setSessionError } from './session-error'
 export { chooseMicrophone, chosenMicrophone } from './chosen-microphone'
-export { contextLinkChanges, ensureContextDocument, findContextDocument } from './context-document'
+export {
+  contextLinkChanges,
+  contextSavers,
+  ensureContextDocument,
+  findContextDocument,
+} from './context-document'
 export {
   patientLinked,
   createSession,

@@ -3,7 +3,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import type { ServicesServer } from '@services/server.ts'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { sessionOf, useAppStore } from '@/core/store'
-import { decodeMarkdown } from '@/features/note'
+import { decodeMarkdown, startAgentRun } from '@/features/note'
 import { saveDocumentJson } from '@/features/note/documents'
 import { configureSDK, findContextDocument, loadSessionDetails } from '@/features/recording/engine'
 import { later } from '@/features/recording/engine/sdk.testing'
@@ -104,6 +104,14 @@ it('saves while the doctor stays in the tab', async () => {
   const tab = await openTab()
   tab.type('Pregnant')
   await vi.waitFor(() => expect(status()).toBe('synced'), 9000)
+  expect(writes().at(-1)).toBe('Diabetic\n\nPregnant')
+})
+
+it('saves what was just typed before the notes are written', async () => {
+  const tab = await openTab()
+  tab.type('Pregnant')
+  startAgentRun({ sessionId, templateId: 't1', streamKey: 'notes' })
+  await vi.waitFor(() => expect(services.log.at(-1)?.path).toContain('/agent/runs/'))
   expect(writes().at(-1)).toBe('Diabetic\n\nPregnant')
 })
 

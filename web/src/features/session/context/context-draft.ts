@@ -4,7 +4,12 @@ import { useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { loadDocument, storedMarkdownToJson } from '@/features/editor'
 import { documentSaveQueue, retrySaveLater } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
-import { ensureContextDocument, findContextDocument, whenCreated } from '@/features/recording/engine'
+import {
+  contextSavers,
+  ensureContextDocument,
+  findContextDocument,
+  whenCreated,
+} from '@/features/recording/engine'
 import { hasUnsavedChanges } from '../workspace/tab-state'
 import { inContextOrder } from './context-order'
 
@@ -65,6 +70,7 @@ export class ContextDraft {
   open(editor: EditorAccess): Promise<{ blocks: JSONContent[]; hasFailed: boolean }> {
     this.editor = editor
     latestDrafts.set(this.sessionId, this)
+    contextSavers.set(this.sessionId, () => this.save().catch(() => false))
     return inContextOrder(this.sessionId, async () => {
       // The page remounts if the server gives the session another id, which would lose typed text.
       await whenCreated(this.sessionId)
