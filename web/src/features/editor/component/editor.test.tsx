@@ -201,8 +201,9 @@ describe('the clipboard', () => {
     ['Value', '<table><tr><td>5.6</td></tr></table>', /Value5\.6 mmol/],
     ['Value', pastedRow, /Value.*K\+.* mmol/s],
     ['', pastedRow, /Value.*K\+.*5\.6.*mmol\/L mmol/s],
+    ['', '<table><tr><td>5.6</td></tr><tr><td>138</td></tr></table>', /140.*5\.6.*138.* mmol/s],
   ])('replaces no value when cells are pasted into "%s"', async (cell, html, expected) => {
-    const markdown = '| Test | Value |\n| --- | --- |\n| K+ |  |'
+    const markdown = '| Test | Value |\n| --- | --- |\n| K+ |  |\n| Na+ | 140 |'
     const { editor, instance } = await openEditor([sectionOf('NARRATIVE', { markdown })])
     await act(async () => {
       editor.commands.setTextSelection(
@@ -226,19 +227,23 @@ describe('the clipboard', () => {
     expect(editor.$nodes('tableCell')!.map(({ textContent }) => textContent)).toEqual(['K+5.6', '5.6'])
   })
 
-  it('selects only the dragged word when it is dropped at the start of a line', async () => {
-    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown: 'Rest\n\n- Gargle daily' })])
+  it.each([
+    ['a word', 'Gargle'.length, 'No Rest'],
+    ['part of a list', 'Gargle daily'.length + 'Steam'.length + 4, 'SteamRestNo '],
+  ])('keeps the line at whose start %s is dropped', async (_name, length, expected) => {
+    const markdown = 'Rest\n\n- Gargle daily\n- Steam'
+    const { editor } = await openEditor([sectionOf('NARRATIVE', { markdown })])
     const { view } = editor
     const [line, item] = editor.$nodes('paragraph')!
     vi.spyOn(view, 'posAtCoords').mockReturnValue({ pos: line!.from, inside: line!.from, affinity: 1 })
     const drop = Object.assign(new Event('drop', { bubbles: true }), { dataTransfer: new DataTransfer() })
     await act(async () => {
-      editor.commands.setTextSelection({ from: item!.from, to: item!.from + 'Gargle'.length })
+      editor.commands.setTextSelection({ from: item!.from, to: item!.from + length })
       view.dragging = { slice: editor.state.selection.content(), move: true }
       view.dom.dispatchEvent(drop)
       view.dispatch(editor.state.tr.insertText('No '))
     })
-    expect(editor.$nodes('paragraph')!.map(({ textContent }) => textContent)).toContain('No Rest')
+    expect(editor.$nodes('paragraph')!.map(({ textContent }) => textContent)).toContain(expected)
   })
 
   it('leaves the caret where a table was deleted', async () => {

@@ -1,7 +1,7 @@
-import { Extension, findParentNode } from '@tiptap/core'
+import { Extension } from '@tiptap/core'
 import { DOMParser, DOMSerializer, Fragment, Slice, type Schema } from '@tiptap/pm/model'
 import { Plugin, Selection, type EditorState } from '@tiptap/pm/state'
-import { CellSelection, isInTable } from '@tiptap/pm/tables'
+import { CellSelection, isInTable, selectedRect, TableMap } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { withoutStyleTags } from '@/features/note'
 import { markExponents } from '@/features/note/blocks'
@@ -28,14 +28,19 @@ export const markdownClipboard = Extension.create({
     }
     return [
       new Plugin({
-        // Pasted cells are left selected, so that the next letter would replace them
+        // Pasted cells are left selected, and dropped lines with the rest of the last: the next letter would replace them
         appendTransaction: (transactions, _before, { selection, tr }) =>
-          selection instanceof CellSelection &&
-          transactions.some(({ docChanged, selectionSet }) => docChanged && selectionSet)
+          transactions.some(
+            (change) =>
+              change.docChanged &&
+              change.selectionSet &&
+              (selection instanceof CellSelection ||
+                (change.getMeta('uiEvent') === 'drop' && !selection.$from.sameParent(selection.$to))),
+          )
             ? tr.setSelection(Selection.near(selection.$to, -1))
             : null,
         props: {
-          handlePaste: (view, _event, slice) => pasteBelowFilledCell(view, slice),
+          handlePaste: (view, _event, slice) => pasteBelowFilledCells(view, slice),
           transformPastedHTML: (html) => markExponents(pastedNoteHtml(html, editor.schema)),
           transformPasted: (slice, { state, dragging }) =>
             dragging ? draggedText(slice) : withLineBelow(withoutSingleCell(slice), state),
@@ -105,15 +110,18 @@ function withLineBelow(slice: Slice, state: EditorState): Slice {
     : slice
 }
 
-/** Puts a table below the one with the caret, whose values its cells would replace. They only fill empty ones. */
-function pasteBelowFilledCell({ state, dispatch }: EditorView, { content }: Slice): boolean {
+/** Puts a table below the one with the caret if its cells would replace values there. They only fill empty ones. */
+function pasteBelowFilledCells({ state, dispatch }: EditorView, { content }: Slice): boolean {
   const { schema, selection, tr } = state
-  const around = (...names: string[]) => findParentNode(({ type }) => names.includes(type.name))(selection)
-  const table = around('table')
-  const cell = around('tableCell', 'tableHeader')
-  const isTable = content.childCount === 1 && content.firstChild?.type.name === 'table'
-  if (!isTable || !table || !cell?.node.textContent || selection instanceof CellSelection) return false
-  const end = table.pos + table.node.nodeSize
+  const pasted = content.firstChild
+  const isTable = content.childCount === 1 && pasted?.type.name === 'table'
+  if (!isTable || !isInTable(state) || selection instanceof CellSelection) return false
+  const { map, table, tableStart, left, top } = selectedRect(state)
+  const { width, height } = TableMap.get(pasted)
+  const right = Math.min(left + width, map.width)
+  const covered = map.cellsInRect({ left, top, right, bottom: Math.min(top + height, map.height) })
+  if (!covered.some((cell) => table.nodeAt(cell)!.textContent)) return false
+  const end = tableStart - 1 + table.nodeSize
   tr.insert(end, content.addToEnd(schema.node('paragraph')))
   dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end + content.size + 1))).scrollIntoView())
   return true
