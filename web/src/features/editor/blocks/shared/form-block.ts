@@ -101,5 +101,6 @@ export function focusFieldOf(editor: Editor, pos: number, selector = FIELDS): vo
     flushSync(() => {})
     focus()
   })
-  requestAnimationFrame(focus)
+  // On a slow computer, the doctor may already be in its next field
+  requestAnimationFrame(() => element.contains(document.activeElement?.closest(FIELDS) ?? null) || focus())
 }

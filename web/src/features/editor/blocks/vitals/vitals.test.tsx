@@ -1,6 +1,6 @@
 import { screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { openNote, sectionOf } from '../blocks.testing'
 
 async function pick(button: string, vital: string) {
@@ -34,6 +34,16 @@ it('adds the vital that is typed, not the first one', async () => {
   await userEvent.click(screen.getByRole('button', { name: 'Add vital' }))
   await userEvent.keyboard('Sugar{ArrowDown>2/}{Enter}')
   expect(note.attrs('vitalRow')[2]).toMatchObject({ vital_name: 'Random blood sugar (Mol/Vol)' })
+})
+
+it('does not go back to the value when the notes are reached before the next frame', async () => {
+  const frames: FrameRequestCallback[] = []
+  vi.spyOn(window, 'requestAnimationFrame').mockImplementation((callback) => frames.push(callback))
+  await openNote(sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Pulse' }] }))
+  await pick('Pulse', 'Body temperature')
+  await userEvent.keyboard('99{Tab}')
+  for (const callback of frames) callback(0)
+  expect(document.activeElement).toBe(screen.getByLabelText('Notes'))
 })
 
 it("keeps a card's value when it gets another vital, and leaves a blank card when it is removed", async () => {
