@@ -159,6 +159,10 @@ it('distinguishes an unreadable context from an empty one, and finds what a nurs
   const context = async () => (await getPatientContext(sessionId)).context_note
   await loadSessionDetails(sessionId)
   expect(await context()).toEqual({ document_id: 'context', markdown: '' })
+  const { setSessionV2Ui } = useAppStore.getState()
+  setSessionV2Ui(sessionId, { context_summary_loading: true })
+  expect((await context()).notice).toContain('could not be loaded')
+  setSessionV2Ui(sessionId, { context_summary_loading: false })
 
   const documentId = (await ensureContextDocument(sessionId))!
   await documentSaveQueue({ sessionId, documentId, markdown: 'Allergic' })

@@ -195,6 +195,8 @@ async function refreshOpenContext(sessionId: string): Promise<void> {
 
 /** Empty when the session has no context, null when it could not be read. */
 export async function readContextMarkdown(sessionId: string): Promise<string | null> {
+  // What the patient told a partner's agent is on its way, or what was prepared on an earlier day
+  if (sessionOf(sessionId)?.ui.context_summary_loading) return null
   await refreshOpenContext(sessionId)
   const editor = openEditorOf(sessionId, 'context')
   if (editor && !lacksStoredText(sessionId, 'context')) return editorMarkdown(editor)
