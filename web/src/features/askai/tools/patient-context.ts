@@ -1,8 +1,14 @@
+import { patientOfSession, refreshPatientBriefly } from '@/features/patient'
 import { patientSummary } from './patient-summary'
 import { readContextMarkdown, UNREAD_NOTICE } from './read-note'
 
 export async function getPatientContext(sessionId: string) {
-  const markdown = await readContextMarkdown(sessionId)
+  const oid = patientOfSession(sessionId)?.oid
+  const [markdown] = await Promise.all([
+    readContextMarkdown(sessionId),
+    // The front desk may have corrected the age since the doctor opened the patient's card
+    oid && refreshPatientBriefly(oid),
+  ])
   return {
     patient: patientSummary(sessionId),
     // The agent checks medicines against these notes, and must not mistake a failed read for "no allergies"

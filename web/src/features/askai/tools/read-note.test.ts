@@ -1,4 +1,6 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
+import { pastSessions } from '@services/sample/past-sessions.ts'
+import { sampleDoctor } from '@services/sample/people.ts'
 import { setTransport } from '@/core/request'
 import { connectStandIns } from '@/core/stand-ins.testing'
 import { useAppStore, type SessionContent } from '@/core/store'
@@ -150,6 +152,20 @@ it('gives the age only when it is known', () => {
     changeSession({ patient_details: { oid: 'p1', username: 'Ravi', age, biologicalSex: 'M' } })
     expect(patientSummary(SESSION)).toEqual({ name: 'Ravi', sex: 'M', ...(age && { age }) })
   }
+})
+
+it('gives the patient as the front desk has just corrected them', async () => {
+  const services = await connectStandIns()
+  configureSDK()
+  useAppStore.setState({ workspaceID: sampleDoctor.workspaceId })
+  const { id, patient } = pastSessions[1]!
+  await loadSessionDetails(id)
+  await fetch(`${services.url}/profiles/v1/patient/${patient.oid}`, {
+    method: 'PATCH',
+    headers: { auth: 'access' },
+    body: JSON.stringify({ gen: 'M' }),
+  })
+  expect((await getPatientContext(id)).patient).toMatchObject({ name: patient.name, sex: 'M' })
 })
 
 it('distinguishes an unreadable context from an empty one, and finds what a nurse has just typed', async () => {
