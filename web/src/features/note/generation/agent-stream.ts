@@ -14,7 +14,12 @@ import { telemetry } from '@/core/telemetry'
 import { contextLinkChanges, contextSavers, findContextDocument } from '@/features/recording/engine'
 import { fetchDocument, knownVersions } from '../documents/document-json'
 import { fetchDocumentMarkdown } from '../documents/read-document'
-import { awaitDocumentSaves, discardUnsavedContent, documentSaveQueue } from '../documents/save-queue'
+import {
+  awaitDocumentSaves,
+  discardUnsavedContent,
+  documentSaveQueue,
+  retryFailedSave,
+} from '../documents/save-queue'
 import { withoutOpenSections } from './agent-state'
 import { runChanged, runDocumentId, type AgentRunEntry } from './run-registry'
 import { agentEvents, type RunParams } from './run-request'
@@ -39,7 +44,7 @@ export async function runAgentStream(
   const saveTyped = contextSavers.get(params.sessionId)
   if (saveTyped) await saveTyped()
   const context = findContextDocument(params.sessionId)
-  if (context) await awaitDocumentSaves(context.document_id)
+  if (context) await retryFailedSave(context.document_id)
   if (contextLinkChanges.size > 0) await Promise.allSettled(contextLinkChanges)
   const copyBefore = replacesContent(streamKey, params) ? await readCopyBefore(params) : ''
   const recover = () => markRunRecovered(entry, copyBefore)

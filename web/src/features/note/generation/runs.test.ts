@@ -157,6 +157,18 @@ it('starts once the text and the links of the context are saved', async () => {
   expect(link).toHaveBeenCalledBefore(agent)
 })
 
+it('saves the context again before it starts if that failed during an outage', async () => {
+  const context = { document_id: 'c1', document_type: 'context', status: 'success' }
+  useAppStore.getState().setSessionV2Content('s1', splitSessionDocuments([context]))
+  storage.mockResolvedValueOnce(new Response(null, { status: 400 }))
+  await documentSaveQueue({ sessionId: 's1', documentId: 'c1', json: { type: 'doc' }, markdown: 'Allergy' })
+  agent.mockImplementation(async () => {
+    expect(savedTexts()).toEqual(['Allergy', 'Allergy'])
+    return stream([...written('d1'), FINISHED])
+  })
+  expect((await run()).phase).toBe('finished')
+})
+
 it('follows the agent’s messages and tool calls', async () => {
   agent.mockResolvedValue(
     stream([
