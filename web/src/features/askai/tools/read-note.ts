@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { withTimeLimit } from '@common/time-limit.ts'
 import { sessionOf, type SessionDocument } from '@/core/store'
 import { fitsInResult, type ClientToolContext } from '@/features/agent'
 import { editorMarkdown } from '@/features/editor'
@@ -185,12 +186,16 @@ async function readTranscript(sessionId: string, includeText: boolean): Promise<
   return storedContent(await storedText(sessionId, transcript, true))
 }
 
+const REFRESH_LIMIT_MS = 3000
+
 /** The open tab looks only once a minute for what a nurse types in it at another computer. */
 async function refreshOpenContext(sessionId: string): Promise<void> {
   const document = openEditorOf(sessionId, 'context') && findContextDocument(sessionId)
+  if (!document) return
   const isEdited = () =>
     ['typing', 'error'].includes(sessionOf(sessionId)?.ui.save_status_by_doc['context'] ?? '')
-  if (document) await refreshIfChangedElsewhere(sessionId, document.document_id, isEdited).catch(() => {})
+  const refresh = () => refreshIfChangedElsewhere(sessionId, document.document_id, isEdited)
+  await withTimeLimit(REFRESH_LIMIT_MS, refresh).catch(() => {})
 }
 
 /** Empty when the session has no context, null when it could not be read. */
