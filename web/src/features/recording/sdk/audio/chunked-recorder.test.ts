@@ -180,7 +180,7 @@ it('keeps the samples of a chunk that could not be encoded, and encodes them on 
   expect(await bytesOf(recorder.getFailedBlobData()[0]?.blob)).toEqual(await encodeAtOnce(0, 10))
 })
 
-it('refuses the 501st chunk, reports it once, and continues when the limit is lifted', async () => {
+it('reports the limit once it has kept what was said, refuses more, and continues when the limit is lifted', async () => {
   const { recorder, say, cut } = await record({ earlierFiles: 498 })
   for (let i = 0; i < 4; i++) {
     say(1)
@@ -189,8 +189,9 @@ it('refuses the 501st chunk, reports it once, and continues when the limit is li
   expect(happened.filter((line) => line === 'chunk_limit_reached')).toHaveLength(1)
   recorder.forceAllowMoreChunks()
   say(1)
-  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 3 })
-  expect(sentNames()).toEqual(['499.mp3', '500.mp3', '501.mp3'])
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 4 })
+  expect(sentNames()).toEqual(['499.mp3', '500.mp3', '501.mp3', '502.mp3'])
+  expect(await bytesOf(uploads.at(-2)?.uploadBlob)).toEqual(await encodeAtOnce(2, 3))
   expect(await bytesOf(uploads.at(-1)?.uploadBlob)).toEqual(await encodeAtOnce(4, 5))
 })
 
@@ -201,14 +202,15 @@ it('lifts the limit when a recording that has reached it is resumed', async () =
   recorder.pause()
   recorder.resume()
   say(1)
-  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 1 })
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 2 })
 })
 
-it('does not report the limit on stop when no audio is left over', async () => {
+it('keeps the end of a recording that is stopped at the limit, without reporting that', async () => {
   const { recorder, say, cut } = await record({ earlierFiles: 499 })
   say(1)
   cut()
-  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 1 })
+  say(1)
+  expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 2 })
   expect(happened).not.toContain('chunk_limit_reached')
 })
 

@@ -74,6 +74,7 @@ export class ChunkedRecorder implements ChunkRecorder {
     this._isPaused = false
     await attempt('Error destroying VAD during stop', () => this.vadClient.destroy())
     await attempt('Error flushing remaining audio', () => {
+      if (!this.chunkLimitReached) this.forceAllowMoreChunks()
       if (this.bufferManager.getCurrentSampleLength() > 0) this.handleClipPoint()
     })
     await attempt('Error waiting for uploads', () => this.workerManager.waitForAllUploads())
@@ -120,10 +121,13 @@ export class ChunkedRecorder implements ChunkRecorder {
   }
 
   private handleClipPoint(): void {
-    if (!this.chunkLimitOverridden && this.fileManager.getFileCount() >= maxChunks) {
-      this.refuseChunk()
+    if (this.chunkLimitReached) {
+      this.bufferManager.resetBufferState()
+      this.workerManager.dropFrames()
       return
     }
+    // This chunk is kept, as the screen said "Recording" until now
+    const isLastAllowed = !this.chunkLimitOverridden && this.fileManager.getFileCount() >= maxChunks
     try {
       const samples = this.bufferManager.getAudioData()
       if (samples.length === 0) return
@@ -144,12 +148,10 @@ export class ChunkedRecorder implements ChunkRecorder {
       const message = messageOf(error, 'Failed to create audio chunk')
       sendError(this.parts.events, 'worker_error', 'chunk_creation_failed', message)
     }
+    if (isLastAllowed) this.reportLimit()
   }
 
-  private refuseChunk(): void {
-    this.bufferManager.resetBufferState()
-    this.workerManager.dropFrames()
-    if (this.chunkLimitReached) return
+  private reportLimit(): void {
     this.chunkLimitReached = true
     const message = `Maximum chunk limit of ${maxChunks} reached. Call forceAllowMoreChunks() to continue uploading.`
     sendError(this.parts.events, 'validation_error', 'chunk_limit_reached', message)
