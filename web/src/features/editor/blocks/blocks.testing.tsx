@@ -85,8 +85,12 @@ export async function openNote(...content: JSONContent[]) {
         const [, shift, key] = /^\{(Shift-)?(\w+)\}$/.exec(input) ?? []
         const event = new KeyboardEvent('keydown', { key, shiftKey: !!shift })
         await act(async () => {
-          if (key) editor.view.someProp('handleKeyDown', (handle) => handle(editor.view, event))
-          else editor.view.dispatch(editor.state.tr.insertText(input))
+          const { view } = editor
+          if (key) return void view.someProp('handleKeyDown', (handle) => handle(view, event))
+          const { from, to } = view.state.selection
+          const insert = () => view.state.tr.insertText(input)
+          if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, input, insert)))
+            view.dispatch(insert())
         })
       }
     },

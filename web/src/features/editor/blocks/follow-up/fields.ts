@@ -1,6 +1,6 @@
 import type { Node, ResolvedPos } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
-import { cellText, followUpRemark, formatShortDate, withTimeOf } from '@/features/note/blocks'
+import { cellText, followUpRemark, formatShortDate, parseIsoDate, withTimeOf } from '@/features/note/blocks'
 import { replaceNodeText } from '../../editing/transactions'
 import { childPositions, exitBlockBelow, fieldKeymap, moveToStop } from '../shared/field-keymap'
 
@@ -55,6 +55,19 @@ export function setIsoDate(tr: Transaction, rowPos: number, isoDate: string, int
 export function applyFollowUpDate(tr: Transaction, rowPos: number, date: Date, interval: string): void {
   setIsoDate(tr, rowPos, withTimeOf(isoDateOf(tr.doc.nodeAt(rowPos)), date), interval)
   replaceNodeText(tr, rowPos + 1, formatShortDate(date))
+}
+
+/**
+ * Moves the caret from the end of a chosen date to the words beside it. True if it did: "Wed, 6 Mar 24with reports" would be
+ * no date any more.
+ */
+export function moveBesideDate(tr: Transaction, { fieldNode, rowPos }: FollowUpFieldContext): boolean {
+  const date = parseIsoDate(isoDateOf(tr.doc.nodeAt(rowPos)))
+  const text = fieldNode.textContent
+  if (!date || text !== formatShortDate(date) || tr.selection.$from.parentOffset < text.length) return false
+  moveToStop(tr, intervalPosOf(tr, rowPos))
+  if (tr.selection.$from.parent.content.size) tr.insertText(', ')
+  return true
 }
 
 /** The date row's stop is its date text. */

@@ -1,6 +1,7 @@
 import { Extension, type Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { followUpOptionsFor, isoFromTypedDate, type FollowUpOption } from '@/features/note/blocks'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
 import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
@@ -15,7 +16,14 @@ import {
   type FieldState,
 } from '../shared/field-suggestions'
 import { arrowStep, wrapAround } from '../shared/list-keys'
-import { applyFollowUpDate, followUpDateAt, isoDateOf, moveByStop, setIsoDate } from './fields'
+import {
+  applyFollowUpDate,
+  followUpDateAt,
+  isoDateOf,
+  moveBesideDate,
+  moveByStop,
+  setIsoDate,
+} from './fields'
 
 type FollowUpSuggestionState = FieldState<FollowUpOption>
 
@@ -47,6 +55,14 @@ function handleKey(editor: Editor, event: KeyboardEvent): boolean {
   return true
 }
 
+function handleTextInput(view: EditorView, text: string): boolean {
+  const context = contextAtCaret(view.state, followUpDateAt)
+  const { tr } = view.state
+  if (view.composing || !/^[ \p{L}]/u.test(text) || !context || !moveBesideDate(tr, context)) return false
+  view.dispatch(tr.insertText(text.trimStart()))
+  return true
+}
+
 export const followUpSuggestions = Extension.create({
   name: 'followUpSuggestions',
   priority: 1200,
@@ -66,6 +82,7 @@ export const followUpSuggestions = Extension.create({
         },
         props: {
           handleKeyDown: (_, event) => handleKey(this.editor, event),
+          handleTextInput: (view, _from, _to, text) => handleTextInput(view, text),
           handleDOMEvents: focusHandlers(followUpKey, true),
         },
       }),
