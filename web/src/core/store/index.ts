@@ -1,6 +1,7 @@
 export { stopPersistingStore, storeNow, useAppStore } from './store'
 export {
   changeSession,
+  hasUnsavedChanges,
   recordingSession,
   recordingSessionId,
   sessionOf,

@@ -29,3 +29,9 @@ export function changeSession(
   const patch = typeof change === 'function' ? change(session) : change
   useAppStore.getState().setSessionV2Content(sessionId, patch)
 }
+
+/** Whether the text of this tab waits to be saved. */
+export function hasUnsavedChanges(sessionId: string, tabId: string): boolean {
+  const status = sessionOf(sessionId)?.ui.save_status_by_doc[tabId]
+  return status === 'typing' || status === 'error'
+}

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { withTimeLimit } from '@common/time-limit.ts'
-import { sessionOf, type SessionDocument } from '@/core/store'
+import { hasUnsavedChanges, sessionOf, type SessionDocument } from '@/core/store'
 import { fitsInResult, type ClientToolContext } from '@/features/agent'
 import { editorMarkdown } from '@/features/editor'
 import { committedRawTranscript, FIXED_SESSION_TABS, fixedTabForDocument } from '@/features/note'
@@ -192,8 +192,7 @@ const REFRESH_LIMIT_MS = 3000
 async function refreshOpenContext(sessionId: string): Promise<void> {
   const document = openEditorOf(sessionId, 'context') && findContextDocument(sessionId)
   if (!document) return
-  const isEdited = () =>
-    ['typing', 'error'].includes(sessionOf(sessionId)?.ui.save_status_by_doc['context'] ?? '')
+  const isEdited = () => hasUnsavedChanges(sessionId, 'context')
   const refresh = () => refreshIfChangedElsewhere(sessionId, document.document_id, isEdited)
   await withTimeLimit(REFRESH_LIMIT_MS, refresh).catch(() => {})
 }

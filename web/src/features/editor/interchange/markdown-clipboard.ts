@@ -83,6 +83,10 @@ function draggedText(slice: Slice): Slice {
   return content.firstChild?.isInline ? new Slice(content, 0, 0) : slice
 }
 
+/** Null if anything else is pasted with it. */
+const onlyTable = ({ content: { childCount, firstChild } }: Slice) =>
+  childCount === 1 && firstChild?.type.name === 'table' ? firstChild : null
+
 /**
  * One value, which a spreadsheet copies as a table, and a note with the table around it. It would replace the text of the
  * cell that it is pasted into.
@@ -102,7 +106,7 @@ function withoutSingleCell(slice: Slice): Slice {
  */
 function withLineBelow(slice: Slice, state: EditorState): Slice {
   const { content, openStart } = slice
-  if (isInTable(state) && content.childCount === 1 && content.firstChild?.type.name === 'table') return slice
+  if (isInTable(state) && onlyTable(slice)) return slice
   let last = content.lastChild
   while (last?.lastChild && !last.type.spec.isolating) last = last.lastChild
   return ['table', 'horizontalRule'].includes(last?.type.name ?? '')
@@ -111,19 +115,18 @@ function withLineBelow(slice: Slice, state: EditorState): Slice {
 }
 
 /** Puts a table below the one with the caret if its cells would replace values there. They only fill empty ones. */
-function pasteBelowFilledCells({ state, dispatch }: EditorView, { content }: Slice): boolean {
+function pasteBelowFilledCells({ state, dispatch }: EditorView, slice: Slice): boolean {
   const { schema, selection, tr } = state
-  const pasted = content.firstChild
-  const isTable = content.childCount === 1 && pasted?.type.name === 'table'
-  if (!isTable || !isInTable(state) || selection instanceof CellSelection) return false
+  const pasted = onlyTable(slice)
+  if (!pasted || !isInTable(state) || selection instanceof CellSelection) return false
   const { map, table, tableStart, left, top } = selectedRect(state)
   const { width, height } = TableMap.get(pasted)
   const right = Math.min(left + width, map.width)
   const covered = map.cellsInRect({ left, top, right, bottom: Math.min(top + height, map.height) })
   if (!covered.some((cell) => table.nodeAt(cell)!.textContent)) return false
   const end = tableStart - 1 + table.nodeSize
-  tr.insert(end, content.addToEnd(schema.node('paragraph')))
-  dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end + content.size + 1))).scrollIntoView())
+  tr.insert(end, [pasted, schema.node('paragraph')])
+  dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end + pasted.nodeSize + 1))).scrollIntoView())
   return true
 }
 

@@ -1,6 +1,6 @@
 import type { JSONContent } from '@tiptap/core'
 import { AutosaveTimer } from '@common/autosave-timer.ts'
-import { useAppStore, type DocumentSaveStatus } from '@/core/store'
+import { hasUnsavedChanges, useAppStore, type DocumentSaveStatus } from '@/core/store'
 import { loadDocument, storedMarkdownToJson } from '@/features/editor'
 import { documentSaveQueue, retrySaveLater } from '@/features/note/documents'
 import { blocksToMarkdown } from '@/features/note/sections'
@@ -10,7 +10,6 @@ import {
   findContextDocument,
   whenCreated,
 } from '@/features/recording/engine'
-import { hasUnsavedChanges } from '../workspace/tab-state'
 import { inContextOrder } from './context-order'
 
 export interface ContextText {

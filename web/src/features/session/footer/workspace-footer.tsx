@@ -1,5 +1,5 @@
 import { PRESCRIPTION_VAULT_TYPE } from '@/core/app-constants'
-import { namePatientIfElsewhere, useSession } from '@/core/store'
+import { hasUnsavedChanges, namePatientIfElsewhere, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
@@ -12,13 +12,7 @@ import { useReviewPublish } from '../publish/use-review-publish'
 import { isStreamTab } from '../tabs/session-tab'
 import type { SessionTabs } from '../tabs/use-session-tabs'
 import { useNewestNote } from '../workspace/newest-note'
-import {
-  findNote,
-  hasUnsavedChanges,
-  useIsNoteGenerating,
-  useIsRecommitting,
-  useIsTemplateNote,
-} from '../workspace/tab-state'
+import { findNote, useIsNoteGenerating, useIsRecommitting, useIsTemplateNote } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { CopyAllButton } from './copy-all-button'
 import { noteStateOf, type FooterConfig, type NoteState } from './footer-config'

@@ -1,7 +1,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { useRef, useState } from 'react'
 import { keepPageDuring } from '@/core/request'
-import { sessionOf, useAppStore, whenStore } from '@/core/store'
+import { hasUnsavedChanges, sessionOf, useAppStore, whenStore } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import {
   awaitDocumentSaves,
@@ -19,7 +19,7 @@ import {
 import { comparableContent, documentToSections } from '@/features/note/sections'
 import { refreshSessionPatient } from '@/features/recording/engine'
 import { withPatientLocked } from '../patient-lock'
-import { findNote, hasUnsavedChanges } from '../workspace/tab-state'
+import { findNote } from '../workspace/tab-state'
 import type { TabViews } from '../workspace/use-save-on-tab-change'
 import { setPublishProgress, usePublishStatuses } from './publish-outcome'
 

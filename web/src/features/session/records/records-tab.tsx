@@ -1,8 +1,6 @@
 import { memo, useCallback, useEffect, useState } from 'react'
-import { retry } from '@common/retry.ts'
 import { RECORDS_CLIENT_CONFIG } from '@/core/app-constants'
 import { currentAccessToken } from '@/core/access-token'
-import { onPageReturn } from '@/core/page-return'
 import { getHost } from '@/core/platform'
 import { useAppStore, useSession } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
@@ -10,19 +8,14 @@ import { toast } from '@/core/ui'
 import { usePatientProfile } from '@/features/patient'
 import { useWorkspaceId } from '@/features/queue'
 import { renewRecordsToken, type RecordsLogEvent } from '@/features/records/client'
-import {
-  getRecordsClient,
-  retryFailedLoads,
-  useSdk,
-  type RecordsKitConfig,
-  type ScribeDocumentRequest,
-} from '@/features/records/kit'
+import { retryFailedLoads, type RecordsKitConfig, type ScribeDocumentRequest } from '@/features/records/kit'
 import { SdkProvider, SmartRecordsView, type MainView } from '@/features/records/view'
 import { attachRecordToContext } from '../context/context-links'
 import { createCopyFlow } from './copy/copy-flow'
 import { PendingCopyMenu } from './copy/pending-copy-menu'
 import { loadPublishedRecord } from './published/load-published-record'
 import { PublishedRecordViewer } from './published/published-record-viewer'
+import { useFreshRecords } from './use-fresh-records'
 import { useRecordDocumentTypes } from './use-record-document-types'
 
 function trackChange({
@@ -74,9 +67,6 @@ function onViewChange(view: MainView): void {
   if (view.kind === 'smart' || view.kind === 'preview') void loadPublishedRecord(view.recordId)
 }
 
-/** No event tells that the internet is back if the computer stayed connected to the clinic's router. */
-const AFTER_OUTAGE = { attempts: 100, delayMs: 10_000 }
-
 /** The provider remounts it for each patient, which closes a copy that is still waiting. */
 function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUpload: boolean }) {
   const [flow] = useState(() => createCopyFlow(sessionId))
@@ -84,37 +74,7 @@ function PatientRecords({ sessionId, allowUpload }: { sessionId: string; allowUp
   useEffect(() => {
     if (isTabActive) retryFailedLoads()
   }, [isTabActive])
-  const { bid, patientId, linkedPatientIds, store } = useSdk()
-  // The tab stays open while the patient is at the laboratory, and while a published note is corrected
-  useEffect(() => {
-    if (!isTabActive) return undefined
-    let closing = new AbortController()
-    const list = async (attempt: number) => {
-      const patient = { bid, patientId, linkedPatientIds }
-      await getRecordsClient().listDocuments({ ...patient, preferenceType: 'HTML', failsIfStale: true })
-      if (attempt > 1) retryFailedLoads()
-    }
-    const listAgain = () => {
-      // Or each return during an outage would add its own retries
-      closing.abort()
-      const { signal } = (closing = new AbortController())
-      const shouldRetry = (_error: unknown, attempt: number) => {
-        const isListStale = attempt === 1 && !signal.aborted && store.getState().records.ids.length > 0
-        if (isListStale)
-          toast.warning("Couldn't refresh the records. Newer reports may be missing.", {
-            id: 'stale-records',
-          })
-        return true
-      }
-      void retry(list, { ...AFTER_OUTAGE, shouldRetry, signal }).catch(() => {})
-    }
-    listAgain()
-    const stopListening = onPageReturn(listAgain, true)
-    return () => {
-      stopListening()
-      closing.abort()
-    }
-  }, [isTabActive, bid, patientId, linkedPatientIds, store])
+  useFreshRecords(isTabActive)
   useEffect(
     () => () => {
       flow.close()

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { onPageReturn } from '@/core/page-return'
+import { hasUnsavedChanges } from '@/core/store'
 import { refreshIfChangedElsewhere } from '@/features/note/documents'
-import { hasUnsavedChanges } from './tab-state'
 
 const CHECK_EVERY_MS = 60_000
 

@@ -1,15 +1,10 @@
 import { useSyncExternalStore } from 'react'
-import { sessionOf, useSession, type SessionContent } from '@/core/store'
+import { useSession, type SessionContent } from '@/core/store'
 import { documentHasActiveRun, rawTranscript, subscribeAllAgentRuns } from '@/features/note'
 import { useSessionPhaseFlags, type FooterMode } from '@/features/recording/ui'
 
 export const findNote = (session: SessionContent | undefined, documentId: string) =>
   session?.documents.find(({ document_id }) => document_id === documentId)
-
-export function hasUnsavedChanges(sessionId: string, tabId: string): boolean {
-  const status = sessionOf(sessionId)?.ui.save_status_by_doc[tabId]
-  return status === 'typing' || status === 'error'
-}
 
 /** What the active tab shows. It decides the footer and the action of error panels. */
 export function useFooterMode(sessionId: string, activeTab: string): FooterMode {

@@ -74,7 +74,7 @@ export class ChunkedRecorder implements ChunkRecorder {
     this._isPaused = false
     await attempt('Error destroying VAD during stop', () => this.vadClient.destroy())
     await attempt('Error flushing remaining audio', () => {
-      if (!this.chunkLimitReached) this.forceAllowMoreChunks()
+      this.chunkLimitOverridden = true
       if (this.bufferManager.getCurrentSampleLength() > 0) this.handleClipPoint()
     })
     await attempt('Error waiting for uploads', () => this.workerManager.waitForAllUploads())

@@ -1,0 +1,45 @@
+import { useEffect } from 'react'
+import { retry } from '@common/retry.ts'
+import { onPageReturn } from '@/core/page-return'
+import { toast } from '@/core/ui'
+import { getRecordsClient, retryFailedLoads, useSdk } from '@/features/records/kit'
+
+/** No event tells that the internet is back if the computer stayed connected to the clinic's router. */
+const AFTER_OUTAGE = { attempts: 100, delayMs: 10_000 }
+
+/**
+ * Lists the patient's records again whenever the doctor returns to them. The tab stays open while the patient is at the
+ * laboratory, and while a published note is corrected.
+ */
+export function useFreshRecords(isTabActive: boolean): void {
+  const { bid, patientId, linkedPatientIds, store } = useSdk()
+  useEffect(() => {
+    if (!isTabActive) return undefined
+    let closing = new AbortController()
+    const listAgain = () => {
+      // Or each return during an outage would add its own retries
+      closing.abort()
+      const { signal } = (closing = new AbortController())
+      const list = async (attempt: number) => {
+        const patient = { bid, patientId, linkedPatientIds }
+        try {
+          await getRecordsClient().listDocuments({ ...patient, preferenceType: 'HTML', failsIfStale: true })
+        } catch (error) {
+          if (attempt === 1 && !signal.aborted && store.getState().records.ids.length > 0)
+            toast.warning("Couldn't refresh the records. Newer reports may be missing.", {
+              id: 'stale-records',
+            })
+          throw error
+        }
+        if (attempt > 1) retryFailedLoads()
+      }
+      void retry(list, { ...AFTER_OUTAGE, signal }).catch(() => {})
+    }
+    listAgain()
+    const stopListening = onPageReturn(listAgain, true)
+    return () => {
+      stopListening()
+      closing.abort()
+    }
+  }, [isTabActive, bid, patientId, linkedPatientIds, store])
+}
