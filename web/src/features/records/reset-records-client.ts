@@ -1,5 +1,4 @@
 import { clientSlot } from './kit/binding/client-slot'
-import { clearAllVitalTrends } from './kit/binding/trend-cache'
 
 /**
  * For sign-out: drops the page's client, and removes the workspace's records from the local database whether
@@ -8,6 +7,7 @@ import { clearAllVitalTrends } from './kit/binding/trend-cache'
 export async function resetRecordsClient(workspaceId?: string): Promise<void> {
   clientSlot.current = null
   try {
+    const { clearAllVitalTrends } = await import('./kit/binding/trend-cache')
     clearAllVitalTrends()
     if (workspaceId) await (await import('./client/db/clearing')).deleteAllForBid(workspaceId)
   } catch (error) {

@@ -4,7 +4,6 @@ import { recordingSessionId, useAppStore } from '@/core/store'
 import { useToday, useWhenOnline } from '@/features/queue'
 import { firstIdOf, replaceLeftOver } from '@/features/recording/engine'
 import { SessionScreen } from '../page/session-screen'
-import { detectUserRegion } from './detect-user-region'
 
 /** The session screen for a new recording, remounted whenever another session must begin. */
 export function NewSessionPage() {
@@ -12,7 +11,9 @@ export function NewSessionPage() {
   const today = useToday()
 
   useEffect(() => {
-    void detectUserRegion().then(useAppStore.getState().setUserRegion)
+    void import('./detect-user-region')
+      .then(({ detectUserRegion }) => detectUserRegion())
+      .then(useAppStore.getState().setUserRegion)
   }, [])
 
   useEffect(() => {
