@@ -116,6 +116,11 @@ export class TirsaSDK {
     if (client_tools?.tools && !hasLeft) this.clientToolRuntime.markDeclarationsUnsent()
   }
 
+  /** Tells a session that replaced a vanished one what was said before. */
+  seedConversation(earlierChat: OutgoingMessage['initial_prompts']): void {
+    this.messageManager.seedConversation(earlierChat)
+  }
+
   async sendMessageFeedback(
     messageId: string,
     feedback: UserFeedback,

@@ -18,7 +18,7 @@ import { TIRSA_REALTIME_EVENTS } from '../protocol/events'
 import type { BaseConnection } from '../transport/base-connection'
 import type { DisconnectionDetails } from '../transport/disconnection'
 import { AudioManager, type AudioChunk } from '../voice/audio-manager'
-import { buildChatEnvelope, type ChatSendRequest } from './chat-envelope'
+import { buildChatEnvelope, type ChatSendRequest, type OutgoingMessage } from './chat-envelope'
 import { Filemanager, UPLOAD_FAILED_TEXT } from './file-manager'
 import { raiseChatEvent, raiseErrorEvent, raiseStreamEvent } from './inbound-events'
 
@@ -44,6 +44,8 @@ export class MessageManager {
   private audioManager: AudioManager | null = null
   /** Only the last message sent while disconnected is kept. */
   private outgoingBuffer: ChatSendRequest | null = null
+  /** Goes with the next text. */
+  private earlierChat: OutgoingMessage['initial_prompts']
 
   constructor(callbacks: MessageManagerCallbacks = {}) {
     this.callbacks = callbacks
@@ -57,6 +59,10 @@ export class MessageManager {
     this.clientToolRuntime = runtime
   }
 
+  seedConversation(earlierChat: OutgoingMessage['initial_prompts']): void {
+    this.earlierChat = earlierChat
+  }
+
   get hasBufferedMessage(): boolean {
     return this.outgoingBuffer !== null
   }
@@ -68,7 +74,10 @@ export class MessageManager {
       return
     }
     try {
-      this.connection.sendMessage(buildChatEnvelope(request, () => (this.fileManager ??= new Filemanager())))
+      const seeded = { ...request, initial_prompts: request.initial_prompts ?? this.earlierChat }
+      const envelope = buildChatEnvelope(seeded, () => (this.fileManager ??= new Filemanager()))
+      this.connection.sendMessage(envelope)
+      if (envelope.data?.['initial_prompts']) this.earlierChat = undefined
     } catch (error) {
       throw error instanceof MessageError ? this.report(error) : error
     }
@@ -172,6 +181,7 @@ export class MessageManager {
   cleanupMessageServerState(): void {
     this.audioManager?.destroy()
     this.outgoingBuffer = this.connection = this.fileManager = this.audioManager = null
+    this.earlierChat = undefined
   }
 
   private handleMcpMessage({ data, _id }: AgentEnvelope): void {

@@ -83,8 +83,15 @@ export function adoptSession(ctx: AssistantContext): void {
   const session = liveSessionOf(ctx)
   const state = ctx.store.getState()
   if (!session || session.session_id === state.sessionId) return
-  state.setMessages(chatOf(state), session.session_id)
+  const chat = chatOf(state)
+  state.setMessages(chat, session.session_id)
   applySession(ctx, session)
+  // The doctor still sees the chat, such as an allergy that was told there, and relies on it
+  const question = chat.findIndex(({ isUnanswered }) => isUnanswered)
+  const answered = question < 0 ? chat : chat.slice(0, question)
+  ctx.sdk.seedConversation(
+    answered.filter(({ content }) => content).map(({ role, content }) => ({ role, text: content })),
+  )
 }
 
 async function runStart(

@@ -123,14 +123,27 @@ describe('a refusal', () => {
   })
 })
 
-it('follows the agent client to the session that replaces a vanished one', async () => {
+it('tells the session that replaces a vanished one what was said before', async () => {
   const { agent, openChat } = await setUpChats()
-  const onSessionStart = vi.fn()
-  const chat = await openChat({ authToken: 'access', onSessionStart })
+  const chat = await openChat({ authToken: 'access' })
+  agent.replyWith(saying('Noted.'), saying('A macrolide.'))
+  await chat.sendMessage('Allergic to amoxicillin')
+  await chat.idle()
   agent.sessions.clear()
-  agent.sockets.close(4404)
-  await eventually(() => expect(onSessionStart).toHaveBeenCalledTimes(2))
+  // An idle connection: the client finds out when it has a question to send
+  agent.sockets.close(1000)
+  await eventually(() => expect(agent.sockets.openCount).toBe(0))
+  await chat.sendMessage('Which antibiotic?')
+  await eventually(() => expect(chat.lines().at(-1)).toBe('assistant: A macrolide.'))
   expect([chat.state().sessionId]).toEqual([...agent.sessions.keys()])
+  expect(agent.received.at(-1)?.data).toMatchObject({
+    text: 'Which antibiotic?',
+    initial_prompts: [
+      { role: 'assistant' },
+      { role: 'user', text: 'Allergic to amoxicillin' },
+      { role: 'assistant', text: 'Noted.' },
+    ],
+  })
 })
 
 describe('Retry', () => {
