@@ -20,6 +20,7 @@ export interface ResourceConfig extends RestoredCredentials {
   channel?: TirsaChannel
   /** The partner's token, which the token exchange trades in. */
   authToken?: string
+  renewHostToken?: (() => Promise<boolean>) | undefined
   onTokenExchange?: (response: TokenExchangeResponse) => void
 }
 

@@ -23,6 +23,7 @@ export interface RestoredCredentials {
 interface TokenManagerOptions extends RestoredCredentials {
   partnerAuthToken?: string
   serverUrl?: string
+  renewHostToken?: (() => Promise<boolean>) | undefined
   onTokenExchange?: (response: TokenExchangeResponse) => void
 }
 
@@ -49,6 +50,7 @@ export class TokenManager {
   private readonly http: HttpClient
   private readonly agentId: string
   private readonly prefetchKey: string
+  private readonly renewHostToken: TokenManagerOptions['renewHostToken']
   private readonly onTokenExchange: TokenManagerOptions['onTokenExchange']
 
   constructor(auth: Auth, http: HttpClient, agentId: string, options: TokenManagerOptions = {}) {
@@ -60,6 +62,7 @@ export class TokenManager {
     this.sessToken = options.sessToken
     this.refreshToken = options.refreshToken
     this.partnerAuthToken = options.partnerAuthToken
+    this.renewHostToken = options.renewHostToken
     this.onTokenExchange = options.onTokenExchange
     this.prefetchKey = buildPrefetchKey(options.serverUrl ?? '', agentId, options.partnerAuthToken)
     if (options.sessToken) http.setAuthorization(options.sessToken)
@@ -124,12 +127,19 @@ export class TokenManager {
     }
   }
 
-  private exchangeInit(): Promise<TokenExchangeResponse> {
-    return this.auth.exchange({
-      agent_id: this.agentId,
-      auth_token: this.partnerAuthToken || undefined,
-      refresh_token: this.refreshToken || undefined,
-    })
+  private async exchangeInit(): Promise<TokenExchangeResponse> {
+    const exchange = () =>
+      this.auth.exchange({
+        agent_id: this.agentId,
+        auth_token: this.partnerAuthToken || undefined,
+        refresh_token: this.refreshToken || undefined,
+      })
+    try {
+      return await exchange()
+    } catch (error) {
+      if (!ErrorUtils.isAuthError(error) || !(await this.renewHostToken?.())) throw error
+      return exchange()
+    }
   }
 
   private async runRefresh(): Promise<TokenExchangeResponse> {
@@ -138,6 +148,11 @@ export class TokenManager {
     try {
       return this.apply(await this.auth.refresh({ refresh_token: this.refreshToken }))
     } catch (error) {
+      // A refresh token expires too, for instance overnight. A signed-in doctor can do without it
+      if (this.level === 'user' && ErrorUtils.isAuthError(error)) {
+        this.refreshToken = undefined
+        return this.sharedExchange()
+      }
       throw tagAuthRejection(error, TIRSA_RECOVERY_REASON.SESSION_FORBIDDEN, 'tokenRefresh')
     }
   }

@@ -15,6 +15,8 @@ export interface TirsaSDKConfig extends RestoredCredentials {
   channel?: TirsaChannel
   /** The partner's token. Without one the platform decides who the user is. */
   authToken?: string
+  /** Renews the token that the host adds to an exchange without `authToken`. Resolves to whether there is a new one. */
+  renewHostToken?: () => Promise<boolean>
   callbacks?: {
     /** One failure can arrive twice: as the error itself, and as its record. */
     onError?: (error: ClientErrorRecord) => void

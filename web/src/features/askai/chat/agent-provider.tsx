@@ -1,6 +1,7 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { NOTE_TOOLS_ENABLED } from '@/core/app-constants'
 import { useAuthTokens } from '@/core/platform/react'
+import { refreshUserToken } from '@/core/request'
 import { logAskAiEvent } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { ConnectionType, TIRSA_CHANNELS, type AgentEvent, type ClientToolEvent } from '@/features/agent'
@@ -56,6 +57,7 @@ export function AskAiAgentProvider({
       channel={TIRSA_CHANNELS.SIDE_PANEL}
       connectionType={ConnectionType.SOCKET}
       force={forceNewChat}
+      renewHostToken={refreshUserToken}
       initialMessage={initialMessage}
       onError={({ message, code }) => logAskAiEvent('error', sessionId, { message, code })}
       onAuthExpired={() => logAskAiEvent('auth_expired', sessionId)}

@@ -123,6 +123,23 @@ describe('a refusal', () => {
   })
 })
 
+it('keeps a signed-in user’s chat when its refresh token and the host’s token have expired', async () => {
+  const { agent, server, openChat } = await setUpChats()
+  const renewHostToken = vi.fn(async () => {
+    server.clearFaults()
+    return true
+  })
+  const chat = await openChat({ authToken: 'access', renewHostToken })
+  agent.replyWith(saying('Noted.'), saying('A macrolide.'))
+  await chat.sendMessage('Allergic to amoxicillin')
+  await chat.idle()
+  server.fail({ path: 'token-exchange', status: 401 })
+  agent.sockets.close(4401)
+  await eventually(() => expect(renewHostToken).toHaveBeenCalled())
+  await chat.sendMessage('Which antibiotic?')
+  await eventually(() => expect(chat.lines()).toHaveLength(4))
+})
+
 it('tells the session that replaces a vanished one what was said before', async () => {
   const { agent, openChat } = await setUpChats()
   const chat = await openChat({ authToken: 'access' })
