@@ -255,6 +255,11 @@ describe.each([false, true])('with compact %s', (compact) => {
     ])
   })
 
+  it('prints a table that has only a header row, such as the one around a copied letter', () => {
+    const letter = '<table><tbody><tr><th><p>Stop warfarin</p></th></tr></tbody></table>'
+    expect(print(section('NARRATIVE', 'Letter', letter), compact).text).toContain('Stop warfarin')
+  })
+
   it('leaves out badges, controls and suggestions that were never accepted', () => {
     const suggested = `<div data-no-print>${table('medication-table', 'medication-row', ['Name'], ['Warfarin'])}</div>`
     const { text } = print(

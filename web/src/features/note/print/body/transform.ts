@@ -120,6 +120,8 @@ function removeControls(body: Element): void {
 /** Drops blank rows and columns, and the table if no row is left. */
 function trimTable(table: Element): void {
   const rows = all(table, 'tr')
+  // A copied letter's table with one row, which may be around the whole letter, has it as its header
+  if (!isBlank(table) && !table.querySelector('thead, td')) return
   const bodyRows = rows.filter((row) => row.querySelector('td'))
   const filled = bodyRows.filter((row) => !isBlank(row))
   if (filled.length === 0) return table.remove()
