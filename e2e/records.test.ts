@@ -126,7 +126,8 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   const link = 'https://files.test/letter'
   const body = { files: [{ asset_url: link, file_type: 'HTML' }] }
   services.fail({ path: `/docs/${sampleRecordIds.letter}`, status: 200, body })
-  const letter = { status: 200, body: Buffer.from('<section>Heart sounds normal, 5 µg</section>', 'latin1') }
+  const html = `<section>Heart sounds <i hidden>not</i> normal, <b style="float: left">2</b>5 µg</section>`
+  const letter = { status: 200, body: Buffer.from(html, 'latin1') }
   let answer = letter
   const headers = { 'access-control-allow-origin': '*', 'content-type': 'text/html' }
   await page.route(link, (route) => route.fulfill({ ...answer, headers }))
@@ -141,7 +142,7 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   await press('Copy to note')
   await choose('Clinical Notes')
   await choose('At the top')
-  await expect.poll(() => note.innerText()).toMatch(/^\s*Heart sounds normal, 5 µg.*Diagnosis/s)
+  await expect.poll(() => note.innerText()).toMatch(/^\s*Heart sounds normal, 2 5 µg.*Diagnosis/s)
 
   // It arrives again while the caret is in the note, and is undone
   await tab('Records').click()

@@ -8,7 +8,7 @@ import { PanelMessage } from '../pieces/states'
 import { useSmartRecordsActions } from '../smart/actions'
 import { useCopyToNote } from '../smart/use-copy-to-note'
 import type { RecordDetail } from '../smart/use-record-detail'
-import { loadRecordHtml, openRecordFileInNewTab } from './record-files'
+import { bodyAsShown, loadRecordHtml, openRecordFileInNewTab } from './record-files'
 
 export const DocumentViewer = onDemand(async () => (await import('./document-viewer')).DocumentViewer)
 
@@ -66,9 +66,7 @@ export function RecordFileActions({
   async function copyHtml(url: string, { left, bottom }: DOMRect) {
     setCopying(true)
     try {
-      const { body } = (await loadRecordHtml(url)).document
-      // The converter that turns this markup into a note would treat a style sheet as text.
-      for (const sheet of body.querySelectorAll('style')) sheet.remove()
+      const body = bodyAsShown((await loadRecordHtml(url)).document)
       // Text with other tags only, such as a laboratory's <pre>, would not be recognised as HTML.
       if (body.textContent.trim()) await copy(`<div>${body.innerHTML.trim()}</div>`, { x: left, y: bottom })
     } catch {
