@@ -83,8 +83,15 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
         return [wrappingInputRule({ find: /^\s*([-*])\s$/, type: this.type })]
       },
     }),
-  // Tiptap's own reading of pasted text makes "E. coli" the fifth entry of a list
-  orderedList: (list) => list.extend({ addProseMirrorPlugins: () => [] }),
+  orderedList: (list) =>
+    list.extend({
+      // "36. Caries" names a tooth, and "2021. Caesarean" a year: the next line must not begin with "37."
+      addInputRules() {
+        return (this.parent?.() ?? []).map(({ handler }) => new InputRule({ find: /^([1-9])\.\s$/, handler }))
+      },
+      // Tiptap's own reading of pasted text makes "E. coli" the fifth entry of a list
+      addProseMirrorPlugins: () => [],
+    }),
 }
 
 const NoteStarterKit = StarterKit.extend({
