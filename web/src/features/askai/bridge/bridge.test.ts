@@ -1,5 +1,5 @@
 import { act, renderHook, waitFor } from '@testing-library/react'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { sessionOf, useAppStore, type SessionContent, type SessionDocument } from '@/core/store'
 import { gate } from '@/features/agent/platform.testing'
 import { fetchDocumentMarkdown } from '@/features/note'
@@ -76,15 +76,24 @@ it.each([
   },
 )
 
-it('saves a conversation id once, when the server has the session', async () => {
+it('saves a conversation id when the server has the session, and retries until that has worked', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
   const creation = gate()
   vi.mocked(whenCreated).mockImplementation((id) => creation.opened.then(() => id))
-  const save = vi.spyOn(scribeService, 'setConversationId').mockResolvedValue({ success: true } as never)
+  const save = vi
+    .spyOn(scribeService, 'setConversationId')
+    .mockResolvedValueOnce({ success: false } as never)
+    .mockResolvedValue({ success: true } as never)
   store().setSessionV2Content('s', {})
   const saving = saveConversationId('s', 'chat')
   await saveConversationId('s', 'chat')
   expect([sessionOf('s')?.conversation_id, save.mock.calls]).toEqual(['chat', []])
   creation.open()
+  await vi.runAllTimersAsync()
   await saving
-  expect(save.mock.calls).toEqual([['s', 'chat']])
+  expect(save.mock.calls).toEqual([
+    ['s', 'chat'],
+    ['s', 'chat'],
+  ])
 })
