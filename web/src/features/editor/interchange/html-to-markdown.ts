@@ -27,9 +27,8 @@ const converter = new TurndownService({
     replacement: (content, node) => {
       const row = node as Element
       const cells = cellsOf(row)
-      // A second separator, after a row that is headed by its first cell, would show as a row of dashes
-      const isHeader =
-        row.closest('table')?.querySelector('tr') === row && cells.some((cell) => cell.localName === 'th')
+      // Without the separator it is no table. A second one would show as a row of dashes
+      const isHeader = row.closest('table')?.querySelector('tr') === row
       const separator = cells.map((cell) => ' --- |'.repeat(spanOf(cell, 'colspan'))).join('')
       return isHeader ? `|${content}\n|${separator}\n` : `|${content}\n`
     },

@@ -10,17 +10,18 @@ it.each([
   ['<a href="http://a.test">a</a><a href=" HTTPS://b.test">b</a>', 'a<a href=" HTTPS://b.test">b</a>'],
   [
     table('<tr><td rowspan="2">a</td><td>b</td></tr><tr><td>c</td></tr>'),
-    table('<tr><th>a</th><th>b</th></tr><tr><td colspan="2">c</td></tr>'),
+    table('<tr><td>a</td><td>b</td></tr><tr><td colspan="2">c</td></tr>'),
   ],
   [
     table('<tr><td colspan="2">a</td></tr><tr><td>b</td><td>c</td></tr>'),
-    table('<tr><th colspan="2">a</th></tr><tr><td>b</td><td>c</td></tr>'),
+    table('<tr><td colspan="2">a</td></tr><tr><td>b</td><td>c</td></tr>'),
   ],
 ])('cleans %s', (html, cleaned) => expect(sanitizeNoteHtml(html)).toBe(cleaned))
 
 it.each([
   ['<p>10<sup>9</sup>/L on the 2<sup>nd</sup></p>', '10^9/L on the 2nd'],
   ['<p><s>5 mg</s> 10 mg</p>', '~~5 mg~~ 10 mg'],
+  [table('<tr><td>Hb</td><td>7.1</td></tr>'), '| Hb | 7.1 |\n| --- | --- |'],
   ['<h2>Plan</h2><hr><p>SpO2 &lt;92%, Hb &lt;low&gt;</p>', '## Plan\n\n---\n\nSpO2 <92%, Hb \\<low>'],
   [
     '<table><thead><tr><th colspan="2">a|b</th></tr></thead><tbody><tr><th><p>c</p><p>d</p></th><td></td></tr><tr><td></td><td>e</td></tr></tbody></table>',

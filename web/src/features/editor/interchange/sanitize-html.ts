@@ -19,8 +19,8 @@ export function sanitizeNoteHtml(html: string): string {
     const rows = [...table.querySelectorAll('tr')]
       .filter((row) => row.closest('table') === table)
       .map(cellsOf)
+    // The first row is not made a header: printing drops a column that is blank below its header
     if (!isRegular(rows)) flatten(rows)
-    if (!rows[0]?.some((cell) => cell.localName === 'th')) rows[0]?.forEach(makeHeaderCell)
   }
   return body.innerHTML
 }
@@ -46,12 +46,4 @@ function flatten(rows: Element[][]): void {
     }
     if (cells.length < width) cells.at(-1)?.setAttribute('colspan', String(width - cells.length + 1))
   }
-}
-
-function makeHeaderCell(cell: Element): void {
-  const header = cell.ownerDocument.createElement('th')
-  const colspan = cell.getAttribute('colspan')
-  if (colspan !== null) header.setAttribute('colspan', colspan)
-  header.append(...cell.childNodes)
-  cell.replaceWith(header)
 }
