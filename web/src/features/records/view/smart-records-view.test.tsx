@@ -184,7 +184,7 @@ describe('a structured record', () => {
     expect(screen.queryByRole('checkbox')).toBeNull()
   })
 
-  it('shows record text without images and without unsafe links', async () => {
+  it('has the date of the list if its bundle has none, and shows no images and unsafe links', async () => {
     const valueString =
       '2*5 mg, 3*2 mg ![x](https://a.test/x.png) [Bad](javascript:alert) [App](irc://a) [Good](https://a.test)'
     const resource = {
@@ -198,6 +198,7 @@ describe('a structured record', () => {
     expect([...text.querySelectorAll('a, img')].map((link) => link.getAttribute('href'))).toEqual([
       'https://a.test',
     ])
+    screen.getByText(/^\d\d Mar 25 · 1 section$/)
   })
 })
 

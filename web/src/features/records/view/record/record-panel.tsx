@@ -49,6 +49,7 @@ export function RecordPanel({ recordId, caseId, onBack }: RecordPanelProps) {
   const typeCode = record?.typeCode ?? ''
   const shared = {
     title: labelOf(typeCode),
+    date: formatRecordDate(record?.createdAtEpoch ?? 0),
     typeCode,
     source,
     onBack,
@@ -63,7 +64,6 @@ export function RecordPanel({ recordId, caseId, onBack }: RecordPanelProps) {
         key={record?.revision}
         {...shared}
         recordId={recordId}
-        date={formatRecordDate(record?.createdAtEpoch ?? 0)}
         renderDocument={renderNote}
         onUnavailable={onUnavailable}
       />

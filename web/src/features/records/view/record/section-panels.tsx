@@ -18,6 +18,8 @@ import type { ViewActions } from '../view-props'
 import { CopySectionsFooter } from './copy-sections-footer'
 
 interface SectionPanelProps extends RecordOrigin, Pick<PanelProps, 'title' | 'onBack' | 'onViewOriginal'> {
+  /** The record's, as the list shows it. */
+  date: string
   /** Receives the name under which the record is attached. */
   onAttach?: (name: string) => void
 }
@@ -30,11 +32,12 @@ interface PrescriptionSectionsPanelProps extends SectionPanelProps {
 const NONE: ReadonlySet<string> = new Set()
 
 export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps) {
-  const { conversion, typeCode, source, onAttach, onCopySections, ...panel } = props
+  const { conversion, date: recordDate, typeCode, source, onAttach, onCopySections, ...panel } = props
   const { header, sections, notShown } = conversion
   const [selected, setSelected] = useState(NONE)
   const toggle = useCallback((key: string) => setSelected((keys) => toggled(keys, key)), [])
-  const date = formatFhirDate(header.date)
+  // Without any, its vitals would be copied as today's
+  const date = formatFhirDate(header.date) || recordDate
   const notShownText =
     notShown.length > 0 ? `Also in this record, but not shown here: ${notShown.join(', ')}` : ''
   const total = sections.length
@@ -91,7 +94,6 @@ export function PrescriptionSectionsPanel(props: PrescriptionSectionsPanelProps)
 
 interface ScribeDocumentPanelProps
   extends SectionPanelProps, Pick<ScribeDocumentRequest, 'recordId' | 'onUnavailable'> {
-  date: string
   renderDocument: (request: ScribeDocumentRequest) => ReactNode
 }
 
