@@ -330,6 +330,8 @@ describe('the clipboard', () => {
     ['E. coli ', 'E. coli Rest'],
     ['<p>10<sup>9</sup></p>', '10^9Rest'],
     ['<td>Hb</td><td>12</td>', 'Hb¶12¶Rest'],
+    ['<div style="display: flex"><b>Warfarin 2</b><i>5 days</i></div>', 'Warfarin 2 5 daysRest'],
+    ['<p><b>K</b><b style="display: inline-block">4</b><b style="margin: 0 9px">3-5</b></p>', 'K 4 3-5Rest'],
   ])('pastes %j without losing a symbol', async (text, result) => {
     const { editor } = await openEditor([narrative])
     const clipboardData = new DataTransfer()

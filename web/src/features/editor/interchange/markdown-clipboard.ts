@@ -23,7 +23,10 @@ export const markdownClipboard = Extension.create({
         : copiedHtml(editor.schema, nodes, markdownOf(copied))
     const parseSlice: DOMParser['parseSlice'] = (dom, options) => {
       // ProseMirror preserves the whitespace of plain text, and of what it has copied itself
-      if (!options?.preserveWhitespace) removeColorsAndFonts(dom as HTMLElement)
+      if (!options?.preserveWhitespace) {
+        separateColumns(dom as HTMLElement)
+        removeColorsAndFonts(dom as HTMLElement)
+      }
       return DOMParser.fromSchema(editor.schema).parseSlice(dom, options)
     }
     return [
@@ -69,6 +72,22 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
   for (const { style } of pasted.querySelectorAll<HTMLElement>('[style]')) {
     style.removeProperty('color')
     style.removeProperty('font-family')
+  }
+}
+
+const INLINE = 'a, b, em, font, i, label, small, span, strong, u'
+
+/** On a web page, the layout alone may keep "Warfarin 2" and "5 days" apart. A browser copies it as styles. */
+function separateColumns(pasted: HTMLElement): void {
+  for (const element of pasted.querySelectorAll<HTMLElement>('[style]')) {
+    const { display, marginLeft, marginRight } = element.style
+    const columns = /flex|grid/.test(display) ? [...element.children] : []
+    const isApart = parseFloat(marginLeft) > 2 || parseFloat(marginRight) > 2
+    if (isApart || (display && display !== 'inline')) columns.push(element)
+    for (const column of columns.filter((one) => one.matches(INLINE))) {
+      column.before(' ')
+      column.after(' ')
+    }
   }
 }
 
