@@ -41,6 +41,9 @@ const AGE_RANGE = new RegExp(
 const NAMES_ABNORMAL_VALUES =
   /\b(not|low|high|elevated|borderline|abnormal|critical|toxic|deficien\w*|insufficien\w*|(pre-?)?diabet\w*|risk|(?<!non[- ]?)reactive|positive)\b/
 
+/** "1.5 - 4.5 lakhs" or "4 - 11 x 10^3", beside which a report may print the count in full. */
+const IN_MULTIPLES = /\b(lakhs?|lacs?|mill(ions?)?|thousands?)\b|10 ?[\^*³⁶⁹]/
+
 /** A blood pressure, a titre or a span such as 4-6: its first number alone says nothing. */
 const TWO_NUMBERS = /^\s*-?[\d.]+\s*[/:–-]\s*\d/
 
@@ -55,6 +58,7 @@ export function statusFromRange(valueText: string, rangeText: string): VitalStat
   if (
     Number.isNaN(value) ||
     TWO_NUMBERS.test(plain) ||
+    (value >= 1000 && IN_MULTIPLES.test(range)) ||
     [plain, range].some((text) => DECIMAL_COMMA.test(text))
   )
     return 'unknown'
