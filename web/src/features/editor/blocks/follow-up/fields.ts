@@ -58,15 +58,21 @@ export function applyFollowUpDate(tr: Transaction, rowPos: number, date: Date, i
 }
 
 /**
- * Moves the caret from the end of a chosen date to the words beside it. True if it did: "Wed, 6 Mar 24with reports" would be
- * no date any more.
+ * Puts what is typed at the end of a chosen date among the words beside it. True if it did: "Wed, 6 Mar 24, with reports"
+ * would be no date any more.
  */
-export function moveBesideDate(tr: Transaction, { fieldNode, rowPos }: FollowUpFieldContext): boolean {
+export function typeBesideDate(
+  tr: Transaction,
+  { fieldNode, rowPos }: FollowUpFieldContext,
+  typed: string,
+): boolean {
   const date = parseIsoDate(isoDateOf(tr.doc.nodeAt(rowPos)))
   const text = fieldNode.textContent
   if (!date || text !== formatShortDate(date) || tr.selection.$from.parentOffset < text.length) return false
   moveToStop(tr, intervalPosOf(tr, rowPos))
-  if (tr.selection.$from.parent.content.size) tr.insertText(', ')
+  const words = typed.replace(/^[\s,;.]+/, '')
+  if (!tr.selection.$from.parent.content.size) tr.insertText(words)
+  else tr.insertText(/^[,;.]/.test(typed) ? typed : `, ${words}`)
   return true
 }
 

@@ -1,4 +1,4 @@
-import { act, screen } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { openNote, sectionOf } from '../blocks.testing'
@@ -29,6 +29,7 @@ it.each([
     'followUpInterval',
   ],
   [['{Enter}', ' fasting'], ['Wed, 6 Mar 24', 'Tomorrow, fasting', '2024-03-06'], 'followUpInterval'],
+  [['{Enter}', ',', ' fasting'], ['Wed, 6 Mar 24', 'Tomorrow, fasting', '2024-03-06'], 'followUpInterval'],
   [['9/4/24'], ['9/4/24', '', '2024-04-09'], 'followUpDateText'],
   [['Day 5', '{Tab}'], ['Day 5', '', ''], 'followUpField'],
   [['{Escape}', '{Backspace}', '{Delete}', '{Enter}'], ['', '', ''], 'followUpField'],
@@ -36,6 +37,14 @@ it.each([
   const note = await openFollowUp()
   await note.keys(...keys)
   expect([note.row(), note.caretIn()]).toEqual([row, caret])
+})
+
+it('lets an input method write beside a chosen date', async () => {
+  const note = await openFollowUp()
+  await note.keys('{Enter}')
+  await act(async () => void fireEvent.compositionStart(note.editor.view.dom))
+  await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText('खाली पेट')))
+  expect(note.row()).toEqual(['Wed, 6 Mar 24', 'Tomorrow, खाली पेट', '2024-03-06'])
 })
 
 it('shows the right weekday when only the day is changed', async () => {

@@ -2,6 +2,7 @@ import { Extension, type Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { flushSync } from 'react-dom'
 import { followUpOptionsFor, isoFromTypedDate, type FollowUpOption } from '@/features/note/blocks'
 import { moveCaretToNodeEnd } from '../../editing/transactions'
 import { contextAtCaret, contextOfSelection } from '../shared/field-keymap'
@@ -20,9 +21,9 @@ import {
   applyFollowUpDate,
   followUpDateAt,
   isoDateOf,
-  moveBesideDate,
   moveByStop,
   setIsoDate,
+  typeBesideDate,
 } from './fields'
 
 type FollowUpSuggestionState = FieldState<FollowUpOption>
@@ -58,9 +59,15 @@ function handleKey(editor: Editor, event: KeyboardEvent): boolean {
 function handleTextInput(view: EditorView, text: string): boolean {
   const context = contextAtCaret(view.state, followUpDateAt)
   const { tr } = view.state
-  if (view.composing || !/^[ \p{L}]/u.test(text) || !context || !moveBesideDate(tr, context)) return false
-  view.dispatch(tr.insertText(text.trimStart()))
+  if (view.composing || /^[\d/]/.test(text) || !context || !typeBesideDate(tr, context, text)) return false
+  view.dispatch(tr)
   return true
+}
+
+/** An input method puts its text where the caret is when it begins. */
+function moveBeforeComposition(view: EditorView): void {
+  // The words beside the date are hidden while its list is open
+  flushSync(() => handleTextInput(view, ''))
 }
 
 export const followUpSuggestions = Extension.create({
@@ -83,7 +90,7 @@ export const followUpSuggestions = Extension.create({
         props: {
           handleKeyDown: (_, event) => handleKey(this.editor, event),
           handleTextInput: (view, _from, _to, text) => handleTextInput(view, text),
-          handleDOMEvents: focusHandlers(followUpKey, true),
+          handleDOMEvents: { ...focusHandlers(followUpKey, true), compositionstart: moveBeforeComposition },
         },
       }),
     ]
