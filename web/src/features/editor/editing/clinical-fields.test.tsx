@@ -127,6 +127,22 @@ it.each([
 })
 
 it.each([
+  new Event('compositionstart', { bubbles: true }),
+  new InputEvent('beforeinput', { bubbles: true, inputType: 'insertText' }),
+])('keeps a line for what an input method puts over several (%#)', async (event) => {
+  const note = await openNote(
+    sectionOf('NARRATIVE', { markdown: 'Rest\n\nGargle' }),
+    sectionOf('FOLLOW_UP', { date: 'In 3 days' }),
+  )
+  const [first, second] = note.find('paragraph')
+  const selection = { from: first!.pos + 1, to: second!.pos + 1 + 'Gargle'.length }
+  await act(async () => void note.editor.commands.setTextSelection(selection))
+  await act(async () => void fireEvent(note.editor.view.dom, event))
+  await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText('आराम')))
+  expect([note.texts('paragraph')[0], ...note.texts('followUpDateText')]).toEqual(['आराम', 'In 3 days'])
+})
+
+it.each([
   ['Fev', ['Rest', 'erAsthma', '']],
   ['Asthma', ['Rest', '']],
 ])('Delete over two sections up to "%s" leaves only what was not selected', async (last, left) => {

@@ -3,7 +3,7 @@
 
 import { commands, Extension, type RawCommands } from '@tiptap/core'
 import { Fragment, Slice, type Node, type ResolvedPos } from '@tiptap/pm/model'
-import { Plugin, TextSelection, type EditorState } from '@tiptap/pm/state'
+import { AllSelection, Plugin, TextSelection, type EditorState } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { noteMarkdownToJson } from '@/features/note/sections'
 import { onOneLine } from '../node-views/attribute-field'
@@ -106,8 +106,24 @@ function deleteWithoutJoining({ state, dispatch }: EditorView): boolean {
   return true
 }
 
-/** The editor, or the input method, then inserts the text where the selection began. */
+/** The editor then inserts the text where the selection began. */
 const deleteBeforeTyping = (view: EditorView) => deleteWithoutJoining(view) && false
+
+/**
+ * The same for an input method, a dictation or the emoji panel, which change the page without `handleTextInput`. One of
+ * several selected lines stays for their text: it would go into the next one, such as a follow-up date.
+ */
+function deleteBeforeInsertion(view: EditorView, event: Event): boolean {
+  const { selection, tr } = view.state
+  const isTyped = event.type === 'compositionstart' || (event as InputEvent).inputType === 'insertText'
+  const selectsLines =
+    selection instanceof AllSelection ||
+    (selection instanceof TextSelection && !selection.$from.sameParent(selection.$to))
+  if (!isTyped || !selectsLines || !view.editable || deleteWithoutJoining(view)) return false
+  const end = tr.insertText(' ').selection.from
+  view.dispatch(tr.delete(end - 1, end))
+  return false
+}
 
 /** False from the start of one field to an edge of another: such whole lines go with their labels. */
 function selectsPartOfLines(state: EditorState): boolean {
@@ -204,8 +220,12 @@ export const clinicalFields = Extension.create({
         handlePaste,
         handleDrop,
         handleTextInput: deleteBeforeTyping,
-        // An input method calls no `handleTextInput` before it changes the page
-        handleDOMEvents: { keydown: stopHeldBackspace, cut: handleCut, compositionstart: deleteBeforeTyping },
+        handleDOMEvents: {
+          keydown: stopHeldBackspace,
+          cut: handleCut,
+          compositionstart: deleteBeforeInsertion,
+          beforeinput: deleteBeforeInsertion,
+        },
       },
     }),
   ],
