@@ -20,6 +20,10 @@ it.each([
 
 it.each([
   ['<p>10<sup>9</sup>/L on the 2<sup>nd</sup></p>', '10^9/L on the 2nd'],
+  [
+    '<sup><i style="vertical-align:super">3</i></sup>, 10<i style="vertical-align: super">3</i>',
+    '^_3_, 10^_3_',
+  ],
   ['<p><s>5 mg</s> 10 mg</p>', '~~5 mg~~ 10 mg'],
   [table('<tr><td>Hb</td><td>7.1</td></tr>'), '| Hb | 7.1 |\n| --- | --- |'],
   ['<h2>Plan</h2><hr><p>SpO2 &lt;92%, Hb &lt;low&gt;</p>', '## Plan\n\n---\n\nSpO2 <92%, Hb \\<low>'],

@@ -43,36 +43,6 @@ export async function loadRecordHtml(url: string): Promise<RecordHtml> {
   return { document, markup: cleanRecordHtml(document) ? markupOf(document) : text }
 }
 
-/**
- * The body for a note, which has no styles: without what they hide, and with a blank where they alone keep "Warfarin 2" and
- * "5 days" apart. Fields become their values.
- */
-export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
-  const frame = document.createElement('iframe')
-  frame.sandbox.add('allow-same-origin')
-  frame.style.cssText = 'position: fixed; visibility: hidden; width: 800px'
-  document.body.append(frame)
-  frame.contentDocument!.documentElement.replaceWith(documentElement)
-  const elements = Array.from(body.querySelectorAll('*'), (element) => {
-    const { display, marginLeft, marginRight } = getComputedStyle(element)
-    const isApart = display !== 'inline' || parseFloat(marginLeft) > 2 || parseFloat(marginRight) > 2
-    return { element, isHidden: display === 'none' || element.matches('option:not(:checked)'), isApart }
-  })
-  for (const { element, isHidden, isApart } of elements) {
-    if (isHidden) element.remove()
-    else if (element.localName === 'input') element.replaceWith(` ${inputText(element as HTMLInputElement)} `)
-    else if (isApart) {
-      element.before(' ')
-      element.after(' ')
-    }
-  }
-  frame.remove()
-  return body
-}
-
-const inputText = ({ type, checked, value }: HTMLInputElement) =>
-  ['checkbox', 'radio'].includes(type) ? `[${checked ? 'x' : ' '}]` : value
-
 function temporaryUrl(blob: Blob): string {
   const url = URL.createObjectURL(blob)
   setTimeout(() => URL.revokeObjectURL(url), RELEASE_AFTER_MS)

@@ -8,7 +8,8 @@ import { PanelMessage } from '../pieces/states'
 import { useSmartRecordsActions } from '../smart/actions'
 import { useCopyToNote } from '../smart/use-copy-to-note'
 import type { RecordDetail } from '../smart/use-record-detail'
-import { bodyAsShown, loadRecordHtml, openRecordFileInNewTab } from './record-files'
+import { bodyAsShown } from './body-as-shown'
+import { loadRecordHtml, openRecordFileInNewTab } from './record-files'
 
 export const DocumentViewer = onDemand(async () => (await import('./document-viewer')).DocumentViewer)
 
