@@ -96,6 +96,7 @@ export {
 } from './tables/rows'
 export {
   MEASURED_ON,
+  splitTypedUnit,
   unitOfReading,
   vitalCatalogue,
   vitalTableConfig,

@@ -1,10 +1,11 @@
 import type { Node } from '@tiptap/pm/model'
 import { NodeViewContent, NodeViewWrapper, type ReactNodeViewProps } from '@tiptap/react'
 import { ChevronDown, Plus, X } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import { useRef, type KeyboardEvent } from 'react'
 import { singleClick } from '@/core/ui'
 import {
   cellText,
+  splitTypedUnit,
   staleReadingAttrs,
   unitOfReading,
   vitalCatalogue,
@@ -95,6 +96,15 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
       mergeAttrs(tr, row, { [key]: text, ...stale })
     })
 
+  const valueOnFocus = useRef<unknown>(undefined)
+  function takeTypedUnit(): void {
+    const row = findViewNode(place)?.node.attrs
+    // A published note must not change when the caret only passes through
+    const split =
+      row && row.value !== valueOnFocus.current && splitTypedUnit(cellText(row.value), cellText(row.unit))
+    if (split) typeIntoNode(place, (tr, found) => mergeAttrs(tr, found, split))
+  }
+
   function changeVital(vital: CatalogueVital) {
     vitalTelemetry('name_selected', { vital_id: vital.code })
     changeNode(place, (tr, row) => {
@@ -146,6 +156,8 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
             disabled={!editable}
             value={onOneLine(cellText(node.attrs.value))}
             onValueChange={write('value')}
+            onFocus={() => (valueOnFocus.current = node.attrs.value)}
+            onBlur={takeTypedUnit}
           />
           {unit && <span className="shrink-0 text-xs text-ink-soft">{unit}</span>}
         </div>

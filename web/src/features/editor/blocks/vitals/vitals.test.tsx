@@ -72,3 +72,15 @@ it.each([
   await pick('Body temperature', 'Body weight')
   expect(note.attrs('vitalRow')).toMatchObject([{ value: '38.2', unit: unitOfWeight }])
 })
+
+it.each([
+  ['38.5 C', 'Body temperature', { value: '38.5', unit: 'C' }],
+  ['850g', 'Body weight', { value: '850', unit: 'g' }],
+  ['88 g', 'Pulse rate', { value: '88 g', unit: '/min' }],
+])('publishes "%s" with one unit', async (typed, vital, reading) => {
+  const note = await openNote(sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Vital' }] }))
+  await pick('Vital', vital)
+  await userEvent.type(screen.getByLabelText('Value'), `${typed}{Tab}`)
+  expect(note.attrs('vitalRow')).toMatchObject([reading])
+  expect(document.activeElement).toBe(screen.getByLabelText('Notes'))
+})

@@ -64,3 +64,10 @@ export function unitOfReading(vital: CatalogueVital, unit: string): string {
   const belongsToOthers = !isUnitOf(vital, unit) && vitalCatalogue.some((other) => isUnitOf(other, unit))
   return !unit.trim() || belongsToOthers ? vital.unit : unit
 }
+
+/** Splits "38.5 C" if its unit can stand in place of the current one. Else "38.5 C F" would be published. */
+export function splitTypedUnit(text: string, current: string): { value: string; unit: string } | undefined {
+  const [, value = '', unit = ''] = /^(.*\d)\s*([a-z°%/][a-z\d°%/ ]*)$/i.exec(text.trim()) ?? []
+  const isKnown = vitalCatalogue.some((vital) => isUnitOf(vital, current) && isUnitOf(vital, unit))
+  return isKnown ? { value, unit } : undefined
+}
