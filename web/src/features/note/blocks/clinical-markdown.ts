@@ -54,3 +54,20 @@ export function escapeSign(line: string): string {
   const text = line.slice(bullet.length)
   return SIGNED_VALUE.test(text) ? bullet + text.replace(/\S/, '\\$&') : line
 }
+
+/**
+ * Escapes, line by line, the numbers that are no list: "36. Caries" and "46. Missing" name teeth, and would show as 36
+ * and 37.
+ */
+export function numberEscaper(): (line: string) => string {
+  const lastByIndent = new Map<string, number>()
+  return (line) => {
+    const [marker = '', indent = '', digits] = /^( *)(\d+)(?=[.)] )/.exec(line) ?? []
+    if (!digits) return line
+    const [number, last = 0] = [Number(digits), lastByIndent.get(indent)]
+    const isItem = number === 1 || number === last + 1 || (!last && number < 10)
+    if (!isItem) return `${marker}\\${line.slice(marker.length)}`
+    lastByIndent.set(indent, number)
+    return line
+  }
+}

@@ -1,4 +1,10 @@
-export { clinicalSyntax, escapeSign, remarkClinicalSyntax, WORD_CHAR_PATTERN } from './clinical-markdown'
+export {
+  clinicalSyntax,
+  escapeSign,
+  numberEscaper,
+  remarkClinicalSyntax,
+  WORD_CHAR_PATTERN,
+} from './clinical-markdown'
 export {
   followUpOptionsFor,
   followUpRemark,

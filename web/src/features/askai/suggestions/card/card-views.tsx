@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import Markdown from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { escapeSign, remarkClinicalSyntax } from '@/features/note/blocks'
+import { escapeSign, numberEscaper, remarkClinicalSyntax } from '@/features/note/blocks'
 import type { SuggestionView } from '../types'
 
 export function SuggestionChangeView({ before, after, context, markdown }: SuggestionView) {
@@ -56,7 +56,7 @@ function SuggestionText({ text, markdown }: { text: string; markdown: boolean | 
   return (
     <div className="ask-ai-card-markdown">
       <Markdown remarkPlugins={plugins} skipHtml disallowedElements={['a', 'img']} unwrapDisallowed>
-        {text.split('\n').map(escapeSign).join('\n')}
+        {text.split('\n').map(escapeSign).map(numberEscaper()).join('\n')}
       </Markdown>
     </div>
   )

@@ -1,5 +1,5 @@
 // Record text is written by people and language models, and is often only nearly markdown.
-import { escapeSign, WORD_CHAR_PATTERN } from '@/features/note/blocks'
+import { escapeSign, numberEscaper, WORD_CHAR_PATTERN } from '@/features/note/blocks'
 
 const FENCE_START_PATTERN = /^\s*(```|~~~)/
 const SYMBOL_CHAR_PATTERN = /[^\s\p{L}\p{M}\p{N}]/u
@@ -45,8 +45,10 @@ export const addTableDelimiterRows = (text: string): string =>
  * Repairs "** Plan **" and "**Plan:**rest", which a markdown parser would show with their asterisks, and "+ ve" and
  * "> 3 weeks", which would lose their signs.
  */
-export const repairMarkers = (markdown: string): string =>
-  mapBlocks(markdown, (block) => block.map(escapeSign).map(repairLine))
+export function repairMarkers(markdown: string): string {
+  const escapeNumber = numberEscaper()
+  return mapBlocks(markdown, (block) => block.map(escapeSign).map(escapeNumber).map(repairLine))
+}
 
 function repairLine(line: string): string {
   const pieces = line.split('**')

@@ -43,6 +43,8 @@ it.each([
   ['+ ve for NS1\n\n> 3 weeks\n\n- + ve\n- - 2.50 DS', '+ ve for NS1\n\n> 3 weeks\n\n- + ve\n- - 2.50 DS'],
   ['# femur\n\nAllergies:\n-', '# femur\n\nAllergies:\n-'],
   ['1. > 3 weeks\n2. + ve for NS1', '1. > 3 weeks\n2. + ve for NS1'],
+  ['36. Caries\n46. Missing\n\n2021. LSCS', '36. Caries\n46. Missing\n\n2021. LSCS'],
+  ['1. a\n2. b\n   1. c\n3. d', '1. a\n2. b\n  1. c\n3. d'],
   ['    **indented**', 'indented'],
   ['3. a\n   - b\n4. c\n\n> d\n\nx | y\n--- | ---\n1 | 2', '3. a\n  - b\n4. c\n\nd\n\nx | y\n1 | 2'],
 ])('reads the markdown %j without losing text', (markdown, text) => {
