@@ -245,6 +245,10 @@ describe('readings and findings', () => {
       'Heart — Status: Normal; Detail: S1 S2 heard',
     ],
     [observation('exam', 'Cataract', { bodySite: leftEye }), 'Cataract (Left eye)'],
+    [
+      observation('vital-signs', 'Eye pressure', { bodySite: leftEye, valueQuantity: { value: 24 } }),
+      'Eye pressure (Left eye) — Value: 24',
+    ],
     [observation('symptom', 'Fever', { interpretation: [coded('NEG')] }), 'Fever (absent)'],
     [observation('symptom', 'Fever', { valueBoolean: false }), 'Fever (absent)'],
     [observation('symptom', 'Fever', { valueBoolean: true }), 'Fever'],

@@ -2,6 +2,7 @@ import type { Observation, ObservationComponent } from 'fhir/r4'
 import type { SectionRow } from '../types'
 import {
   annotationText,
+  atSite,
   codingsOf,
   conceptCodes,
   conceptText,
@@ -45,7 +46,8 @@ function readingOf(observation: Observation) {
 
 /** Null without a name. */
 export function toVitalRow(observation: Observation): SectionRow | null {
-  const vital_name = conceptText(observation.code)
+  const concept = atSite(observation.code, observation.bodySite)
+  const vital_name = conceptText(concept)
   if (!vital_name) return null
   const { value, unit, others } = readingOf(observation)
   return {
@@ -54,6 +56,6 @@ export function toVitalRow(observation: Observation): SectionRow | null {
     unit,
     normal_range: '',
     notes: joinFilled([others, annotationText(observation.note)], '\n'),
-    ...conceptCodes(observation.code),
+    ...conceptCodes(concept),
   }
 }
