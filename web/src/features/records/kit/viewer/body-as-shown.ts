@@ -1,6 +1,7 @@
 /**
  * An HTML record's body for a note, which has no styles: without what they hide, with a blank where they alone keep
- * "Warfarin 2" and "5 days" apart, and with a stopped medicine still struck out. Fields become their values.
+ * "Warfarin 2" and "5 days" apart, and with the lines and the struck-out text that are due to them. Fields become their
+ * values.
  */
 export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
   const frame = document.createElement('iframe')
@@ -10,7 +11,8 @@ export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
   frame.contentDocument!.documentElement.replaceWith(documentElement)
   const struckOut = new Set<Element | null>()
   const elements = Array.from(body.querySelectorAll<HTMLElement>('*'), (element) => {
-    const { display, marginLeft, marginRight, textDecorationLine, verticalAlign } = getComputedStyle(element)
+    const style = getComputedStyle(element)
+    const { display, marginLeft, marginRight, textDecorationLine, verticalAlign, whiteSpace } = style
     if (textDecorationLine.includes('line-through') || struckOut.has(element.parentElement))
       struckOut.add(element)
     return {
@@ -18,10 +20,17 @@ export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
       isHidden: display === 'none' || element.matches('option:not(:checked)'),
       isApart: display !== 'inline' || parseFloat(marginLeft) > 2 || parseFloat(marginRight) > 2,
       isExponent: verticalAlign === 'super',
+      keepsLines: whiteSpace.startsWith('pre') && !element.closest('pre'),
     }
   })
-  for (const { element, isHidden, isApart, isExponent } of elements) {
-    if (struckOut.has(element) && !element.closest('s, del, strike')) strikeOut(element)
+  for (const { element, isHidden, isApart, isExponent, keepsLines } of elements) {
+    if (keepsLines) for (const text of textsIn(element)) text.replaceWith(...withLineBreaks(text.data))
+    if (struckOut.has(element) && !element.closest('s, del, strike'))
+      for (const text of textsIn(element)) {
+        const struck = document.createElement('s')
+        text.replaceWith(struck)
+        struck.append(text)
+      }
     if (isExponent) element.style.verticalAlign = 'super'
     if (isHidden) element.remove()
     else if (element.localName === 'input') element.replaceWith(` ${inputText(element as HTMLInputElement)} `)
@@ -34,14 +43,11 @@ export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
   return body
 }
 
-function strikeOut(element: Element): void {
-  for (const child of element.childNodes) {
-    if (child.nodeType !== Node.TEXT_NODE || !child.textContent?.trim()) continue
-    const struck = document.createElement('s')
-    child.replaceWith(struck)
-    struck.append(child)
-  }
-}
+const textsIn = ({ childNodes }: Element) =>
+  [...childNodes].filter((node): node is Text => node instanceof Text && node.data.trim() !== '')
+
+const withLineBreaks = (text: string) =>
+  text.split('\n').flatMap((line, index) => (index > 0 ? [document.createElement('br'), line] : line))
 
 const inputText = ({ type, checked, value }: HTMLInputElement) =>
   ['checkbox', 'radio'].includes(type) ? `[${checked ? 'x' : ' '}]` : value
