@@ -17,6 +17,8 @@ const BLOCK_CLOSE_PATTERN = /^<\/(p|h[1-6]|ul|ol|table|blockquote)\b/i
 const LINE_BREAK_PATTERN = /^<(\/?br|\/div|\/li|\/tr)\b/i
 const LIST_ITEM_PATTERN = /^<li\b/i
 const STRUCK_OUT_PATTERN = /^<\/?(del|s|strike)\b/i
+/** As many text editors write it. */
+const STRUCK_OUT_BY_STYLE = /(<(span|p|li)\b[^>]*\bline-through\b[^>]*>)(.*?)(?=<\/\2\s*>)/gis
 const BR_TAG = /<br\s*\/?>/gi
 const HTML_ROW = /<tr[\s>].*?<\/tr\s*>/gis
 const CELL_BOUNDARY = /<\/t[dh]\s*>\s*(?=<t[dh][\s>])/gi
@@ -55,6 +57,7 @@ function tagText(tag: string): string {
 function stripHtml(text: string): string {
   if (text.search(HTML_TAG_PATTERN) < 0) return text
   return flattenTableRows(markExponents(text))
+    .replace(STRUCK_OUT_BY_STYLE, '$1<s>$3</s>')
     .replace(HTML_TAG_PATTERN, tagText)
     .replace(/&#?\w+;/g, decodeEntity)
     .replace(/\n{3,}/g, '\n\n')

@@ -12,6 +12,7 @@ it.each([
   ['A &amp; B', 'A &amp; B'],
   ['a | b<br>c | d', 'a | b\nc | d'],
   ['<s>5 mg</s> 10 mg, WBC 4 x 10<sup>9</sup>/L', '~~5 mg~~ 10 mg, WBC 4 x 10^9/L'],
+  ['<p><span style="text-decoration: line-through;">Aspirin</span> Zinc</p>', '~~Aspirin~~ Zinc'],
   ['<table><tr><td>10</td><td>5<br>mg</td></tr><tr><td>1</td><td>2</td></tr></table>', '10 | 5 mg\n1 | 2'],
 ])('strips the HTML of %j', (text, plain) => {
   expect(stripHtmlDeep({ note: [text, 1] })).toEqual({ note: [plain, 1] })
