@@ -34,6 +34,7 @@ export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
     if (isExponent) element.style.verticalAlign = 'super'
     if (isHidden) element.remove()
     else if (element.localName === 'input') element.replaceWith(` ${inputText(element as HTMLInputElement)} `)
+    else if (element.localName === 'textarea') element.replaceWith(' ', ...element.childNodes, ' ')
     else if (isApart) {
       element.before(' ')
       element.after(' ')
