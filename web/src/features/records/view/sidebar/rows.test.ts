@@ -23,6 +23,15 @@ it('lists care contexts under their newest record’s month, and only loose reco
   ])
 })
 
+it('lists the later of two reports of one day first', () => {
+  const metadata = { document_date: 1_700_000_000 }
+  const rows = buildSidebarRows(
+    grouped([record('a', 3, { metadata }), record('b', 4, { metadata })]),
+    labelOf,
+  )
+  expect(rows.map(({ id }) => id)).toEqual(['b', 'a'])
+})
+
 it.each([
   [' KNEE ', [{ id: 'Knee', recordCount: 2, matchCount: undefined }]],
   ['lab', [{ id: 'Lab follow-up', recordCount: 1 }, { id: 'undated' }]],

@@ -9,6 +9,8 @@ interface RowFields {
   id: string
   /** Epoch milliseconds. */
   date: number | null
+  /** Epoch seconds, of the last record. */
+  uploadedAt: number
   title: string
   /** A record's document type, or a care context's visit type. */
   typeCode: string
@@ -34,6 +36,7 @@ export function splitCollectionItems(groups: readonly CollectionGroup[]) {
 
 const caseName = (item: CaseItem) => item.title || item.data.item?.display_name || ''
 const casesOf = (record: RecordItem) => record.data.cases ?? []
+const uploadTimeOf = ({ data }: Pick<RecordItem, 'data'>) => data.upload_date ?? 0
 
 function byCase(records: RecordItem[]): Map<string, RecordItem[]> {
   const members = new Map<string, RecordItem[]>()
@@ -74,9 +77,9 @@ export function searchCollectionGroups(
     .filter(({ items }) => items.length > 0)
 }
 
-/** The newest first, the undated last. */
+/** The newest first, the undated last. Reports often have a day only, and there may be a second one on the same day. */
 function compareItemsByDate(a: RowFields, b: RowFields): number {
-  if (a.date === b.date) return a.id < b.id ? -1 : 1
+  if (a.date === b.date) return b.uploadedAt - a.uploadedAt || (a.id < b.id ? -1 : 1)
   return (b.date ?? -Infinity) - (a.date ?? -Infinity)
 }
 
@@ -93,6 +96,7 @@ export function buildSidebarRows(groups: readonly CollectionGroup[], labelOf: La
       kind: 'case',
       id: item.id,
       date: dates.length > 0 ? Math.max(...dates) : item.date,
+      uploadedAt: Math.max(0, ...own.map(uploadTimeOf)),
       title: caseName(item) || 'Untitled case',
       typeCode: item.data.item?.type ?? '',
       recordCount: own.length,
@@ -103,7 +107,8 @@ export function buildSidebarRows(groups: readonly CollectionGroup[], labelOf: La
     .filter((record) => !casesOf(record).some((id) => caseIds.has(id)))
     .map(({ id, date, data }): SidebarRow => {
       const { document_type: typeCode = '', is_smart: isSmart = false, source } = data
-      return { kind: 'record', id, date, title: labelOf(typeCode), typeCode, isSmart, source }
+      const uploadedAt = uploadTimeOf({ data })
+      return { kind: 'record', id, date, uploadedAt, title: labelOf(typeCode), typeCode, isSmart, source }
     })
   return [...caseRows, ...recordRows].sort(compareItemsByDate)
 }
