@@ -223,9 +223,12 @@ it("searches also the morning's sessions, and says how to find those that are ol
 it('searches sessions by the names that they show', async () => {
   serve(entries(5))
   const patient_details = { oid: '', username: 'Patient 33', age: 0, biologicalSex: '' }
-  useAppStore.getState().setSessionV2Content('s1', { created_at: '1', patient_details })
+  const { setSessionV2Content } = useAppStore.getState()
+  // Another computer has corrected this one since
+  setSessionV2Content('s0', { created_at: '1', patient_details })
   const { user } = showSidebar('past_sessions')
   await screen.findByText('Patient 0')
+  act(() => setSessionV2Content('s1', { created_at: '1', patient_details }))
   await user.type(screen.getByRole('textbox', { name: 'Search sessions' }), 'ENT 3')
   await waitFor(() => expect(screen.getAllByText(/^Patient/)).toHaveLength(2))
   screen.getByText('Patient 33')

@@ -1,7 +1,7 @@
 import { fieldText, recordOf, recordsOf, type OutsideRecord } from '@common/outside-data.ts'
 import { getVoiceApiHost } from '@/core/hosts'
 import { apiResult, handleForbidden } from '@/core/request'
-import type { SessionContent, SessionPatient } from '@/core/store'
+import { useAppStore, type SessionContent, type SessionPatient } from '@/core/store'
 import { telemetry } from '@/core/telemetry'
 import { formatDateTime } from '@/core/ui'
 import { toSessionPatient } from '@/features/patient'
@@ -12,15 +12,22 @@ export interface PastSessionItem {
   txn_id: string
   processing_status: string
   patient_details: SessionPatient | null
+  /** Whom the store named when the list was requested. */
+  stored_patient: SessionPatient | null | undefined
   additional_data: unknown
   /** When it was created, as shown. Formatted once, since the list is regrouped with every slice. */
   day: string
   time: string
 }
 
-/** The store's copy of a session is newer than the list, even when its patient was unlinked. */
+/**
+ * The store's patient is newer than the list's if they were linked or unlinked since. Else another computer may have
+ * corrected them.
+ */
 export const linkedPatientOf = (item: PastSessionItem, session: SessionContent | undefined) =>
-  session?.created_at ? session.patient_details : item.patient_details
+  session?.created_at && session.patient_details !== item.stored_patient
+    ? session.patient_details
+    : item.patient_details
 
 const FAILED = 'Failed to fetch session history'
 
@@ -36,12 +43,13 @@ export async function fetchTransactionHistory(
     ...(range.from && { from_date: new Date(range.from).toISOString() }),
     ...(range.to && { to_date: new Date(addDays(range.to, 1) - 1).toISOString() }),
   })
+  const { sessionV2ContentById: stored } = useAppStore.getState()
   const result = await apiResult<unknown>(`${getVoiceApiHost()}/transaction/history?${query}`)
   if (result.ok) {
     const { data } = recordOf(result.data)
     if (!Array.isArray(data)) return { error: FAILED }
     const entries = recordsOf(data)
-      .map(toItem)
+      .map((entry) => toItem(entry, stored))
       .filter(({ txn_id }) => txn_id)
     return { entries, receivedCount: data.length }
   }
@@ -54,10 +62,12 @@ export async function fetchTransactionHistory(
   return { error: FAILED }
 }
 
-function toItem(entry: OutsideRecord): PastSessionItem {
+function toItem(entry: OutsideRecord, stored: Record<string, SessionContent>): PastSessionItem {
   const { date, time } = formatDateTime(fieldText(entry['created_at']))
+  const txn_id = fieldText(entry['txn_id'])
   return {
-    txn_id: fieldText(entry['txn_id']),
+    txn_id,
+    stored_patient: stored[txn_id]?.patient_details,
     processing_status: fieldText(entry['processing_status']),
     patient_details: toSessionPatient(entry['patient_details']),
     additional_data: entry['additional_data'],
