@@ -97,12 +97,12 @@ it('ends a session with matching counts despite failed uploads, an expired form 
 
 it('ends both sessions correctly when the next patient starts during the previous one’s uploads', async () => {
   const first = await begin()
-  const release = stall('/storage/', 2)
+  const release = stall('/storage/', 1)
   first.microphone.speak()
   first.microphone.speak({ pause: false })
   const firstEnd = sdk.endRecording()
   sdk.clearRecordingState()
-  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(2)
+  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(1)
   const second = await begin()
   second.microphone.speak()
   expect(held(first.id).end).toBeNull()
@@ -146,10 +146,10 @@ const reloadWithMissingFiles = async () => {
   const { id, session, microphone } = await begin()
   microphone.speak()
   await uploadsDone(id, 1)
-  server.fail({ path: '/storage/', times: 12, drop: true })
+  server.fail({ path: '/storage/', times: 6, drop: true })
   microphone.speak()
   microphone.speak()
-  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(13)
+  await expect.poll(() => requestsTo('/storage/'), patiently).toBe(7)
   await steer('expire-forms')
   sdk = open()
   return { id, session }

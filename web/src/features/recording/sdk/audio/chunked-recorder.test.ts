@@ -133,10 +133,7 @@ it('continues the file numbering of a session that was recorded before', async (
 })
 
 it('refreshes an expired upload form once, and reuses it for later chunks', async () => {
-  refreshUploadUrl.mockImplementation(async () => {
-    await vi.waitFor(() => expect(uploads).toHaveLength(3))
-    return form('fresh')
-  })
+  refreshUploadUrl.mockResolvedValue(form('fresh'))
   respond = async ({ url }) => {
     if (url.endsWith('first')) throw new TransportError('expired')
     return done
@@ -146,11 +143,28 @@ it('refreshes an expired upload form once, and reuses it for later chunks', asyn
     say(1)
     cut()
   }
-  await vi.waitFor(() => expect(uploads).toHaveLength(6))
   say(1)
   expect(await recorder.stop()).toEqual({ failedUploads: [], totalFiles: 4 })
   expect(refreshUploadUrl).toHaveBeenCalledTimes(1)
   expect(uploads.at(-1)?.url).toMatch(/fresh$/)
+})
+
+it('uploads one file at a time, and none that waited for a failed one', async () => {
+  const { recorder, say, cut } = await record()
+  let fail: (error: Error) => void = () => {}
+  respond = () => new Promise((_, reject) => (fail = reject))
+  for (const _ of [1, 2, 3]) {
+    say(1)
+    cut()
+  }
+  await vi.waitFor(() => expect(keepFile).toHaveBeenCalledTimes(3))
+  expect(sentNames()).toEqual(['1.mp3'])
+  fail(new TransportError('timed out'))
+  await vi.waitFor(() => expect(happened.at(-1)).toContain('"totalCount":3'))
+  respond = async () => done
+  say(1)
+  expect(await recorder.stop()).toEqual({ failedUploads: ['1.mp3', '2.mp3', '3.mp3'], totalFiles: 4 })
+  expect(sentNames()).toEqual(['1.mp3', '4.mp3'])
 })
 
 it('keeps what was not uploaded, in memory only while the store has no copy', async () => {

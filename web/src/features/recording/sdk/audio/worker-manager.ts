@@ -35,7 +35,8 @@ export class WorkerManager {
   private uploadPayload!: UploadTarget
   private storageProviderName = ''
   private outcomes!: ChunkOutcomes
-  private readonly pendingUploads = new Set<Promise<void>>()
+  /** Oldest first. Each resolves to the error if it fails. */
+  private readonly pendingUploads = new Set<Promise<unknown>>()
   private allUploadsResolver: (() => void) | null = null
 
   constructor(parts: RecorderParts, fileManager: ChunkFileManager) {
@@ -161,24 +162,33 @@ export class WorkerManager {
       this.outcomes.notEncoded(index, fileName)
       return
     }
-    const upload = this.storeAndUpload(file, fileName, index)
+    const upload = this.storeAndUpload(file, fileName, index, [...this.pendingUploads].at(-1))
     this.pendingUploads.add(upload)
     void upload.then(() => this.pendingUploads.delete(upload))
   }
 
+  /**
+   * Uploads one file after another: side by side on a slow network, all would reach their time limits, again and again.
+   * Those that wait for one that fails are left for the end of the recording, too.
+   */
   private async storeAndUpload(
     file: Uint8Array<ArrayBuffer>,
     fileName: string,
     index: number,
-  ): Promise<void> {
+    previous: Promise<unknown> | undefined,
+  ): Promise<unknown> {
     // Making a Blob takes as long as the rest of the cut. Together they can delay the screen by a frame.
     await sleep(0)
-    if (this.config.signal.aborted) return
+    if (this.config.signal.aborted) return null
     try {
       const blob = this.outcomes.encoded(index, fileName, [file], 'audio/mpeg')
+      const failure = await previous
+      if (failure) throw failure
       this.outcomes.uploaded(index, (await this.upload(fileName, blob)).data)
+      return null
     } catch (error) {
       this.outcomes.failed(index, fileName, messageOf(error, 'Upload failed'))
+      return error
     }
   }
 
