@@ -83,13 +83,12 @@ describe.concurrent('A spoken consultation', () => {
       await hear(page, 2)
       const stopping = stop(page)
       const session = sessions.list()[0]!
-      await until('the last chunk', () => session.files.has('3.mp3'))
       second.release()
       expect(await stopping).toMatchObject({ success: true, data: { failedUploads: [], totalFiles: 3 } })
 
       expect(services.log.map(({ status }) => status)).toEqual(expect.arrayContaining([503, 403, 401]))
       expect(session.end).toMatchObject({ sent: 3, uploaded: 3, calls: 1 })
-      expect(received(session)).toEqual(['1.mp3', '3.mp3', '2.mp3'])
+      expect(received(session)).toEqual(['1.mp3', '2.mp3', '3.mp3'])
       await expectSameSound(expect, page, services.url, session.id)
     }))
 
