@@ -394,6 +394,10 @@ describe('classification', () => {
       'Appointment has the status "cancelled"',
     ],
     [
+      { resourceType: 'Observation', code: { text: 'Potassium' }, valueInteger: 7, status: 'cancelled' },
+      'Observation has the status "cancelled"',
+    ],
+    [
       { resourceType: 'Procedure', code: { text: 'Biopsy' }, status: 'not-done' },
       'Procedure has the status "not-done"',
     ],

@@ -150,6 +150,7 @@ function classifyAppointment({ appointmentType }: Appointment): Classification {
 const CANCELLED_STATUS = new Map([
   ['Appointment', 'cancelled'],
   ['CarePlan', 'revoked'],
+  ['Observation', 'cancelled'],
   ['Procedure', 'not-done'],
 ])
 
