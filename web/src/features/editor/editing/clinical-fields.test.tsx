@@ -111,6 +111,7 @@ it('never joins two values, since that would drop a label', async () => {
 it.each([
   ['A digit', new Event('keypress', { bubbles: true }), '1 5'],
   ['Delete', new KeyboardEvent('keydown', { bubbles: true, key: 'Delete' }), '1 '],
+  ['Ctrl+Delete', new KeyboardEvent('keydown', { bubbles: true, key: 'Delete', ctrlKey: true }), '1 '],
   ['Cut', Object.assign(new Event('cut', { bubbles: true }), { clipboardData: { setData() {} } }), '1 '],
   ['An input method', new Event('compositionstart', { bubbles: true }), '1 '],
 ])('%s over parts of two values leaves each its label', async (_, press, text) => {

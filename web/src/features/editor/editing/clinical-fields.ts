@@ -1,7 +1,7 @@
 // The text fields of clinical blocks, such as a diagnosis or the value beside a label. Each is one line with a fixed
 // place: the commands for paragraphs would take the field's block apart.
 
-import { commands, Extension, type RawCommands } from '@tiptap/core'
+import { commands, Extension, isMacOS, type Editor, type RawCommands } from '@tiptap/core'
 import { Fragment, Slice, type Node, type ResolvedPos } from '@tiptap/pm/model'
 import { AllSelection, Plugin, TextSelection, type EditorState } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
@@ -198,12 +198,31 @@ function stopHeldBackspace({ state }: EditorView, event: KeyboardEvent): boolean
   return true
 }
 
+/**
+ * Shift is often still held after a capital letter or a selection, and with Ctrl, or Option on a Mac, these keys delete
+ * words. Where there is none to delete, they must not join fields or sections either.
+ */
+function deleteAsPlainKey(view: EditorView, event: KeyboardEvent): boolean {
+  const { key, shiftKey, ctrlKey, metaKey, altKey } = event
+  const { empty, $from } = view.state.selection
+  const edge = { Backspace: 0, Delete: $from.parent.content.size }[key]
+  const isChanged = ctrlKey || metaKey || (altKey && isMacOS()) || (shiftKey && key === 'Backspace')
+  if (!isChanged || edge === undefined || (empty && $from.parentOffset !== edge)) return false
+  const plain = new KeyboardEvent('keydown', { key })
+  return !!view.someProp('handleKeyDown', (handle) => handle(view, plain))
+}
+
+/** Leaves such a selection as it is. */
+const keepSpanning = ({ editor }: { editor: Editor }) =>
+  spansClinicalFields(editor.state) || spansSections(editor.state)
+
 export const clinicalFields = Extension.create({
   name: 'clinicalFields',
   addCommands: () => Object.assign({}, ...paragraphCommands.map(onlyInParagraphs)) as Partial<RawCommands>,
   addKeyboardShortcuts: () => ({
-    // Leaves such a selection as it is
-    Enter: ({ editor }) => spansClinicalFields(editor.state) || spansSections(editor.state),
+    Enter: keepSpanning,
+    'Shift-Enter': keepSpanning,
+    'Mod-Enter': keepSpanning,
     Backspace: ({ editor }) => selectsPartOfLines(editor.state) && deleteWithoutJoining(editor.view),
     Delete: ({ editor }) => selectsPartOfLines(editor.state) && deleteWithoutJoining(editor.view),
     // Selects the field first, as in a table's cells: the next letter would replace the whole note
@@ -220,6 +239,7 @@ export const clinicalFields = Extension.create({
         handlePaste,
         handleDrop,
         handleTextInput: deleteBeforeTyping,
+        handleKeyDown: deleteAsPlainKey,
         handleDOMEvents: {
           keydown: stopHeldBackspace,
           cut: handleCut,

@@ -81,6 +81,7 @@ describe('keys', () => {
     ],
     ['adds no unit to a number', ['{Tab}', 'since', '{Enter}', '2010', '{Enter}'], ['Latex; Since=2010; =']],
     ['takes Shift-Enter as Enter', ['{Shift-Enter}', 'a'], ['Latex; a=']],
+    ['takes Shift-Backspace as Backspace', ['{Tab}', 'a', '{Tab}', '{Shift-Backspace}', '!'], ['Latex!']],
     ['never joins fields', ['{Tab}', 'a', '{Tab}', 'b', '{Shift-Tab}', '{Delete}'], ['Latex; a=b']],
   ])('%s', async (_, keys, lines) => {
     const note = await openList('other_allergy', latex)
