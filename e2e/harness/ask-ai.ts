@@ -34,6 +34,9 @@ export function askAiOf(page: Page) {
 export async function openAppWithAssistant(options: ProgramOptions = {}) {
   const list = allServices()
   const agent = list.find((service) => service instanceof AgentPlatform)!
+  // The host adds the doctor's token to this request, except at the stand-in's address
+  const exchange = agent.credentials.exchange.bind(agent.credentials)
+  agent.credentials.exchange = (token) => exchange(token || 'access')
   const services = await startTestServices(list)
   onTestFinished(() => services.close())
   const app = await openApp({ ...options, services })
