@@ -1,6 +1,7 @@
 import { act, cleanup, fireEvent, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { AllSelection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { sleep } from '@common/sleep.ts'
 import { renderPage } from '@/core/stand-ins.testing'
@@ -11,6 +12,12 @@ import { clickInto, leave, openEditor, typeAtEnd } from '../editor.testing'
 import { scrollOnlyPastEdge } from './press-scroll'
 
 const narrative = sectionOf('NARRATIVE', { markdown: 'Rest' })
+
+function typeLetter(view: EditorView, letter: string, at = view.state.selection.from): void {
+  const insert = () => view.state.tr.insertText(letter, at)
+  if (!view.someProp('handleTextInput', (handle) => handle(view, at, at, letter, insert)))
+    view.dispatch(insert())
+}
 
 describe('change reports', () => {
   it('fire for typing, but not for a click', async () => {
@@ -373,14 +380,22 @@ it.each([
   ['Rest..', '.', 'Rest…'],
 ])('after %j, typing %j changes no value', async (text, sign, result) => {
   const { editor } = await openEditor([{ type: 'paragraph', content: [{ type: 'text', text }] }])
-  const { view } = editor
-  const end = text.length + 1
-  const insert = () => view.state.tr.insertText(sign, end)
-  await act(async () => {
-    if (!view.someProp('handleTextInput', (handle) => handle(view, end, end, sign, insert)))
-      view.dispatch(insert())
-  })
+  await act(async () => typeLetter(editor.view, sign, text.length + 1))
   expect(editor.getText()).toBe(result)
+})
+
+it.each([
+  ['- 0.50 DS', ['paragraph', '- 0.50 DS']],
+  ['- ve SLR', ['paragraph', '- ve SLR']],
+  ['- 5 days rest', ['bulletList', '5 days rest']],
+  ['* 0.50 DS', ['bulletList', '0.50 DS']],
+])('typing %j at the start of a line loses no minus', async (text, result) => {
+  const { editor } = await openEditor([{ type: 'paragraph' }])
+  await act(async () => {
+    for (const letter of text) typeLetter(editor.view, letter)
+  })
+  const { type, textContent } = editor.state.doc.firstChild!
+  expect([type.name, textContent]).toEqual(result)
 })
 
 it('links addresses, but not words without a space between them', async () => {

@@ -80,7 +80,26 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
   bulletList: (list) =>
     list.extend({
       addInputRules() {
-        return [wrappingInputRule({ find: /^\s*([-*])\s$/, type: this.type })]
+        const find = /^\s*([-*])\s$/
+        const { handler: startList } = wrappingInputRule({ find, type: this.type })
+        /** Where the text of the last item begins that was started with "-". */
+        let afterDash = 0
+        const startItem = new InputRule({
+          find,
+          handler(props) {
+            startList(props)
+            afterDash = props.match[1] === '-' ? props.state.tr.selection.$from.start() : 0
+          },
+        })
+        // "- 0.50 DS" and "- ve" are values that begin with a minus
+        const restoreMinus = new InputRule({
+          find: /^(\d+\.\d+ ?D|\d+ ?D[SC]|ve[\s,.;])$/i,
+          handler({ state, range, match, commands }) {
+            if (range.from !== afterDash || !commands.liftListItem('listItem')) return null
+            state.tr.insertText(`- ${match[0]}`, state.tr.selection.$from.start(), state.tr.selection.to)
+          },
+        })
+        return [startItem, restoreMinus]
       },
     }),
   orderedList: (list) =>
