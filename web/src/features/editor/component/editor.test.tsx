@@ -337,11 +337,12 @@ describe('the clipboard', () => {
     ['E. coli ', 'E. coli Rest'],
     ['<p>10<sup>9</sup></p>', '10^9Rest'],
     ['<td>Hb</td><td>12</td>', 'Hb¶12¶Rest'],
-    ['<div style="display: flex"><b>Warfarin 2</b><i>5 days</i></div>', 'Warfarin 2 5 daysRest'],
-    ['<p><b>K</b><b style="display: inline-block">4</b><b style="margin: 0 9px">3-5</b></p>', 'K 4 3-5Rest'],
-  ])('pastes %j without losing a symbol', async (text, result) => {
+    ['<b>Warfarin 2</b><i>5 da</i>ys', 'Warfarin 2 5 daysRest', 'Warfarin 2\n5 days'],
+    ['<p>K<b style="display: inline-block">4</b><b style="margin: 0 1em">3-5</b>.</p>', 'K 4 3-5.Rest'],
+  ])('pastes %j without losing a symbol', async (text, result, plainText = '') => {
     const { editor } = await openEditor([narrative])
     const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', plainText)
     clipboardData.setData(text.startsWith('<') ? 'text/html' : 'text/plain', text)
     await act(async () => void editor.view.dom.dispatchEvent(new ClipboardEvent('paste', { clipboardData })))
     expect(

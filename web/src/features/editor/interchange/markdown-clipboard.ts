@@ -4,7 +4,7 @@ import { Plugin, Selection, type EditorState } from '@tiptap/pm/state'
 import { CellSelection, isInTable, selectedRect, TableMap } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { withoutStyleTags } from '@/features/note'
-import { markExponents } from '@/features/note/blocks'
+import { isSetApart, markExponents, surroundWithBlanks } from '@/features/note/blocks'
 import { inlineMarkdownToJson, noteMarkdownToJson } from '@/features/note/sections'
 import { copiedHtml, isReadableAnywhere, pastedNoteHtml } from './copied-html'
 
@@ -15,6 +15,7 @@ export const markdownClipboard = Extension.create({
     const { editor } = this
     const markdownOf = (blocks: Fragment) => editor.storage.markdown?.serializer.serialize(blocks) ?? ''
     let copied = Fragment.empty
+    let plainText = ''
     // ProseMirror passes the whole selection here first, and then only its innermost nodes to the serialiser
     const serializeFragment: DOMSerializer['serializeFragment'] = (nodes, options) =>
       // A note takes a table's cells as text, since they would replace those of another row
@@ -24,7 +25,7 @@ export const markdownClipboard = Extension.create({
     const parseSlice: DOMParser['parseSlice'] = (dom, options) => {
       // ProseMirror preserves the whitespace of plain text, and of what it has copied itself
       if (!options?.preserveWhitespace) {
-        separateColumns(dom as HTMLElement)
+        separateColumns(dom as HTMLElement, plainText)
         removeColorsAndFonts(dom as HTMLElement)
       }
       return DOMParser.fromSchema(editor.schema).parseSlice(dom, options)
@@ -43,6 +44,10 @@ export const markdownClipboard = Extension.create({
             ? tr.setSelection(Selection.near(selection.$to, -1))
             : null,
         props: {
+          handleDOMEvents: {
+            paste: (_, { clipboardData }) => void (plainText = clipboardData?.getData('text/plain') ?? ''),
+            drop: (_, { dataTransfer }) => void (plainText = dataTransfer?.getData('text/plain') ?? ''),
+          },
           handlePaste: (view, _event, slice) => pasteBelowFilledCells(view, slice),
           transformPastedHTML: (html) => markExponents(pastedNoteHtml(html, editor.schema)),
           transformPasted: (slice, { state, dragging }) =>
@@ -75,20 +80,27 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
   }
 }
 
-const INLINE = 'a, b, em, font, i, label, small, span, strong, u'
+const withSingleBlanks = (text: string) => text.replace(/\s+/g, ' ')
+const INLINE = 'a, b, em, font, i, label, mark, small, span, strong, u'
 
-/** On a web page, the layout alone may keep "Warfarin 2" and "5 days" apart. A browser copies it as styles. */
-function separateColumns(pasted: HTMLElement): void {
-  for (const element of pasted.querySelectorAll<HTMLElement>('[style]')) {
-    const { display, marginLeft, marginRight } = element.style
-    const columns = /flex|grid/.test(display) ? [...element.children] : []
-    const isApart = parseFloat(marginLeft) > 2 || parseFloat(marginRight) > 2
-    if (isApart || (display && display !== 'inline')) columns.push(element)
-    for (const column of columns.filter((one) => one.matches(INLINE))) {
-      column.before(' ')
-      column.after(' ')
-    }
+/**
+ * On a web page, the layout alone may keep "Warfarin 2" and "5 days" apart. A browser copies it as styles, but not that of a
+ * row in which the selection begins and ends: there, only the plain text has them apart.
+ */
+function separateColumns(pasted: HTMLElement, plainText: string): void {
+  const shown = withSingleBlanks(plainText)
+  const nodes = document.createNodeIterator(pasted, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT)
+  let line = ''
+  for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
+    if (node instanceof Text) {
+      const [joined, apart] = [withSingleBlanks(line + node.data), withSingleBlanks(`${line} ${node.data}`)]
+      const isApart = line !== '' && !shown.includes(joined) && shown.includes(apart)
+      if (isApart) node.before(' ')
+      line = isApart ? apart : joined
+    } else if (!(node as Element).matches(INLINE)) line = ''
   }
+  for (const element of pasted.querySelectorAll<HTMLElement>(INLINE))
+    if (isSetApart(element.style)) surroundWithBlanks(element)
 }
 
 /**

@@ -69,6 +69,7 @@ export type {
   TableColumn,
   TableConfig,
 } from './tables/table-config'
+export { isSetApart, surroundWithBlanks } from './set-apart'
 export { titleCaseKey } from './title-case-key'
 export { isHiddenCodeKey, pickHiddenCodeFields, readHiddenFields } from './hidden-code-fields'
 export { emptyLineItemCoding, normaliseLineItemCoding, type LineItemCoding } from './line-items/coding'

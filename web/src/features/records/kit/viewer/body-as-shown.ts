@@ -1,3 +1,5 @@
+import { isSetApart, surroundWithBlanks } from '@/features/note/blocks'
+
 /**
  * An HTML record's body for a note, which has no styles: without what they hide, with a blank where they alone keep
  * "Warfarin 2" and "5 days" apart, and with the lines and the struck-out text that are due to them. Fields become their
@@ -12,13 +14,13 @@ export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
   const struckOut = new Set<Element | null>()
   const elements = Array.from(body.querySelectorAll<HTMLElement>('*'), (element) => {
     const style = getComputedStyle(element)
-    const { display, marginLeft, marginRight, textDecorationLine, verticalAlign, whiteSpace } = style
+    const { display, textDecorationLine, verticalAlign, whiteSpace } = style
     if (textDecorationLine.includes('line-through') || struckOut.has(element.parentElement))
       struckOut.add(element)
     return {
       element,
       isHidden: display === 'none' || element.matches('option:not(:checked)'),
-      isApart: display !== 'inline' || parseFloat(marginLeft) > 2 || parseFloat(marginRight) > 2,
+      isApart: isSetApart(style),
       isExponent: verticalAlign === 'super',
       keepsLines: whiteSpace.startsWith('pre') && !element.closest('pre'),
     }
@@ -35,10 +37,7 @@ export function bodyAsShown({ documentElement, body }: Document): HTMLElement {
     if (isHidden) element.remove()
     else if (element.localName === 'input') element.replaceWith(` ${inputText(element as HTMLInputElement)} `)
     else if (element.localName === 'textarea') element.replaceWith(' ', ...element.childNodes, ' ')
-    else if (isApart) {
-      element.before(' ')
-      element.after(' ')
-    }
+    else if (isApart) surroundWithBlanks(element)
   }
   frame.remove()
   return body
