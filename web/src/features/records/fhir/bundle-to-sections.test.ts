@@ -102,6 +102,10 @@ describe('dosage', () => {
     [{ asNeededBoolean: true, timing: { repeat: { frequency: 4 } } }, '4 times a day, as needed'],
     [{ asNeededBoolean: false, timing: { repeat: { frequency: 4 } } }, '4 times a day'],
     [
+      { additionalInstruction: [{ text: 'Check your sugar daily' }], timing: { repeat: { frequency: 2 } } },
+      '2 times a day, Check your sugar daily',
+    ],
+    [
       { asNeededCodeableConcept: { text: 'Pain' }, additionalInstruction: [{ text: '1-0-1' }] },
       '1-0-1, as needed (Pain)',
     ],
@@ -211,6 +215,19 @@ describe('readings and findings', () => {
       'Glucose — Value: 5.4; Unit: mmol/L',
     ],
     [observation('laboratory', 'Cells', { valueInteger: 3 }), 'Cells — Value: 3'],
+    [
+      observation('laboratory', 'Culture', { valueString: 'No growth', status: 'preliminary' }),
+      'Culture — Value: No growth; Remark: Preliminary',
+    ],
+    [observation('laboratory', 'Biopsy', { note: [{ text: 'Carcinoma' }] }), 'Biopsy — Remark: Carcinoma'],
+    [
+      { resourceType: 'DiagnosticReport', contained: [observation('laboratory', 'Hb', { valueInteger: 5 })] },
+      'Hb — Value: 5',
+    ],
+    [
+      observation('vital-signs', 'Weight', { valueInteger: 70, effectiveInstant: '2019-12-20T12:00:00Z' }),
+      'Weight — Value: 70; Notes: 20 Dec 2019',
+    ],
     [
       observation('laboratory', 'Pus cells', {
         valueRange: { low: { value: 2 }, high: { value: 4, unit: '/hpf' } },
@@ -336,6 +353,18 @@ describe('classification', () => {
       diagnosis_id: 'm1',
       snomed_code: '1',
     })
+  })
+
+  it('shows the text that says more than its code, without the code', () => {
+    const coding = [{ system: 'http://snomed.info/sct', code: '1', display: 'Fracture of femur' }]
+    for (const [text, diagnosis, snomed_code] of [
+      ['Broken left femur', 'Broken left femur', ''],
+      ['# femur', 'Fracture of femur', '1'],
+    ])
+      expect(firstRow(condition('encounter-diagnosis', '', { code: { coding, text } }))).toMatchObject({
+        diagnosis,
+        snomed_code,
+      })
   })
 
   it('never shows a refuted diagnosis as active', () => {

@@ -10,10 +10,15 @@ import type { ConversionDiagnostic, PrescriptionConversion } from './types'
 import { conceptText } from './values/concepts'
 import { objectsOf } from './values/plain'
 
+/** Some laboratories put the results into their report. */
+const withResults = (resource: FhirResource): FhirResource[] =>
+  resource.resourceType === 'DiagnosticReport' ? [resource, ...objectsOf(resource.contained)] : [resource]
+
 const resourcesOf = (bundle: unknown): FhirResource[] =>
-  objectsOf((bundle as Bundle | null | undefined)?.entry).flatMap(({ resource }) =>
-    typeof resource?.resourceType === 'string' ? stripHtmlDeep(resource) : [],
-  )
+  objectsOf((bundle as Bundle | null | undefined)?.entry)
+    .flatMap(({ resource }) => (resource ? withResults(resource) : []))
+    .filter(({ resourceType }) => typeof resourceType === 'string')
+    .map(stripHtmlDeep)
 
 /** Takes any value and never fails: a resource that can't be shown gets a diagnostic. */
 export function fhirBundleToSections(
@@ -36,8 +41,11 @@ export function fhirBundleToSections(
   function miss(resource: FhirResource): void {
     const { code, vaccineCode } = resource as { code?: CodeableConcept; vaccineCode?: CodeableConcept }
     const name = conceptText(code ?? vaccineCode)
-    // The results of a report are observations of their own.
-    const isCover = resource.resourceType === 'DiagnosticReport' && !resource.conclusion
+    // The results of a report are observations of their own. One without any may be a letter or an image.
+    const isCover =
+      resource.resourceType === 'DiagnosticReport' &&
+      !resource.conclusion &&
+      objectsOf(resource.result).length > 0
     if (name && !isCover) notShown.add(name)
   }
 

@@ -77,7 +77,7 @@ function toHistoryRow(resource: BucketResources['history']): SectionRow | null {
 
 export const collectorsInto = (found: Collected, options: CollectOptions): Collectors => ({
   symptoms: named(found.symptoms, toSymptomItem),
-  vitals: named(found.vitals, toVitalRow),
+  vitals: named(found.vitals, (observation) => toVitalRow(observation, options.prescribedOn)),
   examination: named(found.examination, toExaminationRow),
   diagnosis: named(found.diagnosis, toDiagnosisRow),
   history: named(found.history, toHistoryRow),

@@ -50,7 +50,7 @@ function referenceRangeText({ referenceRange }: Observation): string {
   )
 }
 
-/** Null without a name or a result. An antibiotic's may be only "Resistant". */
+/** Null without a name or a result. An antibiotic's may be only "Resistant", and a biopsy's only a note. */
 export function toLabResultRow(observation: Observation): SectionRow | null {
   const concept = atSite(observation.code, observation.bodySite)
   const test_name = conceptText(concept)
@@ -59,14 +59,16 @@ export function toLabResultRow(observation: Observation): SectionRow | null {
   const value = own.value || components || conceptText(observation.dataAbsentReason)
   const out_of_range =
     interpretationIn(INTERPRETATION_LABELS, observation) ?? conceptText(observation.interpretation?.[0])
-  if (!test_name || !(value || out_of_range)) return null
+  const note = annotationText(observation.note)
+  if (!test_name || !(value || out_of_range || note)) return null
+  const stage = observation.status === 'preliminary' ? 'Preliminary' : ''
   return {
     test_name,
     value,
     unit: own.unit,
     reference_range: referenceRangeText(observation),
     out_of_range,
-    remark: joinFilled([own.value && components, annotationText(observation.note)], '\n'),
+    remark: joinFilled([stage, own.value && components, note], '\n'),
     ...filledFields({ date: effectiveDateOf(observation) }),
     nalvoId: mdbCodeOf(concept),
     ...conceptCodes(concept),

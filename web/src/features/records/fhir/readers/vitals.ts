@@ -9,8 +9,10 @@ import {
   quantityUnit,
   quantityValue,
 } from '../values/concepts'
+import { formatFhirDate } from '../values/dates'
 import { observedValue } from '../values/observed-value'
 import { joinFilled, objectsOf } from '../values/plain'
+import { effectiveDateOf } from '../values/since'
 import { componentFields, fieldText } from './observations'
 
 const SYSTOLIC = { name: 'systolic', codes: ['8480-6', '271649006'] }
@@ -44,18 +46,20 @@ function readingOf(observation: Observation) {
   }
 }
 
-/** Null without a name. */
-export function toVitalRow(observation: Observation): SectionRow | null {
+/** Null without a name. Says when it was measured, unless that was on the day of the record. */
+export function toVitalRow(observation: Observation, recordedOn: string | null): SectionRow | null {
   const concept = atSite(observation.code, observation.bodySite)
   const vital_name = conceptText(concept)
   if (!vital_name) return null
   const { value, unit, others } = readingOf(observation)
+  const date = effectiveDateOf(observation)
+  const otherDate = date === formatFhirDate(recordedOn) ? '' : date
   return {
     vital_name,
     value,
     unit,
     normal_range: '',
-    notes: joinFilled([others, annotationText(observation.note)], '\n'),
+    notes: joinFilled([others, annotationText(observation.note), otherDate], '\n'),
     ...conceptCodes(concept),
   }
 }

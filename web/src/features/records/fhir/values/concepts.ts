@@ -30,8 +30,35 @@ export const hasDisplay = (codings: Coding[], text: string): boolean =>
 
 export const firstCodeOf = (concept: Concept): string => trimmed(codingsOf(concept)[0]?.code).toLowerCase()
 
+const wordsOf = (text: string) =>
+  ` ${text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
+    .trim()} `
+
+/** The maker's own wording comes first, then SNOMED's, then any other. */
+function namedCoding(concept: Concept): Coding | undefined {
+  const named = codingsOf(concept).filter(({ display }) => trimmed(display))
+  return named.find(isNalvoSystem) ?? named.find(isSnomedSystem) ?? named[0]
+}
+
+/**
+ * The text that was written, if it says more than the code's name: "Left knee replacement", or "Ibuprofen 400 mg". A
+ * single word is mostly an abbreviation, and the maker's own names are complete.
+ */
+function fullerText(concept: Concept): string {
+  const coding = namedCoding(concept)
+  if (!coding || isNalvoSystem(coding)) return ''
+  const [text, name] = [trimmed(concept?.text), wordsOf(trimmed(coding.display))]
+  const words = wordsOf(text).trim().split(' ')
+  return words.length > 1 && words.some((word) => !name.includes(` ${word} `)) ? text : ''
+}
+
+/** None if the text says more than the code: a note would publish it as no more than that. */
 const codeIn = (concept: Concept, isSystem: (coding: Coding) => boolean) =>
-  trimmed(codingsOf(concept).find((coding) => coding.code && isSystem(coding))?.code)
+  fullerText(concept)
+    ? ''
+    : trimmed(codingsOf(concept).find((coding) => coding.code && isSystem(coding))?.code)
 
 export const mdbCodeOf = (concept: Concept): string => codeIn(concept, isMedicalDatabaseSystem)
 export const snomedCodeOf = (concept: Concept): string => codeIn(concept, isSnomedSystem)
@@ -41,12 +68,8 @@ export const conceptCodes = (concept: Concept): ConceptCodes => ({
   snomed_code: snomedCodeOf(concept),
 })
 
-/** The maker's own wording comes first, then SNOMED's, then any other. */
-export function conceptDisplay(concept: Concept): string {
-  const named = codingsOf(concept).filter(({ display }) => display)
-  const coding = named.find(isNalvoSystem) ?? named.find(isSnomedSystem) ?? named[0]
-  return trimmed(coding?.display) || trimmed(concept?.text)
-}
+export const conceptDisplay = (concept: Concept): string =>
+  fullerText(concept) || trimmed(namedCoding(concept)?.display) || trimmed(concept?.text)
 
 const SNOMED_ANSWERS = new Map([
   ['2667000', 'Absent'],
@@ -71,12 +94,6 @@ export function qualified(concept: Concept, qualifier: string): Concept {
   const name = conceptText(concept)
   return name && qualifier ? { text: `${name} (${qualifier})` } : concept
 }
-
-const wordsOf = (text: string) =>
-  ` ${text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
-    .trim()} `
 
 /** Names the side or place, unless the concept does. "Cleft lip" doesn't say "left". */
 export function atSite(concept: Concept, sites: CodeableConcept | CodeableConcept[] | undefined): Concept {

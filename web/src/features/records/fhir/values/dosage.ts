@@ -15,7 +15,8 @@ function withAsNeeded(frequency: string, { asNeededBoolean, asNeededCodeableConc
   return frequency ? `${frequency}, ${asNeeded}` : capitalised(asNeeded)
 }
 
-const SAYS_HOW_OFTEN = /\d\s*-\s*\d\s*-\s*\d|\b(twice|thrice|times|daily|weekly)\b/i
+/** Not "Check your blood sugar daily". */
+const SAYS_HOW_OFTEN = /^(\d\s*-\s*\d\s*-\s*\d|once|twice|thrice|\w+ times|daily|weekly)\b/i
 
 /** Weekly methotrexate stays weekly beside "Take folic acid daily". */
 const isRarerThanDaily = ({ dayOfWeek, period = 1, periodUnit = 'd' }: TimingRepeat = {}) =>

@@ -7,13 +7,13 @@ import { durationText } from './timing'
 
 /** A period that has ended names its end too. */
 export function effectiveDateOf(resource: object): string {
-  const { effectiveDateTime, effectivePeriod } = resource as Pick<
+  const { effectiveDateTime, effectiveInstant, effectivePeriod } = resource as Pick<
     Observation,
-    'effectiveDateTime' | 'effectivePeriod'
+    'effectiveDateTime' | 'effectiveInstant' | 'effectivePeriod'
   >
   const end = formatFhirDate(effectivePeriod?.end)
   return (
-    formatFhirDate(effectiveDateTime) ||
+    formatFhirDate(effectiveDateTime ?? effectiveInstant) ||
     joinFilled([formatFhirDate(effectivePeriod?.start), end && `until ${end}`], ' ')
   )
 }
