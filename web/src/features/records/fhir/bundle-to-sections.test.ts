@@ -219,6 +219,15 @@ describe('readings and findings', () => {
       observation('laboratory', 'Culture', { valueString: 'No growth', status: 'preliminary' }),
       'Culture — Value: No growth; Remark: Preliminary',
     ],
+    [
+      observation('laboratory', 'Culture', {
+        component: [
+          { code: { text: 'Colistin' }, interpretation: [coded('S')] },
+          { ...component({ text: 'Meropenem' }, 8, 'mg/L'), interpretation: [coded('R')] },
+        ],
+      }),
+      'Culture — Value: Colistin: Susceptible, Meropenem: 8 mg/L (Resistant)',
+    ],
     [observation('laboratory', 'Biopsy', { note: [{ text: 'Carcinoma' }] }), 'Biopsy — Remark: Carcinoma'],
     [
       { resourceType: 'DiagnosticReport', contained: [observation('laboratory', 'Hb', { valueInteger: 5 })] },
@@ -296,6 +305,7 @@ describe('readings and findings', () => {
     [condition('encounter-diagnosis', 'Cleft lip', { bodySite: [{ text: 'Left' }] }), 'Cleft lip (Left)'],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
+    [{ resourceType: 'Procedure', status: 'preparation', code: { text: 'Bypass' } }, 'Bypass (planned)'],
   ])('shows what was meant (%#): %s', (resource, line) => {
     expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)
   })
@@ -448,8 +458,9 @@ describe('classification', () => {
   it('names what it has no section for, unless that was withdrawn', () => {
     const vaccination = { resourceType: 'Immunization', vaccineCode: { text: 'Influenza vaccine' } }
     const withdrawn = condition('', 'Gout', { verificationStatus: coded('entered-in-error') })
-    const { notShown } = convert(vaccination, condition('', 'Asthma'), withdrawn, { resourceType: 'Binary' })
-    expect(notShown).toEqual(['Influenza vaccine', 'Asthma'])
+    const given = { resourceType: 'MedicationAdministration', medicationCodeableConcept: { text: 'Heparin' } }
+    const { notShown } = convert(vaccination, condition('', 'Asthma'), withdrawn, given)
+    expect(notShown).toEqual(['Influenza vaccine', 'Asthma', 'Heparin'])
   })
 
   it('survives malformed input', () => {
@@ -469,6 +480,20 @@ describe('free-form sections', () => {
     const resources = [observation('vital-signs', 'Pulse'), observation('survey', 'Vitals', { valueString })]
     expect(convert(...resources).sections[1]).toMatchObject({ key: 'vitals_2', kind: 'TABLE' })
     expect(textOf(...resources).at(-1)).toBe('- Asthma — ICD10 code: J45; Column 3: a; Note: b c')
+  })
+
+  it('shows the score of a questionnaire, and the sections of a letter that are only text', () => {
+    const section = [
+      { title: 'Course', text: { div: '<div>Bled on heparin</div>' } },
+      { title: 'Diagnosis', text: { div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
+    ]
+    const score = observation('survey', 'PHQ-9', { valueInteger: 21 })
+    expect(textOf({ resourceType: 'Composition', section }, score)).toEqual([
+      'Course',
+      'Bled on heparin',
+      'PHQ-9',
+      '21',
+    ])
   })
 
   it('files custom sections with a known title under the standard ones', () => {

@@ -39,8 +39,9 @@ export function fhirBundleToSections(
 
   const notShown = new Set<string>()
   function miss(resource: FhirResource): void {
-    const { code, vaccineCode } = resource as { code?: CodeableConcept; vaccineCode?: CodeableConcept }
-    const name = conceptText(code ?? vaccineCode)
+    type Named = Partial<Record<'code' | 'vaccineCode' | 'medicationCodeableConcept', CodeableConcept>>
+    const { code, vaccineCode, medicationCodeableConcept } = resource as Named
+    const name = conceptText(code ?? vaccineCode ?? medicationCodeableConcept)
     // The results of a report are observations of their own. One without any may be a letter or an image.
     const isCover =
       resource.resourceType === 'DiagnosticReport' &&

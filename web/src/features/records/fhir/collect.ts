@@ -11,7 +11,13 @@ import {
   toPastProcedureRow,
 } from './readers/history'
 import { toLabResultRow } from './readers/lab-results'
-import { toExaminationRow, toLifestyleRow, toSurveyNote, toSymptomItem } from './readers/observations'
+import {
+  toExaminationRow,
+  toLifestyleRow,
+  toSurveyNote,
+  toSymptomItem,
+  toWrittenSections,
+} from './readers/observations'
 import {
   toCurrentMedicationRow,
   toFollowUp,
@@ -123,6 +129,7 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
     )
   },
   header(resource) {
+    if (resource.resourceType === 'Composition') found.surveyNotes.push(...toWrittenSections(resource))
     if (resource.resourceType !== 'Encounter' || resource.class?.code !== 'IMP') return undefined
     found.ipNotes.unshift(trimmed(findExtension(resource, 'ipd_notes')?.valueString))
     found.hasPlannedProcedures = findExtension(resource, 'planned_procedures')?.valueBoolean === true

@@ -8,6 +8,7 @@ import {
   conceptText,
   firstCodeOf,
   mdbCodeOf,
+  qualified,
   snomedCodeOf,
 } from '../values/concepts'
 import { formatFhirDate } from '../values/dates'
@@ -91,8 +92,16 @@ export function toConditionRow(resource: Condition): SectionRow | null {
   }
 }
 
+const UNFINISHED_STATUS_LABELS = new Map<string, string>([
+  ['preparation', 'planned'],
+  ['in-progress', 'in progress'],
+  ['on-hold', 'on hold'],
+  ['stopped', 'stopped'],
+])
+
 export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
-  const code = atSite(procedure.code, procedure.bodySite)
+  const status = UNFINISHED_STATUS_LABELS.get(procedure.status) ?? ''
+  const code = qualified(atSite(procedure.code, procedure.bodySite), status)
   const condition = conceptText(code)
   if (!condition) return null
   return {

@@ -11,24 +11,7 @@ import {
 import { observedValue, rangeUnit, rangeValue } from '../values/observed-value'
 import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from '../values/since'
-import { componentFields, fieldText, interpretationIn } from './observations'
-
-const INTERPRETATION_LABELS = new Map([
-  ['H', 'High'],
-  ['HH', 'High'],
-  ['L', 'Low'],
-  ['LL', 'Low'],
-  ['A', 'Abnormal'],
-  ['AA', 'Abnormal'],
-  ['N', 'Normal'],
-  ['NEG', 'Negative'],
-  ['POS', 'Positive'],
-  ['ND', 'Not detected'],
-  ['DET', 'Detected'],
-  ['S', 'Susceptible'],
-  ['I', 'Intermediate'],
-  ['R', 'Resistant'],
-])
+import { componentFields, fieldText, interpretationText } from './observations'
 
 function rangeText(range: ObservationReferenceRange): string {
   const [low, high] = [quantityValue(range.low), quantityValue(range.high)]
@@ -57,8 +40,7 @@ export function toLabResultRow(observation: Observation): SectionRow | null {
   const own = observedValue(observation)
   const components = componentFields(observation).map(fieldText).join(', ')
   const value = own.value || components || conceptText(observation.dataAbsentReason)
-  const out_of_range =
-    interpretationIn(INTERPRETATION_LABELS, observation) ?? conceptText(observation.interpretation?.[0])
+  const out_of_range = interpretationText(observation)
   const note = annotationText(observation.note)
   if (!test_name || !(value || out_of_range || note)) return null
   const stage = observation.status === 'preliminary' ? 'Preliminary' : ''

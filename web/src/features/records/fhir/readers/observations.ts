@@ -1,5 +1,5 @@
 // Symptoms, findings, habits and free text. Each reader returns null for a resource without a name.
-import type { Condition, Observation } from 'fhir/r4'
+import type { Composition, Condition, Observation } from 'fhir/r4'
 import { addTableDelimiterRows } from '../text/markdown-repairs'
 import type { LabelledValue, SectionRow, SurveyNote, SymptomItem } from '../types'
 import {
@@ -17,6 +17,23 @@ import { observedText } from '../values/observed-value'
 import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf, onsetText } from '../values/since'
 
+const INTERPRETATION_LABELS = new Map([
+  ['H', 'High'],
+  ['HH', 'High'],
+  ['L', 'Low'],
+  ['LL', 'Low'],
+  ['A', 'Abnormal'],
+  ['AA', 'Abnormal'],
+  ['N', 'Normal'],
+  ['NEG', 'Negative'],
+  ['POS', 'Positive'],
+  ['ND', 'Not detected'],
+  ['DET', 'Detected'],
+  ['S', 'Susceptible'],
+  ['I', 'Intermediate'],
+  ['R', 'Resistant'],
+])
+
 const INTERPRETATION_PRESENCE = new Map([
   ['POS', 'present'],
   ['DET', 'present'],
@@ -26,11 +43,17 @@ const INTERPRETATION_PRESENCE = new Map([
   ['N', 'normal'],
 ])
 
+type Interpreted = Pick<Observation, 'interpretation'>
+
 /** The label of the first code that has one. */
-export const interpretationIn = (labels: Map<string, string>, { interpretation }: Observation) =>
+const interpretationIn = (labels: Map<string, string>, { interpretation }: Interpreted) =>
   allCodings(interpretation)
     .map(({ code = '' }) => labels.get(code))
     .find(Boolean)
+
+/** Such as "High" or "Resistant". */
+export const interpretationText = (source: Interpreted): string =>
+  interpretationIn(INTERPRETATION_LABELS, source) ?? conceptText(source.interpretation?.[0])
 
 const SAYS_ABSENT = /^(no|none|nil|absent|negative|not (present|detected|seen|found)|denied|denies)$/i
 
@@ -46,7 +69,9 @@ export function componentFields(resource: Observation | Condition): LabelledValu
   if (resource.resourceType !== 'Observation') return []
   return objectsOf(resource.component).flatMap((component) => {
     const label = conceptText(component.code)
-    const value = observedText(component) || conceptText(component.dataAbsentReason)
+    const observed = observedText(component) || conceptText(component.dataAbsentReason)
+    const interpretation = interpretationText(component)
+    const value = observed && interpretation ? `${observed} (${interpretation})` : observed || interpretation
     if (label && value) return { label, value }
     return label || value ? { label: '', value: label || value } : []
   })
@@ -137,9 +162,16 @@ export function toSymptomItem(resource: Observation | Condition): SymptomItem | 
   }
 }
 
-/** Null without text; the name is optional here. */
+/** Null without text or a score; the name is optional here. */
 export function toSurveyNote(observation: Observation): SurveyNote | null {
-  const text = trimmed(observation.valueString)
+  const text = joinFilled([observedText(observation), ...componentFields(observation).map(fieldText)], '\n')
   if (!text) return null
   return { title: conceptDisplay(observation.code) || 'Notes', markdown: addTableDelimiterRows(text) }
 }
+
+/** The sections of a letter that have no resources, only their text. */
+export const toWrittenSections = ({ section }: Composition): SurveyNote[] =>
+  objectsOf(section).flatMap(({ title, text, entry }) => {
+    const written = objectsOf(entry).length > 0 ? '' : trimmed(text?.div)
+    return written ? { title: trimmed(title) || 'Notes', markdown: addTableDelimiterRows(written) } : []
+  })
