@@ -254,6 +254,19 @@ describe('sections', () => {
     expect(rows).toMatchObject([own, incoming])
   })
 
+  it('never leaves out an allergy that the note denies, or has with another reaction', () => {
+    const allergy = (condition: string, status: string, reaction = '') =>
+      table('PATIENT_MEDICAL_HISTORY', { condition, category: 'drug_allergy', status, reaction })
+    const rows = (own: JSONContent, incoming: JSONContent) =>
+      rowsOf(copy([own], incoming).mergedContent).map(({ status, reaction = '' }) => [status, reaction])
+    const [denied, rash] = [allergy('Penicillin', 'No'), allergy('Penicillin', 'Yes', 'Rash')]
+    const shock = allergy('Penicillin', 'Yes', 'Anaphylaxis')
+    const found = ['Yes', 'Anaphylaxis']
+    expect(rows(denied, shock)).toEqual([['No', ''], found])
+    expect(rows(rash, shock)).toEqual([['Yes', 'Rash'], found])
+    expect(rows(shock, denied)).toEqual([found])
+  })
+
   it("keeps one relative's illness apart from another's", () => {
     const [father, mother] = ['Father', 'Mother'].map((relation) => ({
       condition: 'Diabetes',

@@ -181,6 +181,15 @@ function statusAllowsFilling(own: Described, incoming: Described): boolean {
   return !DENIAL.test(copied) && (!remark || remark === remarkOf(incoming))
 }
 
+const ALLERGIES: unknown[] = ['drug_allergy', 'other_allergy']
+
+/** "Penicillin: no" in a note must not keep out another hospital's anaphylaxis, nor may a rash. */
+const isFurtherAllergy = (own: Described, incoming: Described) =>
+  !DENIAL.test(statusOf(incoming) ?? '') &&
+  ['attribute:status', 'attribute:reaction'].some((name) =>
+    conflict(own.cells.get(name), incoming.cells.get(name)),
+  )
+
 export interface RowMergeResult {
   /** The target's rows, some of them filled. */
   existingRows: JSONContent[]
@@ -220,7 +229,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
       candidates.find((own) => agree(own, one)) ??
       (isAlone ? candidates.find((own) => !areDistinct(own, one)) : undefined)
     const match = candidates.find((own) => covers(own, one)) ?? (isIdentified(one) ? sameItem : undefined)
-    if (!match) {
+    if (!match || (ALLERGIES.includes(target.attrs?.categoryKey) && isFurtherAllergy(match, one))) {
       result.rows.push(one.row)
       continue
     }
