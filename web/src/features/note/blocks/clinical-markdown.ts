@@ -60,14 +60,16 @@ export function escapeSign(line: string): string {
  * and 37.
  */
 export function numberEscaper(): (line: string) => string {
-  const lastByIndent = new Map<string, number>()
+  const lastByLevel = new Map<number, number>()
   return (line) => {
     const [marker = '', indent = '', digits] = /^( *)(\d+)(?=[.)] )/.exec(line) ?? []
     if (!digits) return line
-    const [number, last = 0] = [Number(digits), lastByIndent.get(indent)]
+    // " 9." above "10." is at the same level
+    const level = indent.length >> 1
+    const [number, last = 0] = [Number(digits), lastByLevel.get(level)]
     const isItem = number === 1 || number === last + 1 || (!last && number < 10)
     if (!isItem) return `${marker}\\${line.slice(marker.length)}`
-    lastByIndent.set(indent, number)
+    lastByLevel.set(level, number)
     return line
   }
 }

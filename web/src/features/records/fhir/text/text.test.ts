@@ -33,7 +33,8 @@ it.each([
   ['** odd', '** odd'],
   ['`a` ** b **', '`a` ** b **'],
   ['~~~\n** a **\n~~~', '~~~\n** a **\n~~~'],
-])('repairs the bold markers of %j', (text, repaired) => {
+  [' 1. a\n 2. b\n3. c\n5. d', ' 1. a\n 2. b\n3. c\n5\\. d'],
+])('repairs the markers of %j', (text, repaired) => {
   expect(repairMarkers(text)).toBe(repaired)
 })
 

@@ -22,7 +22,7 @@ const components: Components = {
 }
 
 const look = [
-  'space-y-2 overflow-x-auto wrap-break-word [&_p]:whitespace-pre-line [&_pre]:whitespace-pre-wrap',
+  'space-y-2 overflow-x-auto wrap-break-word [&_:is(p,li:not(:has(p,ol,ul)))]:whitespace-pre-line [&_pre]:whitespace-pre-wrap',
   '[&_:is(h1,h2,h3,h4,h5,h6,strong,th)]:font-semibold [&_:is(ol,ul)]:list-[revert] [&_:is(ol,ul)]:pl-7',
   '[&_:is(td,th)]:border [&_:is(td,th)]:px-2 [&_:is(td,th)]:py-1 [&_th]:text-left',
   '[&_blockquote]:border-l-2 [&_blockquote]:pl-3 [&_blockquote]:text-ink-soft',
