@@ -267,6 +267,14 @@ describe('sections', () => {
     expect(rows(shock, denied)).toEqual([found])
   })
 
+  it("adds this year's operation to an earlier one of the same name", () => {
+    const angioplasty = (since: string) =>
+      table('PATIENT_MEDICAL_HISTORY', { condition: 'Angioplasty', category: 'past_procedure', since })
+    const count = (since: string) =>
+      rowsOf(copy([angioplasty('2019')], angioplasty(since)).mergedContent).length
+    expect(['30 Oct 2026', '12 Mar 2019', ''].map(count)).toEqual([2, 1, 1])
+  })
+
   it("keeps one relative's illness apart from another's", () => {
     const [father, mother] = ['Father', 'Mother'].map((relation) => ({
       condition: 'Diabetes',

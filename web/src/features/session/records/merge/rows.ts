@@ -181,14 +181,19 @@ function statusAllowsFilling(own: Described, incoming: Described): boolean {
   return !DENIAL.test(copied) && (!remark || remark === remarkOf(incoming))
 }
 
-const ALLERGIES: unknown[] = ['drug_allergy', 'other_allergy']
+const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
 
-/** "Penicillin: no" in a note must not keep out another hospital's anaphylaxis, nor may a rash. */
-const isFurtherAllergy = (own: Described, incoming: Described) =>
-  !DENIAL.test(statusOf(incoming) ?? '') &&
-  ['attribute:status', 'attribute:reaction'].some((name) =>
-    conflict(own.cells.get(name), incoming.cells.get(name)),
-  )
+/**
+ * What must be in the note though that has an entry of the name. "Penicillin: no" must not keep out another hospital's
+ * anaphylaxis, nor the angioplasty of 2019 this year's.
+ */
+function isFurtherEntry(category: unknown, own: Described, incoming: Described): boolean {
+  const differs = (name: string, part = (text?: string) => text) =>
+    conflict(part(own.cells.get(`attribute:${name}`)), part(incoming.cells.get(`attribute:${name}`)))
+  if (category === 'past_procedure') return differs('since', yearOf)
+  const isAllergy = category === 'drug_allergy' || category === 'other_allergy'
+  return isAllergy && !DENIAL.test(statusOf(incoming) ?? '') && (differs('status') || differs('reaction'))
+}
 
 export interface RowMergeResult {
   /** The target's rows, some of them filled. */
@@ -229,7 +234,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
       candidates.find((own) => agree(own, one)) ??
       (isAlone ? candidates.find((own) => !areDistinct(own, one)) : undefined)
     const match = candidates.find((own) => covers(own, one)) ?? (isIdentified(one) ? sameItem : undefined)
-    if (!match || (ALLERGIES.includes(target.attrs?.categoryKey) && isFurtherAllergy(match, one))) {
+    if (!match || isFurtherEntry(target.attrs?.categoryKey, match, one)) {
       result.rows.push(one.row)
       continue
     }
