@@ -168,6 +168,16 @@ describe('dosage', () => {
     expect(fhirBundleToSections({ entry }).sections.flatMap(sectionPlainText)).toEqual([`- ${name}`])
   })
 
+  it.each([
+    [{ display: 'Spinal fluid' }, 'Glucose (Spinal fluid)'],
+    [{ reference: 'Specimen/s1' }, 'Glucose (Urine)'],
+    [{ display: 'Venous blood' }, 'Glucose'],
+  ])('says that a result is not of the blood: %j', (specimen, test) => {
+    const urine = { resourceType: 'Specimen', id: 's1', type: { text: 'Urine' } }
+    const glucose = observation('laboratory', 'Glucose', { valueInteger: 45, specimen })
+    expect(firstRow(urine, glucose).test_name).toBe(test)
+  })
+
   it('keeps the written frequency of a current drug that is taken as needed', () => {
     const dosage = [{ text: 'Up to twice daily', asNeededBoolean: true }]
     expect(firstRow({ ...drug(), resourceType: 'MedicationStatement', dosage }).frequency).toBe(

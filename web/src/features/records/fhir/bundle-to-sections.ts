@@ -4,7 +4,7 @@ import { buildSections } from './build-sections'
 import { classifyResource } from './classify'
 import { collectorsInto, nothingCollected } from './collect'
 import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
-import { bundledMedicines } from './medicines'
+import { bundledNames } from './referred-names'
 import { stripHtmlDeep } from './text/html'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
 import { conceptText } from './values/concepts'
@@ -33,7 +33,7 @@ export function fhirBundleToSections(
   const collectors = collectorsInto(found, {
     prescribedOn: header.date,
     specialties,
-    medicines: bundledMedicines(bundle),
+    names: bundledNames(bundle),
     showCustomSections,
   })
 

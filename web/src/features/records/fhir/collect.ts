@@ -1,7 +1,6 @@
 // Reads each resource into the list of its section.
 import type { FhirResource } from 'fhir/r4'
 import type { BucketResources, ResourceBucket } from './classify'
-import type { BundledMedicines } from './medicines'
 import { customSectionItems, customSectionTitle, plainDescription } from './readers/care-plans'
 import {
   toAllergyRow,
@@ -27,6 +26,7 @@ import {
   toReferralRow,
 } from './readers/orders'
 import { toVitalRow } from './readers/vitals'
+import type { BundledNames } from './referred-names'
 import type { CustomSection, FollowUpPayload, SectionRow, SurveyNote, SymptomItem } from './types'
 import { annotationText, findExtension } from './values/concepts'
 import { trimmed } from './values/plain'
@@ -58,7 +58,7 @@ export type Collected = ReturnType<typeof nothingCollected>
 interface CollectOptions {
   prescribedOn: string | null
   specialties: Map<string, string>
-  medicines: BundledMedicines
+  names: BundledNames
   showCustomSections: boolean
 }
 
@@ -88,9 +88,9 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
   diagnosis: named(found.diagnosis, toDiagnosisRow),
   history: named(found.history, toHistoryRow),
   allergies: named(found.history, toAllergyRow),
-  medications: named(found.medications, (request) => toMedicationRow(request, options.medicines)),
+  medications: named(found.medications, (request) => toMedicationRow(request, options.names)),
   currentMedications: named(found.currentMedications, (statement) =>
-    toCurrentMedicationRow(statement, options.medicines),
+    toCurrentMedicationRow(statement, options.names),
   ),
   labInvestigations: named(found.labInvestigations, toLabInvestigationRow),
   procedures: named(found.procedures, toProcedureRow),
@@ -98,7 +98,7 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
   labResults: (observation) =>
     add(
       found.labResults,
-      toLabResultRow(observation),
+      toLabResultRow(observation, options.names),
       'Observation "laboratory" has no value to show as a lab result',
     ),
   notes: (observation) =>

@@ -1,4 +1,5 @@
 import type { Observation, ObservationReferenceRange } from 'fhir/r4'
+import { unusualSpecimenOf, type BundledNames } from '../referred-names'
 import type { SectionRow } from '../types'
 import {
   annotationText,
@@ -34,8 +35,9 @@ function referenceRangeText({ referenceRange }: Observation): string {
 }
 
 /** Null without a name or a result. An antibiotic's may be only "Resistant", and a biopsy's only a note. */
-export function toLabResultRow(observation: Observation): SectionRow | null {
-  const concept = atSite(observation.code, observation.bodySite)
+export function toLabResultRow(observation: Observation, names: BundledNames): SectionRow | null {
+  const atBodySite = atSite(observation.code, observation.bodySite)
+  const concept = atSite(atBodySite, unusualSpecimenOf(observation, names))
   const test_name = conceptText(concept)
   const own = observedValue(observation)
   const components = componentFields(observation).map(fieldText).join(', ')

@@ -8,7 +8,7 @@ import type {
   ServiceRequest,
 } from 'fhir/r4'
 import { counted } from '@common/counted.ts'
-import { medicineOf, type BundledMedicines } from '../medicines'
+import { medicineOf, type BundledNames } from '../referred-names'
 import type { FollowUpPayload, SectionRow } from '../types'
 import {
   annotationText,
@@ -55,22 +55,19 @@ const drugFields = (drug: CodeableConcept | undefined) => ({
 const notesOf = (texts: (string | undefined)[], further: Dosage[]) =>
   joinFilled([...new Set(texts.map(trimmed)), ...further.map(dosageLine)], '\n')
 
-export function toMedicationRow(request: MedicationRequest, medicines: BundledMedicines): SectionRow {
+export function toMedicationRow(request: MedicationRequest, names: BundledNames): SectionRow {
   const [first, ...further] = dosageSteps(request.dosageInstruction)
   return {
-    ...drugFields(orderedItem(medicineOf(request, medicines), request.status)),
+    ...drugFields(orderedItem(medicineOf(request, names), request.status)),
     ...dosageFields(first),
     quantity: quantityText(request.dispenseRequest?.quantity),
     notes: notesOf([first?.text, first?.patientInstruction, annotationText(request.note)], further),
   }
 }
 
-export function toCurrentMedicationRow(
-  statement: MedicationStatement,
-  medicines: BundledMedicines,
-): SectionRow {
+export function toCurrentMedicationRow(statement: MedicationStatement, names: BundledNames): SectionRow {
   const { status } = statement
-  const drug = medicineOf(statement, medicines)
+  const drug = medicineOf(statement, names)
   const [first, ...further] = dosageSteps(statement.dosage)
   const text = trimmed(first?.text)
   const dosage = dosageFields(first, text)

@@ -1,0 +1,67 @@
+// Medicines and specimens are often given by reference: to a contained resource, to another of the bundle, or to none.
+import type {
+  Bundle,
+  CodeableConcept,
+  FhirResource,
+  Medication,
+  MedicationRequest,
+  MedicationStatement,
+  Observation,
+  Reference,
+} from 'fhir/r4'
+import { conceptText } from './values/concepts'
+import { joinFilled, objectsOf, trimmed } from './values/plain'
+
+/** The names of a bundle's medicines and specimens, by every reference that can mean them. */
+export type BundledNames = Map<string, CodeableConcept>
+
+/** A mixture often has no name but its ingredients'. */
+function medicineName({ code, ingredient }: Medication): CodeableConcept {
+  const ingredients = objectsOf(ingredient).map((one) => conceptText(one.itemCodeableConcept))
+  return code && conceptText(code) ? code : { text: joinFilled(ingredients, ' + ') }
+}
+
+function nameOf(resource: FhirResource | undefined): CodeableConcept | undefined {
+  if (resource?.resourceType === 'Medication') return medicineName(resource)
+  return resource?.resourceType === 'Specimen' ? resource.type : undefined
+}
+
+export function bundledNames(bundle: unknown): BundledNames {
+  const names: BundledNames = new Map()
+  for (const { fullUrl, resource } of objectsOf((bundle as Bundle | null | undefined)?.entry)) {
+    const name = nameOf(resource)
+    for (const reference of [trimmed(fullUrl), resource?.id && `${resource.resourceType}/${resource.id}`])
+      if (name && reference) names.set(reference, name)
+  }
+  return names
+}
+
+type Referring = MedicationRequest | MedicationStatement | Observation
+
+function referredName({ contained }: Referring, to: Reference | undefined, bundled: BundledNames) {
+  const reference = trimmed(to?.reference)
+  const inside = objectsOf(contained).find(({ id }) => reference === `#${id}`)
+  const found =
+    nameOf(inside) ?? bundled.get(reference) ?? bundled.get(reference.split('/').slice(-2).join('/'))
+  return conceptText(found) ? found : { text: trimmed(to?.display) }
+}
+
+export function medicineOf(
+  order: MedicationRequest | MedicationStatement,
+  bundled: BundledNames,
+): CodeableConcept | undefined {
+  const { medicationCodeableConcept: own, medicationReference } = order
+  if (conceptText(own)) return own
+  const found = referredName(order, medicationReference, bundled)
+  // Never left out: the doctor would take the list for complete.
+  return conceptText(found) ? found : { text: 'Unknown medicine' }
+}
+
+/** Or a number, which names no kind. */
+const USUAL_SPECIMEN = /\b(blood|bld|serum|ser|plasma|plas)\b|\d/i
+
+/** Undefined for blood: only a glucose of the spinal fluid has to say so. */
+export function unusualSpecimenOf(result: Observation, bundled: BundledNames): CodeableConcept | undefined {
+  const specimen = referredName(result, result.specimen, bundled)
+  return USUAL_SPECIMEN.test(conceptText(specimen)) ? undefined : specimen
+}
