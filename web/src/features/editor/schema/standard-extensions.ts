@@ -94,6 +94,8 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
         // "- 0.50 DS" and "- ve" are values that begin with a minus
         const restoreMinus = new InputRule({
           find: /^(\d+\.\d+ ?D|\d+ ?D[SC]|ve[\s,.;])$/i,
+          // Backspace would bring the bullet back, not delete the "D"
+          undoable: false,
           handler({ state, range, match, commands }) {
             if (range.from !== afterDash || !commands.liftListItem('listItem')) return null
             state.tr.insertText(`- ${match[0]}`, state.tr.selection.$from.start(), state.tr.selection.to)
