@@ -14,7 +14,10 @@ const HTML_TAG_PATTERN = new RegExp(
   'gi',
 )
 const BLOCK_CLOSE_PATTERN = /^<\/(p|h[1-6]|ul|ol|table|blockquote)\b/i
-const LINE_BREAK_PATTERN = /^<(\/?br|\/div|\/li|\/tr)\b/i
+const LINE_BREAK_PATTERN = /^<(\/?br|hr|\/(div|li|tr|d[dt]|caption|section))\b/i
+const BLOCK_OPEN_PATTERN = /^<(p|h[1-6]|ul|ol|dl|d[dt]|table|caption|blockquote|div|section)\b/i
+/** Becomes a line break, unless the block begins a line anyway. */
+const BLOCK_START = '\uE000'
 const LIST_ITEM_PATTERN = /^<li\b/i
 const STRUCK_OUT_PATTERN = /^<\/?(del|s|strike)\b/i
 /** As many text editors write it. */
@@ -33,7 +36,7 @@ function flattenTableRows(text: string): string {
     .replace(HTML_ROW, (row) =>
       row
         .replace(BR_TAG, ' ')
-        .replace(/\s*(?:<\/(?:p|div)>|\n)\s*/gi, ' ')
+        .replace(/\s*(?:<\/?(?:p|div|ul|ol|dl|d[dt])(?:\s[^>]*)?>|\n)\s*/gi, ' ')
         .replace(CELL_BOUNDARY, ' | '),
     )
     .split('\n')
@@ -48,6 +51,7 @@ function flattenTableRows(text: string): string {
 function tagText(tag: string): string {
   if (BLOCK_CLOSE_PATTERN.test(tag)) return '\n\n'
   if (LINE_BREAK_PATTERN.test(tag)) return '\n'
+  if (BLOCK_OPEN_PATTERN.test(tag)) return BLOCK_START
   // A withdrawn dose must not read as one that counts.
   if (STRUCK_OUT_PATTERN.test(tag)) return '~~'
   return LIST_ITEM_PATTERN.test(tag) ? '- ' : ''
@@ -59,6 +63,8 @@ function stripHtml(text: string): string {
   return flattenTableRows(markExponents(text))
     .replace(STRUCK_OUT_BY_STYLE, '$1<s>$3</s>')
     .replace(HTML_TAG_PATTERN, tagText)
+    .replace(/(?<=(?:^|\n|- )[\s\uE000]*)\uE000/g, '')
+    .replace(/\uE000+/g, '\n')
     .replace(/&#?\w+;/g, decodeEntity)
     .replace(/\n{3,}/g, '\n\n')
     .trim()
