@@ -168,6 +168,18 @@ describe('dosage', () => {
     expect(fhirBundleToSections({ entry }).sections.flatMap(sectionPlainText)).toEqual([`- ${name}`])
   })
 
+  it('names the strength of a medicine that is given by reference', () => {
+    const strength = { numerator: { value: 250, unit: 'mg' }, denominator: { value: 5, unit: 'mL' } }
+    const ingredient = [{ itemCodeableConcept: { text: 'Amoxicillin' }, strength }]
+    const order = { resourceType: 'MedicationRequest', medicationReference: { reference: 'Medication/m' } }
+    for (const [code, name] of [
+      [undefined, 'Amoxicillin 250 mg/5 mL'],
+      [{ text: 'Amoxil' }, 'Amoxil (250 mg/5 mL)'],
+      [{ text: 'Amoxil 250' }, 'Amoxil 250'],
+    ])
+      expect(firstRow({ resourceType: 'Medication', id: 'm', code, ingredient }, order).drug_name).toBe(name)
+  })
+
   it.each([
     [{ display: 'Spinal fluid' }, 'Glucose (Spinal fluid)'],
     [{ reference: 'Specimen/s1' }, 'Glucose (Urine)'],

@@ -9,16 +9,23 @@ import type {
   Observation,
   Reference,
 } from 'fhir/r4'
-import { conceptText } from './values/concepts'
+import { conceptText, qualified } from './values/concepts'
+import { ratioText } from './values/observed-value'
 import { joinFilled, objectsOf, trimmed } from './values/plain'
 
 /** The names of a bundle's medicines and specimens, by every reference that can mean them. */
 export type BundledNames = Map<string, CodeableConcept>
 
-/** A mixture often has no name but its ingredients'. */
-function medicineName({ code, ingredient }: Medication): CodeableConcept {
-  const ingredients = objectsOf(ingredient).map((one) => conceptText(one.itemCodeableConcept))
-  return code && conceptText(code) ? code : { text: joinFilled(ingredients, ' + ') }
+/** A mixture often has no name but its ingredients'. Without the strength, "5 mL" is no dose. */
+function medicineName({ code, ingredient }: Medication): CodeableConcept | undefined {
+  const ingredients = objectsOf(ingredient)
+  const strengths = ingredients.map(({ strength }) => (strength ? ratioText(strength) : ''))
+  const name = conceptText(code)
+  if (name) return /\d/.test(name) ? code : qualified(code, joinFilled(strengths, ' + '))
+  const parts = ingredients.map((one, at) =>
+    joinFilled([conceptText(one.itemCodeableConcept), strengths[at]], ' '),
+  )
+  return { text: joinFilled(parts, ' + ') }
 }
 
 function nameOf(resource: FhirResource | undefined): CodeableConcept | undefined {
