@@ -96,7 +96,8 @@ function separateColumns(pasted: HTMLElement, plainText: string): void {
       const [joined, apart] = [withSingleBlanks(line + node.data), withSingleBlanks(`${line} ${node.data}`)]
       const isApart = line !== '' && !shown.includes(joined) && shown.includes(apart)
       if (isApart) node.before(' ')
-      line = isApart ? apart : joined
+      // Its end will do, and saves seconds where each of thousands of words has a tag
+      line = (isApart ? apart : joined).slice(-99)
     } else if (!(node as Element).matches(INLINE)) line = ''
   }
   for (const element of pasted.querySelectorAll<HTMLElement>(INLINE))
