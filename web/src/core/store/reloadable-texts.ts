@@ -1,5 +1,8 @@
+import { parseServiceTime } from '@common/service-time.ts'
 import type { PersistedState } from './restore'
 import type { SessionContent, SessionDocument } from './session-types'
+
+const DAY_MS = 86_400_000
 
 const onScreen = new Set<string>()
 
@@ -16,16 +19,24 @@ export const isOnlyAnotherSessionOnScreen = (sessionId: string) =>
   onScreen.size > 0 && !onScreen.has(sessionId)
 
 /**
- * Drops the transcripts, notes and presigned URLs that the service can send again. Those of a busy day would fill
- * the session storage, and serialising them once a second would slow down typing.
+ * Drops the transcripts, notes and presigned URLs that the service can send again, and sessions that ended days ago. Those
+ * of a busy day would fill the session storage, and serialising them once a second would slow down typing.
  */
 export function withoutReloadableTexts(state: PersistedState): PersistedState {
-  const sessions = Object.entries(state.sessionV2ContentById).map(([id, session]) => [
-    id,
-    onScreen.has(id) || hasUnsavedText(session) ? session : withoutTexts(session),
-  ])
+  const current = [state.newSessionId, state.sessionV2Ongoing.recording_session_id]
+  const sessions = Object.entries(state.sessionV2ContentById).flatMap(([id, session]) => {
+    if (onScreen.has(id) || hasUnsavedText(session)) return [[id, session]]
+    return isLongOver(session) && !current.includes(id) ? [] : [[id, withoutTexts(session)]]
+  })
   return { ...state, sessionV2ContentById: Object.fromEntries(sessions) as Record<string, SessionContent> }
 }
+
+/** A program that runs for weeks would collect a thousand of them. They are read anew when they are opened. */
+const isLongOver = ({ phase, user_status, error, created_at }: SessionContent) =>
+  phase === 'output' &&
+  user_status === 'commit' &&
+  !error &&
+  Date.now() - (parseServiceTime(created_at)?.getTime() ?? Infinity) > DAY_MS
 
 const hasUnsavedText = ({ ui }: SessionContent) =>
   Object.values(ui.save_status_by_doc).some((status) => status === 'typing' || status === 'error')

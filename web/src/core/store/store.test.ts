@@ -198,6 +198,23 @@ describe('the stored state', () => {
     expect(state().sessionV2ContentById['left']?.documents[0]?.content).toBe('Text of left')
   })
 
+  it('leaves out sessions that ended days ago, unless they are in use', async () => {
+    const { state, markSessionOnScreen } = await openPage()
+    const ended = { phase: 'output', user_status: 'commit' } as const
+    const ago = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
+    for (const id of ['old', 'shown', 'unsaved', 'current'])
+      state().setSessionV2Content(id, { ...ended, created_at: ago(72) })
+    state().setSessionV2Content('recent', { ...ended, created_at: ago(2) })
+    state().setSessionV2Content('unfinished', { phase: 'idle', created_at: ago(72) })
+    markSessionOnScreen('shown')
+    state().setDocSaveStatus('unsaved', 'note', 'error')
+    state().setNewSessionId('current')
+    vi.advanceTimersByTime(1000)
+    const kept = ['shown', 'unsaved', 'current', 'recent', 'unfinished']
+    const { sessionV2ContentById } = stored()!.state as ReturnType<typeof state>
+    expect(Object.keys(sessionV2ContentById)).toEqual(kept)
+  })
+
   it('is not written again after a sign-out cleared it', async () => {
     const { state, stopPersistingStore } = await openPage()
     state().setSessionV2Content('s1', {
