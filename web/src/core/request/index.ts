@@ -6,7 +6,7 @@ export { addExpiredSignOutHold, handleAuthDead, handleForbidden } from './auth-d
 export { withAuthRetry } from './auth-retry'
 export type { MessageBridge } from './ipc-transport'
 export { keepPageDuring } from './keep-page'
-export { lastUser, rememberUser } from './last-user'
+export { isSignedInOwner, lastUser, rememberUser, signedInOwner } from './last-user'
 export { isRecordingLive, keepSignedInDuring } from './live-recording'
 export { addLocalDataCleaner, clearLocalUserData, keepAfterSignOut, setUnsentAudioCheck } from './local-data'
 export { logout } from './sign-out'

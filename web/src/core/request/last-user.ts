@@ -22,3 +22,16 @@ export function rememberUser(uuid: string, workspaceId: string | undefined): voi
   if (workspaceId) workspaceIds.add(workspaceId)
   getStorage().local.set(KEY, JSON.stringify({ uuid, workspaceIds: [...workspaceIds] }))
 }
+
+/**
+ * The owner of the sessions that the service knows now. It answers 404 for those of another doctor, and of the same doctor's
+ * other clinic, which would be taken for deleted ones.
+ */
+export function signedInOwner(): string {
+  const { uuid = '', workspaceIds = [] } = lastUser() ?? {}
+  return [uuid, ...workspaceIds.slice(-1)].join(' ')
+}
+
+/** Earlier versions stored only the doctor. */
+export const isSignedInOwner = (owner: unknown) =>
+  [signedInOwner(), lastUser()?.uuid].includes(owner as string)

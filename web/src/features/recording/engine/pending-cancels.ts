@@ -5,7 +5,7 @@
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
-import { keepAfterSignOut, lastUser, withAuthRetry } from '@/core/request'
+import { isSignedInOwner, keepAfterSignOut, signedInOwner, withAuthRetry } from '@/core/request'
 import { eraseLocalAudio } from './local-audio-store'
 import { scribeService } from './scribe-service'
 
@@ -14,21 +14,19 @@ const KEY = 'nalvoscribe.pending_session_cancels'
 // The audio outlives a sign-out, so this has to as well.
 keepAfterSignOut(KEY)
 
-const signedInDoctor = () => lastUser()?.uuid ?? ''
-
 /** The doctor of each session, by session id. */
 export function pendingCancels(): Map<string, unknown> {
   const text = getStorage().local.get(KEY) ?? ''
   const stored = parseJson(text)
   if (isRecord(stored)) return new Map(Object.entries(stored))
   // Earlier builds stored the signed-in doctor's session ids, separated by spaces.
-  return new Map(text ? text.split(' ').map((sessionId) => [sessionId, signedInDoctor()]) : [])
+  return new Map(text ? text.split(' ').map((sessionId) => [sessionId, signedInOwner()]) : [])
 }
 
 function setPending(sessionId: string, isPending: boolean): void {
   const { local } = getStorage()
   const pending = pendingCancels()
-  if (isPending) pending.set(sessionId, signedInDoctor())
+  if (isPending) pending.set(sessionId, signedInOwner())
   else pending.delete(sessionId)
   if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
   else local.remove(KEY)
@@ -54,6 +52,6 @@ export async function cancelAtService(sessionId: string, options?: { keepAlive: 
 
 /** Skips other doctors' sessions: the service would answer 404, which counts as cancelled. */
 export async function repeatPendingCancels(): Promise<void> {
-  const own = [...pendingCancels()].filter(([, doctor]) => doctor === signedInDoctor())
+  const own = [...pendingCancels()].filter(([, doctor]) => isSignedInOwner(doctor))
   await Promise.all(own.map(([sessionId]) => cancelAtService(sessionId)))
 }

@@ -5,7 +5,7 @@
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import { getStorage } from '@/core/platform'
-import { keepAfterSignOut, lastUser } from '@/core/request'
+import { isSignedInOwner, keepAfterSignOut, signedInOwner } from '@/core/request'
 import { LOCAL_PUBLISH_STATUS, type SessionDocument } from '@/core/store'
 
 const KEY = 'nalvoscribe.pending_withdrawals'
@@ -19,8 +19,6 @@ interface PendingWithdrawal {
   since?: number
 }
 
-const signedInDoctor = () => lastUser()?.uuid ?? ''
-
 /** By document id. */
 function readPending(): Map<string, PendingWithdrawal> {
   const stored = parseJson(getStorage().local.get(KEY) ?? '')
@@ -30,7 +28,7 @@ function readPending(): Map<string, PendingWithdrawal> {
 export function setWithdrawalPending(sessionId: string, documentId: string, isPending: boolean): void {
   const pending = readPending()
   if (pending.has(documentId) === isPending) return
-  if (isPending) pending.set(documentId, { sessionId, doctor: signedInDoctor(), since: Date.now() })
+  if (isPending) pending.set(documentId, { sessionId, doctor: signedInOwner(), since: Date.now() })
   else pending.delete(documentId)
   const { local } = getStorage()
   if (pending.size) local.set(KEY, JSON.stringify(Object.fromEntries(pending)))
@@ -46,7 +44,7 @@ export const pendingWithdrawals = () =>
     documentId,
     sessionId,
     doctor,
-  })).filter(({ doctor }) => doctor === signedInDoctor())
+  })).filter(({ doctor }) => isSignedInOwner(doctor))
 
 /** Corrects what the service says of notes that it should have withdrawn. */
 export function withPendingWithdrawals(documents: SessionDocument[]): SessionDocument[] {
