@@ -64,8 +64,8 @@ export function medicineOf(
   return conceptText(found) ? found : { text: 'Unknown medicine' }
 }
 
-/** Or a number, which names no kind. */
-const USUAL_SPECIMEN = /\b(blood|bld|serum|ser|plasma|plas)\b|\d/i
+/** Or the number of one, which names no kind. */
+const USUAL_SPECIMEN = /\b(blood|bld|serum|ser|plasma|plas)\b|\d{3}/i
 
 /** Undefined for blood: only a glucose of the spinal fluid has to say so. */
 export function unusualSpecimenOf(result: Observation, bundled: BundledNames): CodeableConcept | undefined {

@@ -135,7 +135,8 @@ export function toLifestyleRow(observation: Observation): SectionRow | null {
 function symptomState(resource: Observation | Condition): string {
   if (resource.resourceType === 'Observation') return isAbsent(resource) ? 'absent' : ''
   if (firstCodeOf(resource.verificationStatus) === 'refuted') return 'absent'
-  return firstCodeOf(resource.clinicalStatus) === 'resolved' ? 'resolved' : ''
+  const clinical = firstCodeOf(resource.clinicalStatus)
+  return ['inactive', 'remission', 'resolved'].includes(clinical) ? clinical : ''
 }
 
 function symptomQualifier(resource: Observation | Condition): string {
