@@ -69,6 +69,19 @@ describe('markdown in a note', () => {
     expect(texts(narrative('- [x] Blood count\n- Rest')[0]!)).toEqual([['[x] Blood count'], ['Rest']])
   })
 
+  it.each(['| Drug | Dose |\n|---|---|', 'Drug | Dose\n--- | ---'])(
+    'keeps the cells of a table that are beyond its header: %j',
+    (header) => {
+      const [table, below] = narrative(`${header}\n| A \\| B | 5 mg | 3 days | |\n| C |\n\nRest`)
+      expect(texts(table!)).toEqual([
+        [['Drug'], ['Dose'], ['']],
+        [['A | B'], ['5 mg'], ['3 days']],
+        [['C'], [''], ['']],
+      ])
+      expect(texts(below!)).toBe('Rest')
+    },
+  )
+
   it('falls back to plain text, and reports it, when the import fails', () => {
     const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
     vi.spyOn(DOMParser.prototype, 'parseFromString').mockImplementation(() => {

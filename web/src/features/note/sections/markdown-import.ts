@@ -20,6 +20,12 @@ function losesNumbers({ ordered, items }: Tokens.List): boolean {
   return ordered && (!first || isRenumbered || (!others.length && !items[0]?.text))
 }
 
+const filledWidth = (row: string) =>
+  row
+    .replace(/^ *\|/, '')
+    .replace(/(?<!\\)[| ]+$/, '')
+    .split(/(?<!\\)\|/).length
+
 const converter = new Marked({
   gfm: true,
   // A line break that the doctor typed in a paragraph is a single one in the note's markdown
@@ -41,6 +47,18 @@ const converter = new Marked({
       // Marked adds the lines to the paragraph above through the queue's last entry, which would be one of the list's
       inlineQueue.length = queued
       return undefined
+    },
+    // Marked drops the cells beyond the header's width, such as the days in a row of three below "Drug | Dose"
+    table(source) {
+      const table = Tokenizer.prototype.table.call(this, source)
+      if (!table) return undefined
+      const [header = '', rule = '', ...rows] = table.raw.split('\n')
+      const lacking = Math.max(0, ...rows.map(filledWidth)) - table.header.length
+      if (lacking <= 0) return table
+      const widened = (row: string, cell: string) =>
+        row.replace(/ *\|? *$/, `${` | ${cell}`.repeat(lacking)} |`)
+      const wide = [widened(header, ''), widened(rule, '-'), ...rows].join('\n')
+      return { ...(Tokenizer.prototype.table.call(this, wide) ?? table), raw: table.raw }
     },
     blockquote: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
     // "Tab A 1*BD, Tab B 2*OD" and "5*10^9/L and 200*10^9/L" keep their asterisks
