@@ -81,7 +81,7 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
 }
 
 const withSingleBlanks = (text: string) => text.replace(/\s+/g, ' ')
-const INLINE = 'a, b, em, font, i, label, mark, small, span, strong, u'
+const INLINE = 'a, abbr, b, button, del, em, font, i, ins, label, mark, s, small, span, strong, time, u'
 
 /**
  * On a web page, the layout alone may keep "Warfarin 2" and "5 days" apart. A browser copies it as styles, but not that of a
