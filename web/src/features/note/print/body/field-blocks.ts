@@ -83,9 +83,10 @@ const keyValue: BlockPrinter = {
   print(view) {
     const [label, detail] = [flattenText(view.children[0]), flattenText(view.children[1])]
     if (!label && !detail) return asFields([])
+    const entry = withColonIfBlank({ label, detail })
     // The value keeps its paragraphs and formatting.
-    const row = build('div', 'kv-item', build('strong', 'kv-key', label), view.children[1] ?? '')
-    return { element: row, entries: [withColonIfBlank({ label, detail })] }
+    const row = build('div', 'kv-item', build('strong', '', entry.label ?? ''), view.children[1] ?? '')
+    return { element: row, entries: [entry] }
   },
 }
 

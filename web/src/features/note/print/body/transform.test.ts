@@ -260,6 +260,11 @@ describe.each([false, true])('with compact %s', (compact) => {
     expect(print(section('NARRATIVE', 'Letter', letter), compact).text).toContain('Stop warfarin')
   })
 
+  it('prints a label without a value, such as a medicine whose dose is unknown', () => {
+    const item = '<div class="kv-item"><input value="Metformin"><div></div></div>'
+    expect(print(section('KEY_VALUE', 'Current Medication', item), compact).text).toContain('Metformin:')
+  })
+
   it('leaves out badges, controls and suggestions that were never accepted', () => {
     const suggested = `<div data-no-print>${table('medication-table', 'medication-row', ['Name'], ['Warfarin'])}</div>`
     const { text } = print(

@@ -161,7 +161,7 @@ function sizeColumns(table: Element): void {
 
 function hasSomethingToPrint(section: Element): boolean {
   const lengthOf = (element: Element) => (element.textContent ?? '').replace(/\s/g, '').length
-  const labels = all(section, 'header, .compact-table-title, .kv-key')
+  const labels = all(section, 'header, .compact-table-title')
   return (
     section.querySelector('table, img') !== null ||
     lengthOf(section) > labels.reduce((sum, label) => sum + lengthOf(label), 0)
