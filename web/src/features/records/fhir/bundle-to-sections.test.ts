@@ -250,7 +250,7 @@ describe('readings and findings', () => {
       }),
       'Culture — Value: Colistin: Susceptible, Meropenem: 8 mg/L (Resistant)',
     ],
-    [observation('laboratory', 'Biopsy', { note: [{ text: 'Carcinoma' }] }), 'Biopsy — Remark: Carcinoma'],
+    [observation('laboratory', 'Biopsy', { note: [{ text: 'Carcinoma' }] }), 'Biopsy — Value: Carcinoma'],
     [
       { resourceType: 'DiagnosticReport', contained: [observation('laboratory', 'Hb', { valueInteger: 5 })] },
       'Hb — Value: 5',

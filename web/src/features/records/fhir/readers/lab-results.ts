@@ -41,10 +41,11 @@ export function toLabResultRow(observation: Observation, names: BundledNames): S
   const test_name = conceptText(concept)
   const own = observedValue(observation)
   const components = componentFields(observation).map(fieldText).join(', ')
-  const value = own.value || components || conceptText(observation.dataAbsentReason)
+  const measured = own.value || components || conceptText(observation.dataAbsentReason)
   const out_of_range = interpretationText(observation)
   const note = annotationText(observation.note)
-  if (!test_name || !(value || out_of_range || note)) return null
+  const value = measured || (out_of_range ? '' : note)
+  if (!test_name || !(value || out_of_range)) return null
   const stage = observation.status === 'preliminary' ? 'Preliminary' : ''
   return {
     test_name,
@@ -52,7 +53,7 @@ export function toLabResultRow(observation: Observation, names: BundledNames): S
     unit: own.unit,
     reference_range: referenceRangeText(observation),
     out_of_range,
-    remark: joinFilled([stage, own.value && components, note], '\n'),
+    remark: joinFilled([stage, own.value && components, value === note ? '' : note], '\n'),
     ...filledFields({ date: effectiveDateOf(observation) }),
     nalvoId: mdbCodeOf(concept),
     ...conceptCodes(concept),
