@@ -353,6 +353,7 @@ describe('dates', () => {
 
   it.each([
     [{ start: '2024-03-08' }, '7 days'],
+    [{ start: '2024-03-08', appointmentType: coded('185389009') }, '7 days'],
     [{ start: '2024-03-02T08:00:00' }, '1 day'],
     [{ start: '2024-03-01T23:30:00' }, ''],
     [{ start: '2024-03-08', description: '2024-03-08' }, '7 days'],

@@ -138,9 +138,13 @@ function classifyCarePlan({ category, intent }: CarePlan): Classification {
   return { reason: `CarePlan has no recognised category or intent (${texts.join(', ') || 'none'})` }
 }
 
+/** The last is SNOMED's. */
+const FOLLOW_UP_CODES = ['FOLLOWUP', 'FU', '185389009']
+
 function classifyAppointment({ appointmentType }: Appointment): Classification {
   const codings = codingsOf(appointmentType)
-  if (codings.length === 0 || hasCode(codings, 'FOLLOWUP') || hasCode(codings, 'FU')) return 'followUp'
+  const isFollowUp = FOLLOW_UP_CODES.some((code) => hasCode(codings, code))
+  if (codings.length === 0 || isFollowUp) return 'followUp'
   return { reason: `Appointment type "${codings[0]?.code ?? 'none'}" is not a follow-up` }
 }
 
