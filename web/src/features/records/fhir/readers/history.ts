@@ -118,7 +118,10 @@ export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
 }
 
 export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
-  const condition = conceptText(allergy.code)
+  // Some systems name the substance only in the reaction
+  const { substance } = objectsOf(allergy.reaction).find((one) => one.substance) ?? {}
+  const code = conceptText(allergy.code) ? allergy.code : substance
+  const condition = conceptText(code)
   if (!condition) return null
   const categories = listOf(allergy.category)
   const isDrug = categories.includes('medication')
@@ -139,8 +142,8 @@ export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
     ),
     since: onsetText(allergy),
     note: annotationText(allergy.note),
-    [isDrug ? 'medication_id' : 'allergy_id']: mdbCodeOf(allergy.code),
-    ...conceptCodes(allergy.code),
+    [isDrug ? 'medication_id' : 'allergy_id']: mdbCodeOf(code),
+    ...conceptCodes(code),
   }
 }
 
