@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
-import { appointmentFor } from '@services/sample/appointments.ts'
+import { appointmentFor, sampleColleague } from '@services/sample/appointments.ts'
 import { pastSessions } from '@services/sample/past-sessions.ts'
-import { samplePatients } from '@services/sample/people.ts'
+import { sampleDoctor, samplePatients } from '@services/sample/people.ts'
 import { openApp } from './harness/app.ts'
 import { startClinic } from './harness/clinic.ts'
 import { waitForFocus } from './harness/keyboard.ts'
@@ -17,7 +17,9 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   await fetch(`${services.url}/voice/recordings/v2/sessions/${pastSessions[0]!.id}`, {
     method: 'PATCH',
     headers: { authorization: 'Bearer access', 'x-timezone': 'UTC' },
-    body: JSON.stringify({ additional_data: { a_id: 'sample-appointment-3' } }),
+    body: JSON.stringify({
+      additional_data: { a_id: 'sample-appointment-3', doctor_id: sampleDoctor.oid },
+    }),
   })
   await page.reload()
 
@@ -92,4 +94,9 @@ it('publishes only the reviewed note, withdraws it when it is edited, and ends t
   await page.reload()
   await tab('Clinical Notes').click()
   await footer.getByText('Visit ended').waitFor()
+  // The front desk sends the patient on to a colleague, whose queue must not lose them unnoticed
+  const withColleague = appointmentFor(ravi, '9:45', 'CK', { doctor_oid: sampleColleague.oid })
+  database.put('appointments/sample-appointment-4', withColleague)
+  await footer.getByRole('button', { name: 'End visit' }).click()
+  await page.getByRole('alertdialog').getByText('It is now with another doctor').waitFor()
 })

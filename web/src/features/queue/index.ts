@@ -1,4 +1,4 @@
-export { hasVisitEnded, type QueueAppointment } from './appointment'
+export { hasVisitEnded, toAppointment, type QueueAppointment } from './appointment'
 export { useBusinessConfig, type Clinic, type Doctor } from './business-config'
 export { addDays, useToday } from './days'
 export { useFirebaseAuth, useIsAuthenticated } from './firebase-auth'

@@ -1,11 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
-import { fieldText } from '@common/outside-data.ts'
+import { localDayLabel, startOfDay } from '@common/local-day.ts'
 import { getFirestoreDb } from '@/core/realtime'
-import { namePatientIfElsewhere, useSession } from '@/core/store'
+import { namePatientIfElsewhere, sessionOf, useAppStore, useSession } from '@/core/store'
 import { logBlocked, telemetry } from '@/core/telemetry'
 import { toast } from '@/core/ui'
 import { usePatientByOid } from '@/features/patient'
-import { useIsAuthenticated } from '@/features/queue'
+import {
+  addDays,
+  hasVisitEnded,
+  toAppointment,
+  useIsAuthenticated,
+  type QueueAppointment,
+} from '@/features/queue'
 import { getAppointmentIdForSession, useEndVisit } from '@/features/recording/engine'
 import { moveToOwnAppointment } from '../patient/own-appointment'
 import type { ActionStatus } from './footer-config'
@@ -15,13 +21,13 @@ export interface EndVisitState {
   isConfirmOpen: boolean
   /** If the appointment is somebody else's, such as a relative's or a wrong card's. */
   bookedFor: string | undefined
+  /** If the front desk has moved the appointment since, such as "with another doctor", where the patient still waits. */
+  movedTo: string
   onConfirmOpenChange: (open: boolean) => void
   onConfirmEndVisit: () => void
   isVisitEnded: boolean
   status: ActionStatus
 }
-
-const CLOSED_STATUSES: unknown[] = ['CM', 'CMNP']
 
 /**
  * The state for ending the visit of the session's appointment. Undefined while disabled, or if there is no
@@ -37,6 +43,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   const [status, setStatus] = useState<ActionStatus>('idle')
   const isEnding = useRef(false)
   const [bookedOid, setBookedOid] = useState('')
+  const [movedTo, setMovedTo] = useState('')
   const patientOid = useSession(sessionId, (session) => session?.patient_details?.oid)
   const isOwn = !patientOid || bookedOid === patientOid
   const bookedPatient = usePatientByOid(isOwn ? '' : bookedOid)
@@ -44,11 +51,12 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
 
   useEffect(() => {
     if (!appointmentId || !isAuthenticated) return undefined
-    return watchAppointment(appointmentId, (isEnded, oid) => {
-      setBookedOid(fieldText(oid))
-      setEndedId(isEnded ? appointmentId : '')
+    return watchAppointment(appointmentId, (appointment) => {
+      setBookedOid(appointment.patient_oid)
+      setEndedId(hasVisitEnded(appointment) ? appointmentId : '')
+      setMovedTo(newPlaceOf(appointment, sessionId))
     })
-  }, [appointmentId, isAuthenticated])
+  }, [appointmentId, isAuthenticated, sessionId])
 
   // The tab changed while the confirmation was open; it must not reappear on returning to the prescription.
   if (!appointmentId && isConfirmOpen) setIsConfirmOpen(false)
@@ -80,6 +88,7 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
     },
     isConfirmOpen,
     bookedFor: bookedPatient?.username,
+    movedTo,
     onConfirmOpenChange: setIsConfirmOpen,
     onConfirmEndVisit: () => void confirm(),
     isVisitEnded: endedId === appointmentId,
@@ -87,17 +96,24 @@ export function useEndVisitState(sessionId: string, enabled: boolean): EndVisitS
   }
 }
 
-/** Reports whether the visit has ended, here or anywhere else, and whose it is. */
+function newPlaceOf({ doctor_oid, full_date }: QueueAppointment, sessionId: string): string {
+  const { doctor_id = doctor_oid } = sessionOf(sessionId)?.additional_data ?? {}
+  const ownOid = useAppStore.getState().loggedInUserDetails?.oid
+  if (![doctor_id, ownOid].includes(doctor_oid)) return 'with another doctor'
+  return full_date.getTime() >= addDays(startOfDay().getTime(), 1) ? `on ${localDayLabel(full_date)}` : ''
+}
+
+/** Reports each change, made here or anywhere else. */
 function watchAppointment(
   appointmentId: string,
-  onChange: (isEnded: boolean, patientOid: unknown) => void,
+  onChange: (appointment: QueueAppointment) => void,
 ): () => void {
   const onError = (error: unknown) => console.error('Failed to watch appointment status:', error)
   async function subscribe(): Promise<() => void> {
     const [db, { doc, onSnapshot }] = await Promise.all([getFirestoreDb(), import('firebase/firestore')])
     return onSnapshot(
       doc(db, 'appointments', appointmentId),
-      (snapshot) => onChange(CLOSED_STATUSES.includes(snapshot.get('status')), snapshot.get('patient_oid')),
+      (snapshot) => onChange(toAppointment(appointmentId, snapshot.data() ?? {}, '')),
       onError,
     )
   }
