@@ -106,6 +106,13 @@ describe('dosage', () => {
       '2 times a day, Check your sugar daily',
     ],
     [
+      {
+        additionalInstruction: [{ text: 'Take 1 tablet twice daily' }],
+        timing: { repeat: { frequency: 1 } },
+      },
+      'Take 1 tablet twice daily',
+    ],
+    [
       { asNeededCodeableConcept: { text: 'Pain' }, additionalInstruction: [{ text: '1-0-1' }] },
       '1-0-1, as needed (Pain)',
     ],

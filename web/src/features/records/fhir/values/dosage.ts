@@ -15,8 +15,9 @@ function withAsNeeded(frequency: string, { asNeededBoolean, asNeededCodeableConc
   return frequency ? `${frequency}, ${asNeeded}` : capitalised(asNeeded)
 }
 
-/** Not "Check your blood sugar daily". */
-const SAYS_HOW_OFTEN = /^(\d\s*-\s*\d\s*-\s*\d|once|twice|thrice|\w+ times|daily|weekly)\b/i
+/** "1-0-1", "Twice daily" or "Take 1 tablet daily", but not "Check your blood sugar daily". */
+const SAYS_HOW_OFTEN =
+  /\d\s*-\s*\d\s*-\s*\d|^((take |apply )?(\d|one|two|half)\b.*)?\b(once|twice|thrice|\w+ times|daily|weekly)\b/i
 
 /** Weekly methotrexate stays weekly beside "Take folic acid daily". */
 const isRarerThanDaily = ({ dayOfWeek, period = 1, periodUnit = 'd' }: TimingRepeat = {}) =>
