@@ -201,6 +201,14 @@ it.each([
   vi.useRealTimers()
 })
 
+it('printing: a second note does not cancel one that is still loading', () => {
+  vi.spyOn(document.body, 'append').mockReturnValue()
+  const removed = vi.spyOn(HTMLIFrameElement.prototype, 'remove')
+  void printer.printHtml('<p>First</p>')
+  void printer.printHtml('<p>Second</p>')
+  expect(removed).not.toHaveBeenCalled()
+})
+
 it('the clipboard, notifications and external links go through the host', async () => {
   const [write, show, openExternal] = [vi.fn(), vi.fn(), vi.fn()]
   lend({

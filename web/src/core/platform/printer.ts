@@ -34,7 +34,6 @@ const DIALOG_OPENS_WITHIN_MS = 5000
 
 /** Resolves once the print dialog is closed. Rejects if none opened, which the browser does without a word. */
 function printInHiddenFrame(html: string): Promise<void> {
-  removeLastFrame()
   const url = URL.createObjectURL(new Blob([html], { type: 'text/html' }))
   const frame = document.createElement('iframe')
   frame.style.cssText = 'position:fixed;width:0;height:0;border:0;visibility:hidden'
@@ -44,7 +43,6 @@ function printInHiddenFrame(html: string): Promise<void> {
     URL.revokeObjectURL(url)
     frame.remove()
   }
-  removeLastFrame = cleanUp
   return new Promise((resolve, reject) => {
     let openedAt: number | null = null
     const fail = () => {
@@ -59,6 +57,9 @@ function printInHiddenFrame(html: string): Promise<void> {
     const load = () => {
       const page = frame.contentWindow
       if (!page) return fail()
+      // Not earlier: two notes that waited for a slow network may load at once
+      removeLastFrame()
+      removeLastFrame = cleanUp
       page.addEventListener('beforeprint', () => (openedAt = performance.now()), { once: true })
       page.addEventListener('afterprint', closed, { once: true })
       page.focus()
