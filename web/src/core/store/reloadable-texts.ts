@@ -1,8 +1,11 @@
 import { parseServiceTime } from '@common/service-time.ts'
+import { LOCAL_PUBLISH_STATUS } from './publish-status'
 import type { PersistedState } from './restore'
 import type { SessionContent, SessionDocument } from './session-types'
 
 const DAY_MS = 86_400_000
+/** The service does not know them. */
+const LOCAL_STATUSES: unknown[] = Object.values(LOCAL_PUBLISH_STATUS)
 
 const onScreen = new Set<string>()
 
@@ -19,8 +22,8 @@ export const isOnlyAnotherSessionOnScreen = (sessionId: string) =>
   onScreen.size > 0 && !onScreen.has(sessionId)
 
 /**
- * Drops the transcripts, notes and presigned URLs that the service can send again, and sessions that ended days ago. Those
- * of a busy day would fill the session storage, and serialising them once a second would slow down typing.
+ * Drops sessions that ended days ago, and the others' transcripts, notes and presigned URLs, which the service can send
+ * again. Those of a busy day would fill the session storage, and serialising them once a second would slow down typing.
  */
 export function withoutReloadableTexts(state: PersistedState): PersistedState {
   const current = [state.newSessionId, state.sessionV2Ongoing.recording_session_id]
@@ -32,10 +35,11 @@ export function withoutReloadableTexts(state: PersistedState): PersistedState {
 }
 
 /** A program that runs for weeks would collect a thousand of them. They are read anew when they are opened. */
-const isLongOver = ({ phase, user_status, error, created_at }: SessionContent) =>
+const isLongOver = ({ phase, user_status, error, created_at, documents }: SessionContent) =>
   phase === 'output' &&
   user_status === 'commit' &&
   !error &&
+  !documents.some(({ publish }) => LOCAL_STATUSES.includes(publish.emr_webhook?.status)) &&
   Date.now() - (parseServiceTime(created_at)?.getTime() ?? Infinity) > DAY_MS
 
 const hasUnsavedText = ({ ui }: SessionContent) =>

@@ -202,15 +202,17 @@ describe('the stored state', () => {
     const { state, markSessionOnScreen } = await openPage()
     const ended = { phase: 'output', user_status: 'commit' } as const
     const ago = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
-    for (const id of ['old', 'shown', 'unsaved', 'current'])
+    for (const id of ['old', 'shown', 'unsaved', 'unconfirmed', 'current'])
       state().setSessionV2Content(id, { ...ended, created_at: ago(72) })
+    const publish = { emr_webhook: { status: 'unconfirmed' } }
+    state().addSessionV2Document('unconfirmed', note('sent', { publish }))
     state().setSessionV2Content('recent', { ...ended, created_at: ago(2) })
     state().setSessionV2Content('unfinished', { phase: 'idle', created_at: ago(72) })
     markSessionOnScreen('shown')
     state().setDocSaveStatus('unsaved', 'note', 'error')
     state().setNewSessionId('current')
     vi.advanceTimersByTime(1000)
-    const kept = ['shown', 'unsaved', 'current', 'recent', 'unfinished']
+    const kept = ['shown', 'unsaved', 'unconfirmed', 'current', 'recent', 'unfinished']
     const { sessionV2ContentById } = stored()!.state as ReturnType<typeof state>
     expect(Object.keys(sessionV2ContentById)).toEqual(kept)
   })
