@@ -452,6 +452,16 @@ describe('classification', () => {
     ])
   })
 
+  it('does not take the stay of a discharge summary for an advised admission', () => {
+    const stay = { resourceType: 'Encounter', class: { code: 'IMP' } }
+    expect(textOf({ ...stay, period: { start: '2026-12-14' } })).toEqual([
+      'IP Admission',
+      'Admission advised: Yes',
+    ])
+    expect(textOf({ ...stay, period: { start: '2026-12-14', end: '2026-12-20' } })).toEqual([])
+    expect(textOf({ ...stay, hospitalization: { dischargeDisposition: { text: 'Home' } } })).toEqual([])
+  })
+
   it.each([
     [{ ...drug(), status: 'entered-in-error' }, 'MedicationRequest was entered in error'],
     [{ ...drug(), doNotPerform: true }, 'MedicationRequest is marked do-not-perform'],

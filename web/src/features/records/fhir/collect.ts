@@ -1,5 +1,5 @@
 // Reads each resource into the list of its section.
-import type { FhirResource } from 'fhir/r4'
+import type { Encounter, FhirResource } from 'fhir/r4'
 import type { BucketResources, ResourceBucket } from './classify'
 import { customSectionItems, customSectionTitle, plainDescription } from './readers/care-plans'
 import {
@@ -29,6 +29,7 @@ import { toVitalRow } from './readers/vitals'
 import type { BundledNames } from './referred-names'
 import type { CustomSection, FollowUpPayload, SectionRow, SurveyNote, SymptomItem } from './types'
 import { annotationText, findExtension } from './values/concepts'
+import { calendarDaysBetween } from './values/dates'
 import { trimmed } from './values/plain'
 
 export const nothingCollected = () => ({
@@ -81,6 +82,10 @@ function toHistoryRow(resource: BucketResources['history']): SectionRow | null {
   return resource.resourceType === 'Procedure' ? toPastProcedureRow(resource) : toLifestyleRow(resource)
 }
 
+/** The stay that a discharge summary is about. Any other in-patient encounter advises an admission. */
+const isPastStay = ({ period, hospitalization }: Encounter) =>
+  Boolean(hospitalization?.dischargeDisposition) || (calendarDaysBetween(period?.start, period?.end) ?? 0) > 0
+
 export const collectorsInto = (found: Collected, options: CollectOptions): Collectors => ({
   symptoms: named(found.symptoms, toSymptomItem),
   vitals: named(found.vitals, (observation) => toVitalRow(observation, options.prescribedOn)),
@@ -131,8 +136,11 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
   header(resource) {
     if (resource.resourceType === 'Composition') found.surveyNotes.push(...toWrittenSections(resource))
     if (resource.resourceType !== 'Encounter' || resource.class?.code !== 'IMP') return undefined
-    found.ipNotes.unshift(trimmed(findExtension(resource, 'ipd_notes')?.valueString))
-    found.hasPlannedProcedures = findExtension(resource, 'planned_procedures')?.valueBoolean === true
+    const notes = findExtension(resource, 'ipd_notes')
+    const planned = findExtension(resource, 'planned_procedures')
+    if (!notes && !planned && isPastStay(resource)) return undefined
+    found.ipNotes.unshift(trimmed(notes?.valueString))
+    found.hasPlannedProcedures = planned?.valueBoolean === true
     return undefined
   },
 })
