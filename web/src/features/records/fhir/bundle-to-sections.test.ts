@@ -537,6 +537,19 @@ describe('free-form sections', () => {
     ])
   })
 
+  it('lists the activities and notes of a care plan', () => {
+    const details = [
+      { description: 'Walk daily' },
+      { description: 'Bathe', doNotPerform: true },
+      { description: 'Chest X-ray', status: 'completed' },
+    ]
+    const activity = details.map((detail) => ({ detail }))
+    const note = [{ text: 'Low salt diet' }, { text: 'Lift nothing heavy' }]
+    expect(
+      textOf({ resourceType: 'CarePlan', intent: 'plan', description: 'Low salt diet', activity, note }),
+    ).toEqual(['Advice', '- Low salt diet', '- Walk daily', '- Do not: Bathe', '- Lift nothing heavy'])
+  })
+
   it('files custom sections with a known title under the standard ones', () => {
     expect(
       textOf(

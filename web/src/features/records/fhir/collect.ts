@@ -1,7 +1,7 @@
 // Reads each resource into the list of its section.
 import type { Encounter, FhirResource } from 'fhir/r4'
 import type { BucketResources, ResourceBucket } from './classify'
-import { customSectionItems, customSectionTitle, plainDescription } from './readers/care-plans'
+import { customSectionItems, customSectionTitle, planTexts } from './readers/care-plans'
 import {
   toAllergyRow,
   toConditionRow,
@@ -72,6 +72,11 @@ function add<T>(list: T[], value: T | null, reason: string): string | undefined 
   return undefined
 }
 
+function addAll<T>(list: T[], values: T[], reason: string): string | undefined {
+  list.push(...values)
+  return values.length > 0 ? undefined : reason
+}
+
 const named =
   <Resource extends FhirResource, T>(list: T[], read: (resource: Resource) => T | null) =>
   (resource: Resource) =>
@@ -108,9 +113,8 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
     ),
   notes: (observation) =>
     add(found.surveyNotes, toSurveyNote(observation), 'Observation "survey" has no text to show as a note'),
-  advice: (plan) => add(found.advice, plainDescription(plan), 'CarePlan advice has no text'),
-  clinicalNote: (plan) =>
-    add(found.clinicalNotes, plainDescription(plan), 'CarePlan clinical note has no text'),
+  advice: (plan) => addAll(found.advice, planTexts(plan), 'CarePlan advice has no text'),
+  clinicalNote: (plan) => addAll(found.clinicalNotes, planTexts(plan), 'CarePlan clinical note has no text'),
   followUp: (appointment) =>
     add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no start date'),
 

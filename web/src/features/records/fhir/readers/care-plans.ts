@@ -1,10 +1,30 @@
-import type { CarePlan } from 'fhir/r4'
+import type { CarePlan, CarePlanActivity } from 'fhir/r4'
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import type { KeyValueItem } from '../types'
+import { conceptText } from '../values/concepts'
 import { objectsOf, trimmed } from '../values/plain'
 
-export const plainDescription = (plan: CarePlan): string => trimmed(plan.description) || trimmed(plan.title)
+const PENDING_STATUS: (string | undefined)[] = [
+  'not-started',
+  'scheduled',
+  'in-progress',
+  'unknown',
+  undefined,
+]
+
+function activityText({ detail }: CarePlanActivity): string {
+  const text = trimmed(detail?.description) || conceptText(detail?.code)
+  if (!text || !PENDING_STATUS.includes(detail?.status)) return ''
+  return detail?.doNotPerform ? `Do not: ${text}` : text
+}
+
+/** A hospital's plan may have its advice in the activities and notes. */
+export function planTexts({ description, title, activity, note }: CarePlan): string[] {
+  const notes = objectsOf(note).map(({ text }) => trimmed(text))
+  const texts = [trimmed(description) || trimmed(title), ...objectsOf(activity).map(activityText), ...notes]
+  return [...new Set(texts)].filter(Boolean)
+}
 
 export const customSectionTitle = (plan: CarePlan): string =>
   trimmed(plan.title) || trimmed(plan.description) || 'Custom section'
