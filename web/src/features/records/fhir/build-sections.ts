@@ -11,6 +11,7 @@ import type {
   SymptomItem,
   TableKind,
 } from './types'
+import { formatFhirDate } from './values/dates'
 import { joinFilled } from './values/plain'
 
 type Content = SectionContent | undefined
@@ -35,6 +36,17 @@ function symptomList(symptoms: SymptomItem[]): Content {
   return { kind: 'LIST', payload }
 }
 
+/** The last one, with the others in its notes: the stitches come out before the next review. */
+function followUpContent({ followUps }: Collected): Content {
+  const last = followUps.at(-1)
+  if (!last) return undefined
+  const lines = followUps.map(({ date, interval, notes }) =>
+    joinFilled([formatFhirDate(date), interval, notes], ', '),
+  )
+  const others = [...new Set(lines)].filter((line) => line !== lines.at(-1)).map((line) => `Also ${line}`)
+  return { kind: 'FOLLOW_UP', payload: { ...last, notes: joinFilled([last.notes, ...others], '; ') } }
+}
+
 function ipAdmission({ ipNotes, hasPlannedProcedures, procedures: rows }: Collected): Content {
   if (ipNotes.length === 0) return undefined
   const procedures = hasPlannedProcedures ? rows.map((row) => ({ procedure: row.procedure_name ?? '' })) : []
@@ -47,7 +59,6 @@ function ipAdmission({ ipNotes, hasPlannedProcedures, procedures: rows }: Collec
 /** In display order. Each keeps its number, whichever others a record has. */
 function standardSections(found: Collected): [name: string, content: Content][] {
   const { SINCE_COLUMN, DATE_COLUMN, REMARK_COLUMN, MEDICATION_COLUMNS } = columns
-  const followUp = found.followUps.at(-1)
   return [
     ['Symptoms', symptomList(found.symptoms)],
     ['Vitals', table('VITAL_TABLE', found.vitals, columns.VITAL_COLUMNS)],
@@ -79,7 +90,7 @@ function standardSections(found: Collected): [name: string, content: Content][] 
     ['Procedures', table('PROCEDURES', found.procedures, columns.PROCEDURE_COLUMNS, DATE_COLUMN)],
     ['Advice', list(found.advice)],
     ['Clinical Notes', list(found.clinicalNotes)],
-    ['Follow-up', followUp && { kind: 'FOLLOW_UP', payload: followUp }],
+    ['Follow-up', followUpContent(found)],
     ['Referral', table('REFERRAL', found.referrals, columns.REFERRAL_COLUMNS)],
     ['IP Admission', ipAdmission(found)],
   ]

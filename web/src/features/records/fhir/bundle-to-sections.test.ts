@@ -452,6 +452,19 @@ describe('classification', () => {
     ])
   })
 
+  it('names every follow-up', () => {
+    const visit = (start: string, description: string) => ({
+      resourceType: 'Appointment',
+      start,
+      description,
+    })
+    expect(textOf(visit('2026-12-27', 'Stitches out'), visit('2027-01-20', 'Cardiology'))).toEqual([
+      'Follow-up',
+      'Follow-up date: 20 Jan 2027 (Cardiology)',
+      'Notes: Also 27 Dec 2026, Stitches out',
+    ])
+  })
+
   it('does not take the stay of a discharge summary for an advised admission', () => {
     const stay = { resourceType: 'Encounter', class: { code: 'IMP' } }
     expect(textOf({ ...stay, period: { start: '2026-12-14' } })).toEqual([
