@@ -408,6 +408,18 @@ describe('classification', () => {
       })
   })
 
+  it('keeps the strength of a medicine that only its code names', () => {
+    const code = { coding: [{ display: 'Metformin 500 mg tablet' }], text: 'Tab Metformin' }
+    const contained = [{ resourceType: 'Medication', id: 'm', code }]
+    for (const medicine of [
+      { medicationCodeableConcept: code },
+      { contained, medicationReference: { reference: '#m' } },
+    ])
+      expect(firstRow({ resourceType: 'MedicationRequest', ...medicine }).drug_name).toBe(
+        'Tab Metformin (Metformin 500 mg tablet)',
+      )
+  })
+
   it('never shows a refuted diagnosis as active', () => {
     const statuses = { verificationStatus: coded('refuted'), clinicalStatus: { text: 'active' } }
     expect(firstRow(condition('encounter-diagnosis', 'Gout', statuses)).status).toBe('Refuted')

@@ -9,7 +9,7 @@ import type {
   Observation,
   Reference,
 } from 'fhir/r4'
-import { conceptText, qualified } from './values/concepts'
+import { conceptText, qualified, withStrength } from './values/concepts'
 import { ratioText } from './values/observed-value'
 import { joinFilled, objectsOf, trimmed } from './values/plain'
 
@@ -17,7 +17,8 @@ import { joinFilled, objectsOf, trimmed } from './values/plain'
 export type BundledNames = Map<string, CodeableConcept>
 
 /** A mixture often has no name but its ingredients'. Without the strength, "5 mL" is no dose. */
-function medicineName({ code, ingredient }: Medication): CodeableConcept | undefined {
+function medicineName({ code: ownCode, ingredient }: Medication): CodeableConcept | undefined {
+  const code = withStrength(ownCode)
   const ingredients = objectsOf(ingredient)
   const strengths = ingredients.map(({ strength }) => (strength ? ratioText(strength) : ''))
   const name = conceptText(code)
@@ -58,7 +59,7 @@ export function medicineOf(
   bundled: BundledNames,
 ): CodeableConcept | undefined {
   const { medicationCodeableConcept: own, medicationReference } = order
-  if (conceptText(own)) return own
+  if (conceptText(own)) return withStrength(own)
   const found = referredName(order, medicationReference, bundled)
   // Never left out: the doctor would take the list for complete.
   return conceptText(found) ? found : { text: 'Unknown medicine' }

@@ -95,6 +95,13 @@ export function qualified(concept: Concept, qualifier: string): Concept {
   return name && qualifier ? { text: `${name} (${qualifier})` } : concept
 }
 
+/** "Tab Metformin" is no dose if only the code's name has the "500 mg". */
+export function withStrength(medicine: Concept): Concept {
+  const [name, coded] = [conceptText(medicine), trimmed(namedCoding(medicine)?.display)]
+  const numbers = coded.match(/\d+(\.\d+)?/g) ?? []
+  return numbers.every((number) => name.includes(number)) ? medicine : qualified(medicine, coded)
+}
+
 /** Names the side or place, unless the concept does. "Cleft lip" doesn't say "left". */
 export function atSite(concept: Concept, sites: CodeableConcept | CodeableConcept[] | undefined): Concept {
   const name = wordsOf(conceptText(concept))
