@@ -401,6 +401,7 @@ describe('classification', () => {
     for (const [text, diagnosis, snomed_code] of [
       ['Broken left femur', 'Broken left femur', ''],
       ['# femur', 'Fracture of femur', '1'],
+      ['PPBS', 'PPBS', ''],
     ])
       expect(firstRow(condition('encounter-diagnosis', '', { code: { coding, text } }))).toMatchObject({
         diagnosis,

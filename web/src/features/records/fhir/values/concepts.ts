@@ -42,6 +42,9 @@ function namedCoding(concept: Concept): Coding | undefined {
   return named.find(isNalvoSystem) ?? named.find(isSnomedSystem) ?? named[0]
 }
 
+/** Fasting, after a meal, or random: laboratories give them all the code of any glucose. */
+const GLUCOSE_TIMES = /^(F|PP|R)(BS|BG|PG)$/i
+
 /**
  * The text that was written, if it says more than the code's name: "Left knee replacement", or "Ibuprofen 400 mg". A
  * single word is mostly an abbreviation, and the maker's own names are complete.
@@ -51,7 +54,8 @@ function fullerText(concept: Concept): string {
   if (!coding || isNalvoSystem(coding)) return ''
   const [text, name] = [trimmed(concept?.text), wordsOf(trimmed(coding.display))]
   const words = wordsOf(text).trim().split(' ')
-  return words.length > 1 && words.some((word) => !name.includes(` ${word} `)) ? text : ''
+  const isFuller = words.length > 1 || GLUCOSE_TIMES.test(text)
+  return isFuller && words.some((word) => !name.includes(` ${word} `)) ? text : ''
 }
 
 /** None if the text says more than the code: a note would publish it as no more than that. */
