@@ -551,7 +551,7 @@ describe('free-form sections', () => {
 
   it('shows the score of a questionnaire, and the sections of a letter that are only text', () => {
     const section = [
-      { title: 'Course', text: { div: '<div>Bled on heparin</div>' } },
+      { title: 'Stay', section: [{ title: 'Course', text: { div: '<div>Bled on heparin</div>' } }] },
       { title: 'Diagnosis', text: { div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
     ]
     const score = observation('survey', 'PHQ-9', { valueInteger: 21 })

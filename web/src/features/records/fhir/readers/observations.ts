@@ -1,5 +1,5 @@
 // Symptoms, findings, habits and free text. Each reader returns null for a resource without a name.
-import type { Composition, Condition, Observation } from 'fhir/r4'
+import type { Composition, CompositionSection, Condition, Observation } from 'fhir/r4'
 import { addTableDelimiterRows } from '../text/markdown-repairs'
 import type { LabelledValue, SectionRow, SurveyNote, SymptomItem } from '../types'
 import {
@@ -171,8 +171,9 @@ export function toSurveyNote(observation: Observation): SurveyNote | null {
 }
 
 /** The sections of a letter that have no resources, only their text. */
-export const toWrittenSections = ({ section }: Composition): SurveyNote[] =>
-  objectsOf(section).flatMap(({ title, text, entry }) => {
-    const written = objectsOf(entry).length > 0 ? '' : trimmed(text?.div)
-    return written ? { title: trimmed(title) || 'Notes', markdown: addTableDelimiterRows(written) } : []
+export const toWrittenSections = ({ section }: Composition | CompositionSection): SurveyNote[] =>
+  objectsOf(section).flatMap((one) => {
+    const written = objectsOf(one.entry).length > 0 ? '' : trimmed(one.text?.div)
+    const own = { title: trimmed(one.title) || 'Notes', markdown: addTableDelimiterRows(written) }
+    return [...(written ? [own] : []), ...toWrittenSections(one)]
   })
