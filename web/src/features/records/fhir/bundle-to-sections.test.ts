@@ -402,6 +402,8 @@ describe('classification', () => {
       ['Broken left femur', 'Broken left femur', ''],
       ['# femur', 'Fracture of femur', '1'],
       ['PPBS', 'PPBS', ''],
+      ['? Fracture of femur', '? Fracture of femur', ''],
+      ['????? ??', 'Fracture of femur', '1'],
     ])
       expect(firstRow(condition('encounter-diagnosis', '', { code: { coding, text } }))).toMatchObject({
         diagnosis,

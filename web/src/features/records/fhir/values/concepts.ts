@@ -42,8 +42,11 @@ function namedCoding(concept: Concept): Coding | undefined {
   return named.find(isNalvoSystem) ?? named.find(isSnomedSystem) ?? named[0]
 }
 
-/** Fasting, after a meal, or random: laboratories give them all the code of any glucose. */
-const GLUCOSE_TIMES = /^(F|PP|R)(BS|BG|PG)$/i
+/**
+ * What a few characters can add: doubt ("? Dengue fever"), a grade ("+++"), a Rhesus factor ("A-"), or when a glucose was
+ * taken (laboratories give "FBS" and "PPBS" the code of any glucose).
+ */
+const SHORT_ADDITION = /^\(?\?\)?\s*\p{L}|\p{L}\s*\(?\?\)?$|\+|-$|^(F|PP|R)(BS|BG|PG)$/iu
 
 /**
  * The text that was written, if it says more than the code's name: "Left knee replacement", or "Ibuprofen 400 mg". A
@@ -52,10 +55,10 @@ const GLUCOSE_TIMES = /^(F|PP|R)(BS|BG|PG)$/i
 function fullerText(concept: Concept): string {
   const coding = namedCoding(concept)
   if (!coding || isNalvoSystem(coding)) return ''
-  const [text, name] = [trimmed(concept?.text), wordsOf(trimmed(coding.display))]
-  const words = wordsOf(text).trim().split(' ')
-  const isFuller = words.length > 1 || GLUCOSE_TIMES.test(text)
-  return isFuller && words.some((word) => !name.includes(` ${word} `)) ? text : ''
+  const [text, display] = [trimmed(concept?.text), trimmed(coding.display)]
+  if (SHORT_ADDITION.test(text) && !SHORT_ADDITION.test(display)) return text
+  const [words, name] = [wordsOf(text).trim().split(' '), wordsOf(display)]
+  return words.length > 1 && words.some((word) => !name.includes(` ${word} `)) ? text : ''
 }
 
 /** None if the text says more than the code: a note would publish it as no more than that. */
