@@ -78,12 +78,16 @@ export const readUnsavedDrafts = () => readTemplateDrafts().filter(({ id }) => !
 export const isBeingSaved = (page: 'create' | 'edit') =>
   saving.has(getStorage().session.get(openKey(page)) ?? '')
 
-/** Drops the draft once the work has saved it. */
+const textOfDraft = (id: string) =>
+  textOf(readEveryonesDrafts().find((draft) => draft.id === id)?.template ?? null)
+
+/** Drops the draft once the work has saved it, unless the doctor has opened it again meanwhile and typed more. */
 export async function whileSavingDraft<T>(id: string, save: () => Promise<T | null>): Promise<T | null> {
+  const textSent = textOfDraft(id)
   saving.add(id)
   const saved = await save()
   saving.delete(id)
-  if (saved) dropTemplateDraft(id)
+  if (saved && textOfDraft(id) === textSent) dropTemplateDraft(id)
   else unsavedDraftsChanged.emit()
   return saved
 }

@@ -262,6 +262,26 @@ it('edits a template with what was typed there before and not saved', async () =
   ])
 })
 
+it('keeps what is typed in a template that is opened again during its slow save', async () => {
+  const app = await openApp()
+  const { heldUntil, release } = gate()
+  app.server.fail({ method: 'POST', path: '/v1/template', heldUntil, times: 1 })
+  app.show()
+  const type = async (text: string) => {
+    await press('Actions for SOAP Note')
+    await userEvent.click(screen.getByRole('menuitem', { name: 'Edit' }))
+    await userEvent.type(screen.getByLabelText('Template Name'), text)
+  }
+  await type(' 2')
+  await press('Save Template')
+  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  await type('3')
+  release()
+  await waitFor(() => expect(app.toasts).toHaveLength(1))
+  await userEvent.click(screen.getByRole('link', { name: 'Templates' }))
+  await screen.findByText('“SOAP Note - copy 23” is not saved yet.')
+})
+
 it('shows no other unsaved template after a reload', async () => {
   const { show } = await openApp()
   show()
