@@ -24,14 +24,17 @@ beforeEach(async () => {
   await Promise.all([loadSessionDetails(target), loadSessionDetails(source)])
 })
 
-it('creates no note when the source cannot be read', async () => {
-  services.fail({ method: 'GET', path: '/documents', status: 503 })
-  expect(await copy()).toBeNull()
+const fromNovember = (note: JSONContent) => forAnotherSession(note, '17 Nov 25')
+
+it.each([
+  ['the source', {}, undefined],
+  ['more than undated text', { times: 1 }, fromNovember],
+])('creates no note when it cannot read %s', async (_, fault, adapt) => {
+  services.fail({ method: 'GET', path: '/documents', status: 503, ...fault })
+  expect(await copy(adapt)).toBeNull()
   expect(useAppStore.getState().warningMessage).toBe('Failed to copy note. Please try again.')
   expect(services.log.filter(({ method }) => method === 'POST')).toEqual([])
 })
-
-const fromNovember = (note: JSONContent) => forAnotherSession(note, '17 Nov 25')
 
 it.each([
   [

@@ -62,6 +62,8 @@ async function readSource(sessionId: string, { document_id, get_url, adapt }: So
     return { json, markdown: blocksToMarkdown(json.content ?? []) }
   }
   if (content.status === 'ready') return { markdown: content.initialValue }
+  // Its markdown can't be adapted: another visit's or patient's vitals would pass for today's
+  if (content.status === 'error' && adapt) throw new Error(content.error)
   const markdown =
     unsavedRequestOf(document_id)?.markdown ?? (await readDocumentMarkdown(sessionId, document_id, get_url))
   if (content.status === 'error' && !markdown) throw new Error(content.error)
