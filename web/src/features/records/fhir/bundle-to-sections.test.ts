@@ -551,15 +551,20 @@ describe('free-form sections', () => {
     expect(textOf(...resources).at(-1)).toBe('- Asthma — ICD10 code: J45; Column 3: a; Note: b c')
   })
 
-  it('shows the score of a questionnaire, and the sections of a letter that are only text', () => {
+  it('shows the score of a questionnaire, and the sections of a letter that can only be read as text', () => {
     const section = [
       { title: 'Stay', section: [{ title: 'Course', text: { div: '<div>Bled on heparin</div>' } }] },
+      { title: 'Score', text: { div: 'PHQ-9: 21' }, entry: [{ reference: 'urn:uuid:o1' }] },
       { title: 'Diagnosis', text: { div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
+      { title: 'Scan', text: { div: 'Clear lungs' }, entry: [{ reference: 'DocumentReference/d1' }] },
     ]
-    const score = observation('survey', 'PHQ-9', { valueInteger: 21 })
-    expect(textOf({ resourceType: 'Composition', section }, score)).toEqual([
+    const score = observation('survey', 'PHQ-9', { id: 'o1', valueInteger: 21 })
+    const scan = { resourceType: 'DocumentReference', id: 'd1' }
+    expect(textOf({ resourceType: 'Composition', section }, score, scan)).toEqual([
       'Course',
       'Bled on heparin',
+      'Scan',
+      'Clear lungs',
       'PHQ-9',
       '21',
     ])

@@ -4,6 +4,7 @@ import { buildSections } from './build-sections'
 import { classifyResource } from './classify'
 import { collectorsInto, nothingCollected } from './collect'
 import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
+import { toWrittenSections } from './readers/observations'
 import { bundledNames } from './referred-names'
 import { stripHtmlDeep } from './text/html'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
@@ -38,6 +39,8 @@ export function fhirBundleToSections(
   })
 
   const notShown = new Set<string>()
+  /** The ids of the resources that no section shows, other than withdrawn ones. */
+  const unread = new Set<string | undefined>()
   function miss(resource: FhirResource): void {
     type Named = Partial<Record<'code' | 'vaccineCode' | 'medicationCodeableConcept', CodeableConcept>>
     const { code, vaccineCode, medicationCodeableConcept } = resource as Named
@@ -56,8 +59,14 @@ export function fhirBundleToSections(
       const sectionCode = sectionCodes.get(`${resourceType}/${id}`) ?? sectionCodes.get(`urn:uuid:${id}`)
       const bucket = classifyResource(resource, sectionCode)
       // The classification has matched the resource's type to the bucket.
-      if (typeof bucket === 'string') return collectors[bucket](resource as never)
-      if (!bucket.isWithdrawn) miss(resource)
+      if (typeof bucket === 'string') {
+        const reason = collectors[bucket](resource as never)
+        if (reason || bucket === 'header') unread.add(id)
+        return reason
+      }
+      if (bucket.isWithdrawn) return bucket.reason
+      unread.add(id)
+      miss(resource)
       return bucket.reason
     } catch (error) {
       miss(resource)
@@ -70,5 +79,7 @@ export function fhirBundleToSections(
     const reason = collect(resource)
     if (reason) diagnostics.push({ resourceType: resource.resourceType, id: resource.id ?? null, reason })
   }
+  const letters = resources.filter((resource) => resource.resourceType === 'Composition')
+  found.surveyNotes.unshift(...letters.flatMap((letter) => toWrittenSections(letter, unread)))
   return { header, sections: buildSections(found), notShown: [...notShown], diagnostics }
 }

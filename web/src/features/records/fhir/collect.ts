@@ -10,13 +10,7 @@ import {
   toPastProcedureRow,
 } from './readers/history'
 import { toLabResultRow } from './readers/lab-results'
-import {
-  toExaminationRow,
-  toLifestyleRow,
-  toSurveyNote,
-  toSymptomItem,
-  toWrittenSections,
-} from './readers/observations'
+import { toExaminationRow, toLifestyleRow, toSurveyNote, toSymptomItem } from './readers/observations'
 import {
   toCurrentMedicationRow,
   toFollowUp,
@@ -138,7 +132,6 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
     )
   },
   header(resource) {
-    if (resource.resourceType === 'Composition') found.surveyNotes.push(...toWrittenSections(resource))
     if (resource.resourceType !== 'Encounter' || resource.class?.code !== 'IMP') return undefined
     const notes = findExtension(resource, 'ipd_notes')
     const planned = findExtension(resource, 'planned_procedures')

@@ -170,10 +170,14 @@ export function toSurveyNote(observation: Observation): SurveyNote | null {
   return { title: conceptDisplay(observation.code) || 'Notes', markdown: addTableDelimiterRows(text) }
 }
 
-/** The sections of a letter that have no resources, only their text. */
-export const toWrittenSections = ({ section }: Composition | CompositionSection): SurveyNote[] =>
+/** The sections of a letter whose text is all there is of them. A scan, for example, can't be shown here. */
+export const toWrittenSections = (
+  { section }: Composition | CompositionSection,
+  unread: Set<string | undefined>,
+): SurveyNote[] =>
   objectsOf(section).flatMap((one) => {
-    const written = objectsOf(one.entry).length > 0 ? '' : trimmed(one.text?.div)
+    const ids = objectsOf(one.entry).map(({ reference }) => trimmed(reference).split(/[/:]/).at(-1))
+    const written = ids.every((id) => unread.has(id)) ? trimmed(one.text?.div) : ''
     const own = { title: trimmed(one.title) || 'Notes', markdown: addTableDelimiterRows(written) }
-    return [...(written ? [own] : []), ...toWrittenSections(one)]
+    return [...(written ? [own] : []), ...toWrittenSections(one, unread)]
   })
