@@ -399,6 +399,17 @@ it.each([
   expect([type.name, textContent]).toEqual(result)
 })
 
+it('shows the numbers of a list as they are typed', async () => {
+  const { editor } = await openEditor([{ type: 'paragraph' }])
+  await act(async () => {
+    for (const line of ['3. Ptosis', '4. Diplopia', '6. Squint']) {
+      if (!editor.isEmpty) editor.commands.splitListItem('listItem')
+      for (const letter of line) typeLetter(editor.view, letter)
+    }
+  })
+  expect(editor.storage.markdown!.getMarkdown()).toBe('3. Ptosis\n4. Diplopia\n\n6\\. Squint')
+})
+
 it('links addresses, but not words without a space between them', async () => {
   const { editor, instance } = await openEditor([{ type: 'paragraph' }])
   for (const text of ['No fever.No ', 'cough: https://a.test ']) await typeAtEnd(editor, text)

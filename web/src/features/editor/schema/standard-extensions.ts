@@ -108,7 +108,24 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
     list.extend({
       // "36. Caries" names a tooth, and "2021. Caesarean" a year: the next line must not begin with "37."
       addInputRules() {
-        return (this.parent?.() ?? []).map(({ handler }) => new InputRule({ find: /^([1-9])\.\s$/, handler }))
+        const starts = (this.parent?.() ?? []).map(
+          ({ handler }) => new InputRule({ find: /^([1-9])\.\s$/, handler }),
+        )
+        // Who types each number would get "2. 2. Rest", and "4. 6. Squint" below the third cranial nerve
+        const typedNumber = new InputRule({
+          find: /^(\d+)\.\s$/,
+          handler({ state: { tr }, range, match, commands }) {
+            const { $from } = tr.selection
+            const list = $from.depth > 1 ? $from.node(-2) : undefined
+            const isNewItem = $from.parent.content.size === range.to - range.from && $from.index(-1) === 0
+            if (list?.type.name !== 'orderedList' || !isNewItem || $from.indexAfter(-2) < list.childCount)
+              return null
+            if (Number(match[1]) === Number(list.attrs.start) + $from.index(-2))
+              tr.delete(range.from, range.to)
+            else if (!commands.liftListItem('listItem')) return null
+          },
+        })
+        return [typedNumber, ...starts]
       },
       // Tiptap's own reading of pasted text makes "E. coli" the fifth entry of a list
       addProseMirrorPlugins: () => [],
