@@ -50,6 +50,19 @@ it('types dashes in a field without splitting its block', async () => {
   }
 })
 
+it('keeps the minus at the start of a field', async () => {
+  const note = await openFields()
+  const { view } = note.editor
+  for (const field of fields) {
+    await note.placeCaret(field)
+    const { $from, from } = view.state.selection
+    await act(async () => view.dispatch(view.state.tr.insertText('-', $from.start(), from)))
+    const at = view.state.selection.from
+    const insert = () => view.state.tr.insertText(' ')
+    expect(view.someProp('handleTextInput', (handle) => handle(view, at, at, ' ', insert))).toBeFalsy()
+  }
+})
+
 describe('several lines', () => {
   it.each(fields)('are pasted into %s as one', async (field) => {
     const note = await openFields()

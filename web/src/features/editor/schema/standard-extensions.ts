@@ -87,6 +87,8 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
         const startItem = new InputRule({
           find,
           handler(props) {
+            // A diagnosis holds no list, and would only lose the sign of "- ve"
+            if (selectsClinicalField(props.state)) return null
             startList(props)
             afterDash = props.match[1] === '-' ? props.state.tr.selection.$from.start() : 0
           },
