@@ -388,6 +388,7 @@ it.each([
 it.each([
   ['- 0.50 DS', ['paragraph', '- 0.50 DS']],
   ['- ve SLR', ['paragraph', '- ve SLR']],
+  ['- ve: SLR', ['paragraph', '- ve: SLR']],
   ['- 5 days rest', ['bulletList', '5 days rest']],
   ['* 0.50 DS', ['bulletList', '0.50 DS']],
 ])('typing %j at the start of a line loses no minus', async (text, result) => {

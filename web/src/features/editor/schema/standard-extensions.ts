@@ -95,7 +95,7 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
         })
         // "- 0.50 DS" and "- ve" are values that begin with a minus
         const restoreMinus = new InputRule({
-          find: /^(\d+\.\d+ ?D|\d+ ?D[SC]|ve[\s,.;])$/i,
+          find: /^(\d+\.\d+ ?D|\d+ ?D[SC]|ve\W)$/i,
           // Backspace would bring the bullet back, not delete the "D"
           undoable: false,
           handler({ state, range, match, commands }) {
