@@ -3,7 +3,6 @@ import {
   InputRule,
   markInputRule,
   textblockTypeInputRule,
-  wrappingInputRule,
   type AnyExtension,
   type Extensions,
   type Mark,
@@ -21,6 +20,7 @@ import { clinicalFields, selectsClinicalField } from '../editing/clinical-fields
 import { stringDataAttr } from './attributes'
 import { markdownStorage } from './markdown-rules'
 import { writeHardBreak, writeTable, writeText } from './standard-markdown'
+import { withTypedBullets, withTypedNumbers } from './typed-lists'
 
 export const isHttpsUrl = (text: string) => /^https:\/\//i.test(text.trim())
 
@@ -77,61 +77,8 @@ const adaptedNodes: Record<string, (node: Node) => Node> = {
         )
       },
     }),
-  bulletList: (list) =>
-    list.extend({
-      addInputRules() {
-        const find = /^\s*([-*])\s$/
-        const { handler: startList } = wrappingInputRule({ find, type: this.type })
-        /** Where the text of the last item begins that was started with "-". */
-        let afterDash = 0
-        const startItem = new InputRule({
-          find,
-          handler(props) {
-            // A diagnosis holds no list, and would only lose the sign of "- ve"
-            if (selectsClinicalField(props.state)) return null
-            startList(props)
-            afterDash = props.match[1] === '-' ? props.state.tr.selection.$from.start() : 0
-          },
-        })
-        // "- 0.50 DS" and "- ve" are values that begin with a minus
-        const restoreMinus = new InputRule({
-          find: /^(\d+\.\d+ ?D|\d+ ?D[SC]|ve\W)$/i,
-          // Backspace would bring the bullet back, not delete the "D"
-          undoable: false,
-          handler({ state, range, match, commands }) {
-            if (range.from !== afterDash || !commands.liftListItem('listItem')) return null
-            state.tr.insertText(`- ${match[0]}`, state.tr.selection.$from.start(), state.tr.selection.to)
-          },
-        })
-        return [startItem, restoreMinus]
-      },
-    }),
-  orderedList: (list) =>
-    list.extend({
-      // "36. Caries" names a tooth, and "2021. Caesarean" a year: the next line must not begin with "37."
-      addInputRules() {
-        const starts = (this.parent?.() ?? []).map(
-          ({ handler }) => new InputRule({ find: /^([1-9])\.\s$/, handler }),
-        )
-        // Who types each number would get "2. 2. Rest", and "4. 6. Squint" below the third cranial nerve
-        const typedNumber = new InputRule({
-          find: /^(\d+)\.\s$/,
-          handler({ state: { tr }, range, match, commands }) {
-            const { $from } = tr.selection
-            const list = $from.depth > 1 ? $from.node(-2) : undefined
-            const isNewItem = $from.parent.content.size === range.to - range.from && $from.index(-1) === 0
-            if (list?.type.name !== 'orderedList' || !isNewItem || $from.indexAfter(-2) < list.childCount)
-              return null
-            if (Number(match[1]) === Number(list.attrs.start) + $from.index(-2))
-              tr.delete(range.from, range.to)
-            else if (!commands.liftListItem('listItem')) return null
-          },
-        })
-        return [typedNumber, ...starts]
-      },
-      // Tiptap's own reading of pasted text makes "E. coli" the fifth entry of a list
-      addProseMirrorPlugins: () => [],
-    }),
+  bulletList: withTypedBullets,
+  orderedList: withTypedNumbers,
 }
 
 const NoteStarterKit = StarterKit.extend({

@@ -1,0 +1,59 @@
+// Lists that start with a typed "- " or "1. ". A clinical note begins lines like that with values, too.
+import { InputRule, wrappingInputRule, type Node } from '@tiptap/core'
+import { selectsClinicalField } from '../editing/clinical-fields'
+
+export const withTypedBullets = (list: Node): Node =>
+  list.extend({
+    addInputRules() {
+      const find = /^\s*([-*])\s$/
+      const { handler: startList } = wrappingInputRule({ find, type: this.type })
+      /** Where the text of the last item begins that was started with "-". */
+      let afterDash = 0
+      const startItem = new InputRule({
+        find,
+        handler(props) {
+          // A diagnosis holds no list, and would only lose the sign of "- ve"
+          if (selectsClinicalField(props.state)) return null
+          startList(props)
+          afterDash = props.match[1] === '-' ? props.state.tr.selection.$from.start() : 0
+        },
+      })
+      // "- 0.50 DS" and "- ve" are values that begin with a minus
+      const restoreMinus = new InputRule({
+        find: /^(\d+\.\d+ ?D|\d+ ?D[SC]|ve\W)$/i,
+        // Backspace would bring the bullet back, not delete the "D"
+        undoable: false,
+        handler({ state, range, match, commands }) {
+          if (range.from !== afterDash || !commands.liftListItem('listItem')) return null
+          state.tr.insertText(`- ${match[0]}`, state.tr.selection.$from.start(), state.tr.selection.to)
+        },
+      })
+      return [startItem, restoreMinus]
+    },
+  })
+
+export const withTypedNumbers = (list: Node): Node =>
+  list.extend({
+    // "36. Caries" names a tooth, and "2021. Caesarean" a year: the next line must not begin with "37."
+    addInputRules() {
+      const starts = (this.parent?.() ?? []).map(
+        ({ handler }) => new InputRule({ find: /^([1-9])\.\s$/, handler }),
+      )
+      // Who types each number would get "2. 2. Rest", and "4. 6. Squint" below the third cranial nerve
+      const typedNumber = new InputRule({
+        find: /^(\d+)\.\s$/,
+        handler({ state: { tr }, range, match, commands }) {
+          const { $from } = tr.selection
+          const list = $from.depth > 1 ? $from.node(-2) : undefined
+          const isNewItem = $from.parent.content.size === range.to - range.from && $from.index(-1) === 0
+          if (list?.type.name !== 'orderedList' || !isNewItem || $from.indexAfter(-2) < list.childCount)
+            return null
+          if (Number(match[1]) === Number(list.attrs.start) + $from.index(-2)) tr.delete(range.from, range.to)
+          else if (!commands.liftListItem('listItem')) return null
+        },
+      })
+      return [typedNumber, ...starts]
+    },
+    // Tiptap's own reading of pasted text makes "E. coli" the fifth entry of a list
+    addProseMirrorPlugins: () => [],
+  })
