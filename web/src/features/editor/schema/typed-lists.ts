@@ -1,6 +1,5 @@
 // Lists that start with a typed "- " or "1. ". A clinical note begins lines like that with values, too.
 import { InputRule, wrappingInputRule, type Node } from '@tiptap/core'
-import { selectsClinicalField } from '../editing/clinical-fields'
 
 export const withTypedBullets = (list: Node): Node =>
   list.extend({
@@ -13,8 +12,7 @@ export const withTypedBullets = (list: Node): Node =>
         find,
         handler(props) {
           // A diagnosis holds no list, and would only lose the sign of "- ve"
-          if (selectsClinicalField(props.state)) return null
-          startList(props)
+          if (startList(props) === null) return null
           afterDash = props.match[1] === '-' ? props.state.tr.selection.$from.start() : 0
         },
       })
