@@ -60,16 +60,12 @@ interface CollectOptions {
 /** Each returns the reason if the resource added nothing. */
 type Collectors = { [Bucket in ResourceBucket]: (resource: BucketResources[Bucket]) => string | undefined }
 
-function add<T>(list: T[], value: T | null, reason: string): string | undefined {
-  if (!value) return reason
-  list.push(value)
-  return undefined
-}
-
 function addAll<T>(list: T[], values: T[], reason: string): string | undefined {
   list.push(...values)
   return values.length > 0 ? undefined : reason
 }
+
+const add = <T>(list: T[], value: T | null, reason: string) => addAll(list, value ? [value] : [], reason)
 
 const named =
   <Resource extends FhirResource, T>(list: T[], read: (resource: Resource) => T | null) =>
