@@ -10,11 +10,15 @@ export const LOCAL_PUBLISH_STATUS = {
   earlierPatientDetails: 'earlier_patient_details',
 } as const
 
-const IN_RECORD: (string | undefined)[] = ['success', ...Object.values(LOCAL_PUBLISH_STATUS)]
+const KNOWN_ONLY_HERE: (string | undefined)[] = Object.values(LOCAL_PUBLISH_STATUS)
+
+/** Whether the service could not tell this state again. */
+export const isKnownOnlyHere = (publish: PublishState | undefined) =>
+  KNOWN_ONLY_HERE.includes(publish?.emr_webhook?.status)
 
 /** Whether the medical record holds a version of the note, or may hold one. The next edit must withdraw it. */
 export const mayBeInRecord = (publish: PublishState | undefined) =>
-  IN_RECORD.includes(publish?.emr_webhook?.status)
+  publish?.emr_webhook?.status === 'success' || isKnownOnlyHere(publish)
 
 /**
  * What holds for a note when the service's answer arrives. It may still be working on a publish whose answer is

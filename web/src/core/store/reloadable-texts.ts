@@ -1,11 +1,10 @@
 import { parseServiceTime } from '@common/service-time.ts'
-import { LOCAL_PUBLISH_STATUS } from './publish-status'
+import { isKnownOnlyHere } from './publish-status'
 import type { PersistedState } from './restore'
+import { isUnsaved } from './save-status'
 import type { SessionContent, SessionDocument } from './session-types'
 
 const DAY_MS = 86_400_000
-/** The service does not know them. */
-const LOCAL_STATUSES: unknown[] = Object.values(LOCAL_PUBLISH_STATUS)
 
 const onScreen = new Set<string>()
 
@@ -39,11 +38,10 @@ const isLongOver = ({ phase, user_status, error, created_at, documents }: Sessio
   phase === 'output' &&
   user_status === 'commit' &&
   !error &&
-  !documents.some(({ publish }) => LOCAL_STATUSES.includes(publish.emr_webhook?.status)) &&
+  !documents.some(({ publish }) => isKnownOnlyHere(publish)) &&
   Date.now() - (parseServiceTime(created_at)?.getTime() ?? Infinity) > DAY_MS
 
-const hasUnsavedText = ({ ui }: SessionContent) =>
-  Object.values(ui.save_status_by_doc).some((status) => status === 'typing' || status === 'error')
+const hasUnsavedText = ({ ui }: SessionContent) => Object.values(ui.save_status_by_doc).some(isUnsaved)
 
 const withoutTexts = (session: SessionContent): SessionContent => ({
   ...session,

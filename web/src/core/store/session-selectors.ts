@@ -1,3 +1,4 @@
+import { isUnsaved } from './save-status'
 import type { SessionContent } from './session-types'
 import type { AppStore } from './state'
 import { useAppStore } from './store'
@@ -31,7 +32,5 @@ export function changeSession(
 }
 
 /** Whether the text of this tab waits to be saved. */
-export function hasUnsavedChanges(sessionId: string, tabId: string): boolean {
-  const status = sessionOf(sessionId)?.ui.save_status_by_doc[tabId]
-  return status === 'typing' || status === 'error'
-}
+export const hasUnsavedChanges = (sessionId: string, tabId: string): boolean =>
+  isUnsaved(sessionOf(sessionId)?.ui.save_status_by_doc[tabId])

@@ -5,7 +5,7 @@
 import { isRecord } from '@common/is-record.ts'
 import { crashNote } from '@/core/crash-note'
 import { getHost } from '@/core/platform'
-import { useAppStore, type AppStore } from '@/core/store'
+import { isUnsaved, useAppStore, type AppStore } from '@/core/store'
 import { toast } from '@/core/ui'
 
 const crashList = crashNote('unsaved-typing')
@@ -18,7 +18,7 @@ const write = (notes: string[]) => crashList.write({ page, notes })
 const unsavedNotes = ({ sessionV2ContentById }: AppStore): string[] =>
   Object.values(sessionV2ContentById).flatMap(({ ui, documents, patient_details }) =>
     Object.entries(ui.save_status_by_doc)
-      .filter(([, status]) => status === 'typing' || status === 'error')
+      .filter(([, status]) => isUnsaved(status))
       .map(([key]) => {
         const note = documents.find(({ document_id }) => document_id === key)
         const name = key === 'context' ? 'Session Context' : note?.document_name || 'a note'

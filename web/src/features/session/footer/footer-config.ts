@@ -1,5 +1,10 @@
 import type { ReactNode } from 'react'
-import type { DocumentLoadStatus, DocumentSaveStatus, SessionDocument } from '@/core/store'
+import {
+  isUnsaved,
+  type DocumentLoadStatus,
+  type DocumentSaveStatus,
+  type SessionDocument,
+} from '@/core/store'
 import { toEpochSeconds } from '@common/service-time.ts'
 import { publishedAtOf } from '@/features/note/documents'
 
@@ -48,7 +53,7 @@ export function noteStateOf(
 ): NoteState {
   const webhook = note.publish.emr_webhook
   // The stored content lags behind the editor until the next save.
-  const isEdited = saveStatus === 'typing' || saveStatus === 'error'
+  const isEdited = isUnsaved(saveStatus)
   const hasStoredContent = note.content === null ? note.status === 'success' : note.content !== ''
   const hasContent = loadStatus !== 'loading' && loadStatus !== 'error' && (isEdited || hasStoredContent)
   const isPublished = webhook?.status === 'success' && !isEdited
