@@ -340,6 +340,29 @@ describe('readings and findings', () => {
     expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)
   })
 
+  it('tells the results of one name apart by their germ, and by their time of day', () => {
+    const result = (id: string, text: string, fields: object) =>
+      observation('laboratory', text, { id, ...fields })
+    const germ = (valueString: string, member: string) =>
+      result('', 'Germ', { valueString, hasMember: [{ reference: `Observation/${member}` }] })
+    const potassium = (time: string, valueInteger: number) =>
+      result('', 'Potassium', { valueInteger, effectiveDateTime: `2024-03-05T${time}` })
+    const resources = [
+      ...[germ('E. coli', 'm1'), germ('Klebsiella', 'm2')],
+      result('m1', 'Meropenem', { interpretation: [coded('S')] }),
+      result('m2', 'Meropenem', { interpretation: [coded('R')] }),
+      ...[potassium('08:00:00', 7), potassium('14:00:00', 4)],
+      result('', 'Sodium', { valueInteger: 140, effectiveDateTime: '2024-03-05T08:00:00' }),
+    ]
+    expect(textOf(...resources).slice(3)).toEqual([
+      '- Meropenem (E. coli) — Status: Susceptible',
+      '- Meropenem (Klebsiella) — Status: Resistant',
+      '- Potassium — Value: 7; Remark: At 08:00; Date: 05 Mar 2024',
+      '- Potassium — Value: 4; Remark: At 14:00; Date: 05 Mar 2024',
+      '- Sodium — Value: 140; Date: 05 Mar 2024',
+    ])
+  })
+
   it('shows a refuted symptom as absent', () => {
     const section = [{ code: coded('422843007'), entry: [{ reference: 'urn:uuid:c1' }] }]
     const fever = condition('', 'Fever', { id: 'c1', verificationStatus: coded('refuted') })

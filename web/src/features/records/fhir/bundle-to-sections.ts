@@ -7,6 +7,7 @@ import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeade
 import { toWrittenSections } from './readers/observations'
 import { bundledNames } from './referred-names'
 import { stripHtmlDeep } from './text/html'
+import { tellResultsApart } from './told-apart'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
 import { conceptText } from './values/concepts'
 import { objectsOf } from './values/plain'
@@ -16,10 +17,12 @@ const withResults = (resource: FhirResource): FhirResource[] =>
   resource.resourceType === 'DiagnosticReport' ? [resource, ...objectsOf(resource.contained)] : [resource]
 
 const resourcesOf = (bundle: unknown): FhirResource[] =>
-  objectsOf((bundle as Bundle | null | undefined)?.entry)
-    .flatMap(({ resource }) => (resource ? withResults(resource) : []))
-    .filter(({ resourceType }) => typeof resourceType === 'string')
-    .map(stripHtmlDeep)
+  tellResultsApart(
+    objectsOf((bundle as Bundle | null | undefined)?.entry)
+      .flatMap(({ resource }) => (resource ? withResults(resource) : []))
+      .filter(({ resourceType }) => typeof resourceType === 'string')
+      .map(stripHtmlDeep),
+  )
 
 /** Takes any value and never fails: a resource that can't be shown gets a diagnostic. */
 export function fhirBundleToSections(
