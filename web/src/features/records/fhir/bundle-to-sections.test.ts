@@ -305,6 +305,20 @@ describe('readings and findings', () => {
       'Eye pressure (Left eye) — Value: 24',
     ],
     [observation('symptom', 'Fever', { interpretation: [coded('NEG')] }), 'Fever (absent)'],
+    [
+      observation('social-history', 'Smoking', { interpretation: [coded('NEG')] }),
+      'Smoking — Status: Negative',
+    ],
+    [
+      observation('social-history', 'Alcohol', { dataAbsentReason: { text: 'Not asked' } }),
+      'Alcohol — Status: Not asked',
+    ],
+    [
+      observation('social-history', 'Tobacco', {
+        component: [{ code: { text: 'Quit' }, valueDateTime: '2019' }],
+      }),
+      'Tobacco — Note: Quit: 2019',
+    ],
     [observation('symptom', 'Fever', { valueBoolean: false }), 'Fever (absent)'],
     [observation('symptom', 'Fever', { valueBoolean: true }), 'Fever'],
     [condition('encounter-diagnosis', 'Cataract', { bodySite: [leftEye] }), 'Cataract (Left eye)'],

@@ -125,9 +125,16 @@ export function toLifestyleRow(observation: Observation): SectionRow | null {
   return {
     condition,
     category: 'lifestyle_habit',
-    status: observedText(observation),
+    // "Smoking" without one would say that the patient smokes
+    status:
+      observedText(observation) ||
+      interpretationText(observation) ||
+      conceptText(observation.dataAbsentReason),
     since: effectiveDateOf(observation),
-    note: annotationText(observation.note),
+    note: joinFilled(
+      [...componentFields(observation).map(fieldText), annotationText(observation.note)],
+      '\n',
+    ),
     ...conceptCodes(observation.code),
   }
 }
