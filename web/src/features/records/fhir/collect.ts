@@ -106,7 +106,7 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
   advice: (plan) => addAll(found.advice, planTexts(plan), 'CarePlan advice has no text'),
   clinicalNote: (plan) => addAll(found.clinicalNotes, planTexts(plan), 'CarePlan clinical note has no text'),
   followUp: (appointment) =>
-    add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no start date'),
+    add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no date to come'),
 
   ipAdmission({ status, note }) {
     if (status === 'revoked') return 'ServiceRequest has the status "revoked"'

@@ -133,12 +133,16 @@ export function toReferralRow(request: ServiceRequest, specialties: Map<string, 
   }
 }
 
-/** Null without a date. */
+/** Of the visit that the record is about, or of an earlier one. */
+const PAST_STATUS = ['arrived', 'checked-in', 'fulfilled', 'noshow']
+
+/** Null without a date, or if it is no later visit. */
 export function toFollowUp(appointment: Appointment, prescribedOn: string | null): FollowUpPayload | null {
   const date = trimmed(appointment.start ?? appointment.requestedPeriod?.[0]?.start)
   if (!date) return null
   const description = trimmed(appointment.description)
   const days = calendarDaysBetween(prescribedOn, date) ?? 0
+  if (days <= 0 && PAST_STATUS.includes(appointment.status)) return null
   const dayCount = days > 0 ? counted(days, 'day') : ''
   const interval = description && description !== date ? description : dayCount
   return { date, interval, notes: trimmed(appointment.comment) }
