@@ -504,13 +504,16 @@ describe('classification', () => {
     ])
   })
 
-  it('names every follow-up', () => {
-    const visit = (start: string, description: string) => ({
+  it('names every follow-up, but not the visit itself', () => {
+    const visit = (start: string, description: string, status = 'booked') => ({
       resourceType: 'Appointment',
       start,
       description,
+      status,
     })
-    expect(textOf(visit('2026-12-27', 'Stitches out'), visit('2027-01-20', 'Cardiology'))).toEqual([
+    const visits = [visit('2026-12-27', 'Stitches out'), visit('2027-01-20', 'Cardiology')]
+    const past = [visit('2026-12-06', '', 'noshow'), visit('2026-12-20', '', 'fulfilled')]
+    expect(textOf({ resourceType: 'Composition', date: '2026-12-20' }, ...visits, ...past)).toEqual([
       'Follow-up',
       'Follow-up date: 20 Jan 2027 (Cardiology)',
       'Notes: Also 27 Dec 2026, Stitches out',
@@ -564,9 +567,18 @@ describe('classification', () => {
   it('names what it has no section for, unless that was withdrawn', () => {
     const vaccination = { resourceType: 'Immunization', vaccineCode: { text: 'Influenza vaccine' } }
     const withdrawn = condition('', 'Gout', { verificationStatus: coded('entered-in-error') })
-    const given = { resourceType: 'MedicationAdministration', medicationCodeableConcept: { text: 'Heparin' } }
-    const { notShown } = convert(vaccination, condition('', 'Asthma'), withdrawn, given)
-    expect(notShown).toEqual(['Influenza vaccine', 'Asthma', 'Heparin'])
+    const refused = { ...vaccination, vaccineCode: { text: 'Tetanus toxoid' }, status: 'not-done' }
+    const refuted = condition('', 'Leprosy', { verificationStatus: coded('refuted') })
+    const given = { resourceType: 'MedicationAdministration', medicationReference: { display: 'Heparin' } }
+    const glasses = { resourceType: 'VisionPrescription' }
+    const conditions = [condition('', 'Asthma'), withdrawn, refuted]
+    expect(convert(vaccination, refused, ...conditions, given, glasses).notShown).toEqual([
+      'Influenza vaccine',
+      'Asthma',
+      'Leprosy (refuted)',
+      'Heparin',
+      'Prescription for glasses',
+    ])
   })
 
   it('survives malformed input', () => {

@@ -1,15 +1,15 @@
-import type { Bundle, CodeableConcept, FhirResource } from 'fhir/r4'
+import type { Bundle, FhirResource } from 'fhir/r4'
 import { errorText } from '@common/error-text.ts'
 import { buildSections } from './build-sections'
 import { classifyResource } from './classify'
 import { collectorsInto, nothingCollected } from './collect'
 import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
+import { missedName } from './missed-name'
 import { toWrittenSections } from './readers/observations'
 import { bundledNames } from './referred-names'
 import { stripHtmlDeep } from './text/html'
 import { tellResultsApart } from './told-apart'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
-import { conceptText } from './values/concepts'
 import { objectsOf } from './values/plain'
 
 /** Some laboratories put the results into their report. */
@@ -34,10 +34,11 @@ export function fhirBundleToSections(
   const sectionCodes = compositionSectionCodes(resources)
   const found = nothingCollected()
   const specialties = practitionerSpecialties(resources)
+  const names = bundledNames(bundle)
   const collectors = collectorsInto(found, {
     prescribedOn: header.date,
     specialties,
-    names: bundledNames(bundle),
+    names,
     showCustomSections,
   })
 
@@ -45,15 +46,8 @@ export function fhirBundleToSections(
   /** The ids of the resources that no section shows, other than withdrawn ones. */
   const unread = new Set<string | undefined>()
   function miss(resource: FhirResource): void {
-    type Named = Partial<Record<'code' | 'vaccineCode' | 'medicationCodeableConcept', CodeableConcept>>
-    const { code, vaccineCode, medicationCodeableConcept } = resource as Named
-    const name = conceptText(code ?? vaccineCode ?? medicationCodeableConcept)
-    // The results of a report are observations of their own. One without any may be a letter or an image.
-    const isCover =
-      resource.resourceType === 'DiagnosticReport' &&
-      !resource.conclusion &&
-      objectsOf(resource.result).length > 0
-    if (name && !isCover) notShown.add(name)
+    const name = missedName(resource, names)
+    if (name) notShown.add(name)
   }
 
   function collect(resource: FhirResource): string | undefined {

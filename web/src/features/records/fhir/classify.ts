@@ -156,6 +156,8 @@ const CANCELLED_STATUS = new Map([
   ['CarePlan', 'revoked'],
   ['Observation', 'cancelled'],
   ['Procedure', 'not-done'],
+  ['Immunization', 'not-done'],
+  ['MedicationAdministration', 'not-done'],
 ])
 
 /** A withdrawn entry, or an order not to give a drug, would read as a fact or a prescription. */

@@ -4,6 +4,8 @@ import type {
   CodeableConcept,
   FhirResource,
   Medication,
+  MedicationAdministration,
+  MedicationDispense,
   MedicationRequest,
   MedicationStatement,
   Observation,
@@ -44,7 +46,8 @@ export function bundledNames(bundle: unknown): BundledNames {
   return names
 }
 
-type Referring = MedicationRequest | MedicationStatement | Observation
+type Medicated = MedicationRequest | MedicationStatement | MedicationAdministration | MedicationDispense
+type Referring = Medicated | Observation
 
 function referredName({ contained }: Referring, to: Reference | undefined, bundled: BundledNames) {
   const reference = trimmed(to?.reference)
@@ -54,10 +57,7 @@ function referredName({ contained }: Referring, to: Reference | undefined, bundl
   return conceptText(found) ? found : { text: trimmed(to?.display) }
 }
 
-export function medicineOf(
-  order: MedicationRequest | MedicationStatement,
-  bundled: BundledNames,
-): CodeableConcept | undefined {
+export function medicineOf(order: Medicated, bundled: BundledNames): CodeableConcept | undefined {
   const { medicationCodeableConcept: own, medicationReference } = order
   if (conceptText(own)) return withStrength(own)
   const found = referredName(order, medicationReference, bundled)
