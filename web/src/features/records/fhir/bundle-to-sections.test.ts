@@ -624,12 +624,25 @@ describe('free-form sections', () => {
       { description: 'Walk daily' },
       { description: 'Bathe', doNotPerform: true },
       { description: 'Chest X-ray', status: 'completed' },
+      { productCodeableConcept: { text: 'Doxorubicin' }, scheduledString: 'Every 21 days' },
     ]
     const activity = details.map((detail) => ({ detail }))
     const note = [{ text: 'Low salt diet' }, { text: 'Lift nothing heavy' }]
     expect(
       textOf({ resourceType: 'CarePlan', intent: 'plan', description: 'Low salt diet', activity, note }),
-    ).toEqual(['Advice', '- Low salt diet', '- Walk daily', '- Do not: Bathe', '- Lift nothing heavy'])
+    ).toEqual([
+      'Advice',
+      '- Low salt diet',
+      '- Walk daily',
+      '- Do not: Bathe',
+      '- Doxorubicin, Every 21 days',
+      '- Lift nothing heavy',
+    ])
+    const text = { div: '<div>Stop lisinopril</div>' }
+    expect(textOf({ resourceType: 'CarePlan', intent: 'plan', text })).toEqual([
+      'Advice',
+      '- Stop lisinopril',
+    ])
   })
 
   it('files custom sections with a known title under the standard ones', () => {

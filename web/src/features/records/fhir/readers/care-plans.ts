@@ -2,8 +2,9 @@ import type { CarePlan, CarePlanActivity } from 'fhir/r4'
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import type { KeyValueItem } from '../types'
-import { conceptText } from '../values/concepts'
-import { objectsOf, trimmed } from '../values/plain'
+import { conceptText, quantityText } from '../values/concepts'
+import { joinFilled, objectsOf, trimmed } from '../values/plain'
+import { frequencyText } from '../values/timing'
 
 const PENDING_STATUS: (string | undefined)[] = [
   'not-started',
@@ -13,17 +14,22 @@ const PENDING_STATUS: (string | undefined)[] = [
   undefined,
 ]
 
-function activityText({ detail }: CarePlanActivity): string {
-  const text = trimmed(detail?.description) || conceptText(detail?.code)
-  if (!text || !PENDING_STATUS.includes(detail?.status)) return ''
-  return detail?.doNotPerform ? `Do not: ${text}` : text
+function activityText({ detail = { status: 'unknown' } }: CarePlanActivity): string {
+  const { description, code, productCodeableConcept, quantity, dailyAmount, scheduledString } = detail
+  const name = trimmed(description) || conceptText(code) || conceptText(productCodeableConcept)
+  if (!name || !PENDING_STATUS.includes(detail.status)) return ''
+  const amount = quantityText(quantity) || (dailyAmount && `${quantityText(dailyAmount)} a day`)
+  const schedule = trimmed(scheduledString) || frequencyText(detail.scheduledTiming?.repeat)
+  const text = joinFilled([name, amount, schedule], ', ')
+  return detail.doNotPerform ? `Do not: ${text}` : text
 }
 
-/** A hospital's plan may have its advice in the activities and notes. */
-export function planTexts({ description, title, activity, note }: CarePlan): string[] {
-  const notes = objectsOf(note).map(({ text }) => trimmed(text))
+/** A hospital's plan may have its advice in the activities and notes, or only in the text for display. */
+export function planTexts({ description, title, activity, note, text }: CarePlan): string[] {
+  const notes = objectsOf(note).map((one) => trimmed(one.text))
   const texts = [trimmed(description) || trimmed(title), ...objectsOf(activity).map(activityText), ...notes]
-  return [...new Set(texts)].filter(Boolean)
+  const filled = [...new Set(texts)].filter(Boolean)
+  return filled.length > 0 ? filled : [trimmed(text?.div)].filter(Boolean)
 }
 
 export const customSectionTitle = (plan: CarePlan): string =>
