@@ -132,6 +132,8 @@ describe('dosage', () => {
     [{ boundsDuration: { value: 6, code: 'wk' }, duration: 60, durationUnit: 'min' }, '6 weeks'],
     [{ duration: 60, durationUnit: 'min' }, ''],
     [{ boundsPeriod: { end: '2024-03-05' } }, 'until 05 Mar 2024'],
+    [{ boundsPeriod: { start: '2024-03-01', end: '2024-03-05' } }, 'from 01 Mar 2024 until 05 Mar 2024'],
+    [{ duration: 5, durationUnit: 'd', boundsPeriod: { start: '2024-03-01' } }, '5 days from 01 Mar 2024'],
     [{ frequency: 1, count: 1 }, '1 dose'],
     [{ duration: Number.NaN, durationUnit: 'd' }, ''],
   ])('reads the length of the course %j as "%s"', (repeat, duration) => {
@@ -141,6 +143,16 @@ describe('dosage', () => {
   it('says only once when a drug is taken', () => {
     const timing = { code: { text: 'After meal' }, repeat: { when: ['PC'] } }
     expect(firstRow(drug({ timing })).timing).toBe('After meal')
+  })
+
+  it('names the days of single doses, and the day of a course that is over', () => {
+    const event = ['2024-03-05', '2024-03-26']
+    const order = { ...drug({ timing: { event } }), status: 'completed', authoredOn: '2024-03-04' }
+    const record = { resourceType: 'Composition', date: '2025-01-01' }
+    expect(firstRow(record, order)).toMatchObject({
+      timing: 'On 05 Mar 2024, 26 Mar 2024',
+      notes: 'Prescribed on 04 Mar 2024',
+    })
   })
 
   it('keeps the instruction, the frequency and the notes beside each other', () => {

@@ -88,7 +88,9 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
   diagnosis: named(found.diagnosis, toDiagnosisRow),
   history: named(found.history, toHistoryRow),
   allergies: named(found.history, toAllergyRow),
-  medications: named(found.medications, (request) => toMedicationRow(request, options.names)),
+  medications: named(found.medications, (request) =>
+    toMedicationRow(request, options.names, options.prescribedOn),
+  ),
   currentMedications: named(found.currentMedications, (statement) =>
     toCurrentMedicationRow(statement, options.names),
   ),

@@ -55,13 +55,24 @@ const drugFields = (drug: CodeableConcept | undefined) => ({
 const notesOf = (texts: (string | undefined)[], further: Dosage[]) =>
   joinFilled([...new Set(texts.map(trimmed)), ...further.map(dosageLine)], '\n')
 
-export function toMedicationRow(request: MedicationRequest, names: BundledNames): SectionRow {
+export function toMedicationRow(
+  request: MedicationRequest,
+  names: BundledNames,
+  recordedOn: string | null,
+): SectionRow {
   const [first, ...further] = dosageSteps(request.dosageInstruction)
+  // A record of many years lists every course that is over
+  const isEarlier =
+    request.status === 'completed' && (calendarDaysBetween(request.authoredOn, recordedOn) ?? 0) > 0
+  const prescribed = isEarlier ? `Prescribed on ${formatFhirDate(request.authoredOn)}` : ''
   return {
     ...drugFields(orderedItem(medicineOf(request, names), request.status)),
     ...dosageFields(first),
     quantity: quantityText(request.dispenseRequest?.quantity),
-    notes: notesOf([first?.text, first?.patientInstruction, annotationText(request.note)], further),
+    notes: notesOf(
+      [prescribed, first?.text, first?.patientInstruction, annotationText(request.note)],
+      further,
+    ),
   }
 }
 

@@ -1,7 +1,8 @@
 import type { Dosage, Range, TimingRepeat } from 'fhir/r4'
 import { conceptText, quantityText } from './concepts'
 import { rangeUnit, rangeValue, ratioText } from './observed-value'
-import { capitalised, joinFilled, objectsOf, trimmed } from './plain'
+import { formatFhirDate } from './dates'
+import { capitalised, joinFilled, listOf, objectsOf, trimmed } from './plain'
 import { durations, durationText, frequencyText, whenText } from './timing'
 
 const SAYS_AS_NEEDED = /\b(sos|prn|(as|if|when) (needed|required))\b/i
@@ -52,7 +53,8 @@ export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
   const repeat = dosage.timing?.repeat ?? {}
   const { course, session } = durations(repeat)
   const frequency = frequencyWithInstructions(dosage) || fallbackFrequency
-  const [code, when] = [conceptText(dosage.timing?.code), whenText(repeat)]
+  const days = joinFilled(listOf(dosage.timing?.event).map(formatFhirDate), ', ')
+  const [code, when] = [conceptText(dosage.timing?.code), whenText(repeat) || (days && `On ${days}`)]
   return {
     dosage: doseText(dosage),
     frequency: withAsNeeded(joinFilled([frequency, session, limitText(dosage)], ', '), dosage),

@@ -75,15 +75,20 @@ export function durations(repeat: TimingRepeat) {
     repeat
   const own = spanText(amountText(duration, durationMax), durationUnit)
   const isCourse = COURSE_UNITS.includes(durationUnit)
-  const end = formatFhirDate(boundsPeriod?.end)
+  const [start, end] = [formatFhirDate(boundsPeriod?.start), formatFhirDate(boundsPeriod?.end)]
+  // Two steps of a taper would otherwise read as taken together
+  const from = start && `from ${start}`
   const doses = amountText(count, countMax)
   const course =
     durationText(boundsDuration) ||
     spanText(rangeValue(boundsRange), rangeUnit(boundsRange)) ||
-    (end && `until ${end}`) ||
+    (end && joinFilled([from, `until ${end}`], ' ')) ||
     (isCourse ? own : '') ||
     (doses && plural(doses, 'dose'))
-  return { course, session: own && !isCourse ? `over ${own}` : '' }
+  return {
+    course: end ? course : joinFilled([course, from], ' '),
+    session: own && !isCourse ? `over ${own}` : '',
+  }
 }
 
 /** By code of FHIR's event timing. */
