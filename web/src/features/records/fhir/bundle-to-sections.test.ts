@@ -433,6 +433,18 @@ describe('classification', () => {
     expect(textOf({ resourceType: 'Composition', section }, asthma)[0]).toBe('Diagnosis')
   })
 
+  it.each(['urn:uuid:c1', 'https://clinic.test/fhir/Condition/c1'])(
+    'finds the section of a condition without an id, by its address %s',
+    (fullUrl) => {
+      const section = [{ code: coded('422843007'), entry: [{ reference: fullUrl }] }]
+      const entry = [
+        { resource: { resourceType: 'Composition', section } },
+        { fullUrl, resource: condition('', 'Cough') },
+      ]
+      expect(fhirBundleToSections({ entry }).sections.flatMap(sectionPlainText)).toEqual(['- Cough'])
+    },
+  )
+
   it('prefers the maker’s name of a concept, and takes its codes', () => {
     const coding = [
       { system: 'http://snomed.info/sct', code: '1', display: 'Pyrexia' },

@@ -1,4 +1,4 @@
-import type { Bundle, FhirResource } from 'fhir/r4'
+import type { Bundle, BundleEntry, FhirResource } from 'fhir/r4'
 import { errorText } from '@common/error-text.ts'
 import { buildSections } from './build-sections'
 import { classifyResource } from './classify'
@@ -10,16 +10,23 @@ import { bundledNames } from './referred-names'
 import { stripHtmlDeep } from './text/html'
 import { tellResultsApart } from './told-apart'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
-import { objectsOf } from './values/plain'
+import { objectsOf, trimmed } from './values/plain'
 
 /** Some laboratories put the results into their report. */
 const withResults = (resource: FhirResource): FhirResource[] =>
   resource.resourceType === 'DiagnosticReport' ? [resource, ...objectsOf(resource.contained)] : [resource]
 
+/** A resource without an id is referred to by its entry's address. */
+function withId({ fullUrl, resource }: BundleEntry): FhirResource[] {
+  const id = trimmed(fullUrl).split(/[/:]/).at(-1)
+  return resource ? [{ ...(id && { id }), ...resource }] : []
+}
+
 const resourcesOf = (bundle: unknown): FhirResource[] =>
   tellResultsApart(
     objectsOf((bundle as Bundle | null | undefined)?.entry)
-      .flatMap(({ resource }) => (resource ? withResults(resource) : []))
+      .flatMap(withId)
+      .flatMap(withResults)
       .filter(({ resourceType }) => typeof resourceType === 'string')
       .map(stripHtmlDeep),
   )

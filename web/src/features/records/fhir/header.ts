@@ -41,7 +41,9 @@ export function compositionSectionCodes(resources: FhirResource[]): Map<string, 
   const codes = new Map<string, string>()
   for (const section of objectsOf(findResource(resources, 'Composition')?.section)) {
     const code = codingsOf(section.code).find((coding) => coding.code)?.code
-    for (const { reference } of objectsOf(section.entry)) if (code && reference) codes.set(reference, code)
+    // Without the server's address
+    for (const { reference } of objectsOf(section.entry))
+      if (code && reference) codes.set(reference.split('/').slice(-2).join('/'), code)
   }
   return codes
 }
