@@ -366,6 +366,44 @@ describe('readings and findings', () => {
     expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)
   })
 
+  it('says whose weight it is, if that is not the patient', () => {
+    const person = (id: string, birthDate: string) => ({
+      resourceType: 'Patient',
+      id,
+      name: [{ text: id }],
+      birthDate,
+    })
+    const weight = (id: string, valueInteger: number, fields = {}) =>
+      observation('vital-signs', 'Weight', {
+        subject: { reference: `Patient/${id}` },
+        valueInteger,
+        ...fields,
+      })
+    const letter = { resourceType: 'Composition', subject: { reference: 'urn:uuid:Meera' } }
+    const people = [
+      person('Baby', '2026-12-20'),
+      person('Meera', '1996-01-01'),
+      person('Meera S', '1996-01-01'),
+    ]
+    const focus = [{ display: 'Fetus' }]
+    expect(
+      textOf(
+        letter,
+        ...people,
+        weight('Meera', 68),
+        weight('Meera S', 69),
+        weight('Baby', 3),
+        weight('Meera', 2, { focus }),
+      ),
+    ).toEqual([
+      'Vitals',
+      '- Weight — Value: 68',
+      '- Weight — Value: 69',
+      '- Weight (Baby) — Value: 3',
+      '- Weight (Fetus) — Value: 2',
+    ])
+  })
+
   it('tells the results of one name apart by their germ, and by their time of day', () => {
     const result = (id: string, text: string, fields: object) =>
       observation('laboratory', text, { id, ...fields })

@@ -5,6 +5,7 @@ import { classifyResource } from './classify'
 import { collectorsInto, nothingCollected } from './collect'
 import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
 import { missedName } from './missed-name'
+import { nameOtherPeople } from './other-people'
 import { toWrittenSections } from './readers/observations'
 import { bundledNames } from './referred-names'
 import { stripHtmlDeep } from './text/html'
@@ -23,25 +24,23 @@ function withId({ fullUrl, resource }: BundleEntry): FhirResource[] {
 }
 
 const resourcesOf = (bundle: unknown): FhirResource[] =>
-  tellResultsApart(
-    objectsOf((bundle as Bundle | null | undefined)?.entry)
-      .flatMap(withId)
-      .flatMap(withResults)
-      .filter(({ resourceType }) => typeof resourceType === 'string')
-      .map(stripHtmlDeep),
-  )
+  objectsOf((bundle as Bundle | null | undefined)?.entry)
+    .flatMap(withId)
+    .flatMap(withResults)
+    .filter(({ resourceType }) => typeof resourceType === 'string')
+    .map(stripHtmlDeep)
 
 /** Takes any value and never fails: a resource that can't be shown gets a diagnostic. */
 export function fhirBundleToSections(
   bundle: unknown,
   { showCustomSections = true } = {},
 ): PrescriptionConversion {
-  const resources = resourcesOf(bundle)
+  const names = bundledNames(bundle)
+  const resources = tellResultsApart(nameOtherPeople(resourcesOf(bundle), names))
   const header = readPrescriptionHeader(resources)
   const sectionCodes = compositionSectionCodes(resources)
   const found = nothingCollected()
   const specialties = practitionerSpecialties(resources)
-  const names = bundledNames(bundle)
   const collectors = collectorsInto(found, {
     prescribedOn: header.date,
     specialties,

@@ -1,0 +1,35 @@
+// Names whom an entry is about if that isn't the patient, such as the baby in its mother's record.
+import type { CodeableConcept, FhirResource, Patient, Reference } from 'fhir/r4'
+import { medicineOf, type BundledNames } from './referred-names'
+import { qualified } from './values/concepts'
+import { joinFilled, listOf, objectsOf, trimmed } from './values/plain'
+
+type Entry = { code?: CodeableConcept; subject?: Reference; patient?: Reference; focus?: Reference[] }
+
+function nameOf({ name }: Patient): string {
+  const { text, given, family } = objectsOf(name)[0] ?? {}
+  return trimmed(text) || joinFilled([...listOf(given), family], ' ') || 'Another person'
+}
+
+/** A hospital may list the patient twice. */
+const isSamePerson = (a: Patient, b: Patient) =>
+  nameOf(a) === nameOf(b) || Boolean(a.birthDate && a.birthDate === b.birthDate)
+
+export function nameOtherPeople(resources: FhirResource[], names: BundledNames): FhirResource[] {
+  const people = resources.filter((one) => one.resourceType === 'Patient')
+  const personOf = (reference: Reference | undefined) =>
+    people.find(({ id }) => id && id === trimmed(reference?.reference).split(/[/:]/).at(-1))
+  const letter = resources.find((one) => one.resourceType === 'Composition')
+  const patient = personOf(letter?.subject) ?? people[0]
+
+  return resources.map((one) => {
+    const { code, subject, patient: owner, focus } = one as Entry
+    const person = personOf(subject ?? owner)
+    const other = person && patient && !isSamePerson(person, patient) ? nameOf(person) : ''
+    const whose = joinFilled([other, ...objectsOf(focus).map(({ display }) => trimmed(display))], ', ')
+    if (!whose) return one
+    if (one.resourceType === 'MedicationRequest' || one.resourceType === 'MedicationStatement')
+      return { ...one, medicationCodeableConcept: qualified(medicineOf(one, names), whose) } as FhirResource
+    return { ...one, ...(code && { code: qualified(code, whose) }) } as FhirResource
+  })
+}
