@@ -594,7 +594,7 @@ describe('classification', () => {
 
   it.each([
     [{ ...drug(), status: 'entered-in-error' }, 'MedicationRequest was entered in error'],
-    [{ ...drug(), doNotPerform: true }, 'MedicationRequest is marked do-not-perform'],
+    [{ ...drug(), doNotPerform: true, status: 'stopped' }, 'MedicationRequest no longer forbids anything'],
     [
       condition('encounter-diagnosis', 'Gout', { verificationStatus: coded('entered-in-error') }),
       'Condition was entered in error',
@@ -705,6 +705,14 @@ describe('free-form sections', () => {
       'Advice',
       '- Stop lisinopril',
     ])
+  })
+
+  it('lists what must not be done or given', () => {
+    const forbidden = { status: 'active', doNotPerform: true }
+    const note = [{ text: 'Stomach bleed' }]
+    expect(
+      textOf({ ...drug(), ...forbidden, note }, request('387713003', 'Resuscitation', forbidden)),
+    ).toEqual(['Advice', '- Do not give: Drug (Stomach bleed)', '- Do not: Resuscitation'])
   })
 
   it('files custom sections with a known title under the standard ones', () => {

@@ -33,6 +33,7 @@ export interface BucketResources {
   advice: CarePlan
   clinicalNote: CarePlan
   notes: Observation
+  prohibition: MedicationRequest | ServiceRequest
   referral: ServiceRequest
   ipAdmission: ServiceRequest
   customSection: CarePlan
@@ -160,21 +161,24 @@ const CANCELLED_STATUS = new Map([
   ['MedicationAdministration', 'not-done'],
 ])
 
-/** A withdrawn entry, or an order not to give a drug, would read as a fact or a prescription. */
+/** A withdrawn entry would read as a fact. */
 function withdrawalReason(resource: FhirResource): string | undefined {
   const verification = 'verificationStatus' in resource ? codingsOf(resource.verificationStatus) : []
   const status = 'status' in resource ? resource.status : undefined
   if (status === 'entered-in-error' || hasCode(verification, 'entered-in-error'))
     return 'was entered in error'
   const cancelled = CANCELLED_STATUS.get(resource.resourceType)
-  if (cancelled && status === cancelled) return `has the status "${cancelled}"`
-  return 'doNotPerform' in resource && resource.doNotPerform === true ? 'is marked do-not-perform' : undefined
+  return cancelled && status === cancelled ? `has the status "${cancelled}"` : undefined
 }
 
 export function classifyResource(resource: FhirResource, sectionCode = ''): Classification {
   const type = resource.resourceType
   const withdrawn = withdrawalReason(resource)
   if (withdrawn) return { reason: `${type} ${withdrawn}`, isWithdrawn: true }
+  if ('doNotPerform' in resource && resource.doNotPerform === true)
+    return (resource.status ?? 'active') === 'active'
+      ? 'prohibition'
+      : { reason: `${type} no longer forbids anything`, isWithdrawn: true }
   if (type === 'Observation') return classifyObservation(resource)
   if (type === 'ServiceRequest') return classifyServiceRequest(resource)
   if (type === 'CarePlan') return classifyCarePlan(resource)

@@ -17,6 +17,7 @@ import {
   toLabInvestigationRow,
   toMedicationRow,
   toProcedureRow,
+  toProhibition,
   toReferralRow,
 } from './readers/orders'
 import { toVitalRow } from './readers/vitals'
@@ -107,6 +108,8 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
     add(found.surveyNotes, toSurveyNote(observation), 'Observation "survey" has no text to show as a note'),
   advice: (plan) => addAll(found.advice, planTexts(plan), 'CarePlan advice has no text'),
   clinicalNote: (plan) => addAll(found.clinicalNotes, planTexts(plan), 'CarePlan clinical note has no text'),
+  prohibition: (request) =>
+    add(found.advice, toProhibition(request, options.names), `${request.resourceType} has no display name`),
   followUp: (appointment) =>
     add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no date to come'),
 

@@ -124,6 +124,15 @@ export function toProcedureRow(request: ServiceRequest): SectionRow | null {
   }
 }
 
+/** Such as "Do not give: Ibuprofen (Stomach bleed)". */
+export function toProhibition(request: MedicationRequest | ServiceRequest, names: BundledNames): string {
+  const isMedicine = request.resourceType === 'MedicationRequest'
+  const what = isMedicine ? medicineOf(request, names) : atSite(request.code, request.bodySite)
+  const reasons = [...objectsOf(request.reasonCode).map(conceptText), annotationText(request.note)]
+  const text = conceptText(qualified(what, joinFilled(reasons, ', ')))
+  return text && `${isMedicine ? 'Do not give' : 'Do not'}: ${text}`
+}
+
 const PRACTITIONER_REFERENCE = /^Practitioner(Role)?\/./
 
 /** `specialties` is keyed by the practitioner's reference. */
