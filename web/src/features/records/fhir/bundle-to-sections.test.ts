@@ -669,7 +669,7 @@ describe('free-form sections', () => {
       { title: 'Diagnosis', text: { div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
       { title: 'Scan', text: { div: 'Clear lungs' }, entry: [{ reference: 'DocumentReference/d1' }] },
     ]
-    const score = observation('survey', 'PHQ-9', { id: 'o1', valueInteger: 21 })
+    const score = observation('survey', 'PHQ-9', { id: 'o1', valueInteger: 21, effectiveDateTime: '2019' })
     const scan = { resourceType: 'DocumentReference', id: 'd1' }
     expect(textOf({ resourceType: 'Composition', section }, score, scan)).toEqual([
       'Course',
@@ -677,7 +677,7 @@ describe('free-form sections', () => {
       'Scan',
       'Clear lungs',
       'PHQ-9',
-      '21',
+      '21\n2019',
     ])
   })
 

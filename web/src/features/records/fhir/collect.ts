@@ -105,7 +105,11 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
       'Observation "laboratory" has no value to show as a lab result',
     ),
   notes: (observation) =>
-    add(found.surveyNotes, toSurveyNote(observation), 'Observation "survey" has no text to show as a note'),
+    add(
+      found.surveyNotes,
+      toSurveyNote(observation, options.prescribedOn),
+      'Observation "survey" has no text to show as a note',
+    ),
   advice: (plan) => addAll(found.advice, planTexts(plan), 'CarePlan advice has no text'),
   clinicalNote: (plan) => addAll(found.clinicalNotes, planTexts(plan), 'CarePlan clinical note has no text'),
   prohibition: (request) =>

@@ -15,7 +15,7 @@ import {
 } from '../values/concepts'
 import { observedText } from '../values/observed-value'
 import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
-import { effectiveDateOf, onsetText } from '../values/since'
+import { effectiveDateOf, onsetText, otherDayOf } from '../values/since'
 
 const INTERPRETATION_LABELS = new Map([
   ['H', 'High'],
@@ -171,9 +171,12 @@ export function toSymptomItem(resource: Observation | Condition): SymptomItem | 
 }
 
 /** Null without text or a score; the name is optional here. */
-export function toSurveyNote(observation: Observation): SurveyNote | null {
-  const text = joinFilled([observedText(observation), ...componentFields(observation).map(fieldText)], '\n')
-  if (!text) return null
+export function toSurveyNote(observation: Observation, recordedOn: string | null): SurveyNote | null {
+  const result = joinFilled([observedText(observation), ...componentFields(observation).map(fieldText)], '\n')
+  if (!result) return null
+  // A record may have the score of every year
+  const day = trimmed(observation.valueString) ? '' : otherDayOf(observation, recordedOn)
+  const text = joinFilled([result, day], '\n')
   return { title: conceptDisplay(observation.code) || 'Notes', markdown: addTableDelimiterRows(text) }
 }
 

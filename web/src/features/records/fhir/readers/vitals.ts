@@ -9,10 +9,9 @@ import {
   quantityUnit,
   quantityValue,
 } from '../values/concepts'
-import { formatFhirDate } from '../values/dates'
 import { observedValue } from '../values/observed-value'
 import { joinFilled, objectsOf } from '../values/plain'
-import { effectiveDateOf } from '../values/since'
+import { otherDayOf } from '../values/since'
 import { componentFields, fieldText } from './observations'
 
 const SYSTOLIC = { name: 'systolic', codes: ['8480-6', '271649006'] }
@@ -52,14 +51,12 @@ export function toVitalRow(observation: Observation, recordedOn: string | null):
   const vital_name = conceptText(concept)
   if (!vital_name) return null
   const { value, unit, others } = readingOf(observation)
-  const date = effectiveDateOf(observation)
-  const otherDate = date === formatFhirDate(recordedOn) ? '' : date
   return {
     vital_name,
     value,
     unit,
     normal_range: '',
-    notes: joinFilled([others, annotationText(observation.note), otherDate], '\n'),
+    notes: joinFilled([others, annotationText(observation.note), otherDayOf(observation, recordedOn)], '\n'),
     ...conceptCodes(concept),
   }
 }
