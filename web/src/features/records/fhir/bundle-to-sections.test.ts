@@ -304,6 +304,19 @@ describe('readings and findings', () => {
       observation('laboratory', 'Ampicillin', { interpretation: [coded('R')] }),
       'Ampicillin — Status: Resistant',
     ],
+    [
+      observation('laboratory', 'Glucose', {
+        valueQuantity: { value: 5.6, unit: 'mmol/L' },
+        referenceRange: [{ low: { value: 70 }, high: { value: 100, unit: 'mg/dL' } }],
+      }),
+      'Glucose — Value: 5.6; Unit: mmol/L; Reference Range: 70 - 100 mg/dL',
+    ],
+    [
+      observation('laboratory', 'Anti-HCV', {
+        interpretation: [{ coding: [{ code: 'R', display: 'Reactive' }] }],
+      }),
+      'Anti-HCV — Status: Reactive',
+    ],
     [observation('exam', 'Rash', { valueCodeableConcept: { text: 'Absent' } }), 'Rash — Status: Absent'],
     [observation('exam', 'Rash', { valueBoolean: false }), 'Rash — Status: Absent'],
     [observation('exam', 'Pupils', { valueString: 'Unequal, R > L' }), 'Pupils — Status: Unequal, R > L'],

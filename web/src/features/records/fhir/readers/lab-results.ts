@@ -7,6 +7,7 @@ import {
   conceptCodes,
   conceptText,
   mdbCodeOf,
+  quantityUnit,
   quantityValue,
 } from '../values/concepts'
 import { observedValue, rangeUnit, rangeValue } from '../values/observed-value'
@@ -14,21 +15,24 @@ import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from '../values/since'
 import { componentFields, fieldText, interpretationText } from './observations'
 
-function rangeText(range: ObservationReferenceRange): string {
-  const [low, high] = [quantityValue(range.low), quantityValue(range.high)]
-  if (low && high) return `${low} - ${high}`
-  return trimmed(range.text) || (low && `> ${low}`) || (high && `< ${high}`)
+/** Names its unit only if the result has another one. */
+function rangeText(range: ObservationReferenceRange, resultUnit: string): string {
+  const [low, high, unit] = [quantityValue(range.low), quantityValue(range.high), rangeUnit(range)]
+  const ownUnit = resultUnit && unit.toLowerCase() !== resultUnit.toLowerCase() ? unit : ''
+  if (low && high) return joinFilled([`${low} - ${high}`, ownUnit], ' ')
+  return trimmed(range.text) || joinFilled([(low && `> ${low}`) || (high && `< ${high}`), ownUnit], ' ')
 }
 
 /** Several ranges are named by what or whom they are for. */
-function referenceRangeText({ referenceRange }: Observation): string {
+function referenceRangeText({ referenceRange, valueQuantity }: Observation): string {
+  const unit = quantityUnit(valueQuantity)
   const ranges = objectsOf(referenceRange)
-  if (ranges.length === 1) return rangeText(ranges[0]!)
+  if (ranges.length === 1) return rangeText(ranges[0]!, unit)
   return joinFilled(
     ranges.map((range) => {
       const labels = [range.type, ...objectsOf(range.appliesTo)].map(conceptText)
       const age = joinFilled([rangeValue(range.age), rangeUnit(range.age)], ' ')
-      return joinFilled([joinFilled([...labels, age && `age ${age}`], ', '), rangeText(range)], ': ')
+      return joinFilled([joinFilled([...labels, age && `age ${age}`], ', '), rangeText(range, unit)], ': ')
     }),
     '; ',
   )

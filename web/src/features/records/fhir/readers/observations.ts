@@ -3,9 +3,9 @@ import type { Composition, CompositionSection, Condition, Observation } from 'fh
 import { addTableDelimiterRows } from '../text/markdown-repairs'
 import type { LabelledValue, SectionRow, SurveyNote, SymptomItem } from '../types'
 import {
-  allCodings,
   annotationText,
   atSite,
+  codingsOf,
   conceptCodes,
   conceptDisplay,
   conceptText,
@@ -45,9 +45,16 @@ const INTERPRETATION_PRESENCE = new Map([
 
 type Interpreted = Pick<Observation, 'interpretation'>
 
+/** With a laboratory's own code: "R" is then not "Resistant", nor "N" "Normal". */
+const SAYS_OTHERWISE = /reactive|negative|absent|indeterminate/i
+
 /** The label of the first code that has one. */
 const interpretationIn = (labels: Map<string, string>, { interpretation }: Interpreted) =>
-  allCodings(interpretation)
+  objectsOf(interpretation)
+    .flatMap((concept) => {
+      const isOwnCode = SAYS_OTHERWISE.test(conceptText(concept))
+      return codingsOf(concept).filter(({ code = '' }) => !isOwnCode || code.length > 1)
+    })
     .map(({ code = '' }) => labels.get(code))
     .find(Boolean)
 
