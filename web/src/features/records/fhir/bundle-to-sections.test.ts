@@ -374,6 +374,7 @@ describe('readings and findings', () => {
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
     [{ resourceType: 'AllergyIntolerance', reaction: [{ substance: { text: 'Latex' } }] }, 'Latex'],
+    [{ resourceType: 'AllergyIntolerance', text: { div: '<div>Sulfa: rash</div>' } }, 'Sulfa: rash'],
     [{ resourceType: 'Procedure', status: 'preparation', code: { text: 'Bypass' } }, 'Bypass (planned)'],
   ])('shows what was meant (%#): %s', (resource, line) => {
     expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)

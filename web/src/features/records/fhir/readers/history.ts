@@ -118,9 +118,9 @@ export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
 }
 
 export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
-  // Some systems name the substance only in the reaction
+  // Some systems name the substance only in the reaction, or in the text for display
   const { substance } = objectsOf(allergy.reaction).find((one) => one.substance) ?? {}
-  const code = conceptText(allergy.code) ? allergy.code : substance
+  const code = conceptText(allergy.code) ? allergy.code : (substance ?? { text: trimmed(allergy.text?.div) })
   const condition = conceptText(code)
   if (!condition) return null
   const categories = listOf(allergy.category)
