@@ -18,7 +18,7 @@ import { componentFields, fieldText, interpretationText } from './observations'
 /** Names its unit only if the result has another one. */
 function rangeText(range: ObservationReferenceRange, resultUnit: string): string {
   const [low, high, unit] = [quantityValue(range.low), quantityValue(range.high), rangeUnit(range)]
-  const ownUnit = resultUnit && unit.toLowerCase() !== resultUnit.toLowerCase() ? unit : ''
+  const ownUnit = (low || high) && resultUnit && unit.toLowerCase() !== resultUnit.toLowerCase() ? unit : ''
   if (low && high) return joinFilled([`${low} - ${high}`, ownUnit], ' ')
   return trimmed(range.text) || joinFilled([(low && `> ${low}`) || (high && `< ${high}`), ownUnit], ' ')
 }
