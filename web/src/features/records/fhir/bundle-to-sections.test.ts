@@ -426,10 +426,12 @@ describe('readings and findings', () => {
     const potassium = (time: string, valueInteger: number) =>
       result('', 'Potassium', { valueInteger, effectiveDateTime: `2024-03-05T${time}` })
     const resources = [
-      ...[germ('E. coli', 'm1'), germ('Klebsiella', 'm2')],
+      germ('E. coli', 'm1'),
+      germ('Klebsiella', 'm2'),
       result('m1', 'Meropenem', { interpretation: [coded('S')] }),
       result('m2', 'Meropenem', { interpretation: [coded('R')] }),
-      ...[potassium('08:00:00', 7), potassium('14:00:00', 4)],
+      potassium('08:00:00', 7),
+      potassium('14:00:00', 4),
       result('', 'Sodium', { valueInteger: 140, effectiveDateTime: '2024-03-05T08:00:00' }),
     ]
     expect(textOf(...resources).slice(3)).toEqual([

@@ -29,7 +29,7 @@ export function nameOtherPeople(resources: FhirResource[], names: BundledNames):
     const whose = joinFilled([other, ...objectsOf(focus).map(({ display }) => trimmed(display))], ', ')
     if (!whose) return one
     if (one.resourceType === 'MedicationRequest' || one.resourceType === 'MedicationStatement')
-      return { ...one, medicationCodeableConcept: qualified(medicineOf(one, names), whose) } as FhirResource
+      return { ...one, medicationCodeableConcept: qualified(medicineOf(one, names), whose) }
     return { ...one, ...(code && { code: qualified(code, whose) }) } as FhirResource
   })
 }
