@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { clearLocalUserData } from '@/core/request'
 import { useAppStore, type SessionContent, type SessionPatient } from '@/core/store'
 import {
@@ -123,6 +123,19 @@ describe('loadSessionDetails', () => {
       expect(session()?.documents).toMatchObject([publish(expected)])
     },
   )
+
+  it.each([
+    ['is not published for a patient who was linked later', 60, 'earlier_patient_details'],
+    ['is published if another computer has done so since', -600, 'success'],
+  ])('after a restart, a note %s', async (_what, secondsAgo, expected) => {
+    const document = details.documents[2]!
+    onTestFinished(() => setWithdrawalPending('s1', document.document_id, false))
+    setWithdrawalPending('s1', document.document_id, true, true)
+    const publish = { emr_webhook: { status: 'success', updated_at: Date.now() / 1000 - secondsAgo } }
+    respondWith({ ...details, documents: [{ ...document, publish }] })
+    await loadSessionDetails('s1')
+    expect(session()?.documents[0]?.publish.emr_webhook?.status).toBe(expected)
+  })
 
   it.each([
     ['recording', null, undefined, 'recording'],

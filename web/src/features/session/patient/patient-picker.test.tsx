@@ -1,6 +1,7 @@
 import { act, cleanup, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { getStorage } from '@/core/platform'
 import { watchToasts } from '@/core/stand-ins.testing'
 import {
   markSessionOnScreen,
@@ -379,6 +380,7 @@ describe('editing', () => {
     ['Full name', 'unconfirmed', 'earlier_patient_details'],
     ['UHID', 'success', 'success'],
   ])('after a correction of the %s, a note that was "%s" is "%s"', async (name, before, after) => {
+    getStorage().local.clear()
     const publish = { emr_webhook: { status: before } }
     const { user } = show({ ...linkedRavi, documents: [note('n1', { publish })] })
     await user.click(await button(/^Edit patient details/))
@@ -386,6 +388,9 @@ describe('editing', () => {
     await user.type(screen.getByRole('textbox', { name }), '0{Enter}')
     await waitFor(() => expect(patch).toHaveBeenCalled())
     expect(sessionOf(sessionId)?.documents[0]?.publish.emr_webhook?.status).toBe(after)
+    // The service doesn't know it, so the next start reads it here
+    const stored = getStorage().local.get('nalvoscribe.pending_withdrawals')
+    expect(stored?.includes(`"isKept":true`) ?? false).toBe(after !== 'success')
   })
 
   it.each([

@@ -1,6 +1,6 @@
 import { changeSession, LOCAL_PUBLISH_STATUS, sessionOf } from '@/core/store'
 import { toast } from '@/core/ui'
-import { findContextDocument } from '@/features/recording/engine'
+import { findContextDocument, setWithdrawalPending } from '@/features/recording/engine'
 
 /**
  * Withdraws a session's notes whose patient was removed: one that still counted as published could not be published for
@@ -47,6 +47,7 @@ export function offerToPublishAgain(sessionId: string): void {
       const { status, updated_at, published_at } = document.publish.emr_webhook ?? {}
       // The PDF of a publish that is under way has the earlier details too
       if (status !== 'success' && status !== LOCAL_PUBLISH_STATUS.unconfirmed) return document
+      setWithdrawalPending(sessionId, document.document_id, true, true)
       const lastPublish = updated_at ?? published_at
       const emr_webhook = {
         status: LOCAL_PUBLISH_STATUS.earlierPatientDetails,
