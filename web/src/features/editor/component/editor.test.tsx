@@ -400,6 +400,16 @@ it.each([
   expect([type.name, textContent]).toEqual(result)
 })
 
+it('adds no minus to a numbered value where a bullet was before', async () => {
+  const { editor } = await openEditor([{ type: 'paragraph' }])
+  await act(async () => {
+    for (const letter of '- ') typeLetter(editor.view, letter)
+    editor.commands.clearContent()
+    for (const letter of '1. 0.50 DS') typeLetter(editor.view, letter)
+  })
+  expect(editor.getText().trim()).toBe('0.50 DS')
+})
+
 it('shows the numbers of a list as they are typed', async () => {
   const { editor } = await openEditor([{ type: 'paragraph' }])
   await act(async () => {

@@ -4,6 +4,7 @@ import { InputRule, wrappingInputRule, type Node } from '@tiptap/core'
 export const withTypedBullets = (list: Node): Node =>
   list.extend({
     addInputRules() {
+      const { editor, name } = this
       const find = /^\s*([-*])\s$/
       const { handler: startList } = wrappingInputRule({ find, type: this.type })
       /** Where the text of the last item begins that was started with "-". */
@@ -22,7 +23,9 @@ export const withTypedBullets = (list: Node): Node =>
         // Backspace would bring the bullet back, not delete the "D"
         undoable: false,
         handler({ state, range, match, commands }) {
-          if (range.from !== afterDash || !commands.liftListItem('listItem')) return null
+          // The doctor may have deleted the "- " and started with "1. "
+          const isOwnItem = range.from === afterDash && editor.isActive(name)
+          if (!isOwnItem || !commands.liftListItem('listItem')) return null
           state.tr.insertText(`- ${match[0]}`, state.tr.selection.$from.start(), state.tr.selection.to)
         },
       })
