@@ -97,7 +97,8 @@ function findingStatus(observation: Observation): string {
   return (
     (/.[A-Z]/.test(text) ? text : text.toLowerCase()) ||
     observedText(observation) ||
-    conceptText(interpretation?.[0]).toLowerCase()
+    conceptText(interpretation?.[0]).toLowerCase() ||
+    conceptText(observation.dataAbsentReason).toLowerCase()
   )
 }
 
@@ -155,7 +156,8 @@ function symptomState(resource: Observation | Condition): string {
 
 function symptomQualifier(resource: Observation | Condition): string {
   if (resource.resourceType === 'Condition') return conceptText(resource.severity)
-  return isAbsent(resource) || resource.valueBoolean ? '' : observedText(resource)
+  if (isAbsent(resource) || resource.valueBoolean) return ''
+  return observedText(resource) || conceptText(resource.dataAbsentReason)
 }
 
 export function toSymptomItem(resource: Observation | Condition): SymptomItem | null {
