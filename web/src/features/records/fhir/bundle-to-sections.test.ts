@@ -260,6 +260,13 @@ describe('readings and findings', () => {
       observation('laboratory', 'Culture', { valueString: 'No growth', status: 'preliminary' }),
       'Culture — Value: No growth; Remark: Preliminary',
     ],
+    [observation('laboratory', 'Culture', { status: 'registered' }), 'Culture — Value: Pending'],
+    [
+      observation('laboratory', 'Protein', {
+        valueCodeableConcept: { coding: [{ display: 'Positive' }], text: 'Trace' },
+      }),
+      'Protein — Value: Trace',
+    ],
     [
       observation('laboratory', 'Culture', {
         component: [
@@ -378,6 +385,10 @@ describe('readings and findings', () => {
     [{ resourceType: 'AllergyIntolerance', reaction: [{ substance: { text: 'Latex' } }] }, 'Latex'],
     [{ resourceType: 'AllergyIntolerance', text: { div: '<div>Sulfa: rash</div>' } }, 'Sulfa: rash'],
     [{ resourceType: 'Procedure', status: 'preparation', code: { text: 'Bypass' } }, 'Bypass (planned)'],
+    [
+      { resourceType: 'Procedure', code: { text: 'Ablation' }, outcome: { text: 'Unsuccessful' } },
+      'Ablation — Note: Unsuccessful',
+    ],
   ])('shows what was meant (%#): %s', (resource, line) => {
     expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)
   })
@@ -685,6 +696,7 @@ describe('free-form sections', () => {
       { title: 'Stay', section: [{ title: 'Course', text: { div: '<div>Bled on heparin</div>' } }] },
       { title: 'Score', text: { div: 'PHQ-9: 21' }, entry: [{ reference: 'urn:uuid:o1' }] },
       { title: 'Diagnosis', text: { div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
+      { title: 'More', text: { status: 'additional', div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
       { title: 'Scan', text: { div: 'Clear lungs' }, entry: [{ reference: 'DocumentReference/d1' }] },
     ]
     const score = observation('survey', 'PHQ-9', { id: 'o1', valueInteger: 21, effectiveDateTime: '2019' })
@@ -692,6 +704,8 @@ describe('free-form sections', () => {
     expect(textOf({ resourceType: 'Composition', section }, score, scan)).toEqual([
       'Course',
       'Bled on heparin',
+      'More',
+      'Gout',
       'Scan',
       'Clear lungs',
       'PHQ-9',

@@ -7,6 +7,7 @@ import { objectsOf } from './values/plain'
 const TYPE_NAMES = new Map([
   ['ClinicalImpression', 'Clinical impression'],
   ['ImagingStudy', 'Imaging study'],
+  ['ImmunizationRecommendation', 'Recommended vaccinations'],
   ['NutritionOrder', 'Diet order'],
   ['QuestionnaireResponse', 'Questionnaire'],
   ['VisionPrescription', 'Prescription for glasses'],

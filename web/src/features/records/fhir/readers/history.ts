@@ -102,6 +102,7 @@ const UNFINISHED_STATUS_LABELS = new Map<string, string>([
 export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
   const status = UNFINISHED_STATUS_LABELS.get(procedure.status) ?? ''
   const code = qualified(atSite(procedure.code, procedure.bodySite), status)
+  const followUps = objectsOf(procedure.followUp)
   const condition = conceptText(code)
   if (!condition) return null
   return {
@@ -111,7 +112,10 @@ export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
     since:
       formatFhirDate(procedure.performedDateTime ?? procedure.performedPeriod?.start) ||
       trimmed(procedure.performedString),
-    note: annotationText(procedure.note),
+    note: joinFilled(
+      [conceptText(procedure.outcome), annotationText(procedure.note), ...followUps.map(conceptText)],
+      '\n',
+    ),
     procedure_id: mdbCodeOf(code),
     ...conceptCodes(code),
   }

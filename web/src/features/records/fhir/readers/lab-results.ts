@@ -48,7 +48,8 @@ export function toLabResultRow(observation: Observation, names: BundledNames): S
   const measured = own.value || components || conceptText(observation.dataAbsentReason)
   const out_of_range = interpretationText(observation)
   const note = annotationText(observation.note)
-  const value = measured || (out_of_range ? '' : note)
+  const pending = observation.status === 'registered' ? 'Pending' : ''
+  const value = measured || (out_of_range ? '' : note || pending)
   if (!test_name || !(value || out_of_range)) return null
   const stage = observation.status === 'preliminary' ? 'Preliminary' : ''
   return {

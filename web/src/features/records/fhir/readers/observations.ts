@@ -189,14 +189,18 @@ export function toSurveyNote(observation: Observation, recordedOn: string | null
   return { title: conceptDisplay(observation.code) || 'Notes', markdown: addTableDelimiterRows(text) }
 }
 
-/** The sections of a letter whose text is all there is of them. A scan, for example, can't be shown here. */
+/**
+ * The sections of a letter whose text is all there is of them, or says that it has more than the entries. A scan, for
+ * example, can't be shown here.
+ */
 export const toWrittenSections = (
   { section }: Composition | CompositionSection,
   unread: Set<string | undefined>,
 ): SurveyNote[] =>
   objectsOf(section).flatMap((one) => {
     const ids = objectsOf(one.entry).map(({ reference }) => trimmed(reference).split(/[/:]/).at(-1))
-    const written = ids.every((id) => unread.has(id)) ? trimmed(one.text?.div) : ''
+    const hasMore = one.text?.status === 'additional' || ids.every((id) => unread.has(id))
+    const written = hasMore ? trimmed(one.text?.div) : ''
     const own = { title: trimmed(one.title) || 'Notes', markdown: addTableDelimiterRows(written) }
     return [...(written ? [own] : []), ...toWrittenSections(one, unread)]
   })

@@ -44,9 +44,10 @@ function namedCoding(concept: Concept): Coding | undefined {
 
 /**
  * What a few characters can add: doubt ("? Dengue fever"), a grade ("+++"), a Rhesus factor ("A-"), or when a glucose was
- * taken (laboratories give "FBS" and "PPBS" the code of any glucose).
+ * taken (laboratories give "FBS" and "PPBS" the code of any glucose). A "Trace" of protein is often coded as "Positive".
  */
-const SHORT_ADDITION = /^\(?\?\)?\s*\p{L}|\p{L}\s*\(?\?\)?$|\+|-$|^(F|PP|R)(BS|BG|PG)$/iu
+const SHORT_ADDITION =
+  /^\(?\?\)?\s*\p{L}|\p{L}\s*\(?\?\)?$|\+|-$|^(F|PP|R)(BS|BG|PG)$|^(trace|borderline|equivocal)$/iu
 
 /**
  * The text that was written, if it says more than the code's name: "Left knee replacement", or "Ibuprofen 400 mg". A
