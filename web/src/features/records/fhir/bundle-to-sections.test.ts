@@ -327,7 +327,7 @@ describe('readings and findings', () => {
     [observation('exam', 'Rash', { valueCodeableConcept: { text: 'Absent' } }), 'Rash — Status: Absent'],
     [observation('exam', 'Rash', { valueBoolean: false }), 'Rash — Status: Absent'],
     [observation('exam', 'Murmur', { dataAbsentReason: { text: 'Not done' } }), 'Murmur — Status: Not done'],
-    [observation('symptom', 'Fever', { dataAbsentReason: { text: 'Not asked' } }), 'Fever (Not asked)'],
+    [observation('symptom', 'Fever', { dataAbsentReason: { text: 'Not asked' } }), 'Fever (not asked)'],
     [observation('exam', 'Pupils', { valueString: 'Unequal, R > L' }), 'Pupils — Status: Unequal, R > L'],
     [
       observation('exam', 'Heart', { interpretation: [coded('N')], valueString: 'S1 S2 heard' }),

@@ -148,7 +148,8 @@ export function toLifestyleRow(observation: Observation): SectionRow | null {
 }
 
 function symptomState(resource: Observation | Condition): string {
-  if (resource.resourceType === 'Observation') return isAbsent(resource) ? 'absent' : ''
+  if (resource.resourceType === 'Observation')
+    return isAbsent(resource) ? 'absent' : conceptText(resource.dataAbsentReason).toLowerCase()
   if (firstCodeOf(resource.verificationStatus) === 'refuted') return 'absent'
   const clinical = firstCodeOf(resource.clinicalStatus)
   return ['inactive', 'remission', 'resolved'].includes(clinical) ? clinical : ''
@@ -156,8 +157,7 @@ function symptomState(resource: Observation | Condition): string {
 
 function symptomQualifier(resource: Observation | Condition): string {
   if (resource.resourceType === 'Condition') return conceptText(resource.severity)
-  if (isAbsent(resource) || resource.valueBoolean) return ''
-  return observedText(resource) || conceptText(resource.dataAbsentReason)
+  return isAbsent(resource) || resource.valueBoolean ? '' : observedText(resource)
 }
 
 export function toSymptomItem(resource: Observation | Condition): SymptomItem | null {
