@@ -175,7 +175,8 @@ export function withResultDates(table: JSONContent, day: string): JSONContent {
   if (own.some(({ key, label }) => key !== DATE_COLUMN.key && /\bdate\b/i.test(label))) return table
   const content = (table.content ?? []).map((row) => {
     const { value, date } = readingOf(row.attrs)
-    if (isBlank(value)) return row
+    // An antibiotic's result may be only "Resistant"
+    if (isBlank(value) && isBlank(row.attrs?.out_of_range)) return row
     const customFields = recordOrEmpty(row.attrs?.customFields)
     const ownDay = textOf(customFields.date) || date || day
     return { ...row, attrs: { ...row.attrs, date: ownDay, customFields: { ...customFields, date: ownDay } } }

@@ -221,6 +221,8 @@ it('says on which earlier day copied lab results were measured', () => {
   const results = { kind: 'LAB_RESULTS', key: 'l', display_name: 'Lab Results', order: 9 } as const
   const undated = copiedSection({ ...results, payload: { headers: [], rows: rows.slice(0, 1) } })
   expect(undated).toMatch(/Date.*\| 17 Dec 2025 \|/s)
+  const flagged = [{ test_name: 'Ampicillin', out_of_range: 'Resistant' }]
+  expect(copiedSection({ ...results, payload: { headers: [], rows: flagged } })).toContain('| 17 Dec 2025 |')
   const dated = (key: string) =>
     copiedSection({ ...results, payload: { headers: [{ key, label: 'Date', type: 'text' }], rows } })
   expect(dated('date')).toMatch(/\| 17 Dec 2025 \|.*\| 15 Dec 2025 \|/s)
