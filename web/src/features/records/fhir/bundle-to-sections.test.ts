@@ -412,7 +412,7 @@ describe('readings and findings', () => {
       person('Meera', '1996-01-01'),
       person('Meera S', '1996-01-01'),
     ]
-    const focus = [{ display: 'Fetus' }]
+    const focus = [{ display: 'Fetus' }, { reference: 'Patient/Meera', display: 'Meera' }]
     expect(
       textOf(
         letter,

@@ -26,7 +26,8 @@ export function nameOtherPeople(resources: FhirResource[], names: BundledNames):
     const { code, subject, patient: owner, focus } = one as Entry
     const person = personOf(subject ?? owner)
     const other = person && patient && !isSamePerson(person, patient) ? nameOf(person) : ''
-    const whose = joinFilled([other, ...objectsOf(focus).map(({ display }) => trimmed(display))], ', ')
+    const parts = objectsOf(focus).filter((part) => !patient || personOf(part) !== patient)
+    const whose = joinFilled([other, ...parts.map(({ display }) => trimmed(display))], ', ')
     if (!whose) return one
     if (one.resourceType === 'MedicationRequest' || one.resourceType === 'MedicationStatement')
       return { ...one, medicationCodeableConcept: qualified(medicineOf(one, names), whose) }
