@@ -151,18 +151,19 @@ export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
   }
 }
 
-/** One row for each named condition of the relative. */
-export const toFamilyHistoryRows = (history: FamilyMemberHistory): SectionRow[] =>
-  objectsOf(history.condition)
-    .filter(({ code }) => conceptText(code))
-    .map((condition) => ({ ...condition, onset: onsetText(condition) }))
-    .map(({ code, outcome, onset, note }) => ({
-      condition: conceptText(code),
-      category: 'family_history',
-      relation: conceptText(history.relationship),
-      status: conceptText(outcome),
-      since: onset,
-      note: joinFilled([annotationText(note), annotationText(history.note)], '. '),
-      diagnosis_id: mdbCodeOf(code),
-      ...conceptCodes(code),
-    }))
+/** One row for each named condition of the relative, or one for what is only a note. */
+export function toFamilyHistoryRows(history: FamilyMemberHistory): SectionRow[] {
+  const common = { category: 'family_history', relation: conceptText(history.relationship) }
+  const text = annotationText(history.note)
+  const named = objectsOf(history.condition).filter(({ code }) => conceptText(code))
+  if (named.length === 0) return text ? [{ condition: text, ...common }] : []
+  return named.map((illness) => ({
+    condition: conceptText(illness.code),
+    ...common,
+    status: conceptText(illness.outcome),
+    since: onsetText(illness),
+    note: joinFilled([annotationText(illness.note), text], '. '),
+    diagnosis_id: mdbCodeOf(illness.code),
+    ...conceptCodes(illness.code),
+  }))
+}
