@@ -382,6 +382,11 @@ describe('readings and findings', () => {
     [condition('encounter-diagnosis', 'Cleft lip', { bodySite: [{ text: 'Left' }] }), 'Cleft lip (Left)'],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
+    [{ ...drug(), category: [coded('inpatient')] }, 'Drug (in hospital)'],
+    [
+      { resourceType: 'FamilyMemberHistory', relationship: { text: 'Father' }, note: [{ text: 'Stroke' }] },
+      'Stroke — Relation: Father',
+    ],
     [{ resourceType: 'AllergyIntolerance', reaction: [{ substance: { text: 'Latex' } }] }, 'Latex'],
     [{ resourceType: 'AllergyIntolerance', text: { div: '<div>Sulfa: rash</div>' } }, 'Sulfa: rash'],
     [{ resourceType: 'Procedure', status: 'preparation', code: { text: 'Bypass' } }, 'Bypass (planned)'],

@@ -11,11 +11,13 @@ import { counted } from '@common/counted.ts'
 import { medicineOf, type BundledNames } from '../referred-names'
 import type { FollowUpPayload, SectionRow } from '../types'
 import {
+  allCodings,
   annotationText,
   atSite,
   conceptCodes,
   conceptDisplay,
   conceptText,
+  hasCode,
   mdbCodeOf,
   qualified,
   quantityText,
@@ -65,8 +67,10 @@ export function toMedicationRow(
   const isEarlier =
     request.status === 'completed' && (calendarDaysBetween(request.authoredOn, recordedOn) ?? 0) > 0
   const prescribed = isEarlier ? `Prescribed on ${formatFhirDate(request.authoredOn)}` : ''
+  const isForStay = hasCode(allCodings(request.category), 'inpatient')
+  const drug = qualified(medicineOf(request, names), isForStay ? 'in hospital' : '')
   return {
-    ...drugFields(orderedItem(medicineOf(request, names), request.status)),
+    ...drugFields(orderedItem(drug, request.status)),
     ...dosageFields(first),
     quantity: quantityText(request.dispenseRequest?.quantity),
     notes: notesOf(
