@@ -145,6 +145,12 @@ describe('dosage', () => {
     expect(firstRow(drug({ timing })).timing).toBe('After meal')
   })
 
+  it('keeps the dose for a body surface beside the one it comes to', () => {
+    const dose = (value: number, unit: string) => ({ doseQuantity: { value, unit } })
+    const doseAndRate = [dose(60, 'mg/m2'), dose(102, 'mg'), dose(102, 'mg')]
+    expect(firstRow(drug({ doseAndRate })).dosage).toBe('60 mg/m2 (102 mg)')
+  })
+
   it('names the days of single doses, and the day of a course that is over', () => {
     const event = ['2024-03-05', '2024-03-26']
     const order = { ...drug({ timing: { event } }), status: 'completed', authoredOn: '2024-03-04' }

@@ -1,4 +1,4 @@
-import type { Dosage, Range, TimingRepeat } from 'fhir/r4'
+import type { Dosage, DosageDoseAndRate, Range, TimingRepeat } from 'fhir/r4'
 import { conceptText, quantityText } from './concepts'
 import { rangeUnit, rangeValue, ratioText } from './observed-value'
 import { formatFhirDate } from './dates'
@@ -31,12 +31,17 @@ function frequencyWithInstructions({ additionalInstruction, timing }: Dosage): s
   return joinFilled([isStated ? '' : frequencyText(timing?.repeat), ...instructions], ', ')
 }
 
-function doseText(dosage: Dosage | undefined): string {
-  const { doseQuantity, doseRange, rateQuantity, rateRange, rateRatio } =
-    objectsOf(dosage?.doseAndRate)[0] ?? {}
+function oneDoseText(dose: DosageDoseAndRate): string {
+  const { doseQuantity, doseRange, rateQuantity, rateRange, rateRatio } = dose
   const rangeText = (range: Range | undefined) => joinFilled([rangeValue(range), rangeUnit(range)], ' ')
   const rate = quantityText(rateQuantity) || rangeText(rateRange) || (rateRatio ? ratioText(rateRatio) : '')
   return joinFilled([quantityText(doseQuantity) || rangeText(doseRange), rate && `at ${rate}`], ' ')
+}
+
+/** A dose may be given as ordered and as calculated: "60 mg/m2 (102 mg)". */
+function doseText(dosage: Dosage | undefined): string {
+  const [dose, ...others] = new Set(objectsOf(dosage?.doseAndRate).map(oneDoseText).filter(Boolean))
+  return dose ? joinFilled([dose, ...others.map((other) => `(${other})`)], ' ') : ''
 }
 
 function limitText({ maxDosePerPeriod, maxDosePerAdministration }: Dosage): string {
