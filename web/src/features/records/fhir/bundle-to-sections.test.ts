@@ -386,6 +386,10 @@ describe('readings and findings', () => {
       'Drug — Instructions: First\nLeft eye',
     ],
     [condition('encounter-diagnosis', 'Cleft lip', { bodySite: [{ text: 'Left' }] }), 'Cleft lip (Left)'],
+    [
+      request('3457005', 'Cardiology', { priority: 'urgent', reasonCode: [{ text: 'Angina' }] }),
+      'Cardiology — Notes: Urgent, Angina',
+    ],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
     [{ ...drug(), category: [coded('inpatient')] }, 'Drug (in hospital)'],

@@ -24,7 +24,7 @@ import {
 } from '../values/concepts'
 import { calendarDaysBetween, formatFhirDate } from '../values/dates'
 import { dosageFields, dosageLine, dosageSteps } from '../values/dosage'
-import { filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
+import { capitalised, filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from '../values/since'
 
 const INACTIVE_STATUS_LABELS = new Map([
@@ -147,12 +147,17 @@ export function toReferralRow(request: ServiceRequest, specialties: Map<string, 
   )
   const referred_to = trimmed(request.code?.text) || conceptDisplay(request.code) || trimmed(doctor?.display)
   if (!referred_to) return null
+  const priority = trimmed(request.priority)
+  const reasons = [
+    priority === 'routine' ? '' : capitalised(priority),
+    ...objectsOf(request.reasonCode).map(conceptText),
+  ]
   return {
     referred_to: withStatus(referred_to, request.status),
     specialty: performers.map(({ reference = '' }) => specialties.get(reference)).find(Boolean) ?? '',
     phone: '',
     hospital: '',
-    notes: annotationText(request.note),
+    notes: joinFilled([joinFilled(reasons, ', '), annotationText(request.note)], '\n'),
     ...conceptCodes(orderedItem(request.code, request.status)),
   }
 }
