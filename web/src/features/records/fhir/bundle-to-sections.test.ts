@@ -714,7 +714,12 @@ describe('free-form sections', () => {
       { title: 'More', text: { status: 'additional', div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
       { title: 'Scan', text: { div: 'Clear lungs' }, entry: [{ reference: 'DocumentReference/d1' }] },
     ]
-    const score = observation('survey', 'PHQ-9', { id: 'o1', valueInteger: 21, effectiveDateTime: '2019' })
+    const score = observation('survey', 'PHQ-9', {
+      id: 'o1',
+      valueInteger: 21,
+      interpretation: [{ text: 'Severe' }],
+      effectiveDateTime: '2019',
+    })
     const scan = { resourceType: 'DocumentReference', id: 'd1' }
     expect(textOf({ resourceType: 'Composition', section }, score, scan)).toEqual([
       'Course',
@@ -724,7 +729,7 @@ describe('free-form sections', () => {
       'Scan',
       'Clear lungs',
       'PHQ-9',
-      '21\n2019',
+      '21\nSevere\n2019',
     ])
   })
 

@@ -181,11 +181,16 @@ export function toSymptomItem(resource: Observation | Condition): SymptomItem | 
 
 /** Null without text or a score; the name is optional here. */
 export function toSurveyNote(observation: Observation, recordedOn: string | null): SurveyNote | null {
-  const result = joinFilled([observedText(observation), ...componentFields(observation).map(fieldText)], '\n')
-  if (!result) return null
+  const isScore = !trimmed(observation.valueString)
+  const result = [
+    observedText(observation),
+    ...componentFields(observation).map(fieldText),
+    ...(isScore ? [interpretationText(observation), annotationText(observation.note)] : []),
+  ].filter(Boolean)
+  if (result.length === 0) return null
   // A record may have the score of every year
-  const day = trimmed(observation.valueString) ? '' : otherDayOf(observation, recordedOn)
-  const text = joinFilled([result, day], '\n')
+  const day = isScore ? otherDayOf(observation, recordedOn) : ''
+  const text = joinFilled([...result, day], '\n')
   return { title: conceptDisplay(observation.code) || 'Notes', markdown: addTableDelimiterRows(text) }
 }
 
