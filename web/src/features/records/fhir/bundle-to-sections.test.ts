@@ -610,6 +610,14 @@ describe('classification', () => {
     ])
   })
 
+  it('dates an export without a letter by its latest visit', () => {
+    const visits = ['2009-03-01', '2024-03-01', '2012-03-01'].map((start) => ({
+      resourceType: 'Encounter',
+      period: { start },
+    }))
+    expect(convert(...visits).header.date).toBe('2024-03-01')
+  })
+
   it('names every follow-up, but not the visit itself', () => {
     const visit = (start: string, description: string, status = 'booked') => ({
       resourceType: 'Appointment',

@@ -2,7 +2,7 @@
 import type { FhirResource } from 'fhir/r4'
 import type { PrescriptionHeader } from './types'
 import { codingsOf, conceptDisplay, findExtension } from './values/concepts'
-import { joinFilled, objectsOf } from './values/plain'
+import { joinFilled, objectsOf, trimmed } from './values/plain'
 
 type ResourceOf<Type> = Extract<FhirResource, { resourceType: Type }>
 
@@ -20,9 +20,13 @@ export function readPrescriptionHeader(resources: FhirResource[]): PrescriptionH
   const practitioner = findResource(resources, 'Practitioner')
   const attachment = findResource(resources, 'DocumentReference')?.content?.[0]?.attachment
   const author = composition?.author?.[0]
+  // An export of many years may begin with the oldest
+  const visits = resources.flatMap(
+    (one) => (one.resourceType === 'Encounter' && trimmed(one.period?.start)) || [],
+  )
   return {
     prescriptionId: firstText(composition?.identifier?.value),
-    date: firstText(composition?.date, encounter?.period?.start),
+    date: firstText(composition?.date, visits.toSorted().at(-1)),
     doctorName: firstText(author?.display, practitioner?.name?.[0]?.text),
     doctorId: firstText(practitioner?.id, idOf(author?.reference)),
     patientName: firstText(patient?.name?.[0]?.text, composition?.subject?.display),
