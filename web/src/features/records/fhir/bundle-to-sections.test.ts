@@ -642,6 +642,8 @@ describe('classification', () => {
     ])
     expect(textOf({ ...stay, period: { start: '2026-12-14', end: '2026-12-20' } })).toEqual([])
     expect(textOf({ ...stay, hospitalization: { dischargeDisposition: { text: 'Home' } } })).toEqual([])
+    const earlier = { ...stay, period: { start: '2012-03-01', end: '2012-03-01' } }
+    expect(textOf({ resourceType: 'Composition', date: '2026-12-20' }, earlier)).toEqual([])
   })
 
   it.each([

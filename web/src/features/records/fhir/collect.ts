@@ -78,9 +78,12 @@ function toHistoryRow(resource: BucketResources['history']): SectionRow | null {
   return resource.resourceType === 'Procedure' ? toPastProcedureRow(resource) : toLifestyleRow(resource)
 }
 
-/** The stay that a discharge summary is about. Any other in-patient encounter advises an admission. */
-const isPastStay = ({ period, hospitalization }: Encounter) =>
-  Boolean(hospitalization?.dischargeDisposition) || (calendarDaysBetween(period?.start, period?.end) ?? 0) > 0
+/** The stay that a discharge summary is about, or an earlier one. Any other in-patient encounter advises an admission. */
+const isPastStay = ({ period, hospitalization }: Encounter, recordedOn: string | null) =>
+  Boolean(hospitalization?.dischargeDisposition) ||
+  [calendarDaysBetween(period?.start, period?.end), calendarDaysBetween(period?.end, recordedOn)].some(
+    (days) => Number(days) > 0,
+  )
 
 export const collectorsInto = (found: Collected, options: CollectOptions): Collectors => ({
   symptoms: named(found.symptoms, toSymptomItem),
@@ -140,7 +143,7 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
     if (resource.resourceType !== 'Encounter' || resource.class?.code !== 'IMP') return undefined
     const notes = findExtension(resource, 'ipd_notes')
     const planned = findExtension(resource, 'planned_procedures')
-    if (!notes && !planned && isPastStay(resource)) return undefined
+    if (!notes && !planned && isPastStay(resource, options.prescribedOn)) return undefined
     found.ipNotes.unshift(trimmed(notes?.valueString))
     found.hasPlannedProcedures = planned?.valueBoolean === true
     return undefined
