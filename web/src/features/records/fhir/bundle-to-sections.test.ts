@@ -762,6 +762,9 @@ describe('free-form sections', () => {
       '- Doxorubicin, Every 21 days',
       '- Lift nothing heavy',
     ])
+    const past = { status: 'completed', period: { end: '2015-01-14' }, description: 'Bed rest' }
+    const letter = { resourceType: 'Composition', date: '2024-03-01' }
+    expect(textOf(letter, { resourceType: 'CarePlan', intent: 'plan', ...past })).toEqual([])
     const text = { div: '<div>Stop lisinopril</div>' }
     expect(textOf({ resourceType: 'CarePlan', intent: 'plan', text })).toEqual([
       'Advice',

@@ -113,7 +113,11 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
       toSurveyNote(observation, options.prescribedOn),
       'Observation "survey" has no text to show as a note',
     ),
-  advice: (plan) => addAll(found.advice, planTexts(plan), 'CarePlan advice has no text'),
+  advice(plan) {
+    const isOver =
+      plan.status === 'completed' && Number(calendarDaysBetween(plan.period?.end, options.prescribedOn)) > 0
+    return isOver ? 'CarePlan is over' : addAll(found.advice, planTexts(plan), 'CarePlan advice has no text')
+  },
   clinicalNote: (plan) => addAll(found.clinicalNotes, planTexts(plan), 'CarePlan clinical note has no text'),
   prohibition: (request) =>
     add(found.advice, toProhibition(request, options.names), `${request.resourceType} has no display name`),

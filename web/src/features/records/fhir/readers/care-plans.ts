@@ -29,7 +29,7 @@ export function planTexts({ description, title, activity, note, text }: CarePlan
   const notes = objectsOf(note).map((one) => trimmed(one.text))
   const texts = [trimmed(description) || trimmed(title), ...objectsOf(activity).map(activityText), ...notes]
   const filled = [...new Set(texts)].filter(Boolean)
-  return filled.length > 0 ? filled : [trimmed(text?.div)].filter(Boolean)
+  return filled.length > 0 || activity ? filled : [trimmed(text?.div)].filter(Boolean)
 }
 
 export const customSectionTitle = (plan: CarePlan): string =>
