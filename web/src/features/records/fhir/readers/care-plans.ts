@@ -29,7 +29,9 @@ export function planTexts({ description, title, activity, note, text }: CarePlan
   const notes = objectsOf(note).map((one) => trimmed(one.text))
   const texts = [trimmed(description) || trimmed(title), ...objectsOf(activity).map(activityText), ...notes]
   const filled = [...new Set(texts)].filter(Boolean)
-  return filled.length > 0 || activity ? filled : [trimmed(text?.div)].filter(Boolean)
+  // One whose activities are all done has nothing left to say
+  const isDone = objectsOf(activity).some(({ detail }) => detail)
+  return filled.length > 0 || isDone ? filled : [trimmed(text?.div)].filter(Boolean)
 }
 
 export const customSectionTitle = (plan: CarePlan): string =>
