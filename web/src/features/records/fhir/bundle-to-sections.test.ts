@@ -261,6 +261,12 @@ describe('readings and findings', () => {
       observation('laboratory', 'Glucose', { valueQuantity: { value: 5.4, code: 'mmol/L' } }),
       'Glucose — Value: 5.4; Unit: mmol/L',
     ],
+    [
+      observation('laboratory', 'Clotting time', {
+        valueQuantity: { value: 7.1000000000000005, unit: '{seconds}', code: '{seconds}' },
+      }),
+      'Clotting time — Value: 7.1; Unit: seconds',
+    ],
     [observation('laboratory', 'Cells', { valueInteger: 3 }), 'Cells — Value: 3'],
     [
       observation('laboratory', 'Culture', { valueString: 'No growth', status: 'preliminary' }),

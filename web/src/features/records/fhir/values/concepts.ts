@@ -122,7 +122,8 @@ export function atSite(concept: Concept, sites: CodeableConcept | CodeableConcep
 /** With its comparator: "<0.01" is not 0.01. A value that is text, which FHIR doesn't allow, is kept as it is. */
 export function quantityValue(quantity: Quantity | undefined): string {
   const value: unknown = quantity?.value
-  const amount = Number.isFinite(value) ? String(value) : trimmed(value)
+  // A converted unit often leaves 7.1000000000000005
+  const amount = Number.isFinite(value) ? String(Number((value as number).toPrecision(14))) : trimmed(value)
   return amount && `${trimmed(quantity?.comparator)}${amount}`
 }
 
@@ -137,11 +138,9 @@ const UNITS_BY_CODE = new Map([
 
 /** Many systems give only the unit's code, such as "mm[Hg]" or "10*3/uL". */
 export function quantityUnit(quantity: Quantity | undefined): string {
-  const code = trimmed(quantity?.code)
-  return (
-    trimmed(quantity?.unit) ||
-    (UNITS_BY_CODE.get(code) ?? code.replace(/[[\]{}]/g, '').replaceAll('10*', '10^'))
-  )
+  const [unit, code] = [trimmed(quantity?.unit), trimmed(quantity?.code)]
+  if (unit && unit !== code) return unit
+  return UNITS_BY_CODE.get(code) ?? code.replace(/[[\]{}]/g, '').replaceAll('10*', '10^')
 }
 
 export function quantityText(quantity: Quantity | undefined): string {
