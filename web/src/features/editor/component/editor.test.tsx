@@ -338,6 +338,8 @@ describe('the clipboard', () => {
     ['<p>10<sup>9</sup></p>', '10^9Rest'],
     ['<td>Hb</td><td>12</td>', 'Hb¶12¶Rest'],
     ['<b>Warfarin 2</b><i>5 da</i>ys', 'Warfarin 2 5 daysRest', 'Warfarin 2\n5 days'],
+    ['<x-cell>Warfarin 2</x-cell><x-cell>5 days</x-cell>', 'Warfarin 2 5 daysRest', 'Warfarin 2\n5 days'],
+    ['<h3>Plan</h3><b>Dolo 650</b> <i>3 days</i>', 'Plan¶Dolo 650 3 daysRest', 'Plan\nDolo 650 3 days'],
     ['<p>K<b style="display: inline-block">4</b><b style="margin: 0 1em">3-5</b>.</p>', 'K 4 3-5.Rest'],
   ])('pastes %j without losing a symbol', async (text, result, plainText = '') => {
     const { editor } = await openEditor([narrative])

@@ -26,6 +26,7 @@ export const markdownClipboard = Extension.create({
       // ProseMirror preserves the whitespace of plain text, and of what it has copied itself
       if (!options?.preserveWhitespace) {
         separateColumns(dom as HTMLElement, plainText)
+        keepBlanks(dom as HTMLElement)
         removeColorsAndFonts(dom as HTMLElement)
       }
       return DOMParser.fromSchema(editor.schema).parseSlice(dom, options)
@@ -81,7 +82,9 @@ function removeColorsAndFonts(pasted: HTMLElement): void {
 }
 
 const withSingleBlanks = (text: string) => text.replace(/\s+/g, ' ')
-const INLINE = 'a, abbr, b, button, del, em, font, i, ins, label, mark, s, small, span, strong, time, u'
+/** All else is inline in a note: a `span`, but also a `dt`, or the `mat-cell` of a web application. */
+const BLOCKS = `address, article, aside, blockquote, br, dd, div, dl, fieldset, figcaption, figure, footer, form, h1, h2, h3,
+  h4, h5, h6, header, hgroup, hr, li, ol, output, p, pre, section, table, tbody, td, tfoot, th, thead, tr, ul`
 
 /**
  * On a web page, the layout alone may keep "Warfarin 2" and "5 days" apart. A browser copies it as styles, but not that of a
@@ -98,10 +101,23 @@ function separateColumns(pasted: HTMLElement, plainText: string): void {
       if (isApart) node.before(' ')
       // Its end will do, and saves seconds where each of thousands of words has a tag
       line = (isApart ? apart : joined).slice(-99)
-    } else if (!(node as Element).matches(INLINE)) line = ''
+    } else if ((node as Element).matches(BLOCKS)) line = ''
   }
-  for (const element of pasted.querySelectorAll<HTMLElement>(INLINE))
-    if (isSetApart(element.style)) surroundWithBlanks(element)
+  for (const element of pasted.querySelectorAll<HTMLElement>('[style]'))
+    if (!element.matches(BLOCKS) && isSetApart(element.style)) surroundWithBlanks(element)
+}
+
+/** Adds each blank between two tags to the text before it: below a heading or a list, ProseMirror would drop it. */
+function keepBlanks(pasted: HTMLElement): void {
+  const texts = document.createNodeIterator(pasted, NodeFilter.SHOW_TEXT)
+  let last: Text | undefined
+  for (let node = texts.nextNode(); node instanceof Text; node = texts.nextNode()) {
+    if (!last || node.data.trim()) last = node
+    else {
+      last.data += node.data
+      node.data = ''
+    }
+  }
 }
 
 /**
