@@ -396,6 +396,14 @@ describe('readings and findings', () => {
       request('3457005', 'Cardiology', { priority: 'urgent', reasonCode: [{ text: 'Angina' }] }),
       'Cardiology — Notes: Urgent, Angina',
     ],
+    [
+      request('387713003', 'Dialysis', {
+        orderDetail: [{ text: 'Without heparin' }],
+        occurrenceTiming: { repeat: { frequency: 3, period: 1, periodUnit: 'wk' } },
+      }),
+      'Dialysis — Note: Without heparin, 3 times a week',
+    ],
+    [request('108252007', 'Lipids', { patientInstruction: 'Fast' }), 'Lipids — Remarks: Fast'],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
     [{ ...drug(), category: [coded('inpatient')] }, 'Drug (in hospital)'],

@@ -26,6 +26,7 @@ import { calendarDaysBetween, formatFhirDate } from '../values/dates'
 import { dosageFields, dosageLine, dosageSteps } from '../values/dosage'
 import { capitalised, filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from '../values/since'
+import { frequencyText } from '../values/timing'
 
 const INACTIVE_STATUS_LABELS = new Map([
   ['stopped', 'stopped'],
@@ -96,6 +97,18 @@ export function toCurrentMedicationRow(statement: MedicationStatement, names: Bu
   }
 }
 
+/** Such as "Urgent, With contrast, 3 times a week, Angina", and the notes. */
+function requestNotes(request: ServiceRequest): string {
+  const { priority, orderDetail, occurrenceTiming, reasonCode, patientInstruction, note } = request
+  const details = [
+    priority === 'routine' ? '' : capitalised(trimmed(priority)),
+    ...objectsOf(orderDetail).map(conceptText),
+    frequencyText(occurrenceTiming?.repeat),
+    ...objectsOf(reasonCode).map(conceptText),
+  ]
+  return joinFilled([joinFilled(details, ', '), trimmed(patientInstruction), annotationText(note)], '\n')
+}
+
 export function toLabInvestigationRow(request: ServiceRequest): SectionRow | null {
   const test = orderedAtSite(request)
   const investigation = conceptText(test)
@@ -108,7 +121,7 @@ export function toLabInvestigationRow(request: ServiceRequest): SectionRow | nul
     ...conceptCodes(test),
     test_on: formatFhirDate(testOn ?? request.occurrenceDateTime ?? request.occurrencePeriod?.start),
     repeat_on: formatFhirDate(repeatOn),
-    remarks: annotationText(request.note),
+    remarks: requestNotes(request),
   }
 }
 
@@ -121,7 +134,7 @@ export function toProcedureRow(request: ServiceRequest): SectionRow | null {
   return {
     procedure_name,
     timing: '',
-    note: annotationText(request.note),
+    note: requestNotes(request),
     ...filledFields({ date: formatFhirDate(date) }),
     procedure_id: mdbCodeOf(procedure),
     ...conceptCodes(procedure),
@@ -147,17 +160,12 @@ export function toReferralRow(request: ServiceRequest, specialties: Map<string, 
   )
   const referred_to = trimmed(request.code?.text) || conceptDisplay(request.code) || trimmed(doctor?.display)
   if (!referred_to) return null
-  const priority = trimmed(request.priority)
-  const reasons = [
-    priority === 'routine' ? '' : capitalised(priority),
-    ...objectsOf(request.reasonCode).map(conceptText),
-  ]
   return {
     referred_to: withStatus(referred_to, request.status),
     specialty: performers.map(({ reference = '' }) => specialties.get(reference)).find(Boolean) ?? '',
     phone: '',
     hospital: '',
-    notes: joinFilled([joinFilled(reasons, ', '), annotationText(request.note)], '\n'),
+    notes: requestNotes(request),
     ...conceptCodes(orderedItem(request.code, request.status)),
   }
 }

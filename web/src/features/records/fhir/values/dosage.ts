@@ -44,12 +44,16 @@ function doseText(dosage: Dosage | undefined): string {
   return dose ? joinFilled([dose, ...others.map((other) => `(${other})`)], ' ') : ''
 }
 
-function limitText({ maxDosePerPeriod, maxDosePerAdministration }: Dosage): string {
-  const atOnce = quantityText(maxDosePerAdministration)
+function limitText({ maxDosePerPeriod, maxDosePerAdministration, maxDosePerLifetime }: Dosage): string {
+  const [atOnce, ever] = [quantityText(maxDosePerAdministration), quantityText(maxDosePerLifetime)]
   const limit = quantityText(maxDosePerPeriod?.numerator)
   const period = durationText(maxDosePerPeriod?.denominator)
   return joinFilled(
-    [atOnce && `at most ${atOnce} at a time`, limit && joinFilled([`at most ${limit}`, period], ' in ')],
+    [
+      atOnce && `at most ${atOnce} at a time`,
+      limit && joinFilled([`at most ${limit}`, period], ' in '),
+      ever && `at most ${ever} in a lifetime`,
+    ],
     ', ',
   )
 }
