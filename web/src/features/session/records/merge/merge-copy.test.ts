@@ -270,9 +270,10 @@ describe('sections', () => {
   it("adds this year's operation to an earlier one of the same name", () => {
     const angioplasty = (since: string) =>
       table('PATIENT_MEDICAL_HISTORY', { condition: 'Angioplasty', category: 'past_procedure', since })
-    const count = (since: string) =>
-      rowsOf(copy([angioplasty('2019')], angioplasty(since)).mergedContent).length
-    expect(['30 Oct 2026', '12 Mar 2019', ''].map(count)).toEqual([2, 1, 1])
+    const count = (own: string, since: string) =>
+      rowsOf(copy([angioplasty(own)], angioplasty(since)).mergedContent).length
+    expect(['30 Oct 2026', '12 Mar 2019', ''].map((since) => count('2019', since))).toEqual([2, 1, 1])
+    expect(['30 Oct 2026', '10 Jan 2026'].map((since) => count('09 Jan 2026', since))).toEqual([2, 1])
   })
 
   it("keeps one relative's illness apart from another's", () => {

@@ -182,6 +182,8 @@ function statusAllowsFilling(own: Described, incoming: Described): boolean {
 }
 
 const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
+/** Not the day, which may be that of the admission. */
+const monthOf = (text = '') => /[a-z]{3} \d{4}$/.exec(text)?.[0]
 
 /**
  * What must be in the note though that has an entry of the name. "Penicillin: no" must not keep out another hospital's
@@ -190,7 +192,7 @@ const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
 function isFurtherEntry(category: unknown, own: Described, incoming: Described): boolean {
   const differs = (name: string, part = (text?: string) => text) =>
     conflict(part(own.cells.get(`attribute:${name}`)), part(incoming.cells.get(`attribute:${name}`)))
-  if (category === 'past_procedure') return differs('since', yearOf)
+  if (category === 'past_procedure') return differs('since', yearOf) || differs('since', monthOf)
   const isAllergy = category === 'drug_allergy' || category === 'other_allergy'
   return isAllergy && !DENIAL.test(statusOf(incoming) ?? '') && (differs('status') || differs('reaction'))
 }
