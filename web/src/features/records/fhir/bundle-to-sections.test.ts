@@ -789,6 +789,9 @@ describe('free-form sections', () => {
   it('lists what must not be done or given', () => {
     const forbidden = { status: 'active', doNotPerform: true }
     const note = [{ text: 'Stomach bleed' }]
+    expect(textOf({ ...drug({ text: 'Over 4 g a day' }), ...forbidden })[1]).toBe(
+      '- Do not give: Drug (Over 4 g a day)',
+    )
     expect(
       textOf({ ...drug(), ...forbidden, note }, request('387713003', 'Resuscitation', forbidden)),
     ).toEqual(['Advice', '- Do not give: Drug (Stomach bleed)', '- Do not: Resuscitation'])

@@ -143,11 +143,14 @@ export function toProcedureRow(request: ServiceRequest): SectionRow | null {
 
 /** Such as "Do not give: Ibuprofen (Stomach bleed)". */
 export function toProhibition(request: MedicationRequest | ServiceRequest, names: BundledNames): string {
-  const isMedicine = request.resourceType === 'MedicationRequest'
-  const what = isMedicine ? medicineOf(request, names) : atSite(request.code, request.bodySite)
-  const reasons = [...objectsOf(request.reasonCode).map(conceptText), annotationText(request.note)]
-  const text = conceptText(qualified(what, joinFilled(reasons, ', ')))
-  return text && `${isMedicine ? 'Do not give' : 'Do not'}: ${text}`
+  if (request.resourceType === 'ServiceRequest') {
+    const act = qualified(atSite(request.code, request.bodySite), requestNotes(request))
+    return joinFilled([conceptText(act) && 'Do not', conceptText(act)], ': ')
+  }
+  // "More than 4 g a day" may be all that is forbidden
+  const doses = dosageSteps(request.dosageInstruction).map(dosageLine)
+  const reasons = [...doses, ...objectsOf(request.reasonCode).map(conceptText), annotationText(request.note)]
+  return `Do not give: ${conceptText(qualified(medicineOf(request, names), joinFilled(reasons, ', ')))}`
 }
 
 const PRACTITIONER_REFERENCE = /^Practitioner(Role)?\/./
