@@ -701,13 +701,15 @@ describe('classification', () => {
     const refuted = condition('', 'Leprosy', { verificationStatus: coded('refuted') })
     const given = { resourceType: 'MedicationAdministration', medicationReference: { display: 'Heparin' } }
     const glasses = { resourceType: 'VisionPrescription' }
+    const wish = { resourceType: 'Consent', scope: coded('adr'), category: [{ text: 'No resuscitation' }] }
     const conditions = [condition('', 'Asthma'), withdrawn, refuted]
-    expect(convert(vaccination, refused, ...conditions, given, glasses).notShown).toEqual([
+    expect(convert(vaccination, refused, ...conditions, given, glasses, wish).notShown).toEqual([
       'Influenza vaccine',
       'Asthma',
       'Leprosy (refuted)',
       'Heparin',
       'Prescription for glasses',
+      'No resuscitation',
     ])
   })
 

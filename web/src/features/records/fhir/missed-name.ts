@@ -1,6 +1,6 @@
 import type { CodeableConcept, FhirResource } from 'fhir/r4'
 import { medicineOf, type BundledNames } from './referred-names'
-import { conceptText, firstCodeOf, qualified } from './values/concepts'
+import { codingsOf, conceptText, firstCodeOf, hasCode, qualified } from './values/concepts'
 import { objectsOf } from './values/plain'
 
 /** Of what has no name of its own. */
@@ -20,6 +20,10 @@ export function missedName(resource: FhirResource, names: BundledNames): string 
     return conceptText(medicineOf(resource, names))
   if (resourceType === 'Goal') return conceptText(resource.description)
   if (resourceType === 'Device') return conceptText(resource.type)
+  if (resourceType === 'AdverseEvent') return conceptText(resource.event)
+  // Such as a wish not to be resuscitated. Most others are about the use of data.
+  if (resourceType === 'Consent')
+    return hasCode(codingsOf(resource.scope), 'adr') ? conceptText(objectsOf(resource.category)[0]) : ''
   // The results of a report are observations of their own. One without any may be a letter or an image.
   if (resourceType === 'DiagnosticReport' && !resource.conclusion && objectsOf(resource.result).length > 0)
     return ''
