@@ -347,6 +347,10 @@ describe('readings and findings', () => {
     ],
     [observation('exam', 'Cataract', { bodySite: leftEye }), 'Cataract (Left eye)'],
     [
+      observation('vital-signs', 'Pulse', { interpretation: [{ text: 'Irregular' }] }),
+      'Pulse — Value: Irregular',
+    ],
+    [
       observation('vital-signs', 'Eye pressure', { bodySite: leftEye, valueQuantity: { value: 24 } }),
       'Eye pressure (Left eye) — Value: 24',
     ],

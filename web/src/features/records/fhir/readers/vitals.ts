@@ -12,7 +12,7 @@ import {
 import { observedValue } from '../values/observed-value'
 import { joinFilled, objectsOf } from '../values/plain'
 import { otherDayOf } from '../values/since'
-import { componentFields, fieldText } from './observations'
+import { componentFields, fieldText, interpretationText } from './observations'
 
 const SYSTOLIC = { name: 'systolic', codes: ['8480-6', '271649006'] }
 const DIASTOLIC = { name: 'diastolic', codes: ['8462-4', '271650006'] }
@@ -35,7 +35,8 @@ function readingOf(observation: Observation) {
   const pressures = [SYSTOLIC, DIASTOLIC].map((part) => components.find((one) => isPart(one, part)))
   const values = pressures.map((one) => quantityValue(one?.valueQuantity))
   if (!values.every(Boolean)) {
-    const value = fieldsOf(components) || conceptText(observation.dataAbsentReason)
+    const value =
+      fieldsOf(components) || interpretationText(observation) || conceptText(observation.dataAbsentReason)
     return { value, unit: '', others: '' }
   }
   return {
