@@ -11,7 +11,7 @@ import { bundledNames } from './referred-names'
 import { stripHtmlDeep } from './text/html'
 import { tellResultsApart } from './told-apart'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
-import { objectsOf, trimmed } from './values/plain'
+import { idIn, objectsOf } from './values/plain'
 
 /** Some laboratories put the results into their report. */
 const withResults = (resource: FhirResource): FhirResource[] =>
@@ -19,7 +19,7 @@ const withResults = (resource: FhirResource): FhirResource[] =>
 
 /** A resource without an id is referred to by its entry's address. */
 function withId({ fullUrl, resource }: BundleEntry): FhirResource[] {
-  const id = trimmed(fullUrl).split(/[/:]/).at(-1)
+  const id = idIn(fullUrl)
   return resource ? [{ ...(id && { id }), ...resource }] : []
 }
 

@@ -5,6 +5,7 @@ import { objectsOf } from './values/plain'
 
 /** Of what has no name of its own. */
 const TYPE_NAMES = new Map([
+  ['CarePlan', 'Care plan'],
   ['ClinicalImpression', 'Clinical impression'],
   ['ImagingStudy', 'Imaging study'],
   ['ImmunizationRecommendation', 'Recommended vaccinations'],

@@ -2,7 +2,7 @@
 import type { CodeableConcept, FhirResource, Patient, Reference } from 'fhir/r4'
 import { medicineOf, type BundledNames } from './referred-names'
 import { qualified } from './values/concepts'
-import { joinFilled, listOf, objectsOf, trimmed } from './values/plain'
+import { idIn, joinFilled, listOf, objectsOf, trimmed } from './values/plain'
 
 type Entry = { code?: CodeableConcept; subject?: Reference; patient?: Reference; focus?: Reference[] }
 
@@ -18,7 +18,7 @@ const isSamePerson = (a: Patient, b: Patient) =>
 export function nameOtherPeople(resources: FhirResource[], names: BundledNames): FhirResource[] {
   const people = resources.filter((one) => one.resourceType === 'Patient')
   const personOf = (reference: Reference | undefined) =>
-    people.find(({ id }) => id && id === trimmed(reference?.reference).split(/[/:]/).at(-1))
+    people.find(({ id }) => id && id === idIn(reference?.reference))
   const letter = resources.find((one) => one.resourceType === 'Composition')
   const patient = personOf(letter?.subject) ?? people[0]
 

@@ -1,11 +1,9 @@
 // Tells apart results of one name: by the germ for which an antibiotic was tested, and by the time of day.
-import type { FhirResource, Observation, Reference } from 'fhir/r4'
+import type { FhirResource, Observation } from 'fhir/r4'
 import { conceptText, qualified } from './values/concepts'
 import { parseFhirDay } from './values/dates'
 import { observedText } from './values/observed-value'
-import { objectsOf, trimmed } from './values/plain'
-
-const idIn = (reference: Reference | undefined) => trimmed(reference?.reference).split(/[/:]/).at(-1)
+import { idIn, objectsOf, trimmed } from './values/plain'
 
 /** Reads a detail of each observation, but only where others with the same key have another one. */
 function whereItDiffers(
@@ -29,7 +27,7 @@ function germsByResult(observations: Observation[]): Map<string | undefined, str
     trimmed(valueString) || conceptText(valueCodeableConcept)
   return new Map(
     observations.flatMap((one) =>
-      objectsOf(one.hasMember).map((member) => [idIn(member), germOf(one)] as const),
+      objectsOf(one.hasMember).map((member) => [idIn(member.reference), germOf(one)] as const),
     ),
   )
 }

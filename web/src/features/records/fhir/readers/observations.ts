@@ -14,7 +14,7 @@ import {
   qualified,
 } from '../values/concepts'
 import { observedText } from '../values/observed-value'
-import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
+import { filledFields, idIn, joinFilled, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf, onsetText, otherDayOf } from '../values/since'
 
 const INTERPRETATION_LABELS = new Map([
@@ -203,7 +203,7 @@ export const toWrittenSections = (
   unread: Set<string | undefined>,
 ): SurveyNote[] =>
   objectsOf(section).flatMap((one) => {
-    const ids = objectsOf(one.entry).map(({ reference }) => trimmed(reference).split(/[/:]/).at(-1))
+    const ids = objectsOf(one.entry).map(({ reference }) => idIn(reference))
     const hasMore = one.text?.status === 'additional' || ids.every((id) => unread.has(id))
     const written = hasMore ? trimmed(one.text?.div) : ''
     const own = { title: trimmed(one.title) || 'Notes', markdown: addTableDelimiterRows(written) }
