@@ -132,12 +132,14 @@ describe('dosage', () => {
     [{ boundsDuration: { value: 6, code: 'wk' }, duration: 60, durationUnit: 'min' }, '6 weeks'],
     [{ duration: 60, durationUnit: 'min' }, ''],
     [{ boundsPeriod: { end: '2024-03-05' } }, 'until 05 Mar 2024'],
+    [{ boundsPeriod: { start: '2020-03-01' } }, ''],
     [{ boundsPeriod: { start: '2024-03-01', end: '2024-03-05' } }, 'from 01 Mar 2024 until 05 Mar 2024'],
     [{ duration: 5, durationUnit: 'd', boundsPeriod: { start: '2024-03-01' } }, '5 days from 01 Mar 2024'],
     [{ frequency: 1, count: 1 }, '1 dose'],
     [{ duration: Number.NaN, durationUnit: 'd' }, ''],
   ])('reads the length of the course %j as "%s"', (repeat, duration) => {
-    expect(firstRow(drug({ timing: { repeat } })).duration).toBe(duration)
+    const record = { resourceType: 'Composition', date: '2024-02-28' }
+    expect(firstRow(record, drug({ timing: { repeat } })).duration).toBe(duration)
   })
 
   it('says only once when a drug is taken', () => {
@@ -157,7 +159,7 @@ describe('dosage', () => {
     const record = { resourceType: 'Composition', date: '2025-01-01' }
     expect(firstRow(record, order)).toMatchObject({
       timing: 'On 05 Mar 2024, 26 Mar 2024',
-      notes: 'Prescribed on 04 Mar 2024',
+      drug_name: 'Drug (prescribed on 04 Mar 2024)',
     })
   })
 

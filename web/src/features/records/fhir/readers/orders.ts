@@ -55,8 +55,8 @@ const drugFields = (drug: CodeableConcept | undefined) => ({
 })
 
 /** Each text once: the notes often repeat the instruction. */
-const notesOf = (texts: (string | undefined)[], further: Dosage[]) =>
-  joinFilled([...new Set(texts.map(trimmed)), ...further.map(dosageLine)], '\n')
+const notesOf = (texts: (string | undefined)[], further: Dosage[], recordedOn: string | null = null) =>
+  joinFilled([...new Set(texts.map(trimmed)), ...further.map((step) => dosageLine(step, recordedOn))], '\n')
 
 export function toMedicationRow(
   request: MedicationRequest,
@@ -64,19 +64,22 @@ export function toMedicationRow(
   recordedOn: string | null,
 ): SectionRow {
   const [first, ...further] = dosageSteps(request.dosageInstruction)
+  const { authoredOn, category, status } = request
   // A record of many years lists every course that is over
-  const isEarlier =
-    request.status === 'completed' && (calendarDaysBetween(request.authoredOn, recordedOn) ?? 0) > 0
-  const prescribed = isEarlier ? `Prescribed on ${formatFhirDate(request.authoredOn)}` : ''
-  const isForStay = hasCode(allCodings(request.category), 'inpatient')
-  const drug = qualified(medicineOf(request, names), isForStay ? 'in hospital' : '')
+  const isEarlier = status === 'completed' && Number(calendarDaysBetween(authoredOn, recordedOn)) > 0
+  const context = [
+    hasCode(allCodings(category), 'inpatient') ? 'in hospital' : '',
+    isEarlier ? `prescribed on ${formatFhirDate(authoredOn)}` : '',
+  ]
+  const drug = qualified(medicineOf(request, names), joinFilled(context, ', '))
   return {
-    ...drugFields(orderedItem(drug, request.status)),
-    ...dosageFields(first),
+    ...drugFields(orderedItem(drug, status)),
+    ...dosageFields(first, recordedOn),
     quantity: quantityText(request.dispenseRequest?.quantity),
     notes: notesOf(
-      [prescribed, first?.text, first?.patientInstruction, annotationText(request.note)],
+      [first?.text, first?.patientInstruction, annotationText(request.note)],
       further,
+      recordedOn,
     ),
   }
 }
@@ -86,7 +89,7 @@ export function toCurrentMedicationRow(statement: MedicationStatement, names: Bu
   const drug = medicineOf(statement, names)
   const [first, ...further] = dosageSteps(statement.dosage)
   const text = trimmed(first?.text)
-  const dosage = dosageFields(first, text)
+  const dosage = dosageFields(first, null, text)
   const notes = [annotationText(statement.note), first?.patientInstruction]
   return {
     ...drugFields(status === 'completed' ? qualified(drug, 'completed') : orderedItem(drug, status)),
@@ -148,7 +151,7 @@ export function toProhibition(request: MedicationRequest | ServiceRequest, names
     return joinFilled([conceptText(act) && 'Do not', conceptText(act)], ': ')
   }
   // "More than 4 g a day" may be all that is forbidden
-  const doses = dosageSteps(request.dosageInstruction).map(dosageLine)
+  const doses = dosageSteps(request.dosageInstruction).map((dose) => dosageLine(dose))
   const reasons = [...doses, ...objectsOf(request.reasonCode).map(conceptText), annotationText(request.note)]
   return `Do not give: ${conceptText(qualified(medicineOf(request, names), joinFilled(reasons, ', ')))}`
 }

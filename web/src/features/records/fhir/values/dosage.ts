@@ -58,9 +58,9 @@ function limitText({ maxDosePerPeriod, maxDosePerAdministration, maxDosePerLifet
   )
 }
 
-export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
+export function dosageFields(dosage: Dosage = {}, recordedOn: string | null = null, fallbackFrequency = '') {
   const repeat = dosage.timing?.repeat ?? {}
-  const { course, session } = durations(repeat)
+  const { course, session } = durations(repeat, recordedOn)
   const frequency = frequencyWithInstructions(dosage) || fallbackFrequency
   const days = joinFilled(listOf(dosage.timing?.event).map(formatFhirDate), ', ')
   const [code, when] = [conceptText(dosage.timing?.code), whenText(repeat) || (days && `On ${days}`)]
@@ -79,10 +79,10 @@ export const dosageSteps = (dosages: Dosage[] | undefined): Dosage[] =>
   objectsOf(dosages).toSorted((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0))
 
 /** A whole instruction on one line, such as a later step of a taper, for which a row has no cells. */
-export const dosageLine = (dosage: Dosage): string =>
+export const dosageLine = (dosage: Dosage, recordedOn: string | null = null): string =>
   joinFilled(
     [
-      joinFilled(Object.values(dosageFields(dosage)), ', '),
+      joinFilled(Object.values(dosageFields(dosage, recordedOn)), ', '),
       trimmed(dosage.text) || trimmed(dosage.patientInstruction),
     ],
     ' — ',
