@@ -801,8 +801,11 @@ describe('free-form sections', () => {
       '- Do not give: Drug (Over 4 g a day)',
     )
     expect(
-      textOf({ ...drug(), ...forbidden, note }, request('387713003', 'Resuscitation', forbidden)),
-    ).toEqual(['Advice', '- Do not give: Drug (Stomach bleed)', '- Do not: Resuscitation'])
+      textOf(
+        { ...drug(), ...forbidden, note },
+        request('387713003', 'MRI', { ...forbidden, reasonCode: [{ text: 'Pacemaker' }] }),
+      ),
+    ).toEqual(['Advice', '- Do not give: Drug (Stomach bleed)', '- Do not: MRI (Pacemaker)'])
   })
 
   it('files custom sections with a known title under the standard ones', () => {

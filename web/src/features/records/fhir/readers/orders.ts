@@ -100,16 +100,16 @@ export function toCurrentMedicationRow(statement: MedicationStatement, names: Bu
   }
 }
 
-/** Such as "Urgent, With contrast, 3 times a week, Angina", and the notes. */
-function requestNotes(request: ServiceRequest): string {
-  const { priority, orderDetail, occurrenceTiming, reasonCode, patientInstruction, note } = request
-  const details = [
-    priority === 'routine' ? '' : capitalised(trimmed(priority)),
-    ...objectsOf(orderDetail).map(conceptText),
-    frequencyText(occurrenceTiming?.repeat),
-    ...objectsOf(reasonCode).map(conceptText),
-  ]
+/** Such as "With contrast, 3 times a week", and the notes. */
+function requestNotes({ orderDetail, occurrenceTiming, patientInstruction, note }: ServiceRequest): string {
+  const details = [...objectsOf(orderDetail).map(conceptText), frequencyText(occurrenceTiming?.repeat)]
   return joinFilled([joinFilled(details, ', '), trimmed(patientInstruction), annotationText(note)], '\n')
+}
+
+/** Not for a test: a copy would make today's order of the same one urgent. */
+function reasonText({ priority, reasonCode }: ServiceRequest): string {
+  const urgency = priority === 'routine' ? '' : capitalised(trimmed(priority))
+  return joinFilled([urgency, ...objectsOf(reasonCode).map(conceptText)], ', ')
 }
 
 export function toLabInvestigationRow(request: ServiceRequest): SectionRow | null {
@@ -147,7 +147,8 @@ export function toProcedureRow(request: ServiceRequest): SectionRow | null {
 /** Such as "Do not give: Ibuprofen (Stomach bleed)". */
 export function toProhibition(request: MedicationRequest | ServiceRequest, names: BundledNames): string {
   if (request.resourceType === 'ServiceRequest') {
-    const act = qualified(atSite(request.code, request.bodySite), requestNotes(request))
+    const details = joinFilled([reasonText(request), requestNotes(request)], '; ')
+    const act = qualified(atSite(request.code, request.bodySite), details)
     return joinFilled([conceptText(act) && 'Do not', conceptText(act)], ': ')
   }
   // "More than 4 g a day" may be all that is forbidden
@@ -171,7 +172,7 @@ export function toReferralRow(request: ServiceRequest, specialties: Map<string, 
     specialty: performers.map(({ reference = '' }) => specialties.get(reference)).find(Boolean) ?? '',
     phone: '',
     hospital: '',
-    notes: requestNotes(request),
+    notes: joinFilled([reasonText(request), requestNotes(request)], '\n'),
     ...conceptCodes(orderedItem(request.code, request.status)),
   }
 }
