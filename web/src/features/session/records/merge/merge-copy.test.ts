@@ -92,6 +92,7 @@ describe('sections', () => {
       drug_name: ' amlodipine',
       dosage: '10 mg',
       route: 'Oral',
+      duration: 'until 05 Mar 2024',
       since: '2020',
     })
     const { outcome, mergedContent, block } = copy([own], incoming)
@@ -100,6 +101,8 @@ describe('sections', () => {
       { drug_name: 'Amlodipine', dosage: '5 mg', route: 'Oral', since: '2020' },
     ])
     expect(blocksToMarkdown(mergedContent)).toContain('Oral')
+    const ended = table('MEDICATION_TABLE', { drug_name: 'Amlodipine', duration: 'until 05 Mar 2024' })
+    expect(copy([own], ended)).toMatchObject({ outcome: 'different', mergedContent: [own] })
   })
 
   it('adds what a referral lacks', () => {

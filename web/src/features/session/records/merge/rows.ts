@@ -112,12 +112,17 @@ function fillLineItem(target: JSONContent, incoming: JSONContent): JSONContent {
   }
 }
 
+/** "mar 2024" of "until 05 mar 2024". */
+const monthOf = (text = '') => /[a-z]{3} \d{4}$/.exec(text)?.[0]
+
 /** The target with its empty cells filled; the same object if there was nothing to fill. */
 function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
   const [own, other] = [cellsOf(target), cellsOf(incoming)]
   const differs = (key: string) => conflict(own.get(key), other.get(key))
-  const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : []
+  // "Until 05 Mar 2024" is not the end of today's course
+  const dated = target.type === 'medicationRow' ? REGIMEN.filter((key) => monthOf(other.get(key))) : []
+  const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : dated
   const fillable = (configByRowName(target.type)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
   )
@@ -182,8 +187,6 @@ function statusAllowsFilling(own: Described, incoming: Described): boolean {
 }
 
 const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
-/** Not the day, which may be that of the admission. */
-const monthOf = (text = '') => /[a-z]{3} \d{4}$/.exec(text)?.[0]
 
 /**
  * What must be in the note though that has an entry of the name. "Penicillin: no" must not keep out another hospital's
@@ -192,6 +195,7 @@ const monthOf = (text = '') => /[a-z]{3} \d{4}$/.exec(text)?.[0]
 function isFurtherEntry(category: unknown, own: Described, incoming: Described): boolean {
   const differs = (name: string, part = (text?: string) => text) =>
     conflict(part(own.cells.get(`attribute:${name}`)), part(incoming.cells.get(`attribute:${name}`)))
+  // By month, since the day may be that of the admission
   if (category === 'past_procedure') return differs('since', yearOf) || differs('since', monthOf)
   const isAllergy = category === 'drug_allergy' || category === 'other_allergy'
   return isAllergy && !DENIAL.test(statusOf(incoming) ?? '') && (differs('status') || differs('reaction'))
