@@ -12,6 +12,7 @@ import {
 import { ButtonWrapper, Notice, takeTypedAhead, useLatest } from '@/core/ui'
 import { keepSuggestions } from '@/features/askai/suggestions'
 import { hasFailedSave, saveOutcomeChanged } from '@/features/note/documents'
+import { textBlock } from '@/features/note/sections'
 import type { NoteEditorHandle } from '../component/editor-handle'
 import { TiptapWysiwygEditor } from '../component/tiptap-wysiwyg-editor'
 import { userEdit } from '../editing/transactions'
@@ -107,10 +108,7 @@ function insertTypedAhead(editor: Editor, documentId: string): void {
   const typed = takeTypedAhead(documentId)
   if (typed?.hasFocus) editor.view.focus()
   if (!typed?.lines.length) return
-  const paragraphs = typed.lines.map((text) => ({
-    type: 'paragraph',
-    content: text ? [{ type: 'text', text }] : [],
-  }))
+  const paragraphs = typed.lines.map((text) => textBlock('paragraph', text))
   editor.chain().insertContent(paragraphs).setMeta(userEdit, true).run()
 }
 

@@ -15,7 +15,7 @@ export {
   type LineItemEntry,
 } from './line-items'
 export { inlineMarkdownToJson, isPlainMarkdown, markdownToHtml, noteMarkdownToJson } from './markdown-import'
-export { emptyParagraph } from './nodes'
+export { emptyParagraph, textBlock } from './nodes'
 export { readTablePayload } from './payload'
 export { orderedSections, sectionsToDocument, sectionsToMarkdown, sectionToBlock } from './note-converters'
 export {

@@ -2,9 +2,12 @@ import type { JSONContent } from '@tiptap/core'
 import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } from 'lucide-react'
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
-import { namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
-import { cn, formatDateTime, toast, typeAhead } from '@/core/ui'
+import { isOnlyAnotherSessionOnScreen, namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
+import { cn, formatDateTime, takeTypedAhead, toast, typeAhead } from '@/core/ui'
+import { documentSaveQueue } from '@/features/note/documents'
+import { blocksToMarkdown, textBlock } from '@/features/note/sections'
 import { formatVisitLabel } from '@/features/patient'
+import { whenCreated } from '@/features/recording/engine'
 import { useFavouriteNotes } from '@/features/templates'
 import { forAnotherSession, forAnyPatient } from '../for-another-session'
 import type { SessionHistoryEntry } from '../patient-sessions'
@@ -69,7 +72,10 @@ export function AddNoteMenu({ sessionId, tabs, close, showConvertOption = true }
   }
 
   async function addBlankNote(): Promise<void> {
-    const lostText = await typeAhead(tabs.handleAddNote())
+    const created = whenCreated(sessionId)
+    const newNote = tabs.handleAddNote()
+    const lostText = await typeAhead(newNote)
+    void saveIfLeft(await created, await newNote)
     if (!lostText) return
     const message = namePatientIfElsewhere(sessionId, 'The note could not be added. You typed:')
     // Not until dismissed: it would stay on the next patient's page
@@ -234,3 +240,16 @@ function subscribeToWidth(listener: () => void): () => void {
 }
 
 const useIsNarrow = () => useSyncExternalStore(subscribeToWidth, () => narrowWindow().matches)
+
+/** Saves what was typed for a new note if the doctor has gone on to another session, and may never open the note. */
+async function saveIfLeft(sessionId: string | null, documentId: string | null): Promise<void> {
+  if (!sessionId || !documentId || !isOnlyAnotherSessionOnScreen(sessionId)) return
+  const content = takeTypedAhead(documentId)?.lines.map((text) => textBlock('paragraph', text))
+  if (!content?.length) return
+  await documentSaveQueue({
+    sessionId,
+    documentId,
+    json: { type: 'doc', content },
+    markdown: blocksToMarkdown(content),
+  })
+}
