@@ -428,6 +428,29 @@ describe('readings and findings', () => {
     expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)
   })
 
+  it('names the section of a diagnosis or a medicine if there are several', () => {
+    const diagnosis = (id: string) => condition('encounter-diagnosis', id, { id })
+    const medicine = (id: string) => ({ ...drug(), id, medicationCodeableConcept: { text: id } })
+    const section = Object.entries({
+      'On admission': ['Infarction'],
+      'At discharge': ['Gastritis', 'Pantoprazole'],
+    }).map(([title, ids]) => ({ title, entry: ids.map((id) => ({ reference: `urn:uuid:${id}` })) }))
+    const entries = [
+      diagnosis('Infarction'),
+      diagnosis('Gastritis'),
+      diagnosis('Gout'),
+      medicine('Pantoprazole'),
+    ]
+    expect(textOf({ resourceType: 'Composition', section }, ...entries)).toEqual([
+      'Diagnosis',
+      '- Infarction (On admission)',
+      '- Gastritis (At discharge)',
+      '- Gout',
+      'Medications',
+      '- Pantoprazole',
+    ])
+  })
+
   it('says whose weight it is, if that is not the patient', () => {
     const person = (id: string, birthDate: string) => ({
       resourceType: 'Patient',

@@ -4,6 +4,7 @@ import { buildSections } from './build-sections'
 import { classifyResource } from './classify'
 import { collectorsInto, nothingCollected } from './collect'
 import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
+import { nameLetterSections } from './letter-sections'
 import { missedName } from './missed-name'
 import { nameOtherPeople } from './other-people'
 import { toWrittenSections } from './readers/observations'
@@ -36,9 +37,15 @@ export function fhirBundleToSections(
   { showCustomSections = true } = {},
 ): PrescriptionConversion {
   const names = bundledNames(bundle)
-  const resources = tellResultsApart(nameOtherPeople(resourcesOf(bundle), names))
+  const entries = tellResultsApart(nameOtherPeople(resourcesOf(bundle), names))
+  const sectionCodes = compositionSectionCodes(entries)
+  const classify = (resource: FhirResource) => {
+    const { resourceType, id = '' } = resource
+    const sectionCode = sectionCodes.get(`${resourceType}/${id}`) ?? sectionCodes.get(`urn:uuid:${id}`)
+    return classifyResource(resource, sectionCode)
+  }
+  const resources = nameLetterSections(entries, names, classify)
   const header = readPrescriptionHeader(resources)
-  const sectionCodes = compositionSectionCodes(resources)
   const found = nothingCollected()
   const specialties = practitionerSpecialties(resources)
   const collectors = collectorsInto(found, {
@@ -58,9 +65,8 @@ export function fhirBundleToSections(
 
   function collect(resource: FhirResource): string | undefined {
     try {
-      const { resourceType, id = '' } = resource
-      const sectionCode = sectionCodes.get(`${resourceType}/${id}`) ?? sectionCodes.get(`urn:uuid:${id}`)
-      const bucket = classifyResource(resource, sectionCode)
+      const { id = '' } = resource
+      const bucket = classify(resource)
       // The classification has matched the resource's type to the bucket.
       if (typeof bucket === 'string') {
         const reason = collectors[bucket](resource as never)

@@ -1,10 +1,9 @@
 // Names whom an entry is about if that isn't the patient, such as the baby in its mother's record.
-import type { CodeableConcept, FhirResource, Patient, Reference } from 'fhir/r4'
-import { medicineOf, type BundledNames } from './referred-names'
-import { qualified } from './values/concepts'
+import type { FhirResource, Patient, Reference } from 'fhir/r4'
+import { withQualifiedName, type BundledNames } from './referred-names'
 import { idIn, joinFilled, listOf, objectsOf, trimmed } from './values/plain'
 
-type Entry = { code?: CodeableConcept; subject?: Reference; patient?: Reference; focus?: Reference[] }
+type Entry = { subject?: Reference; patient?: Reference; focus?: Reference[] }
 
 function nameOf({ name }: Patient): string {
   const { text, given, family } = objectsOf(name)[0] ?? {}
@@ -23,14 +22,11 @@ export function nameOtherPeople(resources: FhirResource[], names: BundledNames):
   const patient = personOf(letter?.subject) ?? people[0]
 
   return resources.map((one) => {
-    const { code, subject, patient: owner, focus } = one as Entry
+    const { subject, patient: owner, focus } = one as Entry
     const person = personOf(subject ?? owner)
     const other = person && patient && !isSamePerson(person, patient) ? nameOf(person) : ''
     const parts = objectsOf(focus).filter((part) => !patient || personOf(part) !== patient)
     const whose = joinFilled([other, ...parts.map(({ display }) => trimmed(display))], ', ')
-    if (!whose) return one
-    if (one.resourceType === 'MedicationRequest' || one.resourceType === 'MedicationStatement')
-      return { ...one, medicationCodeableConcept: qualified(medicineOf(one, names), whose) }
-    return { ...one, ...(code && { code: qualified(code, whose) }) } as FhirResource
+    return withQualifiedName(one, whose, names)
   })
 }

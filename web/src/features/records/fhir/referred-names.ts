@@ -65,6 +65,19 @@ export function medicineOf(order: Medicated, bundled: BundledNames): CodeableCon
   return conceptText(found) ? found : { text: 'Unknown medicine' }
 }
 
+/** The resource with an addition to its name, such as whom it is about. */
+export function withQualifiedName(
+  resource: FhirResource,
+  qualifier: string,
+  bundled: BundledNames,
+): FhirResource {
+  if (!qualifier) return resource
+  if (resource.resourceType === 'MedicationRequest' || resource.resourceType === 'MedicationStatement')
+    return { ...resource, medicationCodeableConcept: qualified(medicineOf(resource, bundled), qualifier) }
+  const { code } = resource as { code?: CodeableConcept }
+  return { ...resource, ...(code && { code: qualified(code, qualifier) }) } as FhirResource
+}
+
 /** Or the number of one, which names no kind. */
 const USUAL_SPECIMEN = /\b(blood|bld|serum|ser|plasma|plas)\b|\d{3}/i
 
