@@ -745,7 +745,8 @@ describe('classification', () => {
   it('survives malformed input', () => {
     for (const bundle of [null, 7, { entry: 'x' }, { entry: [null, { resource: 3 }] }])
       expect(fhirBundleToSections(bundle)).toMatchObject({ header: { date: null }, sections: [] })
-    const composition = { resourceType: 'Composition', section: [null, 1], author: [{ reference: 5 }] }
+    const section = [null, 1, { code: coded('1'), entry: [{ reference: 5 }] }]
+    const composition = { resourceType: 'Composition', section, author: [{ reference: 5 }] }
     expect(textOf(composition, observation('exam', 'Rash', { note: 'x', component: [null] }))).toEqual([
       'Examination Findings',
       '- Rash',

@@ -47,7 +47,7 @@ export function compositionSectionCodes(resources: FhirResource[]): Map<string, 
     const code = codingsOf(section.code).find((coding) => coding.code)?.code
     // Without the server's address
     for (const { reference } of objectsOf(section.entry))
-      if (code && reference) codes.set(reference.split('/').slice(-2).join('/'), code)
+      if (code && reference) codes.set(trimmed(reference).split('/').slice(-2).join('/'), code)
   }
   return codes
 }
