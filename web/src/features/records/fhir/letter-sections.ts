@@ -23,7 +23,7 @@ export function nameLetterSections(
     resources.flatMap((one) => (one.resourceType === 'Composition' ? titlesByEntry(one) : [])),
   )
   const titleOf = ({ id = '' }: FhirResource) => titles.get(id) ?? ''
-  return ['diagnosis', 'medications'].reduce((all, kind) => {
+  return ['diagnosis', 'medications', 'currentMedications'].reduce((all, kind) => {
     const isOfKind = (one: FhirResource) => kindOf(one) === kind
     const used = new Set(all.filter(isOfKind).map(titleOf).filter(Boolean))
     return used.size > 1
