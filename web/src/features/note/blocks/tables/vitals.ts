@@ -41,16 +41,31 @@ export const vitalCatalogue: readonly CatalogueVital[] = [
     unit: 'Cms',
     otherUnits: ['m', 'in', 'inch', 'inches', 'ft', 'feet'],
   },
-  { name: 'Body weight', code: 'lb-7991006736', unit: 'Kgs', otherUnits: ['g', 'lb', 'pounds', 'kilograms'] },
+  {
+    name: 'Body weight',
+    code: 'lb-7991006736',
+    unit: 'Kgs',
+    otherUnits: ['g', 'gm', 'gram', 'lb', 'pounds', 'kilograms'],
+  },
   { name: 'Body mass index', code: 'lb-5305097546', unit: 'kg/m2' },
-  { name: 'Fasting blood sugar, plasma', code: 'lb-5349691605', unit: 'mg/dl', otherUnits: ['mmol/l'] },
-  { name: 'Random blood sugar (Mol/Vol)', code: 'lb-7881503220', unit: 'mmol/l', otherUnits: ['mg/dl'] },
+  {
+    name: 'Fasting blood sugar, plasma',
+    code: 'lb-5349691605',
+    unit: 'mg/dl',
+    otherUnits: ['mg%', 'mmol/l'],
+  },
+  {
+    name: 'Random blood sugar (Mol/Vol)',
+    code: 'lb-7881503220',
+    unit: 'mmol/l',
+    otherUnits: ['mg/dl', 'mg%'],
+  },
 ]
 
 const unitKey = (unit: string) =>
   unit
     .toLowerCase()
-    .replace(/[°\s]|degrees?/g, '')
+    .replace(/[°\s]|deg(rees?)?/g, '')
     .replace(/s$/, '')
 
 const isUnitOf = ({ unit, otherUnits = [] }: CatalogueVital, text: string) =>
