@@ -33,7 +33,7 @@ export function cellText(value: unknown): string {
 
 /** A line such as "+ ve for NS1", "- ve", "- 2.50 DS", "> 3 weeks", "# R femur" or "# L4" is a value, and no markup. */
 export const SIGNED_VALUE =
-  /^ *(\+|# +(\p{Ll}|\d+(st|nd|rd|th)?\b(?![.)])|[CTDLS]\d|\(?[RL]t?\b|NOF\b)|[-*] +([Vv][Ee]\b|\d+\.\d+ ?[Dd]|\d+ ?[Dd][SCsc]\b)|> *[-+.=]* *\p{N})/u
+  /^ *(\+|# +(\p{Ll}|\d+(st|nd|rd|th)?\b(?![.)])|[CTDLS]\d|\(?[RL]t?\b|(NOF|Neck of|Shaft|Distal|Proximal|Tibia|Fibula|Femur|Humerus|Radius|Ulna|Clavicle|Patella|Ribs?)\b)|[-*] +([Vv][Ee]\b|\d+\.\d+ ?[Dd]|\d+ ?[Dd][SCsc]\b)|> *[-+.=]* *\p{N})/u
 
 /**
  * A note has no superscript, and "10<sup>9</sup>" must not become "109", nor if only a style raises the 9.

@@ -40,7 +40,7 @@ describe('markdown in a note', () => {
     ['> 3 weeks'],
     ['>= 3 weeks'],
     ['# femur'],
-    ['X-ray:\n# L4\n# 5th metatarsal\n# R femur\n# (L) NOF\n# 3,4 ribs'],
+    ['X-ray:\n# L4\n# 5th metatarsal\n# R femur\n# (L) NOF\n# 3,4 ribs\n# Distal radius'],
     ['Allergies:\n-'],
     ['98. 6 at noon\n101. 2 at night'],
     ['28. 12. 2026: fever\n28. 12. 2026: rash'],
