@@ -330,6 +330,13 @@ describe('the clipboard', () => {
     expect(editor.view.dom.innerHTML).toContain('<strong>Asthma</strong>')
   })
 
+  it('gives the first column of a spreadsheet as much room as the others', async () => {
+    const { editor } = await openEditor([narrative])
+    const html = '<table><col width="64" span="2"><tr><td>1000000</td><td>Platelets</td></tr></table>'
+    await act(async () => void editor.view.pasteHTML(html))
+    expect(editor.view.dom.querySelector('col')!.style.width).toBe('')
+  })
+
   it.each([
     ['> 90% **now** ', '> 90% now Rest'],
     ['Hb <lower limit>\nnext ', 'Hb <lower limit>\nnextRest'],

@@ -27,7 +27,7 @@ export const markdownClipboard = Extension.create({
       if (!options?.preserveWhitespace) {
         separateColumns(dom as HTMLElement, plainText)
         keepBlanks(dom as HTMLElement)
-        removeColorsAndFonts(dom as HTMLElement)
+        removeForeignLayout(dom as HTMLElement)
       }
       return DOMParser.fromSchema(editor.schema).parseSlice(dom, options)
     }
@@ -72,9 +72,12 @@ export const markdownClipboard = Extension.create({
 
 /**
  * Text from a dark page would be white on white. ProseMirror has moved the rules of a `<style>` into the elements, such
- * as Excel's for text that is struck through.
+ * as Excel's for text that is struck through. Excel's column widths are too narrow here, and would break "100000" in two,
+ * but a wide table scrolls with them.
  */
-function removeColorsAndFonts(pasted: HTMLElement): void {
+function removeForeignLayout(pasted: HTMLElement): void {
+  for (const columns of pasted.querySelectorAll('colgroup'))
+    if (columns.children.length < 12) columns.remove()
   for (const { style } of pasted.querySelectorAll<HTMLElement>('[style]')) {
     style.removeProperty('color')
     style.removeProperty('font-family')

@@ -284,6 +284,13 @@ describe.each([false, true])('with compact %s', (compact) => {
   })
 })
 
+it('fits a resized table to the page, which would cut off its last columns', () => {
+  const html = `<table><colgroup><col style="width: 800px"><col style="min-width: 25px"></colgroup>
+    <tr><td>Warfarin</td><td>2 mg</td></tr></table>`
+  const columns = [...print(html, false).body.querySelectorAll('col')]
+  expect(columns.map(({ style }) => parseFloat(style.width).toFixed())).toEqual(['89', '11'])
+})
+
 it('drops the controls column of a table whose cells are not marked', () => {
   const html = `<div class="medication-table"><div><div>Name</div><div>Actions</div></div><div class="medication-table-body">
     <div class="medication-row"><div><input value="Zinc"></div><div data-no-print><button>x</button></div></div></div></div>`

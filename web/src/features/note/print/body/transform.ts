@@ -50,6 +50,7 @@ export function compactPrintTransform(html: string, compact: boolean): string {
   const foldedBlocks = printBlocks(body)
   removeControls(body)
   all(body, 'table').forEach(trimTable)
+  all(body, 'colgroup').forEach(fitColumns)
   all(body, '[data-kind="MEDICATION_TABLE"] table:has(thead)').forEach(sizeColumns)
   if (compact) foldSections(body, foldedBlocks)
   for (const section of all(body, '.scribe-section')) if (!hasSomethingToPrint(section)) section.remove()
@@ -133,6 +134,15 @@ function trimTable(table: Element): void {
     for (const row of rows) row.children[column]?.remove()
     table.querySelector('colgroup')?.remove()
   }
+}
+
+/** A table that was resized, or pasted from a spreadsheet, may be wider than the page: its last columns would be cut off. */
+function fitColumns(colgroup: Element): void {
+  const columns = [...colgroup.querySelectorAll('col')]
+  const widths = columns.map(({ style }) => parseFloat(style.width) || 100)
+  const total = widths.reduce((sum, width) => sum + width, 0)
+  if (total > 600)
+    columns.forEach(({ style }, column) => (style.width = `${(100 * widths[column]!) / total}%`))
 }
 
 const CELL_PADDING_LETTERS = 4
