@@ -115,9 +115,9 @@ function keepBlanks(pasted: HTMLElement): void {
   const texts = document.createNodeIterator(pasted, NodeFilter.SHOW_TEXT)
   let last: Text | undefined
   for (let node = texts.nextNode(); node instanceof Text; node = texts.nextNode()) {
-    if (!last || node.data.trim()) last = node
+    if (!last || /[^ \t\r\n]/.test(node.data)) last = node
     else {
-      last.data += node.data
+      if (!last.data.endsWith(node.data)) last.data += node.data
       node.data = ''
     }
   }

@@ -9,7 +9,9 @@ function isWide(length: string): boolean {
 
 /** Whether only this style keeps an element's text apart from the text beside it, as in columns. */
 export const isSetApart = (style: CSSStyleDeclaration): boolean =>
-  !['', 'inline'].includes(style.display) || SPACING.some((name) => isWide(style.getPropertyValue(name)))
+  !['', 'inline'].includes(style.display) ||
+  style.position === 'absolute' ||
+  SPACING.some((name) => isWide(style.getPropertyValue(name)))
 
 /** For a note, which has no styles. No blank comes before a full stop or a comma. */
 export function surroundWithBlanks(element: Element): void {
