@@ -451,6 +451,32 @@ describe('readings and findings', () => {
     ])
   })
 
+  it('says that a result is not of the blood if only its report does, and leaves out a withdrawn report', () => {
+    const report = (text: string, id: string, fields = {}) => ({
+      resourceType: 'DiagnosticReport',
+      code: { text },
+      result: [{ reference: `Observation/${id}` }],
+      ...fields,
+    })
+    const glucose = (id: string, valueInteger: number) =>
+      observation('laboratory', 'Glucose', { id, valueInteger })
+    const reports = [
+      report('CSF analysis', 'g1'),
+      report('Fluid study', 'g2', { specimen: [{ display: 'Pleural fluid' }] }),
+      report('Biochemistry', 'g3'),
+      report('Biochemistry', 'g4', { status: 'entered-in-error' }),
+      report('Biochemistry', 'g3', { status: 'entered-in-error' }),
+    ]
+    expect(
+      textOf(...reports, glucose('g1', 45), glucose('g2', 30), glucose('g3', 110), glucose('g4', 9)),
+    ).toEqual([
+      'Lab Results',
+      '- Glucose (CSF) — Value: 45',
+      '- Glucose (Pleural fluid) — Value: 30',
+      '- Glucose — Value: 110',
+    ])
+  })
+
   it('says whose weight it is, if that is not the patient', () => {
     const person = (id: string, birthDate: string) => ({
       resourceType: 'Patient',

@@ -9,6 +9,7 @@ import { missedName } from './missed-name'
 import { nameOtherPeople } from './other-people'
 import { toWrittenSections } from './readers/observations'
 import { bundledNames } from './referred-names'
+import { withReportDetails } from './reports'
 import { stripHtmlDeep } from './text/html'
 import { tellResultsApart } from './told-apart'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
@@ -37,7 +38,7 @@ export function fhirBundleToSections(
   { showCustomSections = true } = {},
 ): PrescriptionConversion {
   const names = bundledNames(bundle)
-  const entries = tellResultsApart(nameOtherPeople(resourcesOf(bundle), names))
+  const entries = tellResultsApart(nameOtherPeople(withReportDetails(resourcesOf(bundle)), names))
   const sectionCodes = compositionSectionCodes(entries)
   const classify = (resource: FhirResource) => {
     const { resourceType, id = '' } = resource
