@@ -451,6 +451,29 @@ describe('readings and findings', () => {
     ])
   })
 
+  it('names the role of a diagnosis in a stay, and a relative’s illness', () => {
+    const [infarction, gastritis] = ['Infarction', 'Gastritis'].map((id) =>
+      condition('encounter-diagnosis', id, { id }),
+    )
+    const stay = {
+      resourceType: 'Encounter',
+      diagnosis: [
+        { condition: { reference: 'Condition/Infarction' }, use: { text: 'Admission diagnosis' } },
+        { condition: { reference: 'Condition/Gastritis' }, use: { text: 'Discharge diagnosis' } },
+      ],
+    }
+    const section = [{ title: 'Family history', entry: [{ reference: 'Condition/c1' }] }]
+    const cancer = condition('problem-list-item', 'Cancer', { id: 'c1' })
+    expect(textOf({ resourceType: 'Composition', section }, stay, infarction!, gastritis!, cancer)).toEqual([
+      'Diagnosis',
+      '- Infarction (Admission diagnosis)',
+      '- Gastritis (Discharge diagnosis)',
+      'Medical History',
+      'Patient medical history:',
+      '- Cancer (Family history)',
+    ])
+  })
+
   it('says that a result is not of the blood if only its report does, and leaves out a withdrawn report', () => {
     const report = (text: string, id: string, fields = {}) => ({
       resourceType: 'DiagnosticReport',
