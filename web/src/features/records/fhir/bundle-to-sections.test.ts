@@ -474,7 +474,7 @@ describe('readings and findings', () => {
     ])
   })
 
-  it('says that a result is not of the blood if only its report does, and leaves out a withdrawn report', () => {
+  it('says of which day and specimen a result is if only its report does, and leaves out a withdrawn report', () => {
     const report = (text: string, id: string, fields = {}) => ({
       resourceType: 'DiagnosticReport',
       code: { text },
@@ -486,7 +486,7 @@ describe('readings and findings', () => {
     const reports = [
       report('CSF analysis', 'g1'),
       report('Fluid study', 'g2', { specimen: [{ display: 'Pleural fluid' }] }),
-      report('Biochemistry', 'g3'),
+      report('Biochemistry', 'g3', { effectiveDateTime: '2019-03-05' }),
       report('Biochemistry', 'g4', { status: 'entered-in-error' }),
       report('Biochemistry', 'g3', { status: 'entered-in-error' }),
     ]
@@ -496,7 +496,7 @@ describe('readings and findings', () => {
       'Lab Results',
       '- Glucose (CSF) — Value: 45',
       '- Glucose (Pleural fluid) — Value: 30',
-      '- Glucose — Value: 110',
+      '- Glucose — Value: 110; Date: 05 Mar 2019',
     ])
   })
 

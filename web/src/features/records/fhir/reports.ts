@@ -1,7 +1,8 @@
-// Gives results what only their report says: that it was withdrawn, and which specimen it is about.
+// Gives results what only their report says: that it was withdrawn, of which day and which specimen it is.
 import type { DiagnosticReport, FhirResource, Reference } from 'fhir/r4'
 import { conceptText } from './values/concepts'
 import { idIn, objectsOf } from './values/plain'
+import { effectiveDateOf } from './values/since'
 
 /** Where a value would be read as one of the blood. */
 const SPECIMEN = /\b(urine|csf|cerebrospinal|pleural|ascitic|peritoneal|synovial|stool|sputum|semen)\b/i
@@ -28,6 +29,13 @@ export function withReportDetails(resources: FhirResource[]): FhirResource[] {
     const report = one.resourceType === 'Observation' && reportOf.get(one.id ?? '')
     if (!report) return one
     const [specimen, status] = [one.specimen ?? specimenOf(report), withdrawalOf(report)]
-    return { ...one, ...(specimen && { specimen }), ...(status && { status }) }
+    const { effectiveDateTime = report.effectivePeriod?.start } = report
+    const isUndated = !effectiveDateOf(one)
+    return {
+      ...one,
+      ...(specimen && { specimen }),
+      ...(status && { status }),
+      ...(isUndated && effectiveDateTime && { effectiveDateTime }),
+    }
   })
 }
