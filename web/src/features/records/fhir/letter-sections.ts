@@ -29,10 +29,10 @@ export function nameLetterSections(
 ): FhirResource[] {
   const roles = new Map(resources.flatMap(rolesOf))
   const roleOf = ({ id = '' }: FhirResource) => roles.get(id) ?? ''
-  const rolesByKind = new Map(
+  const rolesByKind = new Map<unknown, Set<string>>(
     ['diagnosis', 'medications', 'currentMedications'].map((kind) => {
       const listed = resources.filter((one) => kindOf(one) === kind)
-      return [kind as unknown, new Set(listed.map(roleOf).filter(Boolean))]
+      return [kind, new Set(listed.map(roleOf).filter(Boolean))]
     }),
   )
   return resources.map((one) => {
