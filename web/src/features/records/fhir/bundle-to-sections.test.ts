@@ -451,6 +451,25 @@ describe('readings and findings', () => {
     ])
   })
 
+  it('tells the pulse on admission from that at discharge, and a discontinued medicine from a current one', () => {
+    const reading = (text: string, id: string) => observation('vital-signs', text, { id, valueInteger: 90 })
+    const section = Object.entries({
+      'On admission': ['a', 'b'],
+      'At discharge': ['c'],
+      'Discontinued drugs': ['d'],
+    }).map(([title, ids]) => ({ title, entry: ids.map((id) => ({ reference: `Observation/${id}` })) }))
+    const readings = [reading('Pulse', 'a'), reading('Height', 'b'), reading('Pulse', 'c')]
+    const stopped = { ...drug(), resourceType: 'MedicationStatement', id: 'd' }
+    expect(textOf({ resourceType: 'Composition', section }, ...readings, stopped)).toEqual([
+      'Vitals',
+      '- Pulse (On admission) — Value: 90',
+      '- Height — Value: 90',
+      '- Pulse (At discharge) — Value: 90',
+      'Current Medications',
+      '- Drug (Discontinued drugs)',
+    ])
+  })
+
   it('names the role of a diagnosis in a stay, and a relative’s illness', () => {
     const [infarction, gastritis] = ['Infarction', 'Gastritis'].map((id) =>
       condition('encounter-diagnosis', id, { id }),

@@ -18,26 +18,38 @@ function rolesOf(resource: FhirResource): [id: string, role: string][] {
   return roles.map(({ condition, use }) => [idIn(condition?.reference), conceptText(use)])
 }
 
-/**
- * What was "Diagnosis on admission" may have been ruled out since, "Treatment given" is not for home, and an illness of the
- * "Family history" is a relative's. `kindOf` says which entries will stand in one list.
- */
+/** What a letter lists under several titles: a diagnosis on admission may have been ruled out by the discharge. */
+const LISTED: unknown[] = [
+  'diagnosis',
+  'medications',
+  'currentMedications',
+  'labInvestigations',
+  'procedures',
+]
+
+/** Such as "Family history" over a diagnosis, or "Discontinued medications". */
+const CHANGES_MEANING = /\b(family|ruled out|stopped|discontinued)\b/i
+
+/** `kindOf` says which entries will stand in one list. */
 export function nameLetterSections(
   resources: FhirResource[],
   names: BundledNames,
   kindOf: (resource: FhirResource) => unknown,
 ): FhirResource[] {
   const roles = new Map(resources.flatMap(rolesOf))
-  const roleOf = ({ id = '' }: FhirResource) => roles.get(id) ?? ''
-  const rolesByKind = new Map<unknown, Set<string>>(
-    ['diagnosis', 'medications', 'currentMedications'].map((kind) => {
-      const listed = resources.filter((one) => kindOf(one) === kind)
-      return [kind, new Set(listed.map(roleOf).filter(Boolean))]
-    }),
-  )
-  return resources.map((one) => {
-    const isOfSeveral = (rolesByKind.get(kindOf(one))?.size ?? 0) > 1
-    const isRelatives = one.resourceType === 'Condition' && /\bfamily\b/i.test(roleOf(one))
-    return isOfSeveral || isRelatives ? withQualifiedName(one, roleOf(one), names) : one
+  const entries = resources.map((resource) => {
+    const kind = kindOf(resource)
+    // Of measurements, only those of one name need it: the pulse on admission, and at discharge
+    const measured = resource.resourceType === 'Observation' ? conceptText(resource.code) : ''
+    const list = LISTED.includes(kind) || measured ? `${String(kind)} ${measured}` : ''
+    return { resource, list, role: roles.get(resource.id ?? '') ?? '' }
+  })
+  const rolesByList = new Map<string, Set<string>>()
+  for (const { list, role } of entries)
+    if (list && role) rolesByList.set(list, (rolesByList.get(list) ?? new Set()).add(role))
+
+  return entries.map(({ resource, list, role }) => {
+    const isOfSeveral = (rolesByList.get(list)?.size ?? 0) > 1
+    return isOfSeveral || CHANGES_MEANING.test(role) ? withQualifiedName(resource, role, names) : resource
   })
 }
