@@ -410,6 +410,15 @@ it.each([
   expect([type.name, textContent]).toEqual(result)
 })
 
+it('keeps "- ve" in a cell', async () => {
+  const { editor } = await openEditor([{ type: 'paragraph' }])
+  await act(async () => {
+    editor.commands.insertTable({ rows: 1, cols: 1, withHeaderRow: false })
+    for (const letter of '- ve') typeLetter(editor.view, letter)
+  })
+  expect(editor.getText().trim()).toBe('- ve')
+})
+
 it('adds no minus to a numbered value where a bullet was before', async () => {
   const { editor } = await openEditor([{ type: 'paragraph' }])
   await act(async () => {

@@ -1,5 +1,6 @@
 // Lists that start with a typed "- " or "1. ". A clinical note begins lines like that with values, too.
 import { InputRule, wrappingInputRule, type Node } from '@tiptap/core'
+import { isInTable } from '@tiptap/pm/tables'
 
 export const withTypedBullets = (list: Node): Node =>
   list.extend({
@@ -12,8 +13,8 @@ export const withTypedBullets = (list: Node): Node =>
       const startItem = new InputRule({
         find,
         handler(props) {
-          // A diagnosis holds no list, and would only lose the sign of "- ve"
-          if (startList(props) === null) return null
+          // A diagnosis holds no list, and would only lose the sign of "- ve". In a cell, that is the whole value
+          if (isInTable(props.state) || startList(props) === null) return null
           afterDash = props.match[1] === '-' ? props.state.tr.selection.$from.start() : 0
         },
       })
