@@ -729,6 +729,27 @@ describe('classification', () => {
     expect(convert(...visits).header.date).toBe('2024-03-01')
   })
 
+  it('dates what belongs to an earlier visit of an export', () => {
+    const visits = ['2014-04-12', '2026-12-18'].map((start) => ({
+      resourceType: 'Encounter',
+      id: start,
+      period: { start },
+    }))
+    const encounter = { reference: 'urn:uuid:2014-04-12' }
+    const entries = [
+      condition('encounter-diagnosis', 'Dengue fever', { encounter }),
+      condition('encounter-diagnosis', 'Migraine', { encounter: { reference: 'Encounter/2026-12-18' } }),
+      observation('laboratory', 'Platelets', { valueInteger: 20, encounter }),
+    ]
+    expect(textOf(...visits, ...entries)).toEqual([
+      'Diagnosis',
+      '- Dengue fever (noted on 12 Apr 2014)',
+      '- Migraine',
+      'Lab Results',
+      '- Platelets — Value: 20; Date: 12 Apr 2014',
+    ])
+  })
+
   it('names every follow-up, but not the visit itself', () => {
     const visit = (start: string, description: string, status = 'booked') => ({
       resourceType: 'Appointment',

@@ -14,6 +14,7 @@ import { stripHtmlDeep } from './text/html'
 import { tellResultsApart } from './told-apart'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
 import { idIn, objectsOf } from './values/plain'
+import { withVisitDates } from './visits'
 
 /** Some laboratories put the results into their report. */
 const withResults = (resource: FhirResource): FhirResource[] =>
@@ -38,7 +39,9 @@ export function fhirBundleToSections(
   { showCustomSections = true } = {},
 ): PrescriptionConversion {
   const names = bundledNames(bundle)
-  const entries = tellResultsApart(nameOtherPeople(withReportDetails(resourcesOf(bundle)), names))
+  const entries = tellResultsApart(
+    nameOtherPeople(withVisitDates(withReportDetails(resourcesOf(bundle))), names),
+  )
   const sectionCodes = compositionSectionCodes(entries)
   const classify = (resource: FhirResource) => {
     const { resourceType, id = '' } = resource
