@@ -1,4 +1,4 @@
-export { decodeMarkdown, withoutStyleTags } from './documents/document-markdown'
+export { decodeMarkdown, markdownToCopy } from './documents/document-markdown'
 export { effectiveOutputTemplates } from './output-templates'
 export { fetchDocumentMarkdown, loadDocumentContent } from './documents/read-document'
 export { fetchDocument, saveDocumentJson } from './documents/document-json'

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { setTransport } from '@/core/request'
 import { scribeService } from '@/features/recording/engine'
-import { decodeMarkdown, saveDocumentMarkdown, withoutStyleTags } from './document-markdown'
+import { decodeMarkdown, markdownToCopy, saveDocumentMarkdown } from './document-markdown'
 
 const response = (ok: boolean) => ({
   ok,
@@ -42,7 +42,8 @@ it.each([
   expect(page.askUrl).toHaveBeenCalledOnce()
 })
 
-it('removes the tags of styled text only', () => {
+it('copies no tags of styled text, and no backslashes', () => {
   const styled = '<mark data-color="red" style="color: inherit">5 mg</mark> <u>daily</u>'
-  expect(withoutStyleTags(`Hb <u 9 or > 12, ${styled}`)).toBe('Hb <u 9 or > 12, 5 mg daily')
+  expect(markdownToCopy(`Hb <u 9 or > 12, ${styled}`)).toBe('Hb <u 9 or > 12, 5 mg daily')
+  expect(markdownToCopy('36\\. Caries\n\\<u>')).toBe('36. Caries\n<u>')
 })

@@ -9,9 +9,14 @@ import { scribeService } from '@/features/recording/engine'
 export const encodeMarkdown = (markdown: string) => textToBase64(markdown)
 export const decodeMarkdown = (stored: string) => base64ToText(stored.trim())
 
-/** For copying: underlining, highlights and colours are stored as HTML tags, which would be pasted as text. */
-export const withoutStyleTags = (markdown: string) =>
-  markdown.replace(/(?<!\\)<\/?(u|mark|span)( [\w-]+="[^"]*")*>/g, '')
+/**
+ * For other programs, which would show the HTML tags of underlining, highlights and colours, and the backslash of
+ * "36\. Caries".
+ */
+export const markdownToCopy = (markdown: string) =>
+  markdown
+    .replace(/(?<!\\)<\/?(u|mark|span)( [\w-]+="[^"]*")*>/g, '')
+    .replace(/^( *\d+)\\(?=[.)])|\\(?=<)/gm, '$1')
 
 /** Writes a document's markdown. An expired write URL is refreshed once. */
 export async function saveDocumentMarkdown(

@@ -3,7 +3,7 @@ import { hasUnsavedChanges, namePatientIfElsewhere, useSession } from '@/core/st
 import { telemetry } from '@/core/telemetry'
 import { ConfirmDialog, toast, WhatsAppIcon } from '@/core/ui'
 import { useWhatsAppShare } from '@/features/messaging/share'
-import { transcriptOnDisplay, withoutStyleTags } from '@/features/note'
+import { markdownToCopy, transcriptOnDisplay } from '@/features/note'
 import { ChangedElsewhereError } from '@/features/note/documents'
 import { LetterheadError, printDocument } from '@/features/note/print'
 import type { FooterMode } from '@/features/recording/ui'
@@ -53,7 +53,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
     const shown = views.notes.get(activeTab)?.getMarkdown()
     // The stored text is older than unsaved edits, which may have emptied the note
     const stored = hasUnsavedChanges(sessionId, activeTab) ? '' : note?.content
-    return withoutStyleTags(shown || stored || '')
+    return markdownToCopy(shown || stored || '')
   }
 
   function buildFooterConfig(state: NoteState, status: FooterConfig['saveStatus']): FooterConfig {
