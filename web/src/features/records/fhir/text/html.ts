@@ -14,8 +14,12 @@ const HTML_TAG_PATTERN = new RegExp(
   'gi',
 )
 const BLOCK_CLOSE_PATTERN = /^<\/(p|h[1-6]|ul|ol|table|blockquote)\b/i
-const LINE_BREAK_PATTERN = /^<(\/?br|hr|\/(div|li|tr|d[dt]|caption|section))\b/i
-const BLOCK_OPEN_PATTERN = /^<(p|h[1-6]|ul|ol|dl|d[dt]|table|caption|blockquote|div|section)\b/i
+const BOXES =
+  'address|article|aside|caption|center|d[dt]|details|div|figcaption|figure|footer|header|main|nav|pre|section|summary'
+const LINE_BREAK_PATTERN = new RegExp(String.raw`^<(/?br|hr|/(li|tr|${BOXES}))\b`, 'i')
+const BLOCK_OPEN_PATTERN = new RegExp(String.raw`^<(p|h[1-6]|ul|ol|dl|table|blockquote|${BOXES})\b`, 'i')
+/** Any of these, and the blanks around it. */
+const BLOCK_IN_CELL = new RegExp(String.raw`\s*(?:</?(?:p|ul|ol|dl|${BOXES})(?:\s[^>]*)?>|\n)\s*`, 'gi')
 /** Becomes a line break, unless the block begins a line anyway. */
 const BLOCK_START = '\uE000'
 const LIST_ITEM_PATTERN = /^<li\b/i
@@ -34,10 +38,7 @@ const decodeEntity = (entity: string) =>
 function flattenTableRows(text: string): string {
   const lines = text
     .replace(HTML_ROW, (row) =>
-      row
-        .replace(BR_TAG, ' ')
-        .replace(/\s*(?:<\/?(?:p|div|ul|ol|dl|d[dt])(?:\s[^>]*)?>|\n)\s*/gi, ' ')
-        .replace(CELL_BOUNDARY, ' | '),
+      row.replace(BR_TAG, ' ').replace(BLOCK_IN_CELL, ' ').replace(CELL_BOUNDARY, ' | '),
     )
     .split('\n')
   const hasPipe = (index: number) => lines[index]?.includes('|')
