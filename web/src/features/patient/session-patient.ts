@@ -17,14 +17,19 @@ export function toSessionPatient(patient: unknown): SessionPatient | null {
   }
 }
 
+const YEAR_MS = 365 * 86_400_000
+
 /**
  * A session's patient for its documents, as the header shows them: the front desk may have corrected their details
- * since. Only their age in a session of an earlier day stays as it was then.
+ * since. Only their age in a session of an earlier day stays as it was then, unless no birthday explains the difference.
  */
 export function patientOfSession(sessionId: string): SessionPatient | null {
   const { patient_details: filed, created_at } = sessionOf(sessionId) ?? {}
   const known = useAppStore.getState().patientsByOid[filed?.oid ?? '']
   if (!filed || !known) return filed ?? null
-  const isFromToday = (parseServiceTime(created_at) ?? new Date()) >= startOfDay()
-  return { ...known, age: (isFromToday && known.age) || filed.age }
+  const start = parseServiceTime(created_at) ?? new Date()
+  const birthdays = start >= startOfDay() ? 0 : Math.ceil((Date.now() - start.getTime()) / YEAR_MS)
+  const yearsOlder = (known.age ?? 0) - (filed.age ?? 0)
+  const isSameAge = yearsOlder >= 0 && yearsOlder <= birthdays
+  return { ...known, age: (!isSameAge && known.age) || filed.age }
 }

@@ -39,7 +39,7 @@ it.each([
   expect(line && new DOMParser().parseFromString(line, 'text/html').body.textContent).toBe(text)
 })
 
-it('prints the details that the directory has now, but the age of the day', () => {
+it('prints the details that the directory has now, but the age of the day unless it was wrong', () => {
   const store = useAppStore.getState()
   const patient = { oid: 'p2', username: 'Mira', age: 30, biologicalSex: 'M' }
   store.setPatientByOid('p2', { ...patient, username: 'Meera', age: 31, biologicalSex: 'F' })
@@ -49,6 +49,8 @@ it('prints the details that the directory has now, but the age of the day', () =
   }
   expect(printed('2020-01-01T10:00:00Z')).toMatch(/Meera.*30 yrs.*Female/)
   expect(printed(new Date().toISOString())).toMatch(/Meera.*31 yrs.*Female/)
+  store.setPatientByOid('p2', { ...patient, age: 3 })
+  expect(printed('2020-01-01T10:00:00Z')).toMatch(/ 3 yrs/)
 })
 
 it('waits for the patient who is just being linked', async () => {
