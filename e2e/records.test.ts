@@ -126,7 +126,7 @@ it('recovers from an outage, and never shows an expired link’s error page as t
   const link = 'https://files.test/letter'
   const body = { files: [{ asset_url: link, file_type: 'HTML' }] }
   services.fail({ path: `/docs/${sampleRecordIds.letter}`, status: 200, body })
-  const html = `<section>Heart sounds <i hidden>not</i> normal, <b style="float: left">2</b>5 µg</section>
+  const html = `<section>Heart sounds <i hidden>not</i> normal, <x-cell style="float: left">2</x-cell>5 µg</section>
     <style>.stopped { text-decoration: line-through }</style><p class="stopped">Digoxin</p>`
   const letter = { status: 200, body: Buffer.from(html, 'latin1') }
   let answer = letter

@@ -13,7 +13,13 @@ const RELEASE_AFTER_MS = 120_000
  */
 export function cleanRecordHtml({ documentElement: root }: Document): boolean {
   const before = root.outerHTML
-  DOMPurify.sanitize(root, { IN_PLACE: true, WHOLE_DOCUMENT: true, FORBID_TAGS: ['form'] })
+  DOMPurify.sanitize(root, {
+    IN_PLACE: true,
+    WHOLE_DOCUMENT: true,
+    FORBID_TAGS: ['form'],
+    // Without the "mat-cell" of a web application, "Warfarin 2" beside "5 days" would become "Warfarin 25 days"
+    CUSTOM_ELEMENT_HANDLING: { tagNameCheck: () => true },
+  })
   for (const link of root.querySelectorAll('a[href], area[href]'))
     if (!OUTSIDE_LINK.test(link.getAttribute('href')!)) link.removeAttribute('href')
   return root.outerHTML !== before
