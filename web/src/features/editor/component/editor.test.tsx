@@ -346,6 +346,7 @@ describe('the clipboard', () => {
     ['<td>Hb</td><td>12</td>', 'Hb¶12¶Rest'],
     ['<b>Warfarin 2</b><i>5 da</i>ys', 'Warfarin 2 5 daysRest', 'Warfarin 2\n5 days'],
     ['<x-cell>Warfarin 2</x-cell><x-cell>5 days</x-cell>', 'Warfarin 2 5 daysRest', 'Warfarin 2\n5 days'],
+    ['<b>WBC 10<sup>9</sup></b><b>5 days</b>', 'WBC 10^9 5 daysRest', 'WBC 109\n5 days'],
     ['<h3>Plan</h3><b>Dolo 650</b> <i>3 days</i>', 'Plan¶Dolo 650 3 daysRest', 'Plan\nDolo 650 3 days'],
     ['<b style="position: absolute">K 4</b><b style="position: absolute">5 days</b>', 'K 4 5 daysRest'],
     ['<p>K<b style="display: inline-block">4</b><b style="margin: 0 1em">3-5</b>.</p>', 'K 4 3-5.Rest'],

@@ -99,10 +99,12 @@ function separateColumns(pasted: HTMLElement, plainText: string): void {
   for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
     if (node instanceof Text) {
       const [joined, apart] = [withSingleBlanks(line + node.data), withSingleBlanks(`${line} ${node.data}`)]
-      const isApart = line !== '' && !shown.includes(joined) && shown.includes(apart)
+      const isJoined = shown.includes(joined)
+      const isApart = line !== '' && !isJoined && shown.includes(apart)
       if (isApart) node.before(' ')
-      // Its end will do, and saves seconds where each of thousands of words has a tag
-      line = (isApart ? apart : joined).slice(-99)
+      // The plain text lacks the "^" of an exponent. The end of a line will do, and saves seconds where each of thousands
+      // of words has a tag
+      line = (isApart ? apart : isJoined ? joined : node.data).slice(-99)
     } else if ((node as Element).matches(BLOCKS)) line = ''
   }
   for (const element of pasted.querySelectorAll<HTMLElement>('[style]'))
