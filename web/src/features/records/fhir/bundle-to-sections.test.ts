@@ -132,35 +132,16 @@ describe('dosage', () => {
     [{ boundsDuration: { value: 6, code: 'wk' }, duration: 60, durationUnit: 'min' }, '6 weeks'],
     [{ duration: 60, durationUnit: 'min' }, ''],
     [{ boundsPeriod: { end: '2024-03-05' } }, 'until 05 Mar 2024'],
-    [{ boundsPeriod: { start: '2020-03-01' } }, ''],
     [{ boundsPeriod: { start: '2024-03-01', end: '2024-03-05' } }, 'from 01 Mar 2024 until 05 Mar 2024'],
-    [{ duration: 5, durationUnit: 'd', boundsPeriod: { start: '2024-03-01' } }, '5 days from 01 Mar 2024'],
     [{ frequency: 1, count: 1 }, '1 dose'],
     [{ duration: Number.NaN, durationUnit: 'd' }, ''],
   ])('reads the length of the course %j as "%s"', (repeat, duration) => {
-    const record = { resourceType: 'Composition', date: '2024-02-28' }
-    expect(firstRow(record, drug({ timing: { repeat } })).duration).toBe(duration)
+    expect(firstRow(drug({ timing: { repeat } })).duration).toBe(duration)
   })
 
   it('says only once when a drug is taken', () => {
     const timing = { code: { text: 'After meal' }, repeat: { when: ['PC'] } }
     expect(firstRow(drug({ timing })).timing).toBe('After meal')
-  })
-
-  it('keeps the dose for a body surface beside the one it comes to', () => {
-    const dose = (value: number, unit: string) => ({ doseQuantity: { value, unit } })
-    const doseAndRate = [dose(60, 'mg/m2'), dose(102, 'mg'), dose(102, 'mg')]
-    expect(firstRow(drug({ doseAndRate })).dosage).toBe('60 mg/m2 (102 mg)')
-  })
-
-  it('names the days of single doses, and the day of a course that is over', () => {
-    const event = ['2024-03-05', '2024-03-26']
-    const order = { ...drug({ timing: { event } }), status: 'completed', authoredOn: '2024-03-04' }
-    const record = { resourceType: 'Composition', date: '2025-01-01' }
-    expect(firstRow(record, order)).toMatchObject({
-      timing: 'On 05 Mar 2024, 26 Mar 2024',
-      drug_name: 'Drug (prescribed on 04 Mar 2024)',
-    })
   })
 
   it('keeps the instruction, the frequency and the notes beside each other', () => {
@@ -263,23 +244,10 @@ describe('readings and findings', () => {
       observation('laboratory', 'Glucose', { valueQuantity: { value: 5.4, code: 'mmol/L' } }),
       'Glucose — Value: 5.4; Unit: mmol/L',
     ],
-    [
-      observation('laboratory', 'Clotting time', {
-        valueQuantity: { value: 7.1000000000000005, unit: '{seconds}', code: '{seconds}' },
-      }),
-      'Clotting time — Value: 7.1; Unit: seconds',
-    ],
     [observation('laboratory', 'Cells', { valueInteger: 3 }), 'Cells — Value: 3'],
     [
       observation('laboratory', 'Culture', { valueString: 'No growth', status: 'preliminary' }),
       'Culture — Value: No growth; Remark: Preliminary',
-    ],
-    [observation('laboratory', 'Culture', { status: 'registered' }), 'Culture — Value: Pending'],
-    [
-      observation('laboratory', 'Protein', {
-        valueCodeableConcept: { coding: [{ display: 'Positive' }], text: 'Trace' },
-      }),
-      'Protein — Value: Trace',
     ],
     [
       observation('laboratory', 'Culture', {
@@ -325,23 +293,8 @@ describe('readings and findings', () => {
       observation('laboratory', 'Ampicillin', { interpretation: [coded('R')] }),
       'Ampicillin — Status: Resistant',
     ],
-    [
-      observation('laboratory', 'Glucose', {
-        valueQuantity: { value: 5.6, unit: 'mmol/L' },
-        referenceRange: [{ low: { value: 70 }, high: { value: 100, unit: 'mg/dL' } }],
-      }),
-      'Glucose — Value: 5.6; Unit: mmol/L; Reference Range: 70 - 100 mg/dL',
-    ],
-    [
-      observation('laboratory', 'Anti-HCV', {
-        interpretation: [{ coding: [{ code: 'R', display: 'Reactive' }] }],
-      }),
-      'Anti-HCV — Status: Reactive',
-    ],
     [observation('exam', 'Rash', { valueCodeableConcept: { text: 'Absent' } }), 'Rash — Status: Absent'],
     [observation('exam', 'Rash', { valueBoolean: false }), 'Rash — Status: Absent'],
-    [observation('exam', 'Murmur', { dataAbsentReason: { text: 'Not done' } }), 'Murmur — Status: Not done'],
-    [observation('symptom', 'Fever', { dataAbsentReason: { text: 'Not asked' } }), 'Fever (not asked)'],
     [observation('exam', 'Pupils', { valueString: 'Unequal, R > L' }), 'Pupils — Status: Unequal, R > L'],
     [
       observation('exam', 'Heart', { interpretation: [coded('N')], valueString: 'S1 S2 heard' }),
@@ -349,28 +302,10 @@ describe('readings and findings', () => {
     ],
     [observation('exam', 'Cataract', { bodySite: leftEye }), 'Cataract (Left eye)'],
     [
-      observation('vital-signs', 'Pulse', { interpretation: [{ text: 'Irregular' }] }),
-      'Pulse — Value: Irregular',
-    ],
-    [
       observation('vital-signs', 'Eye pressure', { bodySite: leftEye, valueQuantity: { value: 24 } }),
       'Eye pressure (Left eye) — Value: 24',
     ],
     [observation('symptom', 'Fever', { interpretation: [coded('NEG')] }), 'Fever (absent)'],
-    [
-      observation('social-history', 'Smoking', { interpretation: [coded('NEG')] }),
-      'Smoking — Status: Negative',
-    ],
-    [
-      observation('social-history', 'Alcohol', { dataAbsentReason: { text: 'Not asked' } }),
-      'Alcohol — Status: Not asked',
-    ],
-    [
-      observation('social-history', 'Tobacco', {
-        component: [{ code: { text: 'Quit' }, valueDateTime: '2019' }],
-      }),
-      'Tobacco — Note: Quit: 2019',
-    ],
     [observation('symptom', 'Fever', { valueBoolean: false }), 'Fever (absent)'],
     [observation('symptom', 'Fever', { valueBoolean: true }), 'Fever'],
     [condition('encounter-diagnosis', 'Cataract', { bodySite: [leftEye] }), 'Cataract (Left eye)'],
@@ -398,189 +333,63 @@ describe('readings and findings', () => {
       'Drug — Instructions: First\nLeft eye',
     ],
     [condition('encounter-diagnosis', 'Cleft lip', { bodySite: [{ text: 'Left' }] }), 'Cleft lip (Left)'],
-    [
-      request('3457005', 'Cardiology', { priority: 'urgent', reasonCode: [{ text: 'Angina' }] }),
-      'Cardiology — Notes: Urgent, Angina',
-    ],
-    [
-      request('387713003', 'Dialysis', {
-        orderDetail: [{ text: 'Without heparin' }],
-        occurrenceTiming: { repeat: { frequency: 3, period: 1, periodUnit: 'wk' } },
-      }),
-      'Dialysis — Note: Without heparin, 3 times a week',
-    ],
-    [request('108252007', 'Lipids', { patientInstruction: 'Fast' }), 'Lipids — Remarks: Fast'],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],
     [{ ...drug(), resourceType: 'MedicationStatement', status: 'completed' }, 'Drug (completed)'],
-    [{ ...drug(), category: [coded('inpatient')] }, 'Drug (in hospital)'],
+    [{ resourceType: 'AllergyIntolerance', reaction: [{ substance: { text: 'Latex' } }] }, 'Latex'],
+    [{ resourceType: 'Procedure', status: 'preparation', code: { text: 'Bypass' } }, 'Bypass (planned)'],
+    [
+      observation('vital-signs', 'Temp', { valueQuantity: { value: 37, unit: 'Cel', code: 'Cel' } }),
+      'Temp — Value: 37; Unit: °C',
+    ],
+    [observation('exam', 'Murmur', { dataAbsentReason: { text: 'Not done' } }), 'Murmur — Status: Not done'],
+    [
+      observation('social-history', 'Smoking', { dataAbsentReason: { text: 'Not asked' } }),
+      'Smoking — Status: Not asked',
+    ],
+    [request('3457005', 'Cardiology', { reasonCode: [{ text: 'Angina' }] }), 'Cardiology — Notes: Angina'],
     [
       { resourceType: 'FamilyMemberHistory', relationship: { text: 'Father' }, note: [{ text: 'Stroke' }] },
       'Stroke — Relation: Father',
     ],
-    [{ resourceType: 'AllergyIntolerance', reaction: [{ substance: { text: 'Latex' } }] }, 'Latex'],
-    [{ resourceType: 'AllergyIntolerance', text: { div: '<div>Sulfa: rash</div>' } }, 'Sulfa: rash'],
-    [{ resourceType: 'Procedure', status: 'preparation', code: { text: 'Bypass' } }, 'Bypass (planned)'],
-    [
-      { resourceType: 'Procedure', code: { text: 'Ablation' }, outcome: { text: 'Unsuccessful' } },
-      'Ablation — Note: Unsuccessful',
-    ],
+    [{ ...drug(), category: [coded('inpatient')] }, 'Drug (in hospital)'],
+    [{ ...drug(), status: 'completed', authoredOn: '2015-03-04' }, 'Drug (prescribed on 04 Mar 2015)'],
   ])('shows what was meant (%#): %s', (resource, line) => {
     expect(textOf(resource).find((text) => text.startsWith('- '))).toBe(`- ${line}`)
   })
 
-  it('names the section of a diagnosis or a medicine if there are several', () => {
-    const diagnosis = (id: string) => condition('encounter-diagnosis', id, { id })
-    const medicine = (id: string) => ({ ...drug(), id, medicationCodeableConcept: { text: id } })
-    const section = Object.entries({
-      'On admission': ['Infarction'],
-      'At discharge': ['Gastritis', 'Pantoprazole'],
-    }).map(([title, ids]) => ({ title, entry: ids.map((id) => ({ reference: `urn:uuid:${id}` })) }))
-    const entries = [
-      diagnosis('Infarction'),
-      diagnosis('Gastritis'),
-      diagnosis('Gout'),
-      medicine('Pantoprazole'),
-    ]
-    expect(textOf({ resourceType: 'Composition', section }, ...entries)).toEqual([
-      'Diagnosis',
-      '- Infarction (On admission)',
-      '- Gastritis (At discharge)',
-      '- Gout',
-      'Medications',
-      '- Pantoprazole',
-    ])
-  })
-
-  it('tells the pulse on admission from that at discharge, and a discontinued medicine from a current one', () => {
-    const reading = (text: string, id: string) => observation('vital-signs', text, { id, valueInteger: 90 })
-    const section = Object.entries({
-      'On admission': ['a', 'b'],
-      'At discharge': ['c'],
-      'Discontinued drugs': ['d'],
-    }).map(([title, ids]) => ({ title, entry: ids.map((id) => ({ reference: `Observation/${id}` })) }))
-    const readings = [reading('Pulse', 'a'), reading('Height', 'b'), reading('Pulse', 'c')]
-    const stopped = { ...drug(), resourceType: 'MedicationStatement', id: 'd' }
-    expect(textOf({ resourceType: 'Composition', section }, ...readings, stopped)).toEqual([
-      'Vitals',
-      '- Pulse (On admission) — Value: 90',
-      '- Height — Value: 90',
-      '- Pulse (At discharge) — Value: 90',
-      'Current Medications',
-      '- Drug (Discontinued drugs)',
-    ])
-  })
-
-  it('names the role of a diagnosis in a stay, and a relative’s illness', () => {
-    const [infarction, gastritis] = ['Infarction', 'Gastritis'].map((id) =>
-      condition('encounter-diagnosis', id, { id }),
-    )
-    const stay = {
-      resourceType: 'Encounter',
-      diagnosis: [
-        { condition: { reference: 'Condition/Infarction' }, use: { text: 'Admission diagnosis' } },
-        { condition: { reference: 'Condition/Gastritis' }, use: { text: 'Discharge diagnosis' } },
-      ],
+  it('says that a diagnosis is of the admission, or that a medicine was discontinued', () => {
+    const ids = {
+      'Admission diagnosis': 'Infarction',
+      'Discharge diagnosis': 'Gastritis',
+      Discontinued: 'Drug',
     }
-    const section = [{ title: 'Family history', entry: [{ reference: 'Condition/c1' }] }]
-    const cancer = condition('problem-list-item', 'Cancer', { id: 'c1' })
-    expect(textOf({ resourceType: 'Composition', section }, stay, infarction!, gastritis!, cancer)).toEqual([
-      'Diagnosis',
-      '- Infarction (Admission diagnosis)',
-      '- Gastritis (Discharge diagnosis)',
-      'Medical History',
-      'Patient medical history:',
-      '- Cancer (Family history)',
-    ])
+    const section = Object.entries(ids).map(([title, id]) => ({
+      title,
+      entry: [{ reference: `urn:uuid:${id}` }],
+    }))
+    const diagnoses = ['Infarction', 'Gastritis'].map((id) => condition('encounter-diagnosis', id, { id }))
+    expect(textOf({ resourceType: 'Composition', section }, ...diagnoses, { ...drug(), id: 'Drug' })).toEqual(
+      [
+        'Diagnosis',
+        '- Infarction (Admission diagnosis)',
+        '- Gastritis',
+        'Medications',
+        '- Drug (Discontinued)',
+      ],
+    )
   })
 
-  it('says of which day and specimen a result is if only its report does, and leaves out a withdrawn report', () => {
-    const report = (text: string, id: string, fields = {}) => ({
-      resourceType: 'DiagnosticReport',
-      code: { text },
-      result: [{ reference: `Observation/${id}` }],
-      ...fields,
-    })
-    const glucose = (id: string, valueInteger: number) =>
-      observation('laboratory', 'Glucose', { id, valueInteger })
-    const reports = [
-      report('CSF analysis', 'g1'),
-      report('Fluid study', 'g2', { specimen: [{ display: 'Pleural fluid' }] }),
-      report('Biochemistry', 'g3', { effectiveDateTime: '2019-03-05' }),
-      report('Biochemistry', 'g4', { status: 'entered-in-error' }),
-      report('Biochemistry', 'g3', { status: 'entered-in-error' }),
-    ]
-    expect(
-      textOf(...reports, glucose('g1', 45), glucose('g2', 30), glucose('g3', 110), glucose('g4', 9)),
-    ).toEqual([
-      'Lab Results',
-      '- Glucose (CSF) — Value: 45',
-      '- Glucose (Pleural fluid) — Value: 30',
-      '- Glucose — Value: 110; Date: 05 Mar 2019',
-    ])
-  })
-
-  it('says whose weight it is, if that is not the patient', () => {
-    const person = (id: string, birthDate: string) => ({
-      resourceType: 'Patient',
-      id,
-      name: [{ text: id }],
-      birthDate,
-    })
-    const weight = (id: string, valueInteger: number, fields = {}) =>
-      observation('vital-signs', 'Weight', {
-        subject: { reference: `Patient/${id}` },
-        valueInteger,
-        ...fields,
-      })
-    const letter = { resourceType: 'Composition', subject: { reference: 'urn:uuid:Meera' } }
-    const people = [
-      person('Baby', '2026-12-20'),
-      person('Meera', '1996-01-01'),
-      person('Meera S', '1996-01-01'),
-    ]
-    const focus = [{ display: 'Fetus' }, { reference: 'Patient/Meera', display: 'Meera' }]
-    expect(
-      textOf(
-        letter,
-        ...people,
-        weight('Meera', 68),
-        weight('Meera S', 69),
-        weight('Baby', 3),
-        weight('Meera', 2, { focus }),
-      ),
-    ).toEqual([
-      'Vitals',
-      '- Weight — Value: 68',
-      '- Weight — Value: 69',
-      '- Weight (Baby) — Value: 3',
-      '- Weight (Fetus) — Value: 2',
-    ])
-  })
-
-  it('tells the results of one name apart by their germ, and by their time of day', () => {
-    const result = (id: string, text: string, fields: object) =>
-      observation('laboratory', text, { id, ...fields })
-    const germ = (valueString: string, member: string) =>
-      result('', 'Germ', { valueString, hasMember: [{ reference: `Observation/${member}` }] })
-    const potassium = (time: string, valueInteger: number) =>
-      result('', 'Potassium', { valueInteger, effectiveDateTime: `2024-03-05T${time}` })
-    const resources = [
-      germ('E. coli', 'm1'),
-      germ('Klebsiella', 'm2'),
-      result('m1', 'Meropenem', { interpretation: [coded('S')] }),
-      result('m2', 'Meropenem', { interpretation: [coded('R')] }),
-      potassium('08:00:00', 7),
-      potassium('14:00:00', 4),
-      result('', 'Sodium', { valueInteger: 140, effectiveDateTime: '2024-03-05T08:00:00' }),
-    ]
-    expect(textOf(...resources).slice(3)).toEqual([
-      '- Meropenem (E. coli) — Status: Susceptible',
-      '- Meropenem (Klebsiella) — Status: Resistant',
-      '- Potassium — Value: 7; Remark: At 08:00; Date: 05 Mar 2024',
-      '- Potassium — Value: 4; Remark: At 14:00; Date: 05 Mar 2024',
-      '- Sodium — Value: 140; Date: 05 Mar 2024',
-    ])
-  })
+  it.each(['urn:uuid:c1', 'https://clinic.test/fhir/Condition/c1'])(
+    'finds the section of a condition without an id, by its address %s',
+    (fullUrl) => {
+      const section = [{ code: coded('422843007'), entry: [{ reference: fullUrl }] }]
+      const entry = [
+        { resource: { resourceType: 'Composition', section } },
+        { fullUrl, resource: condition('', 'Cough') },
+      ]
+      expect(fhirBundleToSections({ entry }).sections.flatMap(sectionPlainText)).toEqual(['- Cough'])
+    },
+  )
 
   it('shows a refuted symptom as absent', () => {
     const section = [{ code: coded('422843007'), entry: [{ reference: 'urn:uuid:c1' }] }]
@@ -625,18 +434,6 @@ describe('classification', () => {
     expect(textOf(asthma)[0]).toBe('Medical History')
     expect(textOf({ resourceType: 'Composition', section }, asthma)[0]).toBe('Diagnosis')
   })
-
-  it.each(['urn:uuid:c1', 'https://clinic.test/fhir/Condition/c1'])(
-    'finds the section of a condition without an id, by its address %s',
-    (fullUrl) => {
-      const section = [{ code: coded('422843007'), entry: [{ reference: fullUrl }] }]
-      const entry = [
-        { resource: { resourceType: 'Composition', section } },
-        { fullUrl, resource: condition('', 'Cough') },
-      ]
-      expect(fhirBundleToSections({ entry }).sections.flatMap(sectionPlainText)).toEqual(['- Cough'])
-    },
-  )
 
   it('prefers the maker’s name of a concept, and takes its codes', () => {
     const coding = [
@@ -729,37 +526,13 @@ describe('classification', () => {
     expect(convert(...visits).header.date).toBe('2024-03-01')
   })
 
-  it('dates what belongs to an earlier visit of an export', () => {
-    const visits = ['2014-04-12', '2026-12-18'].map((start) => ({
-      resourceType: 'Encounter',
-      id: start,
-      period: { start },
-    }))
-    const encounter = { reference: 'urn:uuid:2014-04-12' }
-    const entries = [
-      condition('encounter-diagnosis', 'Dengue fever', { encounter }),
-      condition('encounter-diagnosis', 'Migraine', { encounter: { reference: 'Encounter/2026-12-18' } }),
-      observation('laboratory', 'Platelets', { valueInteger: 20, encounter }),
-    ]
-    expect(textOf(...visits, ...entries)).toEqual([
-      'Diagnosis',
-      '- Dengue fever (noted on 12 Apr 2014)',
-      '- Migraine',
-      'Lab Results',
-      '- Platelets — Value: 20; Date: 12 Apr 2014',
-    ])
-  })
-
-  it('names every follow-up, but not the visit itself', () => {
-    const visit = (start: string, description: string, status = 'booked') => ({
+  it('names every follow-up', () => {
+    const visit = (start: string, description: string) => ({
       resourceType: 'Appointment',
       start,
       description,
-      status,
     })
-    const visits = [visit('2026-12-27', 'Stitches out'), visit('2027-01-20', 'Cardiology')]
-    const past = [visit('2026-12-06', '', 'noshow'), visit('2026-12-20', '', 'fulfilled')]
-    expect(textOf({ resourceType: 'Composition', date: '2026-12-20' }, ...visits, ...past)).toEqual([
+    expect(textOf(visit('2026-12-27', 'Stitches out'), visit('2027-01-20', 'Cardiology'))).toEqual([
       'Follow-up',
       'Follow-up date: 20 Jan 2027 (Cardiology)',
       'Notes: Also 27 Dec 2026, Stitches out',
@@ -774,13 +547,11 @@ describe('classification', () => {
     ])
     expect(textOf({ ...stay, period: { start: '2026-12-14', end: '2026-12-20' } })).toEqual([])
     expect(textOf({ ...stay, hospitalization: { dischargeDisposition: { text: 'Home' } } })).toEqual([])
-    const earlier = { ...stay, period: { start: '2012-03-01', end: '2012-03-01' } }
-    expect(textOf({ resourceType: 'Composition', date: '2026-12-20' }, earlier)).toEqual([])
   })
 
   it.each([
     [{ ...drug(), status: 'entered-in-error' }, 'MedicationRequest was entered in error'],
-    [{ ...drug(), doNotPerform: true, status: 'stopped' }, 'MedicationRequest no longer forbids anything'],
+    [{ ...drug(), doNotPerform: true }, 'MedicationRequest is marked do-not-perform'],
     [
       condition('encounter-diagnosis', 'Gout', { verificationStatus: coded('entered-in-error') }),
       'Condition was entered in error',
@@ -816,26 +587,23 @@ describe('classification', () => {
     const vaccination = { resourceType: 'Immunization', vaccineCode: { text: 'Influenza vaccine' } }
     const withdrawn = condition('', 'Gout', { verificationStatus: coded('entered-in-error') })
     const refused = { ...vaccination, vaccineCode: { text: 'Tetanus toxoid' }, status: 'not-done' }
-    const refuted = condition('', 'Leprosy', { verificationStatus: coded('refuted') })
     const given = { resourceType: 'MedicationAdministration', medicationReference: { display: 'Heparin' } }
-    const glasses = { resourceType: 'VisionPrescription' }
-    const wish = { resourceType: 'Consent', scope: coded('adr'), category: [{ text: 'No resuscitation' }] }
-    const conditions = [condition('', 'Asthma'), withdrawn, refuted]
-    expect(convert(vaccination, refused, ...conditions, given, glasses, wish).notShown).toEqual([
+    const implant = { resourceType: 'Device', type: { text: 'Pacemaker' } }
+    const forbidden = { ...drug(), doNotPerform: true }
+    const others = [condition('', 'Asthma'), withdrawn, given, implant, forbidden]
+    expect(convert(vaccination, refused, ...others).notShown).toEqual([
       'Influenza vaccine',
       'Asthma',
-      'Leprosy (refuted)',
       'Heparin',
-      'Prescription for glasses',
-      'No resuscitation',
+      'Pacemaker',
+      'Do not: Drug',
     ])
   })
 
   it('survives malformed input', () => {
     for (const bundle of [null, 7, { entry: 'x' }, { entry: [null, { resource: 3 }] }])
       expect(fhirBundleToSections(bundle)).toMatchObject({ header: { date: null }, sections: [] })
-    const section = [null, 1, { code: coded('1'), entry: [{ reference: 5 }] }]
-    const composition = { resourceType: 'Composition', section, author: [{ reference: 5 }] }
+    const composition = { resourceType: 'Composition', section: [null, 1], author: [{ reference: 5 }] }
     expect(textOf(composition, observation('exam', 'Rash', { note: 'x', component: [null] }))).toEqual([
       'Examination Findings',
       '- Rash',
@@ -856,25 +624,17 @@ describe('free-form sections', () => {
       { title: 'Stay', section: [{ title: 'Course', text: { div: '<div>Bled on heparin</div>' } }] },
       { title: 'Score', text: { div: 'PHQ-9: 21' }, entry: [{ reference: 'urn:uuid:o1' }] },
       { title: 'Diagnosis', text: { div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
-      { title: 'More', text: { status: 'additional', div: 'Gout' }, entry: [{ reference: 'Condition/c1' }] },
       { title: 'Scan', text: { div: 'Clear lungs' }, entry: [{ reference: 'DocumentReference/d1' }] },
     ]
-    const score = observation('survey', 'PHQ-9', {
-      id: 'o1',
-      valueInteger: 21,
-      interpretation: [{ text: 'Severe' }],
-      effectiveDateTime: '2019',
-    })
+    const score = observation('survey', 'PHQ-9', { id: 'o1', valueInteger: 21 })
     const scan = { resourceType: 'DocumentReference', id: 'd1' }
     expect(textOf({ resourceType: 'Composition', section }, score, scan)).toEqual([
       'Course',
       'Bled on heparin',
-      'More',
-      'Gout',
       'Scan',
       'Clear lungs',
       'PHQ-9',
-      '21\nSevere\n2019',
+      '21',
     ])
   })
 
@@ -883,42 +643,17 @@ describe('free-form sections', () => {
       { description: 'Walk daily' },
       { description: 'Bathe', doNotPerform: true },
       { description: 'Chest X-ray', status: 'completed' },
-      { productCodeableConcept: { text: 'Doxorubicin' }, scheduledString: 'Every 21 days' },
     ]
     const activity = details.map((detail) => ({ detail }))
     const note = [{ text: 'Low salt diet' }, { text: 'Lift nothing heavy' }]
     expect(
       textOf({ resourceType: 'CarePlan', intent: 'plan', description: 'Low salt diet', activity, note }),
-    ).toEqual([
-      'Advice',
-      '- Low salt diet',
-      '- Walk daily',
-      '- Do not: Bathe',
-      '- Doxorubicin, Every 21 days',
-      '- Lift nothing heavy',
-    ])
-    const past = { status: 'completed', period: { end: '2015-01-14' }, description: 'Bed rest' }
-    const letter = { resourceType: 'Composition', date: '2024-03-01' }
-    expect(textOf(letter, { resourceType: 'CarePlan', intent: 'plan', ...past })).toEqual([])
+    ).toEqual(['Advice', '- Low salt diet', '- Walk daily', '- Do not: Bathe', '- Lift nothing heavy'])
     const text = { div: '<div>Stop lisinopril</div>' }
     expect(textOf({ resourceType: 'CarePlan', intent: 'plan', text })).toEqual([
       'Advice',
       '- Stop lisinopril',
     ])
-  })
-
-  it('lists what must not be done or given', () => {
-    const forbidden = { status: 'active', doNotPerform: true }
-    const note = [{ text: 'Stomach bleed' }]
-    expect(textOf({ ...drug({ text: 'Over 4 g a day' }), ...forbidden })[1]).toBe(
-      '- Do not give: Drug (Over 4 g a day)',
-    )
-    expect(
-      textOf(
-        { ...drug(), ...forbidden, note },
-        request('387713003', 'MRI', { ...forbidden, reasonCode: [{ text: 'Pacemaker' }] }),
-      ),
-    ).toEqual(['Advice', '- Do not give: Drug (Stomach bleed)', '- Do not: MRI (Pacemaker)'])
   })
 
   it('files custom sections with a known title under the standard ones', () => {

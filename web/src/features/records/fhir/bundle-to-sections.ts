@@ -1,20 +1,16 @@
-import type { Bundle, BundleEntry, FhirResource } from 'fhir/r4'
+import type { Bundle, BundleEntry, CodeableConcept, FhirResource } from 'fhir/r4'
 import { errorText } from '@common/error-text.ts'
 import { buildSections } from './build-sections'
-import { classifyResource } from './classify'
+import { classifyResource, isForbidden } from './classify'
 import { collectorsInto, nothingCollected } from './collect'
-import { compositionSectionCodes, practitionerSpecialties, readPrescriptionHeader } from './header'
-import { nameLetterSections } from './letter-sections'
-import { missedName } from './missed-name'
-import { nameOtherPeople } from './other-people'
+import { withContext } from './context'
+import { letterSections, practitionerSpecialties, readPrescriptionHeader, sectionCodeOf } from './header'
 import { toWrittenSections } from './readers/observations'
 import { bundledNames } from './referred-names'
-import { withReportDetails } from './reports'
 import { stripHtmlDeep } from './text/html'
-import { tellResultsApart } from './told-apart'
 import type { ConversionDiagnostic, PrescriptionConversion } from './types'
-import { idIn, objectsOf } from './values/plain'
-import { withVisitDates } from './visits'
+import { conceptText } from './values/concepts'
+import { idIn, objectsOf, trimmed } from './values/plain'
 
 /** Some laboratories put the results into their report. */
 const withResults = (resource: FhirResource): FhirResource[] =>
@@ -33,23 +29,31 @@ const resourcesOf = (bundle: unknown): FhirResource[] =>
     .filter(({ resourceType }) => typeof resourceType === 'string')
     .map(stripHtmlDeep)
 
+/** How to name an entry that no section shows. Empty for one that nobody would miss. */
+function missedName(resource: FhirResource): string {
+  const { resourceType } = resource
+  if (resourceType === 'Device') return conceptText(resource.type)
+  if (resourceType === 'Goal') return conceptText(resource.description)
+  // The results of a report are observations of their own. One without any may be a letter or an image.
+  const isReport = resourceType === 'DiagnosticReport' && !resource.conclusion
+  if (resourceType === 'List' || (isReport && objectsOf(resource.result).length > 0)) return ''
+  type Named = Partial<Record<'code' | 'vaccineCode' | 'medicationCodeableConcept', CodeableConcept>>
+  const { code, vaccineCode, medicationCodeableConcept } = resource as Named
+  const name =
+    conceptText(code ?? vaccineCode ?? medicationCodeableConcept) ||
+    ('medicationReference' in resource ? trimmed(resource.medicationReference?.display) : '')
+  return name && isForbidden(resource) ? `Do not: ${name}` : name
+}
+
 /** Takes any value and never fails: a resource that can't be shown gets a diagnostic. */
 export function fhirBundleToSections(
   bundle: unknown,
   { showCustomSections = true } = {},
 ): PrescriptionConversion {
-  const names = bundledNames(bundle)
-  const entries = tellResultsApart(
-    nameOtherPeople(withVisitDates(withReportDetails(resourcesOf(bundle))), names),
-  )
-  const sectionCodes = compositionSectionCodes(entries)
-  const classify = (resource: FhirResource) => {
-    const { resourceType, id = '' } = resource
-    const sectionCode = sectionCodes.get(`${resourceType}/${id}`) ?? sectionCodes.get(`urn:uuid:${id}`)
-    return classifyResource(resource, sectionCode)
-  }
-  const resources = nameLetterSections(entries, names, classify)
+  const resources = resourcesOf(bundle)
   const header = readPrescriptionHeader(resources)
+  const sections = letterSections(resources)
+  const names = bundledNames(bundle)
   const found = nothingCollected()
   const specialties = practitionerSpecialties(resources)
   const collectors = collectorsInto(found, {
@@ -63,17 +67,20 @@ export function fhirBundleToSections(
   /** The ids of the resources that no section shows, other than withdrawn ones. */
   const unread = new Set<string | undefined>()
   function miss(resource: FhirResource): void {
-    const name = missedName(resource, names)
+    const name = missedName(resource)
     if (name) notShown.add(name)
   }
 
   function collect(resource: FhirResource): string | undefined {
     try {
-      const { id = '' } = resource
-      const bucket = classify(resource)
+      const { resourceType, id = '' } = resource
+      const section = sections.get(`${resourceType}/${id}`) ?? sections.get(`urn:uuid:${id}`)
+      const bucket = classifyResource(resource, sectionCodeOf(section))
       // The classification has matched the resource's type to the bucket.
       if (typeof bucket === 'string') {
-        const reason = collectors[bucket](resource as never)
+        const reason = collectors[bucket](
+          withContext(resource, trimmed(section?.title), header.date, names) as never,
+        )
         if (reason || bucket === 'header') unread.add(id)
         return reason
       }

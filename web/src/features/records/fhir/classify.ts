@@ -33,7 +33,6 @@ export interface BucketResources {
   advice: CarePlan
   clinicalNote: CarePlan
   notes: Observation
-  prohibition: MedicationRequest | ServiceRequest
   referral: ServiceRequest
   ipAdmission: ServiceRequest
   customSection: CarePlan
@@ -158,7 +157,6 @@ const CANCELLED_STATUS = new Map([
   ['Observation', 'cancelled'],
   ['Procedure', 'not-done'],
   ['Immunization', 'not-done'],
-  ['MedicationAdministration', 'not-done'],
 ])
 
 /** A withdrawn entry would read as a fact. */
@@ -171,14 +169,15 @@ function withdrawalReason(resource: FhirResource): string | undefined {
   return cancelled && status === cancelled ? `has the status "${cancelled}"` : undefined
 }
 
+/** An order not to give a drug would read as a prescription. */
+export const isForbidden = (resource: FhirResource): boolean =>
+  'doNotPerform' in resource && resource.doNotPerform === true
+
 export function classifyResource(resource: FhirResource, sectionCode = ''): Classification {
   const type = resource.resourceType
   const withdrawn = withdrawalReason(resource)
   if (withdrawn) return { reason: `${type} ${withdrawn}`, isWithdrawn: true }
-  if ('doNotPerform' in resource && resource.doNotPerform === true)
-    return (resource.status ?? 'active') === 'active'
-      ? 'prohibition'
-      : { reason: `${type} no longer forbids anything`, isWithdrawn: true }
+  if (isForbidden(resource)) return { reason: `${type} is marked do-not-perform` }
   if (type === 'Observation') return classifyObservation(resource)
   if (type === 'ServiceRequest') return classifyServiceRequest(resource)
   if (type === 'CarePlan') return classifyCarePlan(resource)

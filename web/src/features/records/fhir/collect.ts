@@ -17,7 +17,6 @@ import {
   toLabInvestigationRow,
   toMedicationRow,
   toProcedureRow,
-  toProhibition,
   toReferralRow,
 } from './readers/orders'
 import { toVitalRow } from './readers/vitals'
@@ -78,12 +77,9 @@ function toHistoryRow(resource: BucketResources['history']): SectionRow | null {
   return resource.resourceType === 'Procedure' ? toPastProcedureRow(resource) : toLifestyleRow(resource)
 }
 
-/** The stay that a discharge summary is about, or an earlier one. Any other in-patient encounter advises an admission. */
-const isPastStay = ({ period, hospitalization }: Encounter, recordedOn: string | null) =>
-  Boolean(hospitalization?.dischargeDisposition) ||
-  [calendarDaysBetween(period?.start, period?.end), calendarDaysBetween(period?.end, recordedOn)].some(
-    (days) => Number(days) > 0,
-  )
+/** The stay that a discharge summary is about. Any other in-patient encounter advises an admission. */
+const isPastStay = ({ period, hospitalization }: Encounter) =>
+  Boolean(hospitalization?.dischargeDisposition) || (calendarDaysBetween(period?.start, period?.end) ?? 0) > 0
 
 export const collectorsInto = (found: Collected, options: CollectOptions): Collectors => ({
   symptoms: named(found.symptoms, toSymptomItem),
@@ -92,9 +88,7 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
   diagnosis: named(found.diagnosis, toDiagnosisRow),
   history: named(found.history, toHistoryRow),
   allergies: named(found.history, toAllergyRow),
-  medications: named(found.medications, (request) =>
-    toMedicationRow(request, options.names, options.prescribedOn),
-  ),
+  medications: named(found.medications, (request) => toMedicationRow(request, options.names)),
   currentMedications: named(found.currentMedications, (statement) =>
     toCurrentMedicationRow(statement, options.names),
   ),
@@ -108,21 +102,11 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
       'Observation "laboratory" has no value to show as a lab result',
     ),
   notes: (observation) =>
-    add(
-      found.surveyNotes,
-      toSurveyNote(observation, options.prescribedOn),
-      'Observation "survey" has no text to show as a note',
-    ),
-  advice(plan) {
-    const isOver =
-      plan.status === 'completed' && Number(calendarDaysBetween(plan.period?.end, options.prescribedOn)) > 0
-    return isOver ? 'CarePlan is over' : addAll(found.advice, planTexts(plan), 'CarePlan advice has no text')
-  },
+    add(found.surveyNotes, toSurveyNote(observation), 'Observation "survey" has no text to show as a note'),
+  advice: (plan) => addAll(found.advice, planTexts(plan), 'CarePlan advice has no text'),
   clinicalNote: (plan) => addAll(found.clinicalNotes, planTexts(plan), 'CarePlan clinical note has no text'),
-  prohibition: (request) =>
-    add(found.advice, toProhibition(request, options.names), `${request.resourceType} has no display name`),
   followUp: (appointment) =>
-    add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no date to come'),
+    add(found.followUps, toFollowUp(appointment, options.prescribedOn), 'Appointment has no start date'),
 
   ipAdmission({ status, note }) {
     if (status === 'revoked') return 'ServiceRequest has the status "revoked"'
@@ -147,7 +131,7 @@ export const collectorsInto = (found: Collected, options: CollectOptions): Colle
     if (resource.resourceType !== 'Encounter' || resource.class?.code !== 'IMP') return undefined
     const notes = findExtension(resource, 'ipd_notes')
     const planned = findExtension(resource, 'planned_procedures')
-    if (!notes && !planned && isPastStay(resource, options.prescribedOn)) return undefined
+    if (!notes && !planned && isPastStay(resource)) return undefined
     found.ipNotes.unshift(trimmed(notes?.valueString))
     found.hasPlannedProcedures = planned?.valueBoolean === true
     return undefined

@@ -1,5 +1,5 @@
 // What a bundle says about itself, and about how its resources relate.
-import type { FhirResource } from 'fhir/r4'
+import type { CompositionSection, FhirResource } from 'fhir/r4'
 import type { PrescriptionHeader } from './types'
 import { codingsOf, conceptDisplay, findExtension } from './values/concepts'
 import { joinFilled, objectsOf, trimmed } from './values/plain'
@@ -21,9 +21,7 @@ export function readPrescriptionHeader(resources: FhirResource[]): PrescriptionH
   const attachment = findResource(resources, 'DocumentReference')?.content?.[0]?.attachment
   const author = composition?.author?.[0]
   // An export of many years may begin with the oldest
-  const visits = resources.flatMap(
-    (one) => (one.resourceType === 'Encounter' && trimmed(one.period?.start)) || [],
-  )
+  const visits = resources.flatMap((one) => (one.resourceType === 'Encounter' && one.period?.start) || [])
   return {
     prescriptionId: firstText(composition?.identifier?.value),
     date: firstText(composition?.date, visits.toSorted().at(-1)),
@@ -40,17 +38,20 @@ export function readPrescriptionHeader(resources: FhirResource[]): PrescriptionH
   }
 }
 
-/** The code of the section that lists a resource, by the resource's reference. */
-export function compositionSectionCodes(resources: FhirResource[]): Map<string, string> {
-  const codes = new Map<string, string>()
-  for (const section of objectsOf(findResource(resources, 'Composition')?.section)) {
-    const code = codingsOf(section.code).find((coding) => coding.code)?.code
-    // Without the server's address
-    for (const { reference } of objectsOf(section.entry))
-      if (code && reference) codes.set(trimmed(reference).split('/').slice(-2).join('/'), code)
-  }
-  return codes
+/** The section of the letter that lists a resource, by the resource's reference. One with a code comes first. */
+export function letterSections(resources: FhirResource[]): Map<string, CompositionSection> {
+  const sections = new Map<string, CompositionSection>()
+  for (const section of objectsOf(findResource(resources, 'Composition')?.section))
+    for (const entry of objectsOf(section.entry)) {
+      // Without the server's address
+      const reference = trimmed(entry.reference).split('/').slice(-2).join('/')
+      if (sectionCodeOf(section) || !sections.has(reference)) sections.set(reference, section)
+    }
+  return sections
 }
+
+export const sectionCodeOf = (section: CompositionSection | undefined) =>
+  codingsOf(section?.code).find(({ code }) => code)?.code
 
 /** By the reference of the practitioner, and by that of the role. */
 export function practitionerSpecialties(resources: FhirResource[]): Map<string, string> {

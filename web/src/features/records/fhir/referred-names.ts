@@ -4,8 +4,6 @@ import type {
   CodeableConcept,
   FhirResource,
   Medication,
-  MedicationAdministration,
-  MedicationDispense,
   MedicationRequest,
   MedicationStatement,
   Observation,
@@ -46,8 +44,7 @@ export function bundledNames(bundle: unknown): BundledNames {
   return names
 }
 
-type Medicated = MedicationRequest | MedicationStatement | MedicationAdministration | MedicationDispense
-type Referring = Medicated | Observation
+type Referring = MedicationRequest | MedicationStatement | Observation
 
 function referredName({ contained }: Referring, to: Reference | undefined, bundled: BundledNames) {
   const reference = trimmed(to?.reference)
@@ -57,25 +54,15 @@ function referredName({ contained }: Referring, to: Reference | undefined, bundl
   return conceptText(found) ? found : { text: trimmed(to?.display) }
 }
 
-export function medicineOf(order: Medicated, bundled: BundledNames): CodeableConcept | undefined {
+export function medicineOf(
+  order: MedicationRequest | MedicationStatement,
+  bundled: BundledNames,
+): CodeableConcept | undefined {
   const { medicationCodeableConcept: own, medicationReference } = order
   if (conceptText(own)) return withStrength(own)
   const found = referredName(order, medicationReference, bundled)
   // Never left out: the doctor would take the list for complete.
   return conceptText(found) ? found : { text: 'Unknown medicine' }
-}
-
-/** The resource with an addition to its name, such as whom it is about. */
-export function withQualifiedName(
-  resource: FhirResource,
-  qualifier: string,
-  bundled: BundledNames,
-): FhirResource {
-  if (!qualifier) return resource
-  if (resource.resourceType === 'MedicationRequest' || resource.resourceType === 'MedicationStatement')
-    return { ...resource, medicationCodeableConcept: qualified(medicineOf(resource, bundled), qualifier) }
-  const { code } = resource as { code?: CodeableConcept }
-  return { ...resource, ...(code && { code: qualified(code, qualifier) }) } as FhirResource
 }
 
 /** Or the number of one, which names no kind. */

@@ -2,9 +2,8 @@ import type { CarePlan, CarePlanActivity } from 'fhir/r4'
 import { isRecord } from '@common/is-record.ts'
 import { parseJson } from '@common/parse-json.ts'
 import type { KeyValueItem } from '../types'
-import { conceptText, quantityText } from '../values/concepts'
-import { joinFilled, objectsOf, trimmed } from '../values/plain'
-import { frequencyText } from '../values/timing'
+import { conceptText } from '../values/concepts'
+import { objectsOf, trimmed } from '../values/plain'
 
 const PENDING_STATUS: (string | undefined)[] = [
   'not-started',
@@ -14,24 +13,18 @@ const PENDING_STATUS: (string | undefined)[] = [
   undefined,
 ]
 
-function activityText({ detail = { status: 'unknown' } }: CarePlanActivity): string {
-  const { description, code, productCodeableConcept, quantity, dailyAmount, scheduledString } = detail
-  const name = trimmed(description) || conceptText(code) || conceptText(productCodeableConcept)
-  if (!name || !PENDING_STATUS.includes(detail.status)) return ''
-  const amount = quantityText(quantity) || (dailyAmount && `${quantityText(dailyAmount)} a day`)
-  const schedule = trimmed(scheduledString) || frequencyText(detail.scheduledTiming?.repeat)
-  const text = joinFilled([name, amount, schedule], ', ')
-  return detail.doNotPerform ? `Do not: ${text}` : text
+function activityText({ detail }: CarePlanActivity): string {
+  const text = trimmed(detail?.description) || conceptText(detail?.code)
+  if (!text || !PENDING_STATUS.includes(detail?.status)) return ''
+  return detail?.doNotPerform ? `Do not: ${text}` : text
 }
 
 /** A hospital's plan may have its advice in the activities and notes, or only in the text for display. */
 export function planTexts({ description, title, activity, note, text }: CarePlan): string[] {
   const notes = objectsOf(note).map((one) => trimmed(one.text))
   const texts = [trimmed(description) || trimmed(title), ...objectsOf(activity).map(activityText), ...notes]
-  const filled = [...new Set(texts)].filter(Boolean)
-  // One whose activities are all done has nothing left to say
-  const isDone = objectsOf(activity).some(({ detail }) => detail)
-  return filled.length > 0 || isDone ? filled : [trimmed(text?.div)].filter(Boolean)
+  if (!activity && !texts.some(Boolean)) texts.push(trimmed(text?.div))
+  return [...new Set(texts)].filter(Boolean)
 }
 
 export const customSectionTitle = (plan: CarePlan): string =>

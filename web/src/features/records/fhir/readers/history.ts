@@ -102,7 +102,6 @@ const UNFINISHED_STATUS_LABELS = new Map<string, string>([
 export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
   const status = UNFINISHED_STATUS_LABELS.get(procedure.status) ?? ''
   const code = qualified(atSite(procedure.code, procedure.bodySite), status)
-  const followUps = objectsOf(procedure.followUp)
   const condition = conceptText(code)
   if (!condition) return null
   return {
@@ -112,19 +111,16 @@ export function toPastProcedureRow(procedure: Procedure): SectionRow | null {
     since:
       formatFhirDate(procedure.performedDateTime ?? procedure.performedPeriod?.start) ||
       trimmed(procedure.performedString),
-    note: joinFilled(
-      [conceptText(procedure.outcome), annotationText(procedure.note), ...followUps.map(conceptText)],
-      '\n',
-    ),
+    note: annotationText(procedure.note),
     procedure_id: mdbCodeOf(code),
     ...conceptCodes(code),
   }
 }
 
 export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
-  // Some systems name the substance only in the reaction, or in the text for display
+  // Some systems name the substance only in the reaction
   const { substance } = objectsOf(allergy.reaction).find((one) => one.substance) ?? {}
-  const code = conceptText(allergy.code) ? allergy.code : (substance ?? { text: trimmed(allergy.text?.div) })
+  const code = conceptText(allergy.code) ? allergy.code : substance
   const condition = conceptText(code)
   if (!condition) return null
   const categories = listOf(allergy.category)
@@ -152,11 +148,11 @@ export function toAllergyRow(allergy: AllergyIntolerance): SectionRow | null {
 }
 
 /** One row for each named condition of the relative, or one for what is only a note. */
-export function toFamilyHistoryRows(history: FamilyMemberHistory): SectionRow[] {
-  const common = { category: 'family_history', relation: conceptText(history.relationship) }
-  const text = annotationText(history.note)
-  const named = objectsOf(history.condition).filter(({ code }) => conceptText(code))
-  if (named.length === 0) return text ? [{ condition: text, ...common }] : []
+export function toFamilyHistoryRows({ relationship, condition, note }: FamilyMemberHistory): SectionRow[] {
+  const text = annotationText(note)
+  const common = { category: 'family_history', relation: conceptText(relationship) }
+  const named = objectsOf(condition).filter(({ code }) => conceptText(code))
+  if (named.length === 0 && text) return [{ condition: text, ...common }]
   return named.map((illness) => ({
     condition: conceptText(illness.code),
     ...common,

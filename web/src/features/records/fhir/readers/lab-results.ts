@@ -7,7 +7,6 @@ import {
   conceptCodes,
   conceptText,
   mdbCodeOf,
-  quantityUnit,
   quantityValue,
 } from '../values/concepts'
 import { observedValue, rangeUnit, rangeValue } from '../values/observed-value'
@@ -15,24 +14,21 @@ import { filledFields, joinFilled, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from '../values/since'
 import { componentFields, fieldText, interpretationText } from './observations'
 
-/** Names its unit only if the result has another one. */
-function rangeText(range: ObservationReferenceRange, resultUnit: string): string {
-  const [low, high, unit] = [quantityValue(range.low), quantityValue(range.high), rangeUnit(range)]
-  const ownUnit = (low || high) && resultUnit && unit.toLowerCase() !== resultUnit.toLowerCase() ? unit : ''
-  if (low && high) return joinFilled([`${low} - ${high}`, ownUnit], ' ')
-  return trimmed(range.text) || joinFilled([(low && `> ${low}`) || (high && `< ${high}`), ownUnit], ' ')
+function rangeText(range: ObservationReferenceRange): string {
+  const [low, high] = [quantityValue(range.low), quantityValue(range.high)]
+  if (low && high) return `${low} - ${high}`
+  return trimmed(range.text) || (low && `> ${low}`) || (high && `< ${high}`)
 }
 
 /** Several ranges are named by what or whom they are for. */
-function referenceRangeText({ referenceRange, valueQuantity }: Observation): string {
-  const unit = quantityUnit(valueQuantity)
+function referenceRangeText({ referenceRange }: Observation): string {
   const ranges = objectsOf(referenceRange)
-  if (ranges.length === 1) return rangeText(ranges[0]!, unit)
+  if (ranges.length === 1) return rangeText(ranges[0]!)
   return joinFilled(
     ranges.map((range) => {
       const labels = [range.type, ...objectsOf(range.appliesTo)].map(conceptText)
       const age = joinFilled([rangeValue(range.age), rangeUnit(range.age)], ' ')
-      return joinFilled([joinFilled([...labels, age && `age ${age}`], ', '), rangeText(range, unit)], ': ')
+      return joinFilled([joinFilled([...labels, age && `age ${age}`], ', '), rangeText(range)], ': ')
     }),
     '; ',
   )
@@ -48,8 +44,7 @@ export function toLabResultRow(observation: Observation, names: BundledNames): S
   const measured = own.value || components || conceptText(observation.dataAbsentReason)
   const out_of_range = interpretationText(observation)
   const note = annotationText(observation.note)
-  const pending = observation.status === 'registered' ? 'Pending' : ''
-  const value = measured || (out_of_range ? '' : note || pending)
+  const value = measured || (out_of_range ? '' : note)
   if (!test_name || !(value || out_of_range)) return null
   const stage = observation.status === 'preliminary' ? 'Preliminary' : ''
   return {

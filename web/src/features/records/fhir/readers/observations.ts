@@ -3,9 +3,9 @@ import type { Composition, CompositionSection, Condition, Observation } from 'fh
 import { addTableDelimiterRows } from '../text/markdown-repairs'
 import type { LabelledValue, SectionRow, SurveyNote, SymptomItem } from '../types'
 import {
+  allCodings,
   annotationText,
   atSite,
-  codingsOf,
   conceptCodes,
   conceptDisplay,
   conceptText,
@@ -15,7 +15,7 @@ import {
 } from '../values/concepts'
 import { observedText } from '../values/observed-value'
 import { filledFields, idIn, joinFilled, objectsOf, trimmed } from '../values/plain'
-import { effectiveDateOf, onsetText, otherDayOf } from '../values/since'
+import { effectiveDateOf, onsetText } from '../values/since'
 
 const INTERPRETATION_LABELS = new Map([
   ['H', 'High'],
@@ -45,16 +45,9 @@ const INTERPRETATION_PRESENCE = new Map([
 
 type Interpreted = Pick<Observation, 'interpretation'>
 
-/** With a laboratory's own code: "R" is then not "Resistant", nor "N" "Normal". */
-const SAYS_OTHERWISE = /reactive|negative|absent|indeterminate/i
-
 /** The label of the first code that has one. */
 const interpretationIn = (labels: Map<string, string>, { interpretation }: Interpreted) =>
-  objectsOf(interpretation)
-    .flatMap((concept) => {
-      const isOwnCode = SAYS_OTHERWISE.test(conceptText(concept))
-      return codingsOf(concept).filter(({ code = '' }) => !isOwnCode || code.length > 1)
-    })
+  allCodings(interpretation)
     .map(({ code = '' }) => labels.get(code))
     .find(Boolean)
 
@@ -134,22 +127,15 @@ export function toLifestyleRow(observation: Observation): SectionRow | null {
     condition,
     category: 'lifestyle_habit',
     // "Smoking" without one would say that the patient smokes
-    status:
-      observedText(observation) ||
-      interpretationText(observation) ||
-      conceptText(observation.dataAbsentReason),
+    status: observedText(observation) || conceptText(observation.dataAbsentReason),
     since: effectiveDateOf(observation),
-    note: joinFilled(
-      [...componentFields(observation).map(fieldText), annotationText(observation.note)],
-      '\n',
-    ),
+    note: annotationText(observation.note),
     ...conceptCodes(observation.code),
   }
 }
 
 function symptomState(resource: Observation | Condition): string {
-  if (resource.resourceType === 'Observation')
-    return isAbsent(resource) ? 'absent' : conceptText(resource.dataAbsentReason).toLowerCase()
+  if (resource.resourceType === 'Observation') return isAbsent(resource) ? 'absent' : ''
   if (firstCodeOf(resource.verificationStatus) === 'refuted') return 'absent'
   const clinical = firstCodeOf(resource.clinicalStatus)
   return ['inactive', 'remission', 'resolved'].includes(clinical) ? clinical : ''
@@ -180,32 +166,20 @@ export function toSymptomItem(resource: Observation | Condition): SymptomItem | 
 }
 
 /** Null without text or a score; the name is optional here. */
-export function toSurveyNote(observation: Observation, recordedOn: string | null): SurveyNote | null {
-  const isScore = !trimmed(observation.valueString)
-  const result = [
-    observedText(observation),
-    ...componentFields(observation).map(fieldText),
-    ...(isScore ? [interpretationText(observation), annotationText(observation.note)] : []),
-  ].filter(Boolean)
-  if (result.length === 0) return null
-  // A record may have the score of every year
-  const day = isScore ? otherDayOf(observation, recordedOn) : ''
-  const text = joinFilled([...result, day], '\n')
+export function toSurveyNote(observation: Observation): SurveyNote | null {
+  const text = joinFilled([observedText(observation), ...componentFields(observation).map(fieldText)], '\n')
+  if (!text) return null
   return { title: conceptDisplay(observation.code) || 'Notes', markdown: addTableDelimiterRows(text) }
 }
 
-/**
- * The sections of a letter whose text is all there is of them, or says that it has more than the entries. A scan, for
- * example, can't be shown here.
- */
+/** The sections of a letter whose text is all there is of them. A scan, for example, can't be shown here. */
 export const toWrittenSections = (
   { section }: Composition | CompositionSection,
   unread: Set<string | undefined>,
 ): SurveyNote[] =>
   objectsOf(section).flatMap((one) => {
     const ids = objectsOf(one.entry).map(({ reference }) => idIn(reference))
-    const hasMore = one.text?.status === 'additional' || ids.every((id) => unread.has(id))
-    const written = hasMore ? trimmed(one.text?.div) : ''
+    const written = ids.every((id) => unread.has(id)) ? trimmed(one.text?.div) : ''
     const own = { title: trimmed(one.title) || 'Notes', markdown: addTableDelimiterRows(written) }
     return [...(written ? [own] : []), ...toWrittenSections(one, unread)]
   })

@@ -11,22 +11,19 @@ import { counted } from '@common/counted.ts'
 import { medicineOf, type BundledNames } from '../referred-names'
 import type { FollowUpPayload, SectionRow } from '../types'
 import {
-  allCodings,
   annotationText,
   atSite,
   conceptCodes,
   conceptDisplay,
   conceptText,
-  hasCode,
   mdbCodeOf,
   qualified,
   quantityText,
 } from '../values/concepts'
 import { calendarDaysBetween, formatFhirDate } from '../values/dates'
 import { dosageFields, dosageLine, dosageSteps } from '../values/dosage'
-import { capitalised, filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
+import { filledFields, joinFilled, listOf, objectsOf, trimmed } from '../values/plain'
 import { effectiveDateOf } from '../values/since'
-import { frequencyText } from '../values/timing'
 
 const INACTIVE_STATUS_LABELS = new Map([
   ['stopped', 'stopped'],
@@ -55,32 +52,16 @@ const drugFields = (drug: CodeableConcept | undefined) => ({
 })
 
 /** Each text once: the notes often repeat the instruction. */
-const notesOf = (texts: (string | undefined)[], further: Dosage[], recordedOn: string | null = null) =>
-  joinFilled([...new Set(texts.map(trimmed)), ...further.map((step) => dosageLine(step, recordedOn))], '\n')
+const notesOf = (texts: (string | undefined)[], further: Dosage[]) =>
+  joinFilled([...new Set(texts.map(trimmed)), ...further.map(dosageLine)], '\n')
 
-export function toMedicationRow(
-  request: MedicationRequest,
-  names: BundledNames,
-  recordedOn: string | null,
-): SectionRow {
+export function toMedicationRow(request: MedicationRequest, names: BundledNames): SectionRow {
   const [first, ...further] = dosageSteps(request.dosageInstruction)
-  const { authoredOn, category, status } = request
-  // A record of many years lists every course that is over
-  const isEarlier = status === 'completed' && Number(calendarDaysBetween(authoredOn, recordedOn)) > 0
-  const context = [
-    hasCode(allCodings(category), 'inpatient') ? 'in hospital' : '',
-    isEarlier ? `prescribed on ${formatFhirDate(authoredOn)}` : '',
-  ]
-  const drug = qualified(medicineOf(request, names), joinFilled(context, ', '))
   return {
-    ...drugFields(orderedItem(drug, status)),
-    ...dosageFields(first, recordedOn),
+    ...drugFields(orderedItem(medicineOf(request, names), request.status)),
+    ...dosageFields(first),
     quantity: quantityText(request.dispenseRequest?.quantity),
-    notes: notesOf(
-      [first?.text, first?.patientInstruction, annotationText(request.note)],
-      further,
-      recordedOn,
-    ),
+    notes: notesOf([first?.text, first?.patientInstruction, annotationText(request.note)], further),
   }
 }
 
@@ -89,7 +70,7 @@ export function toCurrentMedicationRow(statement: MedicationStatement, names: Bu
   const drug = medicineOf(statement, names)
   const [first, ...further] = dosageSteps(statement.dosage)
   const text = trimmed(first?.text)
-  const dosage = dosageFields(first, null, text)
+  const dosage = dosageFields(first, text)
   const notes = [annotationText(statement.note), first?.patientInstruction]
   return {
     ...drugFields(status === 'completed' ? qualified(drug, 'completed') : orderedItem(drug, status)),
@@ -98,18 +79,6 @@ export function toCurrentMedicationRow(statement: MedicationStatement, names: Bu
     notes: notesOf(dosage.frequency.startsWith(text) ? notes : [text, ...notes], further),
     ...filledFields({ since: effectiveDateOf(statement) }),
   }
-}
-
-/** Such as "With contrast, 3 times a week", and the notes. */
-function requestNotes({ orderDetail, occurrenceTiming, patientInstruction, note }: ServiceRequest): string {
-  const details = [...objectsOf(orderDetail).map(conceptText), frequencyText(occurrenceTiming?.repeat)]
-  return joinFilled([joinFilled(details, ', '), trimmed(patientInstruction), annotationText(note)], '\n')
-}
-
-/** Not for a test: a copy would make today's order of the same one urgent. */
-function reasonText({ priority, reasonCode }: ServiceRequest): string {
-  const urgency = priority === 'routine' ? '' : capitalised(trimmed(priority))
-  return joinFilled([urgency, ...objectsOf(reasonCode).map(conceptText)], ', ')
 }
 
 export function toLabInvestigationRow(request: ServiceRequest): SectionRow | null {
@@ -124,7 +93,7 @@ export function toLabInvestigationRow(request: ServiceRequest): SectionRow | nul
     ...conceptCodes(test),
     test_on: formatFhirDate(testOn ?? request.occurrenceDateTime ?? request.occurrencePeriod?.start),
     repeat_on: formatFhirDate(repeatOn),
-    remarks: requestNotes(request),
+    remarks: annotationText(request.note),
   }
 }
 
@@ -137,24 +106,11 @@ export function toProcedureRow(request: ServiceRequest): SectionRow | null {
   return {
     procedure_name,
     timing: '',
-    note: requestNotes(request),
+    note: annotationText(request.note),
     ...filledFields({ date: formatFhirDate(date) }),
     procedure_id: mdbCodeOf(procedure),
     ...conceptCodes(procedure),
   }
-}
-
-/** Such as "Do not give: Ibuprofen (Stomach bleed)". */
-export function toProhibition(request: MedicationRequest | ServiceRequest, names: BundledNames): string {
-  if (request.resourceType === 'ServiceRequest') {
-    const details = joinFilled([reasonText(request), requestNotes(request)], '; ')
-    const act = qualified(atSite(request.code, request.bodySite), details)
-    return joinFilled([conceptText(act) && 'Do not', conceptText(act)], ': ')
-  }
-  // "More than 4 g a day" may be all that is forbidden
-  const doses = dosageSteps(request.dosageInstruction).map((dose) => dosageLine(dose))
-  const reasons = [...doses, ...objectsOf(request.reasonCode).map(conceptText), annotationText(request.note)]
-  return `Do not give: ${conceptText(qualified(medicineOf(request, names), joinFilled(reasons, ', ')))}`
 }
 
 const PRACTITIONER_REFERENCE = /^Practitioner(Role)?\/./
@@ -172,21 +128,20 @@ export function toReferralRow(request: ServiceRequest, specialties: Map<string, 
     specialty: performers.map(({ reference = '' }) => specialties.get(reference)).find(Boolean) ?? '',
     phone: '',
     hospital: '',
-    notes: joinFilled([reasonText(request), requestNotes(request)], '\n'),
+    notes: joinFilled(
+      [...objectsOf(request.reasonCode).map(conceptText), annotationText(request.note)],
+      '\n',
+    ),
     ...conceptCodes(orderedItem(request.code, request.status)),
   }
 }
 
-/** Of the visit that the record is about, or of an earlier one. */
-const PAST_STATUS = ['arrived', 'checked-in', 'fulfilled', 'noshow']
-
-/** Null without a date, or if it is no later visit. */
+/** Null without a date. */
 export function toFollowUp(appointment: Appointment, prescribedOn: string | null): FollowUpPayload | null {
   const date = trimmed(appointment.start ?? appointment.requestedPeriod?.[0]?.start)
   if (!date) return null
   const description = trimmed(appointment.description)
   const days = calendarDaysBetween(prescribedOn, date) ?? 0
-  if (days <= 0 && PAST_STATUS.includes(appointment.status)) return null
   const dayCount = days > 0 ? counted(days, 'day') : ''
   const interval = description && description !== date ? description : dayCount
   return { date, interval, notes: trimmed(appointment.comment) }

@@ -9,10 +9,11 @@ import {
   quantityUnit,
   quantityValue,
 } from '../values/concepts'
+import { formatFhirDate } from '../values/dates'
 import { observedValue } from '../values/observed-value'
 import { joinFilled, objectsOf } from '../values/plain'
-import { otherDayOf } from '../values/since'
-import { componentFields, fieldText, interpretationText } from './observations'
+import { effectiveDateOf } from '../values/since'
+import { componentFields, fieldText } from './observations'
 
 const SYSTOLIC = { name: 'systolic', codes: ['8480-6', '271649006'] }
 const DIASTOLIC = { name: 'diastolic', codes: ['8462-4', '271650006'] }
@@ -35,8 +36,7 @@ function readingOf(observation: Observation) {
   const pressures = [SYSTOLIC, DIASTOLIC].map((part) => components.find((one) => isPart(one, part)))
   const values = pressures.map((one) => quantityValue(one?.valueQuantity))
   if (!values.every(Boolean)) {
-    const value =
-      fieldsOf(components) || interpretationText(observation) || conceptText(observation.dataAbsentReason)
+    const value = fieldsOf(components) || conceptText(observation.dataAbsentReason)
     return { value, unit: '', others: '' }
   }
   return {
@@ -52,12 +52,14 @@ export function toVitalRow(observation: Observation, recordedOn: string | null):
   const vital_name = conceptText(concept)
   if (!vital_name) return null
   const { value, unit, others } = readingOf(observation)
+  const date = effectiveDateOf(observation)
+  const otherDate = date === formatFhirDate(recordedOn) ? '' : date
   return {
     vital_name,
     value,
     unit,
     normal_range: '',
-    notes: joinFilled([others, annotationText(observation.note), otherDayOf(observation, recordedOn)], '\n'),
+    notes: joinFilled([others, annotationText(observation.note), otherDate], '\n'),
     ...conceptCodes(concept),
   }
 }

@@ -14,8 +14,7 @@ const HTML_TAG_PATTERN = new RegExp(
   'gi',
 )
 const BLOCK_CLOSE_PATTERN = /^<\/(p|h[1-6]|ul|ol|table|blockquote)\b/i
-const BOXES =
-  'address|article|aside|caption|center|d[dt]|details|div|figcaption|figure|footer|header|main|nav|pre|section|summary'
+const BOXES = 'caption|d[dt]|div|pre|section'
 const LINE_BREAK_PATTERN = new RegExp(String.raw`^<(/?br|hr|/(li|tr|${BOXES}))\b`, 'i')
 const BLOCK_OPEN_PATTERN = new RegExp(String.raw`^<(p|h[1-6]|ul|ol|dl|table|blockquote|${BOXES})\b`, 'i')
 /** Any of these, and the blanks around it. */

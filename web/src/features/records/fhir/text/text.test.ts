@@ -15,7 +15,7 @@ it.each([
   ['<p><span style="text-decoration: line-through;">Aspirin</span> Zinc</p>', '~~Aspirin~~ Zinc'],
   ['<table><tr><td>10</td><td>5<br>mg</td></tr><tr><td>1</td><td>2</td></tr></table>', '10 | 5 mg\n1 | 2'],
   ['<div>Warfarin 2<p>5 mg</p></div><dl><dt>HR 8</dt><dd>0</dd></dl>', 'Warfarin 2\n5 mg\n\nHR 8\n0'],
-  ['<center>Ward 1</center>2 Dec', 'Ward 1\n2 Dec'],
+  ['<pre>Ward 1</pre>2 Dec', 'Ward 1\n2 Dec'],
   ['<ul><li><p>a</p></li><li>b<ul><li>c</li></ul></li></ul>', '- a\n\n- b\n- c'],
 ])('strips the HTML of %j', (text, plain) => {
   expect(stripHtmlDeep({ note: [text, 1] })).toEqual({ note: [plain, 1] })

@@ -44,10 +44,9 @@ function namedCoding(concept: Concept): Coding | undefined {
 
 /**
  * What a few characters can add: doubt ("? Dengue fever"), a grade ("+++"), a Rhesus factor ("A-"), or when a glucose was
- * taken (laboratories give "FBS" and "PPBS" the code of any glucose). A "Trace" of protein is often coded as "Positive".
+ * taken (laboratories give "FBS" and "PPBS" the code of any glucose).
  */
-const SHORT_ADDITION =
-  /^\(?\?\)?\s*\p{L}|\p{L}\s*\(?\?\)?$|\+|-$|^(F|PP|R)(BS|BG|PG)$|^(trace|borderline|equivocal)$/iu
+const SHORT_ADDITION = /^\(?\?\)?\s*\p{L}|\p{L}\s*\(?\?\)?$|\+|-$|^(F|PP|R)(BS|BG|PG)$/iu
 
 /**
  * The text that was written, if it says more than the code's name: "Left knee replacement", or "Ibuprofen 400 mg". A
@@ -122,8 +121,7 @@ export function atSite(concept: Concept, sites: CodeableConcept | CodeableConcep
 /** With its comparator: "<0.01" is not 0.01. A value that is text, which FHIR doesn't allow, is kept as it is. */
 export function quantityValue(quantity: Quantity | undefined): string {
   const value: unknown = quantity?.value
-  // A converted unit often leaves 7.1000000000000005
-  const amount = Number.isFinite(value) ? String(Number((value as number).toPrecision(14))) : trimmed(value)
+  const amount = Number.isFinite(value) ? String(value) : trimmed(value)
   return amount && `${trimmed(quantity?.comparator)}${amount}`
 }
 

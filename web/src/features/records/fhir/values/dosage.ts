@@ -1,8 +1,7 @@
-import type { Dosage, DosageDoseAndRate, Range, TimingRepeat } from 'fhir/r4'
+import type { Dosage, Range, TimingRepeat } from 'fhir/r4'
 import { conceptText, quantityText } from './concepts'
 import { rangeUnit, rangeValue, ratioText } from './observed-value'
-import { formatFhirDate } from './dates'
-import { capitalised, joinFilled, listOf, objectsOf, trimmed } from './plain'
+import { capitalised, joinFilled, objectsOf, trimmed } from './plain'
 import { durations, durationText, frequencyText, whenText } from './timing'
 
 const SAYS_AS_NEEDED = /\b(sos|prn|(as|if|when) (needed|required))\b/i
@@ -31,39 +30,29 @@ function frequencyWithInstructions({ additionalInstruction, timing }: Dosage): s
   return joinFilled([isStated ? '' : frequencyText(timing?.repeat), ...instructions], ', ')
 }
 
-function oneDoseText(dose: DosageDoseAndRate): string {
-  const { doseQuantity, doseRange, rateQuantity, rateRange, rateRatio } = dose
+function doseText(dosage: Dosage | undefined): string {
+  const { doseQuantity, doseRange, rateQuantity, rateRange, rateRatio } =
+    objectsOf(dosage?.doseAndRate)[0] ?? {}
   const rangeText = (range: Range | undefined) => joinFilled([rangeValue(range), rangeUnit(range)], ' ')
   const rate = quantityText(rateQuantity) || rangeText(rateRange) || (rateRatio ? ratioText(rateRatio) : '')
   return joinFilled([quantityText(doseQuantity) || rangeText(doseRange), rate && `at ${rate}`], ' ')
 }
 
-/** A dose may be given as ordered and as calculated: "60 mg/m2 (102 mg)". */
-function doseText(dosage: Dosage | undefined): string {
-  const [dose, ...others] = new Set(objectsOf(dosage?.doseAndRate).map(oneDoseText).filter(Boolean))
-  return dose ? joinFilled([dose, ...others.map((other) => `(${other})`)], ' ') : ''
-}
-
-function limitText({ maxDosePerPeriod, maxDosePerAdministration, maxDosePerLifetime }: Dosage): string {
-  const [atOnce, ever] = [quantityText(maxDosePerAdministration), quantityText(maxDosePerLifetime)]
+function limitText({ maxDosePerPeriod, maxDosePerAdministration }: Dosage): string {
+  const atOnce = quantityText(maxDosePerAdministration)
   const limit = quantityText(maxDosePerPeriod?.numerator)
   const period = durationText(maxDosePerPeriod?.denominator)
   return joinFilled(
-    [
-      atOnce && `at most ${atOnce} at a time`,
-      limit && joinFilled([`at most ${limit}`, period], ' in '),
-      ever && `at most ${ever} in a lifetime`,
-    ],
+    [atOnce && `at most ${atOnce} at a time`, limit && joinFilled([`at most ${limit}`, period], ' in ')],
     ', ',
   )
 }
 
-export function dosageFields(dosage: Dosage = {}, recordedOn: string | null = null, fallbackFrequency = '') {
+export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
   const repeat = dosage.timing?.repeat ?? {}
-  const { course, session } = durations(repeat, recordedOn)
+  const { course, session } = durations(repeat)
   const frequency = frequencyWithInstructions(dosage) || fallbackFrequency
-  const days = joinFilled(listOf(dosage.timing?.event).map(formatFhirDate), ', ')
-  const [code, when] = [conceptText(dosage.timing?.code), whenText(repeat) || (days && `On ${days}`)]
+  const [code, when] = [conceptText(dosage.timing?.code), whenText(repeat)]
   return {
     dosage: doseText(dosage),
     frequency: withAsNeeded(joinFilled([frequency, session, limitText(dosage)], ', '), dosage),
@@ -79,10 +68,10 @@ export const dosageSteps = (dosages: Dosage[] | undefined): Dosage[] =>
   objectsOf(dosages).toSorted((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0))
 
 /** A whole instruction on one line, such as a later step of a taper, for which a row has no cells. */
-export const dosageLine = (dosage: Dosage, recordedOn: string | null = null): string =>
+export const dosageLine = (dosage: Dosage): string =>
   joinFilled(
     [
-      joinFilled(Object.values(dosageFields(dosage, recordedOn)), ', '),
+      joinFilled(Object.values(dosageFields(dosage)), ', '),
       trimmed(dosage.text) || trimmed(dosage.patientInstruction),
     ],
     ' — ',

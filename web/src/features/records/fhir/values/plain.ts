@@ -12,8 +12,8 @@ export const objectsOf = <T extends object>(value: readonly T[] | undefined): T[
 export const joinFilled = (parts: readonly (string | undefined)[], separator: string): string =>
   parts.filter(Boolean).join(separator)
 
-/** The id at the end of "Patient/1", "urn:uuid:1", "#1" or a full address. */
-export const idIn = (reference: unknown): string => trimmed(reference).split(/[/:#]/).at(-1) ?? ''
+/** The id at the end of "Patient/1", "urn:uuid:1" or a full address. */
+export const idIn = (reference: unknown): string => trimmed(reference).split(/[/:]/).at(-1) ?? ''
 
 export const capitalised = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 

@@ -18,12 +18,6 @@ export function effectiveDateOf(resource: object): string {
   )
 }
 
-/** When something was measured, unless that was on the day of the record. */
-export function otherDayOf(observation: Observation, recordedOn: string | null): string {
-  const day = effectiveDateOf(observation)
-  return day === formatFhirDate(recordedOn) ? '' : day
-}
-
 /** An age says so, or "Since: 5 years" would be a duration. */
 export function onsetText(resource: AllergyIntolerance | Condition | FamilyMemberHistoryCondition): string {
   const { onsetPeriod, onsetAge, onsetRange, onsetString } = resource

@@ -2,7 +2,7 @@
 import type { Quantity, TimingRepeat } from 'fhir/r4'
 import { fieldNumber } from '@common/outside-data.ts'
 import { quantityValue } from './concepts'
-import { calendarDaysBetween, formatFhirDate } from './dates'
+import { formatFhirDate } from './dates'
 import { rangeUnit, rangeValue } from './observed-value'
 import { capitalised, joinFilled, listOf, trimmed } from './plain'
 
@@ -69,27 +69,22 @@ export function frequencyText(repeat: TimingRepeat = {}): string {
 /** Of a course, days or longer. A shorter duration is that of one infusion or session. */
 const COURSE_UNITS: (string | undefined)[] = ['d', 'wk', 'mo', 'a', undefined]
 
-/** The length of the whole course, and of each session of it. A start is named if it is after the record's day. */
-export function durations(repeat: TimingRepeat, recordedOn: string | null) {
+/** The length of the whole course, and of each session of it. */
+export function durations(repeat: TimingRepeat) {
   const { duration, durationMax, durationUnit, boundsDuration, boundsRange, boundsPeriod, count, countMax } =
     repeat
   const own = spanText(amountText(duration, durationMax), durationUnit)
   const isCourse = COURSE_UNITS.includes(durationUnit)
   const [start, end] = [formatFhirDate(boundsPeriod?.start), formatFhirDate(boundsPeriod?.end)]
-  // Two steps of a taper would otherwise read as taken together
-  const isLater = Number(calendarDaysBetween(recordedOn, boundsPeriod?.start)) > 0
-  const from = start && (end || isLater) ? `from ${start}` : ''
   const doses = amountText(count, countMax)
   const course =
     durationText(boundsDuration) ||
     spanText(rangeValue(boundsRange), rangeUnit(boundsRange)) ||
-    (end && joinFilled([from, `until ${end}`], ' ')) ||
+    // Without its start, the second step of a taper would seem to be taken with the first
+    (end && joinFilled([start && `from ${start}`, `until ${end}`], ' ')) ||
     (isCourse ? own : '') ||
     (doses && plural(doses, 'dose'))
-  return {
-    course: end ? course : joinFilled([course, from], ' '),
-    session: own && !isCourse ? `over ${own}` : '',
-  }
+  return { course, session: own && !isCourse ? `over ${own}` : '' }
 }
 
 /** By code of FHIR's event timing. */

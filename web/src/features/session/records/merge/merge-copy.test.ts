@@ -92,7 +92,6 @@ describe('sections', () => {
       drug_name: ' amlodipine',
       dosage: '10 mg',
       route: 'Oral',
-      duration: 'until 05 Mar 2024',
       since: '2020',
     })
     const { outcome, mergedContent, block } = copy([own], incoming)
@@ -273,10 +272,9 @@ describe('sections', () => {
   it("adds this year's operation to an earlier one of the same name", () => {
     const angioplasty = (since: string) =>
       table('PATIENT_MEDICAL_HISTORY', { condition: 'Angioplasty', category: 'past_procedure', since })
-    const count = (own: string, since: string) =>
-      rowsOf(copy([angioplasty(own)], angioplasty(since)).mergedContent).length
-    expect(['30 Oct 2026', '12 Mar 2019', ''].map((since) => count('2019', since))).toEqual([2, 1, 1])
-    expect(['30 Oct 2026', '10 Jan 2026'].map((since) => count('09 Jan 2026', since))).toEqual([2, 1])
+    const count = (since: string) =>
+      rowsOf(copy([angioplasty('2019')], angioplasty(since)).mergedContent).length
+    expect(['30 Oct 2026', '12 Mar 2019', ''].map(count)).toEqual([2, 1, 1])
   })
 
   it("keeps one relative's illness apart from another's", () => {

@@ -112,16 +112,13 @@ function fillLineItem(target: JSONContent, incoming: JSONContent): JSONContent {
   }
 }
 
-/** "mar 2024" of "until 05 mar 2024". */
-const monthOf = (text = '') => /[a-z]{3} \d{4}$/.exec(text)?.[0]
-
 /** The target with its empty cells filled; the same object if there was nothing to fill. */
 function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   if (target.type === 'lineItem') return fillLineItem(target, incoming)
   const [own, other] = [cellsOf(target), cellsOf(incoming)]
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   // "Until 05 Mar 2024" is not the end of today's course
-  const dated = target.type === 'medicationRow' ? REGIMEN.filter((key) => monthOf(other.get(key))) : []
+  const dated = /^(from|until) .*\d{4}$/.test(other.get('duration') ?? '') ? ['duration'] : []
   const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : dated
   const fillable = (configByRowName(target.type)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
@@ -195,8 +192,7 @@ const yearOf = (text = '') => /\d{4}$/.exec(text)?.[0]
 function isFurtherEntry(category: unknown, own: Described, incoming: Described): boolean {
   const differs = (name: string, part = (text?: string) => text) =>
     conflict(part(own.cells.get(`attribute:${name}`)), part(incoming.cells.get(`attribute:${name}`)))
-  // By month, since the day may be that of the admission
-  if (category === 'past_procedure') return differs('since', yearOf) || differs('since', monthOf)
+  if (category === 'past_procedure') return differs('since', yearOf)
   const isAllergy = category === 'drug_allergy' || category === 'other_allergy'
   return isAllergy && !DENIAL.test(statusOf(incoming) ?? '') && (differs('status') || differs('reaction'))
 }

@@ -1,0 +1,36 @@
+// Adds to the name of a diagnosis or a medicine what only its surroundings say.
+import type { FhirResource, MedicationRequest } from 'fhir/r4'
+import { medicineOf, type BundledNames } from './referred-names'
+import { allCodings, hasCode, qualified } from './values/concepts'
+import { formatFhirDate } from './values/dates'
+import { joinFilled } from './values/plain'
+
+/** Headings under which an entry isn't a present diagnosis of the patient's, or a medicine to take now. */
+const CHANGES_MEANING =
+  /\b(admission|admitting|inpatient|in hospital|administered|discontinued|stopped|ruled out|family history)\b/i
+
+/** A record of many years lists every course that is over. */
+function orderContext(
+  { category, status, authoredOn }: MedicationRequest,
+  recordedOn: string | null,
+): string {
+  if (hasCode(allCodings(category), 'inpatient')) return 'in hospital'
+  const day = formatFhirDate(authoredOn)
+  return status === 'completed' && day && day !== formatFhirDate(recordedOn) ? `prescribed on ${day}` : ''
+}
+
+/** `heading` is that of the letter's section. */
+export function withContext(
+  resource: FhirResource,
+  heading: string,
+  recordedOn: string | null,
+  names: BundledNames,
+): FhirResource {
+  const role = CHANGES_MEANING.test(heading) ? heading : ''
+  const { resourceType } = resource
+  if (resourceType === 'Condition' && role) return { ...resource, code: qualified(resource.code, role)! }
+  if (resourceType !== 'MedicationRequest' && resourceType !== 'MedicationStatement') return resource
+  const order = resourceType === 'MedicationRequest' ? orderContext(resource, recordedOn) : ''
+  const context = joinFilled([role, order], ', ')
+  return { ...resource, medicationCodeableConcept: qualified(medicineOf(resource, names), context)! }
+}
