@@ -79,16 +79,16 @@ it('adds, renames, copies, converts and removes notes', async () => {
     .poll(async () => (await noteTabs()).sort())
     .toEqual(['Clinical Notes', 'Clinical Notes', 'Reminders', 'SOAP Note'])
 
-  // The doctor goes on to another session while a note is still being created
-  let create = () => {}
-  const created = new Promise<void>((resolve) => (create = resolve))
-  services.fail({ method: 'POST', path: '/\\/documents$/', times: 1, heldUntil: created })
+  // The doctor goes on to another session while a new note is still being loaded
+  let load = () => {}
+  const loaded = new Promise<void>((resolve) => (load = resolve))
+  services.fail({ method: 'GET', path: '/documents/', times: 1, heldUntil: loaded })
   await pickFromAddMenu('Add blank note')
   await page.keyboard.type('Send the ECG')
   await page.getByRole('complementary', { name: 'Sidebar' }).getByText('Meera Sample').click()
   await page.getByRole('button', { name: 'Edit patient details' }).getByText('Meera Sample').waitFor()
-  create()
   await until('the note', () => services.log.some(({ body }) => body.includes('Send the ECG')))
+  load()
 })
 
 it('keeps typed context through a failed load, and links a past session', async () => {

@@ -1,6 +1,6 @@
 export { afterTyping, isTypingInTab } from './after-typing'
 export { pointerRest, useAtRest } from './pointer-rest'
-export { isTypingAhead, takeTypedAhead, typeAhead } from './typing-ahead'
+export { hasTypedAhead, isTypingAhead, takeTypedAhead, typeAhead } from './typing-ahead'
 export { cn } from './cn'
 export { controlLook } from './control'
 export { backdrop, menuItem, modalPanel } from './overlay'

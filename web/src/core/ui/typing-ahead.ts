@@ -24,6 +24,9 @@ export async function typeAhead(newNote: Promise<string | null>): Promise<string
   return id ? '' : field.value.trim()
 }
 
+/** True until the note's editor has taken the text. */
+export const hasTypedAhead = (noteId: string) => fields.has(noteId)
+
 /** Null if nobody waited for this note. */
 export function takeTypedAhead(noteId: string): { lines: string[]; hasFocus: boolean } | null {
   const field = fields.get(noteId)

@@ -2,8 +2,9 @@ import type { JSONContent } from '@tiptap/core'
 import { ChevronRight, Copy, FilePlus, Plus, RefreshCw, Star, type LucideIcon } from 'lucide-react'
 import { useState, useSyncExternalStore, type ComponentProps } from 'react'
 import { useNavigate } from 'react-router'
+import { sleep } from '@common/sleep.ts'
 import { isOnlyAnotherSessionOnScreen, namePatientIfElsewhere, useAppStore, useSession } from '@/core/store'
-import { cn, formatDateTime, takeTypedAhead, toast, typeAhead } from '@/core/ui'
+import { cn, formatDateTime, hasTypedAhead, takeTypedAhead, toast, typeAhead } from '@/core/ui'
 import { documentSaveQueue } from '@/features/note/documents'
 import { blocksToMarkdown, textBlock } from '@/features/note/sections'
 import { formatVisitLabel } from '@/features/patient'
@@ -241,9 +242,10 @@ function subscribeToWidth(listener: () => void): () => void {
 
 const useIsNarrow = () => useSyncExternalStore(subscribeToWidth, () => narrowWindow().matches)
 
-/** Saves what was typed for a new note if the doctor has gone on to another session, and may never open the note. */
+/** Saves what was typed for a new note if the doctor goes on to another session before its editor has taken the text. */
 async function saveIfLeft(sessionId: string | null, documentId: string | null): Promise<void> {
-  if (!sessionId || !documentId || !isOnlyAnotherSessionOnScreen(sessionId)) return
+  if (!sessionId || !documentId) return
+  while (hasTypedAhead(documentId) && !isOnlyAnotherSessionOnScreen(sessionId)) await sleep(300)
   const content = takeTypedAhead(documentId)?.lines.map((text) => textBlock('paragraph', text))
   if (!content?.length) return
   await documentSaveQueue({
