@@ -113,6 +113,17 @@ describe('catalogue cells', () => {
   })
 
   it.each([
+    ['5.2 mmol/l', { value: '5.2', unit: 'mmol/L' }],
+    ['2.1 lakh', { value: '2.1', unit: 'lakh' }],
+    ['110 fasting', { value: '110 fasting', unit: 'mg/dL' }],
+  ])('publishes a result typed as "%s" with one unit', async (typed, reading) => {
+    const row = { test_name: 'Glucose', unit: 'mg/dL', availableUnits: ['mg/dL', 'mmol/L'] }
+    const note = await openNote(tableOf('labResult', [row]))
+    await userEvent.type(cell('Value'), `${typed}{Tab}`)
+    expect(note.attrs('labResultRow')).toMatchObject([reading])
+  })
+
+  it.each([
     ['lab-haemoglobin', '13-17', 'Low'],
     ['another-test', '', ''],
   ])('keeps the range and status of a reading only with its own test: %s', async (nalvoId, range, status) => {

@@ -129,8 +129,9 @@ function CellEditor({ column, columnKey, label, value, disabled, edits, ...more 
       )
     case 'phone':
       return <PhoneCell {...field} onChange={onChange} />
-    case 'text':
     case 'value':
+      return <AutoGrowTextCell {...field} onChange={onChange} onBlur={() => edits.onValueBlur(column)} />
+    case 'text':
       return <AutoGrowTextCell {...field} onChange={onChange} />
   }
 }

@@ -3,10 +3,11 @@ import { useState } from 'react'
 import { AttributeTextarea, onOneLine, useAttributeText } from '../../../node-views/attribute-field'
 import { fieldAttributes, type CellFieldProps } from './cell-field'
 
-export function AutoGrowTextCell(props: CellFieldProps) {
+export function AutoGrowTextCell(props: CellFieldProps & { onBlur?: () => void }) {
+  const { value, onChange, onBlur } = props
   return (
     <div className="scribe-cell-field">
-      <AttributeTextarea {...fieldAttributes(props)} value={props.value} onValueChange={props.onChange} />
+      <AttributeTextarea {...fieldAttributes(props)} value={value} onValueChange={onChange} onBlur={onBlur} />
     </div>
   )
 }

@@ -23,6 +23,7 @@ import {
   searchResultPatch,
   suggestedValuesPatch,
   textPatch,
+  typedUnitPatch,
 } from './row-patches'
 import { findRowTable } from './use-row-table'
 
@@ -37,6 +38,8 @@ export type RowEdits = ReturnType<typeof createRowEdits>
 export function createRowEdits(place: TablePlace, setDuplicate: (error: DuplicateError | null) => void) {
   const { config } = place
   let memoryRequest: AbortController | undefined
+  /** A published note must not change when the caret only passes through a value. */
+  let typedColumn: TableColumn | undefined
 
   const writer = (dispatch: typeof changeNode) => (patchOf: (row: NodeAttrs) => NodeAttrs | undefined) =>
     void dispatch(place, (tr, row) => {
@@ -77,7 +80,14 @@ export function createRowEdits(place: TablePlace, setDuplicate: (error: Duplicat
 
   return {
     suggestedValues,
-    onChange: (column: TableColumn, text: string) => type((row) => textPatch(config, column, row, text)),
+    onChange(column: TableColumn, text: string) {
+      typedColumn = column
+      type((row) => textPatch(config, column, row, text))
+    },
+    onValueBlur(column: TableColumn) {
+      if (column === typedColumn) type((row) => typedUnitPatch(config, column, row))
+      typedColumn = undefined
+    },
     onCustomFieldChange: (key: string, text: string) =>
       type((row) => customFieldsPatch(row, { [key]: text })),
     onAutocompleteChange,
