@@ -1,4 +1,5 @@
-import { act } from '@testing-library/react'
+import { act, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
 import { redoDepth, undoDepth } from '@tiptap/pm/history'
 import { TextSelection } from '@tiptap/pm/state'
 import { expect, it } from 'vitest'
@@ -54,4 +55,14 @@ it.each([10, 11, 14, 18, 20])('undoes and redoes all of some random edits (%i)',
   expect(editor.getJSON()).toEqual(before)
   while (redoDepth(editor.state)) await act(async () => void editor.commands.redo())
   expect(editor.getJSON()).toEqual(after)
+})
+
+it('leaves the caret in the text when it undoes a section whose field has the focus', async () => {
+  const { editor, placeCaret } = await openNote()
+  await placeCaret('paragraph')
+  const rows = [{ vital_name: 'Pulse' }]
+  await act(async () => void editor.commands.insertContent(sectionOf('VITAL_TABLE', { rows })))
+  await userEvent.type(screen.getByLabelText('Value'), '{Control>}z{/Control}')
+  expect(screen.queryByLabelText('Value')).toBeNull()
+  expect(document.activeElement).toBe(editor.view.dom)
 })
