@@ -157,9 +157,9 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   const leak = `${services.url}/leak`
   const html = `<link rel="stylesheet" href="${leak}"><meta http-equiv="refresh" content="0; ${leak}">
     <style>@import "${leak}"; @page { margin: 9cm } h1 { background: u@import;rl(${leak}) }</style>
-    <h1>Care plan</h1><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
+    <h1>Care plan</h1><fieldset><legend>Warnings</legend><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p></fieldset><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
     <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
-    <p>پیراسیٹامول 650 mg صبح</p>
+    <p><bdi>پیراسیٹامول 650 mg صبح</bdi></p>
     <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}">Rest</a></td></tr></table>`
   const results: ToolResult[] = []
   agent.replyWith(async (turn) => {
@@ -189,7 +189,7 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   const text = await textOfPdf(Uint8Array.from(bytes))
   for (const words of [
     'Care plan',
-    'SBP <target for 2 days, never with alcohol',
+    'Warnings Call if SBP <target for 2 days, never with alcohol',
     'Rest',
     // The Urdu line from left to right, as it is drawn
     'mg 650',

@@ -14,6 +14,7 @@ it.each([
   ['a { background: u\\rl(https://x.test) }', 'a { background: none }'],
   ['@im@import;port "https://x.test"; a {}', ' a {}'],
   ['a { background: urlexpression(https://x.test) }', 'a { background: none }'],
+  [String.raw`li::before { content: "\2022 5 mg\A" }`, 'li::before { content: "•5 mg " }'],
   ['</style><script>', '/style>script>'],
   [`${'@im'.repeat(50)}@import;${'port;'.repeat(49)}port "https://x.test";`, ''],
 ])('sanitises the CSS %s', (css, cleaned) => {

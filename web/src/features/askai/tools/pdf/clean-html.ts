@@ -8,20 +8,28 @@ const MAX_HTML_LENGTH = 300_000
 const MAX_CSS_PASSES = 10
 
 const PDF_ALLOWED_TAGS =
-  `a abbr address article aside b big blockquote br caption center cite code col colgroup dd del dfn div dl dt em
-  figcaption figure font footer h1 h2 h3 h4 h5 h6 header hr i img ins kbd label li main mark nav ol p pre q s samp
-  section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul var`.split(/\s+/)
+  `a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup dd del dfn div dl dt em
+  fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hgroup hr i img ins kbd label legend li main mark nav
+  ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul
+  var`.split(/\s+/)
 const PDF_ALLOWED_ATTRIBUTES = 'style class id colspan rowspan align valign width height alt src'.split(' ')
 const DATA_IMAGE_URL = /^data:image\/(png|jpeg|gif|webp);base64,[a-z\d+/=\s]+$/i
 
 const isDataImage = (address: string) => DATA_IMAGE_URL.test(address.trim())
+
+/** With its backslash removed, the bullet "\2022" before "5 mg" would be printed as "2022 5 mg". */
+const decodeSymbols = (css: string) =>
+  css.replace(/\\([\da-f]{1,6})\s?/gi, (_, hex: string) => {
+    const code = Number.parseInt(hex, 16)
+    return code > 0x7f && code <= 0x10ffff ? String.fromCodePoint(code) : ' '
+  })
 
 /**
  * Removing one match can join its neighbours into another, as in "u@import;rl(", so this repeats until
  * nothing changes.
  */
 export function sanitizePdfCss(css: string): string {
-  let current = css
+  let current = decodeSymbols(css)
   for (let pass = 0; pass < MAX_CSS_PASSES; pass++) {
     const cleaned = current
       .replace(/[\\<]/g, '')
