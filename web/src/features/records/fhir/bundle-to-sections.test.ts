@@ -346,6 +346,14 @@ describe('readings and findings', () => {
       observation('social-history', 'Smoking', { dataAbsentReason: { text: 'Not asked' } }),
       'Smoking — Status: Not asked',
     ],
+    [
+      observation('social-history', '', {
+        code: { coding: [{ system: 'http://loinc.org', code: '72166-2', display: 'Tobacco' }] },
+        valueString: 'Former smoker',
+        effectiveDateTime: '2026-08-20',
+      }),
+      'Tobacco — Status: Former smoker; Note: As of 20 Aug 2026',
+    ],
     [request('3457005', 'Cardiology', { reasonCode: [{ text: 'Angina' }] }), 'Cardiology — Notes: Angina'],
     [
       { resourceType: 'FamilyMemberHistory', relationship: { text: 'Father' }, note: [{ text: 'Stroke' }] },

@@ -6,6 +6,7 @@ import {
   allCodings,
   annotationText,
   atSite,
+  codingsOf,
   conceptCodes,
   conceptDisplay,
   conceptText,
@@ -123,13 +124,16 @@ export function toExaminationRow(observation: Observation): SectionRow | null {
 export function toLifestyleRow(observation: Observation): SectionRow | null {
   const condition = conceptText(observation.code)
   if (!condition) return null
+  const date = effectiveDateOf(observation)
+  // LOINC's "Tobacco smoking status" has the date of the answer: nobody stopped smoking on that day
+  const isAnswer = codingsOf(observation.code).some(({ system }) => trimmed(system).includes('loinc'))
   return {
     condition,
     category: 'lifestyle_habit',
     // "Smoking" without one would say that the patient smokes
     status: observedText(observation) || conceptText(observation.dataAbsentReason),
-    since: effectiveDateOf(observation),
-    note: annotationText(observation.note),
+    since: isAnswer ? '' : date,
+    note: joinFilled([isAnswer && date ? `As of ${date}` : '', annotationText(observation.note)], '\n'),
     ...conceptCodes(observation.code),
   }
 }
