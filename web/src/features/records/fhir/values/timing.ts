@@ -75,13 +75,12 @@ export function durations(repeat: TimingRepeat) {
     repeat
   const own = spanText(amountText(duration, durationMax), durationUnit)
   const isCourse = COURSE_UNITS.includes(durationUnit)
-  const [start, end] = [formatFhirDate(boundsPeriod?.start), formatFhirDate(boundsPeriod?.end)]
+  const end = formatFhirDate(boundsPeriod?.end)
   const doses = amountText(count, countMax)
   const course =
     durationText(boundsDuration) ||
     spanText(rangeValue(boundsRange), rangeUnit(boundsRange)) ||
-    // Without its start, the second step of a taper would seem to be taken with the first
-    (end && joinFilled([start && `from ${start}`, `until ${end}`], ' ')) ||
+    (end && `until ${end}`) ||
     (isCourse ? own : '') ||
     (doses && plural(doses, 'dose'))
   return { course, session: own && !isCourse ? `over ${own}` : '' }

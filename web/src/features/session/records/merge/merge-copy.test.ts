@@ -269,6 +269,15 @@ describe('sections', () => {
     expect(rows(shock, denied)).toEqual([found])
   })
 
+  it('leaves out that no allergies are known if the note has one', () => {
+    const allergy = (condition: string, category = 'drug_allergy') =>
+      table('PATIENT_MEDICAL_HISTORY', { condition, category })
+    const [own, none] = [allergy('Penicillin'), allergy('No known drug allergies', 'other_allergy')]
+    expect(copy([own], none)).toMatchObject({ outcome: 'different', mergedContent: [own] })
+    expect(copy([], none).outcome).toBe('copied')
+    expect(copy([none], own).outcome).toBe('copied')
+  })
+
   it("adds this year's operation to an earlier one of the same name", () => {
     const angioplasty = (since: string) =>
       table('PATIENT_MEDICAL_HISTORY', { condition: 'Angioplasty', category: 'past_procedure', since })

@@ -9,7 +9,7 @@ import {
   visibleColumnsOf,
 } from '@/features/note/blocks'
 import { blocksToMarkdown } from '@/features/note/sections'
-import { childrenOf, isRowContainer, normalised } from './nodes'
+import { childrenOf, isRowContainer, normalised, textOf } from './nodes'
 import { isBlankRow, mergeCopiedRows } from './rows'
 
 /** Sections of these kinds are the same section only if they have the same name. */
@@ -37,15 +37,25 @@ const withChildren = (node: JSONContent, content: JSONContent[]): JSONContent =>
 /** Markdown, because a follow-up or a table keeps its values in attributes and has no text. */
 const comparableText = (blocks: JSONContent[]) => normalised(blocksToMarkdown(blocks))
 
-/** Empty for a container that has only blank rows. */
-function withoutBlankRows(block: JSONContent): JSONContent[] {
+/** Empty for a container that has only such rows. */
+function withoutRows(block: JSONContent, isDropped: (row: JSONContent) => boolean): JSONContent[] {
   if (block.type !== GROUPS && block.type !== 'table' && !isRowContainer(block)) return [block]
   const rows =
     block.type === GROUPS
-      ? childrenOf(block).flatMap(withoutBlankRows)
-      : childrenOf(block).filter((row) => !isBlankRow(row))
+      ? childrenOf(block).flatMap((list) => withoutRows(list, isDropped))
+      : childrenOf(block).filter((row) => !isDropped(row))
   return rows.length > 0 ? [withChildren(block, rows)] : []
 }
+
+const allergiesIn = (blocks: JSONContent[]): JSONContent[] =>
+  blocks.flatMap((block) =>
+    cellText(block.attrs?.categoryKey).endsWith('allergy')
+      ? childrenOf(block)
+      : allergiesIn(childrenOf(block)),
+  )
+
+const deniesAllergies = (row: JSONContent) =>
+  /^(nkd?a$|(no|nil) (known )?((drug|medication) )?allerg)/.test(normalised(textOf(row.content?.[0])))
 
 /** In the session context, the title of a copied section ends with the day of its visit. */
 const dayInTitle = (section: JSONContent) =>
@@ -159,8 +169,17 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
 export function mergeSectionBlocks(existing: JSONContent[], sections: JSONContent[]): SectionMergeResult {
   const counts = { added: 0, merged: 0, skipped: 0, differing: 0 }
   const result: SectionMergeResult = { content: [...existing], ...counts, applied: [] }
+  const hasAllergies = allergiesIn(existing).some((row) => !isBlankRow(row) && !deniesAllergies(row))
   for (const given of sections) {
-    const blocks = childrenOf(given).flatMap(withoutBlankRows)
+    // "No known allergy" is untrue beside the note's amoxicillin
+    const isUntrue = hasAllergies && allergiesIn([given]).some(deniesAllergies)
+    if (isUntrue) {
+      result.skipped++
+      result.differing++
+    }
+    const blocks = childrenOf(given).flatMap((block) =>
+      withoutRows(block, (row) => isBlankRow(row) || (isUntrue && deniesAllergies(row))),
+    )
     const text = comparableText(blocks)
     if (!text) continue
     const [first] = blocks as [JSONContent]
