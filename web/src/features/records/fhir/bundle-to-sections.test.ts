@@ -132,7 +132,6 @@ describe('dosage', () => {
     [{ boundsDuration: { value: 6, code: 'wk' }, duration: 60, durationUnit: 'min' }, '6 weeks'],
     [{ duration: 60, durationUnit: 'min' }, ''],
     [{ boundsPeriod: { end: '2024-03-05' } }, 'until 05 Mar 2024'],
-    [{ boundsPeriod: { start: '2024-03-01', end: '2024-03-05' } }, 'from 01 Mar 2024 until 05 Mar 2024'],
     [{ frequency: 1, count: 1 }, '1 dose'],
     [{ duration: Number.NaN, durationUnit: 'd' }, ''],
   ])('reads the length of the course %j as "%s"', (repeat, duration) => {
@@ -331,6 +330,10 @@ describe('readings and findings', () => {
     [
       drug({ site: leftEye, sequence: 2 }, { text: 'First', sequence: 1 }),
       'Drug — Instructions: First\nLeft eye',
+    ],
+    [
+      drug({ text: 'Two' }, { text: 'One', timing: { repeat: { boundsPeriod: { start: '2024-03-05' } } } }),
+      'Drug — Instructions: Two\nfrom 05 Mar 2024 — One',
     ],
     [condition('encounter-diagnosis', 'Cleft lip', { bodySite: [{ text: 'Left' }] }), 'Cleft lip (Left)'],
     [request('108252007', 'X-ray', { bodySite: [{ text: 'Right knee' }] }), 'X-ray (Right knee)'],

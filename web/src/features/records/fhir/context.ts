@@ -3,7 +3,6 @@ import type { FhirResource, MedicationRequest } from 'fhir/r4'
 import { medicineOf, type BundledNames } from './referred-names'
 import { allCodings, hasCode, qualified } from './values/concepts'
 import { formatFhirDate } from './values/dates'
-import { joinFilled } from './values/plain'
 
 /** Headings under which an entry isn't a present diagnosis of the patient's, or a medicine to take now. */
 const CHANGES_MEANING =
@@ -30,7 +29,6 @@ export function withContext(
   const { resourceType } = resource
   if (resourceType === 'Condition' && role) return { ...resource, code: qualified(resource.code, role)! }
   if (resourceType !== 'MedicationRequest' && resourceType !== 'MedicationStatement') return resource
-  const order = resourceType === 'MedicationRequest' ? orderContext(resource, recordedOn) : ''
-  const context = joinFilled([role, order], ', ')
+  const context = role || (resourceType === 'MedicationRequest' ? orderContext(resource, recordedOn) : '')
   return { ...resource, medicationCodeableConcept: qualified(medicineOf(resource, names), context)! }
 }

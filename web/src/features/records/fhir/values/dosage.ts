@@ -1,5 +1,6 @@
 import type { Dosage, Range, TimingRepeat } from 'fhir/r4'
 import { conceptText, quantityText } from './concepts'
+import { formatFhirDate } from './dates'
 import { rangeUnit, rangeValue, ratioText } from './observed-value'
 import { capitalised, joinFilled, objectsOf, trimmed } from './plain'
 import { durations, durationText, frequencyText, whenText } from './timing'
@@ -67,12 +68,9 @@ export function dosageFields(dosage: Dosage = {}, fallbackFrequency = '') {
 export const dosageSteps = (dosages: Dosage[] | undefined): Dosage[] =>
   objectsOf(dosages).toSorted((a, b) => (a.sequence ?? 0) - (b.sequence ?? 0))
 
-/** A whole instruction on one line, such as a later step of a taper, for which a row has no cells. */
-export const dosageLine = (dosage: Dosage): string =>
-  joinFilled(
-    [
-      joinFilled(Object.values(dosageFields(dosage)), ', '),
-      trimmed(dosage.text) || trimmed(dosage.patientInstruction),
-    ],
-    ' — ',
-  )
+/** A later step, such as of a taper, on one line: a row has no cells for it. Without its start, two steps would overlap. */
+export function dosageLine(dosage: Dosage): string {
+  const start = formatFhirDate(dosage.timing?.repeat?.boundsPeriod?.start)
+  const fields = joinFilled([start && `from ${start}`, ...Object.values(dosageFields(dosage))], ', ')
+  return joinFilled([fields, trimmed(dosage.text) || trimmed(dosage.patientInstruction)], ' — ')
+}

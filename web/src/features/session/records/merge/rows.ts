@@ -118,7 +118,7 @@ function fillRow(target: JSONContent, incoming: JSONContent): JSONContent {
   const [own, other] = [cellsOf(target), cellsOf(incoming)]
   const differs = (key: string) => conflict(own.get(key), other.get(key))
   // "Until 05 Mar 2024" is not the end of today's course
-  const dated = /^(from|until) .*\d{4}$/.test(other.get('duration') ?? '') ? ['duration'] : []
+  const dated = /^until .*\d{4}$/.test(other.get('duration') ?? '') ? ['duration'] : []
   const kept = [...REGIMEN, 'route'].some(differs) ? [...REGIMEN, 'notes'] : dated
   const fillable = (configByRowName(target.type)?.columns ?? []).filter(
     ({ key, kind }) => FILLABLE_KINDS.includes(kind) && !kept.includes(key),
