@@ -4,7 +4,7 @@ export { hasTypedAhead, isTypingAhead, takeTypedAhead, typeAhead } from './typin
 export { cn } from './cn'
 export { controlLook } from './control'
 export { backdrop, menuItem, modalPanel } from './overlay'
-export { dayLabel, formatDateTime, formatRelativeTime } from './time-texts'
+export { dateFormat, dayLabel, formatDateTime, formatRelativeTime } from './time-texts'
 export { useLatest } from './use-latest'
 export { focusMainContent, useFocusRecovery } from './use-focus-recovery'
 export { useIsMounted } from './use-is-mounted'

@@ -4,11 +4,14 @@ const minute = 60_000
 const hour = 60 * minute
 const day = 24 * hour
 
-const shortDate = lazyFormat('en-GB', { day: 'numeric', month: 'short', year: '2-digit' })
-const clockTime = lazyFormat('en-US', { hour: 'numeric', minute: '2-digit', hour12: true })
+const shortDate = dateFormat('en-GB', { day: 'numeric', month: 'short', year: '2-digit' })
+const clockTime = dateFormat('en-US', { hour: 'numeric', minute: '2-digit', hour12: true })
 
 /** Creating a formatter loads locale data, which the first paint should not wait for. */
-function lazyFormat(locale: string, options: Intl.DateTimeFormatOptions): (date: Date | number) => string {
+export function dateFormat(
+  locale: string,
+  options: Intl.DateTimeFormatOptions,
+): (date: Date | number) => string {
   let formatter: Intl.DateTimeFormat | undefined
   let offset: number | undefined
   return (date) => {

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
-import { Button } from '@/core/ui'
+import { Button, dateFormat } from '@/core/ui'
 import { addDays } from '@/features/queue'
 
 interface QueueDatePickerProps {
@@ -9,8 +9,8 @@ interface QueueDatePickerProps {
   onDateChange: (day: number) => void
 }
 
-const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'short' })
-const monthAndDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' })
+const weekday = dateFormat('en-US', { weekday: 'short' })
+const monthAndDay = dateFormat('en-US', { month: 'short', day: 'numeric' })
 
 export function QueueDatePicker({ selectedDate, onDateChange }: QueueDatePickerProps) {
   const [shift, setShift] = useState(0)
@@ -31,7 +31,7 @@ export function QueueDatePicker({ selectedDate, onDateChange }: QueueDatePickerP
               onClick={() => onDateChange(day)}
               className="h-12 w-16 flex-col gap-0 px-0"
             >
-              <span className="text-xs font-normal">{weekday.format(day)}</span> {monthAndDay.format(day)}
+              <span className="text-xs font-normal">{weekday(day)}</span> {monthAndDay(day)}
             </Button>
           )
         })}

@@ -1,5 +1,5 @@
 import { CalendarDays } from 'lucide-react'
-import { Button } from '@/core/ui'
+import { Button, dateFormat } from '@/core/ui'
 import { QueueFilterPopover } from '../controls/filter-popover'
 import { ListMessage } from '../controls/list-parts'
 import { SidebarSearchBar } from '../controls/sidebar-search-bar'
@@ -15,7 +15,7 @@ interface QueueTabProps {
   onSearch: (text: string) => void
 }
 
-const dayText = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' })
+const dayText = dateFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric' })
 
 export function QueueTab({ queue, searchQuery, onSearch }: QueueTabProps) {
   return (
@@ -49,7 +49,7 @@ export function QueueTab({ queue, searchQuery, onSearch }: QueueTabProps) {
         <p className="-mb-1 px-3.5 text-xs font-medium text-ink-faint">Today's queue</p>
       ) : (
         <div className="mx-3 rounded-md bg-warning-soft px-2 py-1.5 text-xs text-warning-strong">
-          <p>Viewing queue for {dayText.format(queue.day)}</p>
+          <p>Viewing queue for {dayText(queue.day)}</p>
           <Button variant="link" size="sm" onClick={queue.showToday}>
             Show today's queue
           </Button>

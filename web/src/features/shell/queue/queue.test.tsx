@@ -518,6 +518,23 @@ it('shows the queue of the day again on the day after another one was chosen', a
   }
 })
 
+it('names the days of the time zone that the doctor has travelled to', async () => {
+  vi.useFakeTimers({ now: new Date('2026-12-28T04:00:00Z'), toFake: ['Date'] })
+  onTestFinished(() => void vi.useRealTimers().unstubAllEnvs())
+  const { user } = showSidebar('my_queue')
+  const picker = await screen.findByRole('button', { name: 'View queue for other dates' })
+  for (const [zone, today] of [
+    ['America/Los_Angeles', 'Sun Dec 27'],
+    ['Asia/Kolkata', 'Mon Dec 28'],
+  ]) {
+    vi.stubEnv('TZ', zone)
+    act(() => void window.dispatchEvent(new Event('focus')))
+    await user.click(picker)
+    screen.getByRole('button', { name: today, pressed: true })
+    await user.click(picker)
+  }
+})
+
 it('sends the tray the newest list, and only when it differs', async () => {
   const send = vi.spyOn(hostBridge, 'sendAppointments')
   const sent = () => send.mock.calls.map(([list]) => list.map((one) => `${one.section} ${one.patientName}`))

@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react'
 import { memo } from 'react'
-import { cn } from '@/core/ui'
+import { cn, dateFormat } from '@/core/ui'
 import { Typography } from '../controls/typography'
 
 interface FilterChipProps<Id extends string> {
@@ -39,8 +39,8 @@ const DateColumn = ({ day, sub }: { day: string | number; sub: string }) => (
 )
 
 const subFormats = {
-  weekday: new Intl.DateTimeFormat('en-US', { weekday: 'short' }),
-  month: new Intl.DateTimeFormat('en-US', { month: 'short' }),
+  weekday: dateFormat('en-US', { weekday: 'short' }),
+  month: dateFormat('en-US', { month: 'short' }),
 }
 
 interface DateTileProps {
@@ -52,7 +52,7 @@ interface DateTileProps {
 export const DateTile = memo(function DateTile({ epoch, sub = 'weekday' }: DateTileProps) {
   if (!epoch) return <DateColumn day="—" sub="" />
   const day = String(new Date(epoch).getDate()).padStart(2, '0')
-  return <DateColumn day={day} sub={subFormats[sub].format(epoch).toUpperCase()} />
+  return <DateColumn day={day} sub={subFormats[sub](epoch).toUpperCase()} />
 })
 
 interface SidebarItemProps {

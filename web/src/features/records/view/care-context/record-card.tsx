@@ -1,14 +1,14 @@
 import { ChevronRight, FileText } from 'lucide-react'
 import type { MouseEvent } from 'react'
-import { Badge } from '@/core/ui'
+import { Badge, dateFormat } from '@/core/ui'
 import { SmartBadgeIcon, TruncatedText, type RecordView } from '../../kit'
 import { smartRecordLabel, SourceChip } from '../labels'
 
-const dateParts = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: '2-digit' })
+const dateParts = dateFormat('en-US', { day: 'numeric', month: 'short', year: '2-digit' })
 
 /** Such as "1 Sep 24". */
 function cardDate(time: number): string {
-  const [month, day, year] = dateParts.format(time).split(/[\s,]+/)
+  const [month, day, year] = dateParts(time).split(/[\s,]+/)
   return `${day} ${month} ${year}`
 }
 

@@ -1,4 +1,5 @@
 // Converts the store's collection to the sidebar's rows.
+import { dateFormat } from '@/core/ui'
 import type { CollectionGroup, CollectionItem } from '../../client'
 
 type LabelOf = (typeCode: string) => string
@@ -113,7 +114,7 @@ export function buildSidebarRows(groups: readonly CollectionGroup[], labelOf: La
   return [...caseRows, ...recordRows].sort(compareItemsByDate)
 }
 
-const monthFormat = new Intl.DateTimeFormat('en-US', { month: 'long', year: 'numeric' })
+const monthFormat = dateFormat('en-US', { month: 'long', year: 'numeric' })
 
 export function groupRowsByMonth(rows: readonly SidebarRow[]): MonthGroup[] {
   const months = new Map<string, MonthGroup>()
@@ -123,7 +124,7 @@ export function groupRowsByMonth(rows: readonly SidebarRow[]): MonthGroup[] {
     if (!months.has(key))
       months.set(key, {
         key,
-        label: date ? monthFormat.format(date).toUpperCase() : 'UNKNOWN DATE',
+        label: date ? monthFormat(date).toUpperCase() : 'UNKNOWN DATE',
         rows: [],
       })
     months.get(key)!.rows.push(row)
