@@ -357,6 +357,14 @@ describe('readings and findings', () => {
       }),
       'Tobacco — Status: Former smoker; Note: As of 20 Aug 2026',
     ],
+    [
+      observation('social-history', '', {
+        code: { ...coded('365981007'), text: 'Smoking' },
+        valueString: 'Ex-smoker',
+        effectiveDateTime: '2026-08-20',
+      }),
+      'Smoking — Status: Ex-smoker; Note: As of 20 Aug 2026',
+    ],
     [request('3457005', 'Cardiology', { reasonCode: [{ text: 'Angina' }] }), 'Cardiology — Notes: Angina'],
     [
       { resourceType: 'FamilyMemberHistory', relationship: { text: 'Father' }, note: [{ text: 'Stroke' }] },

@@ -121,12 +121,16 @@ export function toExaminationRow(observation: Observation): SectionRow | null {
   }
 }
 
+/** SNOMED's question. Like LOINC's, it has the date of the answer: nobody became an ex-smoker on that day. */
+const SMOKING_BEHAVIOUR = '365981007'
+
 export function toLifestyleRow(observation: Observation): SectionRow | null {
   const condition = conceptText(observation.code)
   if (!condition) return null
   const date = effectiveDateOf(observation)
-  // LOINC's "Tobacco smoking status" has the date of the answer: nobody stopped smoking on that day
-  const isAnswer = codingsOf(observation.code).some(({ system }) => trimmed(system).includes('loinc'))
+  const isAnswer = codingsOf(observation.code).some(
+    ({ system, code }) => trimmed(system).includes('loinc') || code === SMOKING_BEHAVIOUR,
+  )
   return {
     condition,
     category: 'lifestyle_habit',
