@@ -197,6 +197,15 @@ describe('tables', () => {
     ])
   })
 
+  it('takes the unit that is given with a vital', async () => {
+    const rows = [{ vital_name: 'Temperature', value: '100.4', unit: '°F' }]
+    const note = openNote(section('Vitals', 'VITAL_TABLE', { rows }))
+    const { suggestions } = await note.edit(inPayload('replace', 'rows/0/value', { value: '38.5 °C' }))
+    expect(suggestions).toMatchObject([
+      { summary: 'In Vitals: "Temperature · 100.4 · °F" → "Temperature · 38.5 · °C"' },
+    ])
+  })
+
   it('drops the id and range of a renamed vital, but only the day of one with a new value', async () => {
     const rows = ['Pulse', 'Weight'].map((vital_name) => ({
       vital_name,

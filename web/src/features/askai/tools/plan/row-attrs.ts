@@ -3,6 +3,7 @@
 import {
   cellText,
   recordOrEmpty,
+  splitTypedUnit,
   staleHiddenCells,
   staleReadingAttrs,
   withoutNameCodes,
@@ -52,6 +53,8 @@ export function cellPatch(
     ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
     ...staleHiddenCells(config, table.node.attrs, row, { [key]: value }),
     ...staleReadingAttrs(config, column, row, value),
+    // As for a typed value: "38.5 °C" would be published beside the old unit, "°F"
+    ...(config.tableName === 'vitalTable' && key === 'value' && splitTypedUnit(value, cellText(row.unit))),
   }
 }
 
