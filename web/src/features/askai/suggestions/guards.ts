@@ -43,13 +43,17 @@ const tracksPlaceOnly = ({ mode }: GuardTarget) => mode === 'node' || mode === '
 export const guardsOverlap = (a: GuardTarget, b: GuardTarget) =>
   !tracksPlaceOnly(a) && !tracksPlaceOnly(b) && rangesOverlap(a, b)
 
-/** Maps a suggestion through a document change. Undefined when the change has touched its target. */
+/**
+ * Maps a suggestion through a document change. Undefined when the change has touched its target. What is inserted at its
+ * place comes before it, unless `staysAbove`.
+ */
 export function remapSuggestion(
   suggestion: AskAiSuggestion,
   mapping: Mappable,
   doc: Node,
+  staysAbove: boolean,
 ): AskAiSuggestion | undefined {
-  const pointBias = tracksPlaceOnly(suggestion.guard) ? 1 : -1
+  const pointBias = tracksPlaceOnly(suggestion.guard) && !staysAbove ? 1 : -1
   function remap<T extends Range>(range: T): T {
     const isPoint = isEmptyRange(range)
     const from = mapping.map(range.from, isPoint ? pointBias : 1)

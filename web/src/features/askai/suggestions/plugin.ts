@@ -44,10 +44,14 @@ export const createAskAiSuggestionsPlugin = (drawing: SuggestionDrawing) =>
         if (!action && !(tr.docChanged && previous.items.length)) return previous
 
         const dropped = action?.type === 'remove' ? action.ids : (action?.superseded ?? [])
+        const isDropped = ({ id }: AskAiSuggestion) => dropped.includes(id)
+        const settled = previous.items.findLastIndex(isDropped)
         const items: AskAiSuggestion[] = []
         const withdrawn: AskAiSuggestion[] = []
-        for (const item of previous.items.filter(({ id }) => !dropped.includes(id))) {
-          const kept = tr.docChanged ? remapSuggestion(item, tr.mapping, tr.doc) : item
+        for (const [at, item] of previous.items.entries()) {
+          if (isDropped(item)) continue
+          // Accepted from the bottom up, the rows of a tapered dose would end up in another order
+          const kept = tr.docChanged ? remapSuggestion(item, tr.mapping, tr.doc, at < settled) : item
           if (kept) items.push(kept)
           else withdrawn.push(item)
         }

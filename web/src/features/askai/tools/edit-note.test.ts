@@ -183,6 +183,13 @@ describe('tables', () => {
     expect(drugs(note)).toEqual(['A', 'B', 'C'])
   })
 
+  it('keeps the steps of a tapered dose in order, whichever is accepted first', async () => {
+    const note = openNote(sample('prescription'))
+    await note.edit(...['40 mg', '20 mg', '10 mg'].map((drug_name) => addRow({ drug_name })))
+    for (const index of [2, 0, 0]) note.accept(index)
+    expect(drugs(note).slice(2)).toEqual(['40 mg', '20 mg', '10 mg'])
+  })
+
   it('indexes rows as they were read', async () => {
     const note = openNote(sample('prescription'))
     await note.edit(addRow({ drug_name: 'New' }, '0'), inPayload('remove', 'rows/1'))
