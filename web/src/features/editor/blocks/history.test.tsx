@@ -3,6 +3,7 @@ import { userEvent } from '@testing-library/user-event'
 import { redoDepth, undoDepth } from '@tiptap/pm/history'
 import { TextSelection } from '@tiptap/pm/state'
 import { expect, it } from 'vitest'
+import { sectionInsertCommands } from '../insert/section-commands'
 import { openNote, sectionOf } from './blocks.testing'
 
 /** A small generator of repeatable random numbers. */
@@ -57,11 +58,13 @@ it.each([10, 11, 14, 18, 20])('undoes and redoes all of some random edits (%i)',
   expect(editor.getJSON()).toEqual(after)
 })
 
-it('leaves the caret in the text when it undoes a section whose field has the focus', async () => {
-  const { editor, placeCaret } = await openNote()
+it.each([
+  ['in place of a blank line', []],
+  ['below a text', [sectionOf('NARRATIVE', { markdown: 'Rest' })]],
+])('leaves the caret in the note when it undoes a section that was added %s', async (_where, content) => {
+  const { editor, placeCaret } = await openNote(...content)
   await placeCaret('paragraph')
-  const rows = [{ vital_name: 'Pulse' }]
-  await act(async () => void editor.commands.insertContent(sectionOf('VITAL_TABLE', { rows })))
+  await act(async () => sectionInsertCommands.vitalTable(editor))
   await userEvent.type(screen.getByLabelText('Value'), '{Control>}z{/Control}')
   expect(screen.queryByLabelText('Value')).toBeNull()
   expect(document.activeElement).toBe(editor.view.dom)

@@ -13,19 +13,14 @@ export function undoByKey({ state, view }: Editor, event: KeyboardEvent): void {
   step(state, (tr) => {
     view.dispatch(tr)
     // With the new section's field, the caret went too, and the next words would be lost
-    if (field && !field.isConnected && isCaretInChange(tr)) view.focus()
+    if (field && !field.isConnected && isCaretAtChange(tr)) view.focus()
   })
 }
 
-/** Elsewhere, the next words would land in some other text. */
-function isCaretInChange({ mapping, selection }: Transaction): boolean {
-  const { $head, empty } = selection
-  let isInside = false
-  for (const [index, map] of mapping.maps.entries()) {
-    const later = mapping.slice(index + 1)
-    map.forEach((_from, _to, start, end) => {
-      isInside ||= later.map(start, -1) <= $head.pos && $head.pos <= later.map(end)
-    })
-  }
-  return isInside && empty && $head.parent.isTextblock
+/** Elsewhere, the next words would land in some other text. A new section was below the one with the caret. */
+function isCaretAtChange(undone: Transaction): boolean {
+  const { from, to } = undone.changedRange() ?? { from: 0, to: -1 }
+  const { $head, empty } = undone.selection
+  const isIn = (pos: number) => from <= pos && pos <= to
+  return empty && $head.parent.isTextblock && (isIn($head.pos) || isIn($head.after(1)))
 }
