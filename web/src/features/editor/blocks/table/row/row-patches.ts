@@ -87,7 +87,8 @@ function unitFor(config: TableConfig, row: NodeAttrs, unitKey: string, units: re
 
 /** "5.2 mmol/L", "2.1 lakh" or "12 g%" */
 const VALUE_WITH_UNIT = /^([<>≤≥]? *\d[\d.,]*) *([a-zµ%].*)$/i
-const IS_UNIT = /[/%]|^(lakh|lac|m?g|iu)s?$/i
+/** Not "on 12/12/26", "w/o insulin" or "s/p transfusion". */
+const IS_UNIT = /^(x ?)?\S* ?[/%](?![oup]\b)|^(lakh|lac|m?g|iu)s?$/i
 
 /** A unit typed with the value takes the place of the one that came with the test: "5.2 mmol/L mg/dL" is neither. */
 export function typedUnitPatch(
