@@ -349,6 +349,8 @@ describe('the clipboard', () => {
     ['<b>WBC 10<sup>9</sup></b><b>5 days</b>', 'WBC 10^9 5 daysRest', 'WBC 109\n5 days'],
     ['<h3>Plan</h3><b>Dolo 650</b> <i>3 days</i>', 'Plan¶Dolo 650 3 daysRest', 'Plan\nDolo 650 3 days'],
     ['<b style="position: absolute">K 4</b><b style="position: absolute">5 days</b>', 'K 4 5 daysRest'],
+    ['<b>Warfarin 2</b><b style="float: right">5 days</b>', 'Warfarin 2 5 daysRest'],
+    ['<p style="white-space: pre-wrap">Hb 12</p>\n<p>K 4</p>', 'Hb 12¶K 4Rest'],
     ['<p>K<b style="display: inline-block">4</b><b style="margin: 0 1em">3-5</b>.</p>', 'K 4 3-5.Rest'],
   ])('pastes %j without losing a symbol', async (text, result, plainText = '') => {
     const { editor } = await openEditor([narrative])

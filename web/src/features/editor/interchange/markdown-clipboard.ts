@@ -111,6 +111,8 @@ function separateColumns(pasted: HTMLElement, plainText: string): void {
     if (!element.matches(BLOCKS) && isSetApart(element.style)) surroundWithBlanks(element)
 }
 
+const blockOf = ({ parentElement }: Text) => parentElement?.closest(BLOCKS)
+
 /** Adds each blank between two tags to the text before it: below a heading or a list, ProseMirror would drop it. */
 function keepBlanks(pasted: HTMLElement): void {
   const texts = document.createNodeIterator(pasted, NodeFilter.SHOW_TEXT)
@@ -118,7 +120,7 @@ function keepBlanks(pasted: HTMLElement): void {
   for (let node = texts.nextNode(); node instanceof Text; node = texts.nextNode()) {
     if (!last || /[^ \t\r\n]/.test(node.data)) last = node
     else {
-      if (!last.data.endsWith(node.data)) last.data += node.data
+      if (blockOf(last) === blockOf(node) && !last.data.endsWith(node.data)) last.data += node.data
       node.data = ''
     }
   }

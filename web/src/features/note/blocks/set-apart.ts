@@ -11,6 +11,7 @@ function isWide(length: string): boolean {
 export const isSetApart = (style: CSSStyleDeclaration): boolean =>
   !['', 'inline'].includes(style.display) ||
   style.position === 'absolute' ||
+  !['', 'none'].includes(style.getPropertyValue('float')) ||
   SPACING.some((name) => isWide(style.getPropertyValue(name)))
 
 /** For a note, which has no styles. No blank comes before a full stop or a comma. */
