@@ -59,6 +59,11 @@ describe('markdown in a note', () => {
     })
   })
 
+  it.each(['\n', '\n\n'])('keeps the sign of "- ve" below a list, after %j', (gap) => {
+    const blocks = narrative(`- NS1 + ve${gap}- ve for malaria${gap}- Rash`)
+    expect(blocks.map(texts)).toEqual([[['NS1 + ve']], '- ve for malaria', [['Rash']]])
+  })
+
   it('keeps checked items, in a task list and in a mixed list', () => {
     const [tasks] = narrative('- [x] Blood count\n- [ ] X-ray')
     expect(tasks).toMatchObject({

@@ -42,7 +42,14 @@ const converter = new Marked({
     list(source) {
       const { inlineQueue } = this.lexer
       const queued = inlineQueue.length
-      const list = SIGNED_VALUE.test(source) ? undefined : Tokenizer.prototype.list.call(this, source)
+      let list = SIGNED_VALUE.test(source) ? undefined : Tokenizer.prototype.list.call(this, source)
+      // "- ve for malaria" ends a list of findings, as it would lose its sign there
+      const end = list?.items.findIndex(({ raw }) => SIGNED_VALUE.test(raw)) ?? -1
+      if (list && end > 0) {
+        inlineQueue.length = queued
+        const above = list.items.slice(0, end).map(({ raw }) => raw)
+        list = Tokenizer.prototype.list.call(this, above.join(''))
+      }
       if (!list || !losesNumbers(list)) return list
       // Marked adds the lines to the paragraph above through the queue's last entry, which would be one of the list's
       inlineQueue.length = queued
