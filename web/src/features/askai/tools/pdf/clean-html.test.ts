@@ -15,6 +15,10 @@ it.each([
   ['@im@import;port "https://x.test"; a {}', ' a {}'],
   ['a { background: urlexpression(https://x.test) }', 'a { background: none }'],
   [String.raw`li::before { content: "\2022 5 mg\A" }`, 'li::before { content: "•5 mg " }'],
+  [`@import url('https://x.test/?family=Inter:wght@400;700'); a {}`, ' a {}'],
+  ['@import "https://x.test/?family=Inter:wght@400;700"; a {}', ' a {}'],
+  [`a { background: url('https://x.test/a(1).png') }`, 'a { background: none }'],
+  ['.page { height: 297mm; overflow: hidden }', '.page { min-height: 297mm; overflow: hidden }'],
   ['</style><script>', '/style>script>'],
   [`${'@im'.repeat(50)}@import;${'port;'.repeat(49)}port "https://x.test";`, ''],
 ])('sanitises the CSS %s', (css, cleaned) => {

@@ -12,7 +12,8 @@ const PDF_ALLOWED_TAGS =
   fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hgroup hr i img ins kbd label legend li main mark nav
   ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul
   var`.split(/\s+/)
-const PDF_ALLOWED_ATTRIBUTES = 'style class id colspan rowspan align valign width height alt src'.split(' ')
+const PDF_ALLOWED_ATTRIBUTES =
+  'style class id colspan rowspan align valign width height alt src start value'.split(' ')
 const DATA_IMAGE_URL = /^data:image\/(png|jpeg|gif|webp);base64,[a-z\d+/=\s]+$/i
 
 const isDataImage = (address: string) => DATA_IMAGE_URL.test(address.trim())
@@ -24,21 +25,25 @@ const decodeSymbols = (css: string) =>
     return code > 0x7f && code <= 0x10ffff ? String.fromCodePoint(code) : ' '
   })
 
+/** A box as high as the page grows with its text. With `overflow: hidden`, the rest would be cut off. */
+const FIXED_PAGE_HEIGHT =
+  /(?<![-\w])(max-)?height(?=\s*:\s*(29[67](\.\d+)?mm|29\.7cm|11\.69?in|112\dpx|100vh))/gi
+
 /**
  * Removing one match can join its neighbours into another, as in "u@import;rl(", so this repeats until
- * nothing changes.
+ * nothing changes. What is left of a quoted address, such as "…wght@400;700", would disable the next rule.
  */
 export function sanitizePdfCss(css: string): string {
-  let current = decodeSymbols(css)
+  let current = decodeSymbols(css).replace(FIXED_PAGE_HEIGHT, 'min-height')
   for (let pass = 0; pass < MAX_CSS_PASSES; pass++) {
     const cleaned = current
       .replace(/[\\<]/g, '')
-      .replace(/@import[^;]*;?/gi, '')
-      .replace(/image-set\([^)]*\)?/gi, 'none')
-      .replace(/expression\(/gi, '(')
-      .replace(/url\(([^)]*)\)?/gi, (whole, address: string) =>
+      .replace(/url\(\s*("[^"]*"|'[^']*'|[^)]*)\s*\)?/gi, (whole, address: string) =>
         isDataImage(address.trim().replace(/^(['"])(.*)\1$/s, '$2')) ? whole : 'none',
       )
+      .replace(/@import\s*("[^"]*"|'[^']*')?[^;]*;?/gi, '')
+      .replace(/image-set\([^)]*\)?/gi, 'none')
+      .replace(/expression\(/gi, '(')
     if (cleaned === current) return cleaned
     current = cleaned
   }
