@@ -81,6 +81,14 @@ it('warns when another computer has opened the same visit before either session 
   expect(warning).toHaveBeenCalledOnce()
 })
 
+it("keeps the newest session first when an earlier one's computer has its clock ahead", async () => {
+  const earlier = { txn_id: 'earlier', created_at: Date.now() + 600_000 }
+  database.put('appointments/a4', { meta_data: { scribe_sessions: { doctor: [earlier] } } })
+  await linkSessionToAppointment('a4', 'newest')
+  const links = readScribeSessions(database.get('appointments/a4'), 'doctor')
+  expect(links.map(({ txn_id }) => txn_id)).toEqual(['newest', 'earlier'])
+})
+
 it('does not remember an ended visit as completed, since the front desk may reopen it', async () => {
   database.put('appointments/a2', { status: 'CK' })
   expect(await renderHook(useEndVisit).result.current.endVisit('a2')).toBe(true)

@@ -55,11 +55,13 @@ export async function linkSessionToAppointment(appointmentId: string, sessionId:
   linkedHere.add(sessionId)
   let isOpenedTwice = false
   const isLinked = await changeLinks(appointmentId, (links) => {
-    const created_at = Date.now()
+    const now = Date.now()
     const others = links.filter((link) => link.txn_id !== sessionId)
+    // The newest also if the clock was ahead before, here or on another computer
+    const created_at = Math.max(now, (others[0]?.created_at ?? 0) + 1)
     // Another computer opened the same card before either session was linked to it
     isOpenedTwice = others.some(
-      (link) => !linkedHere.has(link.txn_id) && Math.abs(created_at - link.created_at) < 15_000,
+      (link) => !linkedHere.has(link.txn_id) && Math.abs(now - link.created_at) < 15_000,
     )
     return [{ txn_id: sessionId, context_synced: false, completed: false, created_at }, ...others]
   })
