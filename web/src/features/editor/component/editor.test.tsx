@@ -330,6 +330,17 @@ describe('the clipboard', () => {
     expect(editor.view.dom.innerHTML).toContain('<strong>Asthma</strong>')
   })
 
+  it('keeps the numbers of a pasted list that leaves some out', async () => {
+    const { editor } = await openEditor([narrative])
+    const html = '<ol><li value="36">Caries</li><li value="46">Missing</li><li value="47">Filled</li></ol>'
+    await act(async () => void editor.view.pasteHTML(html))
+    const lists = [...editor.view.dom.querySelectorAll('ol')]
+    expect(lists.map(({ start, children }) => [start, children.length])).toEqual([
+      [36, 1],
+      [46, 2],
+    ])
+  })
+
   it('gives the first column of a spreadsheet as much room as the others', async () => {
     const { editor } = await openEditor([narrative])
     const html = '<table><col width="64" span="2"><tr><td>1000000</td><td>Platelets</td></tr></table>'

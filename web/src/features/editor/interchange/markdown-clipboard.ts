@@ -27,6 +27,7 @@ export const markdownClipboard = Extension.create({
       if (!options?.preserveWhitespace) {
         separateColumns(dom as HTMLElement, plainText)
         keepBlanks(dom as HTMLElement)
+        keepNumbers(dom as HTMLElement)
         removeForeignLayout(dom as HTMLElement)
       }
       return DOMParser.fromSchema(editor.schema).parseSlice(dom, options)
@@ -123,6 +124,21 @@ function keepBlanks(pasted: HTMLElement): void {
       if (blockOf(last) === blockOf(node) && !last.data.endsWith(node.data)) last.data += node.data
       node.data = ''
     }
+  }
+}
+
+/** A note numbers a list from its first item: below "36. Caries", "46. Missing" would name tooth 37. */
+function keepNumbers(pasted: HTMLElement): void {
+  for (const item of pasted.querySelectorAll<HTMLLIElement>('ol > li[value]')) {
+    const list = item.parentElement as HTMLOListElement
+    const items = [...list.children]
+    const above = items.indexOf(item)
+    if (!above) list.start = item.value
+    if (item.value === list.start + above) continue
+    const rest = list.cloneNode() as HTMLOListElement
+    rest.start = item.value
+    rest.append(...items.slice(above))
+    list.after(rest)
   }
 }
 
