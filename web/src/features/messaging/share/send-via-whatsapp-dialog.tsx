@@ -105,7 +105,8 @@ function useRecipient(sessionId: string): { details: CaptionDetails; number: str
   }, [oid])
 
   // The session's copy often lacks the country code. Without the directory's, it could be a foreign number.
-  const number = withCountryCode((listed?.mobile ? listed : patient) ?? {})
+  // If the front desk has removed the number, the session's copy is a stranger's.
+  const number = withCountryCode(listed ?? patient ?? {})
   const isUnchecked = !!oid && (checkedOid !== oid || (!listed && !number.startsWith('+')))
   return {
     details: { patientName: (listed ?? patient)?.username, doctorName, sessionCreatedAt },

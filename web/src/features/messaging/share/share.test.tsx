@@ -75,6 +75,15 @@ it("waits for the directory's number, and sends the note that was shown when the
   await button(/^19 of 20/)
 })
 
+it('offers no number that the front desk has removed', async () => {
+  const server = await openSession({ oid: 'p1', mobile: '+919000000001' })
+  server.fail({ path: '/patient/p1', status: 200, body: { fln: 'Samuel' } })
+  renderPage(<Footer documentId="first" />)
+  await userEvent.click(await button(/^20 of 20/))
+  await screen.findAllByText('Samuel')
+  await expect(screen.findByDisplayValue('9000000001', {}, { timeout: 300 })).rejects.toThrow()
+})
+
 it('offers no number while a correction of the patient is being saved', async () => {
   await openSession({ oid: '', mobile: '919000000001' })
   const setChanging = (is_patient_changing: boolean) =>
