@@ -34,7 +34,7 @@ export function showPatientWarning(message: string): false {
   return false
 }
 
-/** The form with the details that an action saves. */
+/** The form with the details that an action saves, or the list that the patient was chosen from. */
 export interface DetailsForm {
   isOpen: boolean
   onClose?: (() => void) | undefined
@@ -57,8 +57,21 @@ function warnAbout(sessionId: string, failure: string, reason?: string): false {
   return false
 }
 
+/** The latest list to choose a patient from. */
+let patientList: DetailsForm | undefined
+
+/** Call when the list opens, and the returned function when it closes. */
+export function openPatientList(): () => void {
+  const list: DetailsForm = { isOpen: true }
+  patientList = list
+  return () => {
+    list.isOpen = false
+    list.onClose?.()
+  }
+}
+
 export function linkPatient(sessionId: string, patient: SessionPatient): Promise<boolean> {
-  const run = { component: 'select_patient', failure: LINK_FAILED, patient }
+  const run = { component: 'select_patient', failure: LINK_FAILED, patient, form: patientList }
   return runAction(sessionId, run, (id) => {
     trackAddClick()
     log('patient_selected', id, patient.oid)

@@ -100,16 +100,22 @@ describe('searching', () => {
     ])
   })
 
-  it('keeps a failure on screen if the doctor has gone on to another session', async () => {
-    const toasts = watchToasts()
-    patch.mockResolvedValue({ success: false, error: { message: 'Bad Gateway' } })
-    const { user } = show()
-    onTestFinished(markSessionOnScreen('next'))
-    await user.keyboard('/rav')
-    await screen.findByRole('option', { name: /46 yrs/ })
-    await user.keyboard('{Enter}')
-    await waitFor(() => expect(toasts).toEqual(['Ravi Sample: Failed to link patient to session.']))
-  })
+  it.each(['closed the list', 'gone on to another session'])(
+    'keeps a failure on screen if the doctor has %s',
+    async (action) => {
+      const toasts = watchToasts()
+      const link = later<object>()
+      patch.mockReturnValue(link.promise)
+      const { user } = show()
+      await user.keyboard('/rav')
+      await screen.findByRole('option', { name: /46 yrs/ })
+      await user.keyboard('{Enter}')
+      if (action === 'closed the list') await user.keyboard('{Escape}')
+      else onTestFinished(markSessionOnScreen('next'))
+      link.settle({ success: false, error: { message: 'Bad Gateway' } })
+      await waitFor(() => expect(toasts).toEqual(['Ravi Sample: Failed to link patient to session.']))
+    },
+  )
 
   it('links none of several matches by an Enter that was pressed before they could be read', async () => {
     directory.searchPatientByPrefix.mockResolvedValue([ravi, { ...ravi, oid: 'p2' }])
