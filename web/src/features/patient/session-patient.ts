@@ -31,5 +31,5 @@ export function patientOfSession(sessionId: string): SessionPatient | null {
   const birthdays = start >= startOfDay() ? 0 : Math.ceil((Date.now() - start.getTime()) / YEAR_MS)
   const yearsOlder = (known.age ?? 0) - (filed.age ?? 0)
   const isSameAge = yearsOlder >= 0 && yearsOlder <= birthdays
-  return { ...known, age: (!isSameAge && known.age) || filed.age }
+  return { ...known, age: isSameAge ? filed.age : (known.age ?? filed.age) }
 }

@@ -51,6 +51,9 @@ it('prints the details that the directory has now, but the age of the day unless
   expect(printed(new Date().toISOString())).toMatch(/Meera.*31 yrs.*Female/)
   store.setPatientByOid('p2', { ...patient, age: 3 })
   expect(printed('2020-01-01T10:00:00Z')).toMatch(/ 3 yrs/)
+  // A baby, whose 3 were months
+  store.setPatientByOid('p2', { ...patient, age: 0 })
+  expect(printed('2020-01-01T10:00:00Z')).not.toContain('yrs')
 })
 
 it('waits for the patient who is just being linked', async () => {
