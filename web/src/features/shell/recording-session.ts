@@ -69,7 +69,8 @@ export function startPreparedAppointment(appointmentId: string, patientOid: stri
   const prepared = Object.entries(store.sessionV2ContentById).filter(
     ([, session]) =>
       appointmentIdOf(session) === appointmentId &&
-      session.patient_details?.oid === patientOid &&
+      // Whoever was booked without being registered may have been added in the session
+      (!patientOid || session.patient_details?.oid === patientOid) &&
       session.phase === 'idle',
   )
   // The start moves what was prepared on an earlier day into a session of today

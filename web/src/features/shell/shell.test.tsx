@@ -139,6 +139,7 @@ describe('a start command from the host', () => {
   it.each([
     ['onStart', undefined],
     ['onStartWithAppointment', appointment],
+    ['onStartWithAppointment', { ...appointment, oid: '', name: 'Unknown' }],
   ])('(%s) ends the running recording, and starts the next', (name, argument) => {
     const { command } = openShell()
     session('recording')
@@ -154,7 +155,7 @@ describe('a start command from the host', () => {
       queueRecordingAppointmentId: argument ? 'a1' : null,
     })
     expect(store().pendingQueueHandoff?.patient).toEqual(
-      argument && { oid: 'p1', username: 'Meera', age: 34, biologicalSex: '' },
+      argument && (argument.oid ? { oid: 'p1', username: 'Meera', age: 34, biologicalSex: '' } : null),
     )
   })
 })
@@ -201,7 +202,7 @@ it.each([
   expect(path).toBe(pathAfter)
 })
 
-it.each(['here', 'yesterday', 'on another computer'])(
+it.each(['here', 'yesterday', 'on another computer', 'before they were registered'])(
   'records a patient from the tray into the session prepared %s',
   async (place) => {
     vi.spyOn(getPlatform().audioCapture, 'requestPermission').mockResolvedValue('granted')
@@ -221,7 +222,8 @@ it.each(['here', 'yesterday', 'on another computer'])(
     // The last patient's notes are still being made
     session('processing')
     const { command } = openShell('/template')
-    command('onStartWithAppointment', { appointmentId: 'a1', oid: 'p1', name: 'Meera' })
+    const oid = place === 'before they were registered' ? '' : 'p1'
+    command('onStartWithAppointment', { appointmentId: 'a1', oid, name: 'Meera' })
     // Or into the one that takes its place today
     const recorded = () => record.mock.calls.map(([{ txn_id }]) => firstIdOf(txn_id))
     await vi.waitFor(() => expect(recorded()).toEqual(['prepared']), 5000)

@@ -77,13 +77,16 @@ function prepareFor({ appointmentId, oid, name, age, gender, mobile }: Appointme
     appointmentId: appointmentId || null,
     doctorId: null,
     clinicId: null,
-    patient: {
-      oid,
-      username: name,
-      age: Number(age) || 0,
-      biologicalSex: gender || '',
-      ...(mobile && { mobile }),
-    },
+    // The tray calls somebody who is not registered "Unknown", which must not become the name on their notes
+    patient: oid
+      ? {
+          oid,
+          username: name,
+          age: Number(age) || 0,
+          biologicalSex: gender || '',
+          ...(mobile && { mobile }),
+        }
+      : null,
     teleLink: null,
     partnerSource: null,
     partnerConversationId: null,
