@@ -155,13 +155,15 @@ it('accepts a value that is suggested in a narrow column', async () => {
 it("makes a PDF of the assistant's HTML that loads nothing from outside", async () => {
   const { page, agent, askAi, services } = await openAppWithAssistant()
   const leak = `${services.url}/leak`
-  const html = `<link rel="stylesheet" href="${leak}"><meta http-equiv="refresh" content="0; ${leak}">
+  const html = `\`\`\`html
+    <link rel="stylesheet" href="${leak}"><meta http-equiv="refresh" content="0; ${leak}">
     <style>@import "${leak}"; @page { margin: 9cm } html, body { height: 100%; overflow: hidden } h1 { background: u@import;rl(${leak}) }</style>
     <h1>Care plan</h1><fieldset><legend>Warnings</legend><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p></fieldset><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
     <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
     <p><bdi>پیراسیٹامول 650 mg صبح</bdi></p>
     <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}">Rest</a></td></tr></table>
-    <p style="padding-top: 30cm">Second page</p>`
+    <p style="padding-top: 30cm">Second page <input type="radio" checked> No <input type="radio"> Yes</p>
+    \`\`\``
   const results: ToolResult[] = []
   agent.replyWith(async (turn) => {
     results.push(
@@ -192,13 +194,13 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     'Care plan',
     'Warnings Call if SBP <target for 2 days, never with alcohol',
     'Rest',
-    'Second page',
+    'Second page ☑ No ☐ Yes',
     // The Urdu line from left to right, as it is drawn
     'mg 650',
     'AI-generated from the note.',
   ])
     expect(text).toContain(words)
-  expect(text).not.toContain('Hidden')
+  expect(text).not.toMatch(/Hidden|```/)
   expect(Buffer.from(bytes).includes('/leak')).toBe(false)
   expect(services.log.filter(({ path }) => path.includes('/leak'))).toEqual([])
 })

@@ -19,6 +19,8 @@ it.each([
   ['@import "https://x.test/?family=Inter:wght@400;700"; a {}', ' a {}'],
   [`a { background: url('https://x.test/a(1).png') }`, 'a { background: none }'],
   ['.page { height: 297mm; overflow: hidden }', '.page { min-height: 297mm; overflow: hidden }'],
+  ['header { top: 0; position:fixed }', 'header { top: 0; position: static }'],
+  ['.draft { position: fixed; opacity: 0.1 }', '.draft { position: fixed; opacity: 0.1 }'],
   ['</style><script>', '/style>script>'],
   [`${'@im'.repeat(50)}@import;${'port;'.repeat(49)}port "https://x.test";`, ''],
 ])('sanitises the CSS %s', (css, cleaned) => {

@@ -29,12 +29,20 @@ const decodeSymbols = (css: string) =>
 const FIXED_PAGE_HEIGHT =
   /(?<![-\w])(max-)?height(?=\s*:\s*(29[67](\.\d+)?mm|29\.7cm|11\.69?in|112\dpx|100vh))/gi
 
+/** A header on each page would cover the text of all but the first. A watermark, which is faint or turned, may stay. */
+const releaseFixedBoxes = (css: string) =>
+  css.replace(/[^{}]+/g, (rule) =>
+    /opacity|rotate|z-index\s*:\s*-/i.test(rule)
+      ? rule
+      : rule.replace(/position\s*:\s*fixed/gi, 'position: static'),
+  )
+
 /**
  * Removing one match can join its neighbours into another, as in "u@import;rl(", so this repeats until
  * nothing changes. What is left of a quoted address, such as "…wght@400;700", would disable the next rule.
  */
 export function sanitizePdfCss(css: string): string {
-  let current = decodeSymbols(css).replace(FIXED_PAGE_HEIGHT, 'min-height')
+  let current = releaseFixedBoxes(decodeSymbols(css)).replace(FIXED_PAGE_HEIGHT, 'min-height')
   for (let pass = 0; pass < MAX_CSS_PASSES; pass++) {
     const cleaned = current
       .replace(/[\\<]/g, '')
@@ -61,7 +69,11 @@ const escapeUnknownTags = (html: string) =>
 export function cleanPdfHtml(html: string): { css: string; body: string } {
   if (html.length > MAX_HTML_LENGTH)
     throw new NoteToolError('invalid_html', `html is too long: keep it under ${MAX_HTML_LENGTH} characters`)
-  const parsed = new DOMParser().parseFromString(escapeUnknownTags(html), 'text/html')
+  const unfenced = html.replace(/^\s*```\w*|```\s*$/g, '')
+  const parsed = new DOMParser().parseFromString(escapeUnknownTags(unfenced), 'text/html')
+  // Form controls are removed, but "Smoker: No Yes" says nothing
+  for (const box of parsed.querySelectorAll<HTMLInputElement>('[type=checkbox], [type=radio]'))
+    box.replaceWith(box.checked ? '☑' : '☐')
   const css = [...parsed.querySelectorAll('style')]
     .filter((style) => style instanceof HTMLStyleElement)
     .map((style) => sanitizePdfCss(style.textContent))
