@@ -42,9 +42,14 @@ export function decodeHtml(bytes: BufferSource): string {
   return isUtf8 ? utf8 : new TextDecoder('windows-1252').decode(bytes)
 }
 
+/** Without tags, the lines of a plain text would run into each other. */
+export const withItsLines = (text: string): string =>
+  /<[a-z!/][^>]*>/i.test(text) || !text.trim() ? text : `<div style="white-space: pre-wrap">${text}</div>`
+
 export async function loadRecordHtml(url: string): Promise<RecordHtml> {
-  const text = decodeHtml(await (await fetchRecordFile(url)).arrayBuffer())
-  if (text.trimStart().startsWith('%PDF')) throw new Error('The file is a PDF, not HTML')
+  const file = decodeHtml(await (await fetchRecordFile(url)).arrayBuffer())
+  if (file.trimStart().startsWith('%PDF')) throw new Error('The file is a PDF, not HTML')
+  const text = withItsLines(file)
   const document = new DOMParser().parseFromString(text, 'text/html')
   return { document, markup: cleanRecordHtml(document) ? markupOf(document) : text }
 }
