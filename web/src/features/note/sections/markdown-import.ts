@@ -34,7 +34,11 @@ const converter = new Marked({
   tokenizer: {
     // "[Plan]: rest" is not a link definition, which would render as nothing
     def: () => undefined,
-    heading: (source) => (SIGNED_VALUE.test(source) ? undefined : false),
+    heading(source) {
+      // Right below "X-ray:", also "# Supracondylar humerus" is a fracture
+      const isBelowText = this.lexer.tokens.at(-1)?.type === 'paragraph'
+      return SIGNED_VALUE.test(source) || (isBelowText && /^ *# /.test(source)) ? undefined : false
+    },
     // A dash below "Allergies:" means "none", and doesn't make it a heading
     lheading: () => undefined,
     // "5~10 mg, then 20~30 mg" is not strikethrough
