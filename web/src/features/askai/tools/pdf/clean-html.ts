@@ -25,24 +25,28 @@ const decodeSymbols = (css: string) =>
     return code > 0x7f && code <= 0x10ffff ? String.fromCodePoint(code) : ' '
   })
 
-/** A box as high as the page grows with its text. With `overflow: hidden`, the rest would be cut off. */
-const FIXED_PAGE_HEIGHT =
-  /(?<![-\w])(max-)?height(?=\s*:\s*(29[67](\.\d+)?mm|29\.7cm|11\.69?in|112\dpx|100vh))/gi
+const PAGE_HEIGHT = /(?<![-\w])(max-)?height(?=\s*:\s*(29[67](\.\d+)?mm|29\.7cm|11\.69?in|112\dpx|100vh))/gi
+const TEXT_HEIGHT = /(?<![-\w])(max-)?height(?=\s*:\s*\d{3})/gi
+const HIDDEN_OVERFLOW = /overflow(-[xy])?\s*:\s*(hidden|auto|scroll|clip)/gi
 
-/** A header on each page would cover the text of all but the first. A watermark, which is faint or turned, may stay. */
-const releaseFixedBoxes = (css: string) =>
-  css.replace(/[^{}]+/g, (rule) =>
-    /opacity|rotate|z-index\s*:\s*-/i.test(rule)
-      ? rule
-      : rule.replace(/position\s*:\s*fixed/gi, 'position: static'),
-  )
+/** Paper doesn't scroll: the last columns of a wide table, or the end of a long text, would be missing. */
+const releaseBoxes = (css: string) =>
+  css.replace(/[^{}]+/g, (rule) => {
+    let printed = rule.replace(PAGE_HEIGHT, 'min-height')
+    // A header on each page would cover the text of all but the first. A watermark, which is faint or turned, may stay.
+    if (!/opacity|rotate|z-index\s*:\s*-/i.test(rule))
+      printed = printed.replace(/position\s*:\s*fixed/gi, 'position: static')
+    // Text that ends in "…" would run over its neighbours
+    if (/text-overflow|line-clamp/i.test(rule) || rule.search(HIDDEN_OVERFLOW) < 0) return printed
+    return printed.replace(HIDDEN_OVERFLOW, 'overflow: visible').replace(TEXT_HEIGHT, 'min-height')
+  })
 
 /**
  * Removing one match can join its neighbours into another, as in "u@import;rl(", so this repeats until
  * nothing changes. What is left of a quoted address, such as "…wght@400;700", would disable the next rule.
  */
 export function sanitizePdfCss(css: string): string {
-  let current = releaseFixedBoxes(decodeSymbols(css)).replace(FIXED_PAGE_HEIGHT, 'min-height')
+  let current = releaseBoxes(decodeSymbols(css))
   for (let pass = 0; pass < MAX_CSS_PASSES; pass++) {
     const cleaned = current
       .replace(/[\\<]/g, '')
