@@ -333,8 +333,11 @@ describe('a session that was prepared earlier', () => {
     })
   })
 
-  it('takes no recording after another computer has used it', async () => {
-    const prepared = await prepare({ created_at: minutesAgo(2) })
+  it.each([
+    ['', 2],
+    [", also if this one's clock is behind", -8],
+  ])('takes no recording after another computer has used it%s', async (_clock, minutes) => {
+    const prepared = await prepare({ created_at: minutesAgo(minutes) })
     await startRecording(prepared)
     expect(sdk.startRecordingForExistingSession).not.toHaveBeenCalled()
     expect(store().warningMessage).toContain('used on another computer')

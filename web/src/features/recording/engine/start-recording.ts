@@ -117,7 +117,8 @@ async function usageElsewhereIfQuick(sessionId: string) {
   const session = sessionOf(sessionId)
   // After a crash in its first seconds, the doctor starts this computer's own recording again
   if (!waitsForRecording(session) || isOutdated(session)) return null
-  const ageMs = Date.now() - (parseServiceTime(session.created_at)?.getTime() ?? Infinity)
+  // If this computer's clock is behind, a session from the future may be old
+  const ageMs = Math.abs(Date.now() - (parseServiceTime(session.created_at)?.getTime() ?? Infinity))
   // Since this session was created, a nurse may have typed the patient's allergies in a "New Session"
   if (ageMs >= 5000 && session.patient_details) patientLinked.emit(sessionId, session.patient_details)
   if (ageMs < 60_000) return null
