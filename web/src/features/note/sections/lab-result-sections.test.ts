@@ -38,6 +38,18 @@ it('keeps two results of one test that are copied together, and knows both at th
   expect(mergeLabResults(content, [count, hb]).content).toBe(content)
 })
 
+it('offers another value to the result that is most like it, if several are of one test', () => {
+  const others = [
+    { ...hb, value: '4.2', unit: '10^9/L' },
+    { ...hb, name: 'Hb after transfusion', value: '13' },
+  ]
+  const { content } = mergeLabResults(withHb, [hb, ...others])
+  for (const [index, one] of others.entries()) {
+    const merged = mergeLabResults(content, [{ ...one, value: '9' }])
+    expect(rowsOf(merged.content)[index + 1]).toMatchObject({ pendingConflict: { value: '9' } })
+  }
+})
+
 it('returns the same blocks when nothing is new', () => {
   expect(
     mergeLabResults(withHb, [

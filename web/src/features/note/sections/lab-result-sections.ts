@@ -98,8 +98,9 @@ const areEqual = (a: LabReading, b: LabReading) =>
   a.value.trim() === b.value.trim() && a.unit.trim() === b.unit.trim()
 
 /**
- * By catalogue id, then by vital id. Names are never compared. A row that took another result of the same copy stays
- * that one's: a count may be copied in % and as an absolute number.
+ * By catalogue id, then by vital id. A row that took another result of the same copy stays that one's: a count may be
+ * copied in % and as an absolute number. Only between rows of one id do the unit and the name decide: sugar after a meal
+ * must not replace the fasting one.
  */
 function matchingRowIndex(
   rows: JSONContent[],
@@ -113,7 +114,11 @@ function matchingRowIndex(
     const free = [...rows.keys()].filter((index) => id && rows[index]!.attrs?.[key] === id && isFree(index))
     const equal = free.filter((index) => areEqual(readingOf(rows[index]!.attrs), own))
     const ofSameDay = equal.find((index) => dayOf(readingOf(rows[index]!.attrs)) === dayOf(own))
-    const match = ofSameDay ?? equal[0] ?? free[0]
+    const likeness = (index: number) => {
+      const { unit, test_name } = rows[index]!.attrs!
+      return 2 * Number(textOf(unit).trim() === own.unit.trim()) + Number(textOf(test_name) === input.name)
+    }
+    const match = ofSameDay ?? equal[0] ?? free.toSorted((a, b) => likeness(b) - likeness(a))[0]
     if (match !== undefined) return match
   }
   return -1
