@@ -1,5 +1,5 @@
 import { samplePrescription } from '@services/sample/records/prescription.ts'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { settings } from '@/core/settings'
 import { fhirBundleToSections, sectionPlainText, type TablePayload } from '.'
 
@@ -421,11 +421,15 @@ describe('dates', () => {
   it.each([
     ['2024-03-05', '05 Mar 2024'],
     ['2024-03-05T12:00:00', '05 Mar 2024'],
+    ['2024-03-05T02:00:00Z', '04 Mar 2024'],
+    ['2024-03-05T00:00:00Z', '05 Mar 2024'],
     ['2024-03', 'Mar 2024'],
     ['2019', '2019'],
     ['Day 5', 'Day 5'],
     ['2024-02-30', '2024-02-30'],
-  ])('shows %s as %s', (onsetDateTime, since) => {
+  ])('shows %s in New York as %s', (onsetDateTime, since) => {
+    vi.stubEnv('TZ', 'America/New_York')
+    onTestFinished(() => void vi.unstubAllEnvs())
     expect(firstRow(condition('problem-list-item', 'Asthma', { onsetDateTime })).since).toBe(since)
   })
 

@@ -3,6 +3,8 @@ import { trimmed } from './plain'
 
 const YEAR_AND_MONTH = /^(\d{4})-(0[1-9]|1[0-2])$/
 const DAY_OR_INSTANT = /^(\d{4})-(\d\d)-(\d\d)(T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:?\d\d)?)?$/
+/** Written by systems that know only the day. West of Greenwich, the moment would be on the day before. */
+const AT_MIDNIGHT = /^T00:00(:00(\.0+)?)?(Z|[+-]|$)/
 const DAY_MS = 86_400_000
 
 /** Parses a full FHIR date, in local time. `new Date` would also accept "Day 5". */
@@ -13,7 +15,7 @@ export function parseFhirDay(text: unknown): Date | null {
   const localDay = new Date(year, month, day)
   // 30 February would roll over into March.
   if (localDay.getMonth() !== month) return null
-  const date = match[4] ? new Date(match[0]) : localDay
+  const date = match[4] && !AT_MIDNIGHT.test(match[4]) ? new Date(match[0]) : localDay
   return Number.isNaN(date.getTime()) ? null : date
 }
 
