@@ -52,18 +52,20 @@ it('offers no upload where the business denies it, and distinguishes a failed li
   await screen.findByText('No documents found')
 })
 
-it('attaches a file whose upload ends after the patient was added', async () => {
+it('attaches one file, whose upload ends after the patient was added, and says that others were left out', async () => {
   const services = await connectStandIns()
   configureSDK()
+  const warning = vi.spyOn(toast, 'warning')
   setSession({})
   let release = () => {}
   services.fail({ path: '/storage/', times: 1, heldUntil: new Promise<void>((done) => (release = done)) })
   const { unmount } = renderPage(<AttachmentLink sessionId="s1" patientOid="" />)
   fireEvent.click(screen.getByText('Add attachment'))
   fireEvent.drop(await screen.findByText(/Click to upload/), {
-    dataTransfer: { files: [file('image/png', 1)] },
+    dataTransfer: { files: [file('image/png', 1), file('image/png', 2)] },
   })
   await screen.findByText('Uploading...')
+  expect(warning).toHaveBeenCalledWith('Only one file can be added. report was taken.')
   // A quit waits for it
   expect(dispatchEvent(new Event('beforeunload', { cancelable: true }))).toBe(false)
   unmount()

@@ -2,7 +2,7 @@ import { Upload } from 'lucide-react'
 import { useState } from 'react'
 import { useFilePicker } from '@/core/platform'
 import { keepPageDuring } from '@/core/request'
-import { cn, Spinner, useIsMounted } from '@/core/ui'
+import { cn, Spinner, toast, useIsMounted } from '@/core/ui'
 import { chooseAttachment, fileToastId, type ContextAttachment } from '../../context/context-links'
 import { toastFailure } from '../../toast-failure'
 import { ACCEPTED_FILES, uploadAttachment } from './upload-attachment'
@@ -66,7 +66,10 @@ export function UploadZone({ sessionId, bid, patientOid, onUploaded }: UploadZon
         onDragLeave={() => setState('idle')}
         onDrop={(event) => {
           event.preventDefault()
-          void upload(event.dataTransfer.files[0])
+          const [file, another] = event.dataTransfer.files
+          // Who drops three photos of a report would think that all its pages are there
+          if (file && another) toast.warning(`Only one file can be added. ${file.name} was taken.`)
+          void upload(file)
         }}
       >
         <Upload aria-hidden className="mb-1 size-4 text-ink-soft" />
