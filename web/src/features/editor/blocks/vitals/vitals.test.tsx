@@ -79,6 +79,7 @@ it.each([
   ['2900 gms', 'Body weight', { value: '2900', unit: 'gms' }],
   ['210 mg%', 'Random blood sugar (Mol/Vol)', { value: '210', unit: 'mg%' }],
   ['38.5 deg C', 'Body temperature', { value: '38.5', unit: 'deg C' }],
+  ['210 mg/dl (fasting)', 'Random blood sugar (Mol/Vol)', { value: '210 (fasting)', unit: 'mg/dl' }],
   ['88 g', 'Pulse rate', { value: '88 g', unit: '/min' }],
 ])('publishes "%s" with one unit', async (typed, vital, reading) => {
   const note = await openNote(sectionOf('VITAL_TABLE', { rows: [{ vital_name: 'Vital' }] }))

@@ -80,9 +80,17 @@ export function unitOfReading(vital: CatalogueVital, unit: string): string {
   return !unit.trim() || belongsToOthers ? vital.unit : unit
 }
 
-/** Splits "38.5 C" if its unit can stand in place of the current one. Else "38.5 C F" would be published. */
+/**
+ * Splits "38.5 C" if its unit can stand in place of the current one. Else "38.5 C F" would be published. A remark stays with
+ * the value: "210 mg/dl (fasting)" becomes "210 (fasting)".
+ */
 export function splitTypedUnit(text: string, current: string): { value: string; unit: string } | undefined {
+  const isKnown = (unit: string) =>
+    vitalCatalogue.some((vital) => isUnitOf(vital, current) && isUnitOf(vital, unit))
   const [, value = '', unit = ''] = /^(.*\d)\s*([a-z°%/][a-z\d°%/ ]*)$/i.exec(text.trim()) ?? []
-  const isKnown = vitalCatalogue.some((vital) => isUnitOf(vital, current) && isUnitOf(vital, unit))
-  return isKnown ? { value, unit } : undefined
+  if (isKnown(unit)) return { value, unit }
+  const [, number, otherUnit = '', remark] = /^([\d.]+)\s*([a-z°%/]+)(\s\D+)$/i.exec(text.trim()) ?? []
+  // "98% on room air" may stay as it is
+  const isOther = isKnown(otherUnit) && unitKey(otherUnit) !== unitKey(current)
+  return isOther ? { value: `${number}${remark}`, unit: otherUnit } : undefined
 }
