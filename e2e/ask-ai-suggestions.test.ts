@@ -158,10 +158,10 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   const html = `\`\`\`html
     <link rel="stylesheet" href="${leak}"><meta http-equiv="refresh" content="0; ${leak}">
     <style>@import "${leak}"; @page { margin: 9cm } html, body { height: 100%; overflow: hidden } h1 { background: u@import;rl(${leak}) }</style>
-    <h1>Care plan</h1><fieldset><legend>Warnings</legend><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p></fieldset><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
+    <body style="quotes: '«' '»'"><h1>Care plan</h1><fieldset><legend>Warnings</legend><p>Call if SBP <target for 2 days, <font color="red">never with alcohol</font></p></fieldset><img src="${leak}" srcset="${leak}"><iframe src="${leak}"></iframe>
     <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
     <p><bdi>پیراسیٹامول 650 mg صبح</bdi></p>
-    <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}">Rest</a></td></tr></table>
+    <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}"><q>Rest</q></a></td></tr></table>
     <p style="padding-top: 30cm">Second page <input type="radio" checked> No <input type="radio"> Yes</p>
     \`\`\``
   const results: ToolResult[] = []
@@ -193,7 +193,7 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
   for (const words of [
     'Care plan',
     'Warnings Call if SBP <target for 2 days, never with alcohol',
-    'Rest',
+    '« Rest »',
     'Second page ☑ No ☐ Yes',
     // The Urdu line from left to right, as it is drawn
     'mg 650',

@@ -78,10 +78,12 @@ export function cleanPdfHtml(html: string): { css: string; body: string } {
   // Form controls are removed, but "Smoker: No Yes" says nothing
   for (const box of parsed.querySelectorAll<HTMLInputElement>('[type=checkbox], [type=radio]'))
     box.replaceWith(box.checked ? '☑' : '☐')
-  const css = [...parsed.querySelectorAll('style')]
+  // Without its background, white text would be invisible
+  const bodyRule = `body { ${sanitizePdfCss(parsed.body.getAttribute('style') ?? '')} }`
+  const styles = [...parsed.querySelectorAll('style')]
     .filter((style) => style instanceof HTMLStyleElement)
     .map((style) => sanitizePdfCss(style.textContent))
-    .join('\n')
+  const css = [...styles, bodyRule].join('\n')
 
   // A separate instance, since hooks apply to every use of an instance
   const purifier = DOMPurify()
