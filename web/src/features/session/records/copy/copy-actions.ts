@@ -23,7 +23,7 @@ const NOTE_MESSAGES: Record<CopyOutcome, string> = {
   copied: 'Copied to note',
   partly: 'Copied to note, except for entries that it has with other details',
   conflict: 'Already in this note with a different reading. Review the conflict',
-  different: 'Already in this note with other details. Nothing was changed',
+  different: 'Nothing was changed. Already in this note with other details',
   present: 'Already in this note',
   empty: NOTHING_TO_COPY,
   failed: 'Could not copy to note. Please try again.',
@@ -33,7 +33,7 @@ const CONTEXT_MESSAGES: Record<CopyOutcome, string> = {
   copied: 'Added to context',
   partly: 'Added to context, except for entries that it has with other details',
   conflict: 'Already in context with a different reading — review the conflict',
-  different: 'Already in context with other details. Nothing was changed',
+  different: 'Nothing was changed. Already in context with other details',
   present: 'Already in context',
   empty: NOTHING_TO_COPY,
   failed: 'Could not add to context. Please try again.',
@@ -50,6 +50,8 @@ const TOASTS = {
 
 interface Target {
   sessionId: string
+  /** Merges, and keeps the names for the message. */
+  merge: typeof mergeCopiedSections
   openTab: (tab: string, marks?: Partial<SessionUiState>) => void
 }
 
@@ -60,6 +62,12 @@ async function report(
   work: (target: Target) => Promise<CopyOutcome>,
 ): Promise<boolean> {
   const openedFrom = selectedTab(openSessionId)
+  let differing: string[] = []
+  const merge: Target['merge'] = (...copied) => {
+    const result = mergeCopiedSections(...copied)
+    differing = result.differing ?? []
+    return result
+  }
   async function carryOut(): Promise<CopyOutcome> {
     // Without a wait where there is none, so that no removal of the patient can come first.
     const sessionId = isBeingCreated(openSessionId) ? await whenCreated(openSessionId) : openSessionId
@@ -69,7 +77,7 @@ async function report(
         ...marks,
         ...(selectedTab(sessionId) === openedFrom && { selected_tab }),
       })
-    return (await withPatientLocked(sessionId, () => work({ sessionId, openTab }))) ?? 'failed'
+    return (await withPatientLocked(sessionId, () => work({ sessionId, merge, openTab }))) ?? 'failed'
   }
   const outcome = await carryOut().catch((error: unknown): CopyOutcome => {
     telemetry.error(error, { domain: 'patient', extra: { action: 'copy_from_records' } })
@@ -78,7 +86,13 @@ async function report(
   // Who types in the note before the copy is there would miss a short message
   const hasGoneOn = selectedTab(openSessionId) !== openedFrom
   if (outcome === 'failed') toastFailure(openSessionId, messages.failed, hasGoneOn)
-  else TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome]))
+  else {
+    // Such as "Telmisartan (stopped)", which the note still has as active
+    const names = [...new Set(differing)].filter(Boolean)
+    const others = names.length > 3 ? ' and others' : ''
+    const list = names.length > 0 ? `: ${names.slice(0, 3).join(', ')}${others}` : ''
+    TOASTS[outcome](namePatientIfElsewhere(openSessionId, messages[outcome] + list))
+  }
   return hasArrived(outcome)
 }
 
@@ -95,7 +109,7 @@ async function withUnits(copy: Copy): Promise<Copy> {
 async function mergeIntoNote(target: Target, documentId: string, given: Copy, position: CopyPosition) {
   const { sessionId, openTab } = target
   const copy = await withUnits(given)
-  const merge = (existing: JSONContent[]) => mergeCopiedSections(existing, copy, position)
+  const merge = (existing: JSONContent[]) => target.merge(existing, copy, position)
   const { outcome, isShown } = await mergeIntoDocument({ sessionId, documentId, position, merge })
   if (hasArrived(outcome) && !isShown)
     openTab(documentId, {
@@ -128,11 +142,11 @@ export const copyToNewNote = (openSessionId: string, copy: Copy) =>
 /** Tells the model that writes the notes not to rephrase the readings. */
 const VERBATIM_HINT = 'Preserve these values verbatim'
 
-function mergeWithHint(existing: JSONContent[], copy: Copy): CopyMergeResult {
+function mergeWithHint(merge: Target['merge'], existing: JSONContent[], copy: Copy): CopyMergeResult {
   const hasHint = normalised(textOf({ content: existing })).includes(normalised(VERBATIM_HINT))
-  if (copy.kind !== 'readings' || hasHint) return mergeCopiedSections(existing, copy)
+  if (copy.kind !== 'readings' || hasHint) return merge(existing, copy)
   const hint = { type: 'paragraph', content: [{ type: 'text', text: VERBATIM_HINT }] }
-  const result = mergeCopiedSections(insertBeforeLabResultTable(existing, hint), copy)
+  const result = merge(insertBeforeLabResultTable(existing, hint), copy)
   return { ...result, block: `${VERBATIM_HINT}\n\n${result.block}` }
 }
 
@@ -151,11 +165,11 @@ function withDayInTitles(copy: Copy): Copy {
 }
 
 export const addToContext = (openSessionId: string, given: Copy) =>
-  report(openSessionId, CONTEXT_MESSAGES, async ({ sessionId, openTab }) => {
+  report(openSessionId, CONTEXT_MESSAGES, async ({ sessionId, merge: mergeCopy, openTab }) => {
     // From the start, so that a context that is opened meanwhile waits for the copy. It would be saved over it.
     const outcome = await inContextOrder(sessionId, async (): Promise<CopyOutcome> => {
       const copy = withDayInTitles(await withUnits(given))
-      const merge = (existing: JSONContent[]) => mergeWithHint(existing, copy)
+      const merge = (existing: JSONContent[]) => mergeWithHint(mergeCopy, existing, copy)
       const documentId = await ensureContextDocument(sessionId)
       if (!documentId) return 'failed'
       return (await mergeIntoDocument({ sessionId, documentId, position: 'bottom', merge })).outcome

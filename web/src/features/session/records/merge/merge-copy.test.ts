@@ -48,6 +48,7 @@ describe('sections', () => {
       outcome: 'present',
       mergedContent: stored.content,
       block: '',
+      differing: [],
     })
   })
 
@@ -191,7 +192,8 @@ describe('sections', () => {
     const [typed, chosen] = [drug('Cetirizine 10mg'), drug('Cetirizine 10 mg Tablet', 'm1')]
     expect(copy([typed], chosen)).toMatchObject({ outcome: 'present', mergedContent: [typed] })
     expect(copy([chosen], typed)).toMatchObject({ outcome: 'present', mergedContent: [chosen] })
-    expect(copy([typed], drug('Tab. Cetirizine 10 mg (stopped)'))).toMatchObject({ mergedContent: [typed] })
+    const stopped = 'Tab. Cetirizine 10 mg (stopped)'
+    expect(copy([typed], drug(stopped))).toMatchObject({ mergedContent: [typed], differing: [stopped] })
     for (const other of [drug('Cetirizine 10 mg', 'm2'), drug('Cetirizine 10 mg Syrup')])
       expect(rowsOf(copy([chosen], other).mergedContent)).toHaveLength(2)
   })

@@ -30,6 +30,8 @@ export interface CopyMergeResult {
   mergedContent: JSONContent[]
   /** What to add to the note's markdown. */
   block: string
+  /** The entries whose own details the note kept. */
+  differing?: string[]
 }
 
 const HTML_PATTERN = /<(p|div|table|ul|ol|h[1-6]|br|strong|em|span)\b/i
@@ -54,11 +56,11 @@ export function mergeCopiedSections(
       existing,
       copy.sectionBlocks,
     )
-    const changed = differing > 0 ? 'partly' : 'copied'
-    const present = differing > 0 ? 'different' : 'present'
+    const changed = differing.length > 0 ? 'partly' : 'copied'
+    const present = differing.length > 0 ? 'different' : 'present'
     const unchanged = skipped > 0 ? present : 'empty'
     const block = sectionsToMarkdown({ sections: documentToSections({ type: 'doc', content: applied }) })
-    return { outcome: added + merged > 0 ? changed : unchanged, mergedContent: content, block }
+    return { outcome: added + merged > 0 ? changed : unchanged, mergedContent: content, block, differing }
   }
   if (copy.kind === 'readings') {
     const merge = mergeLabResults(existing, copy.readings)

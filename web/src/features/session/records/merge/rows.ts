@@ -2,6 +2,7 @@
 import type { JSONContent } from '@tiptap/core'
 import { comparableDay } from '@common/local-day.ts'
 import {
+  cellText,
   configByRowName,
   lineItemCategoryKeys,
   recordOrEmpty,
@@ -197,6 +198,12 @@ function isFurtherEntry(category: unknown, own: Described, incoming: Described):
   return isAllergy && !DENIAL.test(statusOf(incoming) ?? '') && (differs('status') || differs('reaction'))
 }
 
+/** As the doctor knows it. */
+export function shownName({ type, attrs = {}, content }: JSONContent): string {
+  const key = configByRowName(type)?.columns[0]?.key ?? 'keyName'
+  return cellText(attrs[key] ?? attrs.vital_name).trim() || textOf(content?.[0]).trim()
+}
+
 export interface RowMergeResult {
   /** The target's rows, some of them filled. */
   existingRows: JSONContent[]
@@ -204,8 +211,8 @@ export interface RowMergeResult {
   rows: JSONContent[]
   skipped: number
   filled: number
-  /** Incoming rows that the target has with other details, or without some of them. */
-  differing: number
+  /** The names of the incoming rows that the target has with other details, or without some of them. */
+  differing: string[]
 }
 
 /**
@@ -220,14 +227,14 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     (one, index) => !isIdentified(one) || all.findIndex((other) => areEqual(one, other)) === index,
   )
   const skipped = all.length - distinct.length
-  const result = { existingRows, rows: [] as JSONContent[], skipped, filled: 0, differing: 0 }
+  const result = { existingRows, rows: [] as JSONContent[], skipped, filled: 0, differing: [] as string[] }
   const unclaimed = new Set(existingRows.map(describe))
 
   for (const one of distinct) {
     const denied = deniedBy(one.name)
     if (denied && existingRows.some((row) => identityOf(row).name === denied)) {
       result.skipped++
-      result.differing++
+      result.differing.push(shownName(one.row))
       continue
     }
     const candidates = [...unclaimed].filter((own) => isSameItem(own, one))
@@ -250,7 +257,7 @@ export function mergeCopiedRows(target: JSONContent, incoming: JSONContent): Row
     const filled = canFill ? fillRow(match.row, one.row) : match.row
     existingRows[existingRows.indexOf(match.row)] = filled
     result[filled === match.row ? 'skipped' : 'filled']++
-    if (!covers(describe(filled), one)) result.differing++
+    if (!covers(describe(filled), one)) result.differing.push(shownName(one.row))
   }
   return result
 }

@@ -10,7 +10,7 @@ import {
 } from '@/features/note/blocks'
 import { blocksToMarkdown } from '@/features/note/sections'
 import { childrenOf, isRowContainer, normalised, textOf } from './nodes'
-import { isBlankRow, mergeCopiedRows } from './rows'
+import { isBlankRow, mergeCopiedRows, shownName } from './rows'
 
 /** Sections of these kinds are the same section only if they have the same name. */
 const GENERIC_KINDS: unknown[] = ['LIST', 'TABLE', 'KEY_VALUE', 'NARRATIVE']
@@ -26,8 +26,8 @@ export interface SectionMergeResult {
   merged: number
   /** Rows and sections that were there already. */
   skipped: number
-  /** Rows that were there already, with another dose, status or other detail. They keep theirs. */
-  differing: number
+  /** The names of rows that were there already, with another dose, status or other detail. They keep theirs. */
+  differing: string[]
   /** What is new: appended sections whole, merged ones with their new rows and blocks only. */
   applied: JSONContent[]
 }
@@ -107,7 +107,7 @@ interface ContainerMerge {
   /** The children that were appended. */
   additions: JSONContent[]
   skipped: number
-  differing: number
+  differing: string[]
 }
 
 function mergeContainer(target: JSONContent, incoming: JSONContent): ContainerMerge {
@@ -128,16 +128,16 @@ function mergeContainer(target: JSONContent, incoming: JSONContent): ContainerMe
 
 /** The medical history: one list for each category. */
 function mergeGroups(target: JSONContent, incoming: JSONContent): ContainerMerge {
-  const merge: ContainerMerge = { container: target, additions: [], skipped: 0, differing: 0 }
+  const merge: ContainerMerge = { container: target, additions: [], skipped: 0, differing: [] }
   for (const list of childrenOf(incoming)) {
     const lists = childrenOf(merge.container)
     const index = lists.findIndex(({ attrs }) => attrs?.categoryKey === list.attrs?.categoryKey)
     const { container, additions, skipped, differing } =
       index < 0
-        ? { container: list, additions: childrenOf(list), skipped: 0, differing: 0 }
+        ? { container: list, additions: childrenOf(list), skipped: 0, differing: [] }
         : mergeContainer(lists[index]!, list)
     merge.skipped += skipped
-    merge.differing += differing
+    merge.differing.push(...differing)
     if (additions.length > 0) merge.additions.push(withChildren(list, additions))
     if (container !== lists[index])
       merge.container = withChildren(target, index < 0 ? [...lists, container] : lists.with(index, container))
@@ -157,7 +157,7 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
   const known = new Set(['', ...blocks.map((block) => comparableText([block]))])
   const rest = trailing.filter((block) => !known.has(comparableText([block])))
   result.skipped += skipped
-  result.differing += differing
+  result.differing.push(...differing)
   if (container === own && rest.length === 0) return
   const content = [...blocks.map((block) => (block === own ? container : block)), ...rest]
   result.content[result.content.indexOf(target)] = withChildren(target, content)
@@ -167,18 +167,16 @@ function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JS
 }
 
 export function mergeSectionBlocks(existing: JSONContent[], sections: JSONContent[]): SectionMergeResult {
-  const counts = { added: 0, merged: 0, skipped: 0, differing: 0 }
-  const result: SectionMergeResult = { content: [...existing], ...counts, applied: [] }
+  const counts = { added: 0, merged: 0, skipped: 0 }
+  const result: SectionMergeResult = { content: [...existing], ...counts, differing: [], applied: [] }
   const hasAllergies = allergiesIn(existing).some((row) => !isBlankRow(row) && !deniesAllergies(row))
   for (const given of sections) {
     // "No known allergy" is untrue beside the note's amoxicillin
-    const isUntrue = hasAllergies && allergiesIn([given]).some(deniesAllergies)
-    if (isUntrue) {
-      result.skipped++
-      result.differing++
-    }
+    const denials = hasAllergies ? allergiesIn([given]).filter(deniesAllergies) : []
+    result.skipped += denials.length
+    result.differing.push(...denials.map(shownName))
     const blocks = childrenOf(given).flatMap((block) =>
-      withoutRows(block, (row) => isBlankRow(row) || (isUntrue && deniesAllergies(row))),
+      withoutRows(block, (row) => isBlankRow(row) || denials.includes(row)),
     )
     const text = comparableText(blocks)
     if (!text) continue
@@ -200,7 +198,7 @@ export function mergeSectionBlocks(existing: JSONContent[], sections: JSONConten
       same.some((section, index) => existing.includes(section) && texts[index])
     ) {
       result.skipped++
-      result.differing++
+      result.differing.push(cellText(incoming.attrs?.displayName))
     } else {
       const attrs = { ...incoming.attrs, sectionKey: crypto.randomUUID(), order: result.content.length }
       result.content.push({ ...incoming, attrs })
