@@ -18,8 +18,19 @@ it.each([
   [`@import url('https://x.test/?family=Inter:wght@400;700'); a {}`, ' a {}'],
   ['@import "https://x.test/?family=Inter:wght@400;700"; a {}', ' a {}'],
   [`a { background: url('https://x.test/a(1).png') }`, 'a { background: none }'],
-  ['.page { height: 297mm; overflow: hidden }', '.page { min-height: 297mm; overflow: visible }'],
-  ['.log { max-height: 120px; overflow-y: auto }', '.log { min-height: 120px; overflow: visible }'],
+  [
+    '.page { height: 297mm; overflow: hidden }',
+    '.page { min-height: min(297mm, var(--text-height)); overflow: hidden }',
+  ],
+  [
+    '.log { height: 120px; overflow-y: auto }',
+    '.log { min-height: min(120px, var(--text-height)); overflow: visible }',
+  ],
+  ['.floats { overflow: hidden }', '.floats { overflow: hidden }'],
+  [
+    '.chart { align-items: flex-end; height: 160px; overflow: hidden }',
+    '.chart { align-items: flex-end; height: 160px; overflow: hidden }',
+  ],
   ['header { top: 0; position:fixed }', 'header { top: 0; position: static }'],
   ['.draft { position: fixed; opacity: 0.1 }', '.draft { position: fixed; opacity: 0.1 }'],
   ['</style><script>', '/style>script>'],

@@ -25,20 +25,26 @@ const decodeSymbols = (css: string) =>
     return code > 0x7f && code <= 0x10ffff ? String.fromCodePoint(code) : ' '
   })
 
-const PAGE_HEIGHT = /(?<![-\w])(max-)?height(?=\s*:\s*(29[67](\.\d+)?mm|29\.7cm|11\.69?in|112\dpx|100vh))/gi
-const TEXT_HEIGHT = /(?<![-\w])(max-)?height(?=\s*:\s*\d{3})/gi
-const HIDDEN_OVERFLOW = /overflow(-[xy])?\s*:\s*(hidden|auto|scroll|clip)/gi
+const PAGE_HEIGHT =
+  /(?<![-\w(])height(?=\s*:\s*(calc\()?(29[67](\.\d+)?mm|29\.7cm|11(\.69?)?in|112\dpx|100vh))/gi
+const MIN_HEIGHT = /(?<![-\w(])min-height\s*:\s*((calc\()?[1-9][^;!]*)/gi
+const TEXT_HEIGHT = /(?<![-\w(])height(?=\s*:\s*\d{3}(?!%))/gi
 
-/** Paper doesn't scroll: the last columns of a wide table, or the end of a long text, would be missing. */
+/** Paper doesn't scroll: the end of a long text would be missing. `pdf-page.css` does the same for wide tables. */
 const releaseBoxes = (css: string) =>
   css.replace(/[^{}]+/g, (rule) => {
     let printed = rule.replace(PAGE_HEIGHT, 'min-height')
-    // A header on each page would cover the text of all but the first. A watermark, which is faint or turned, may stay.
-    if (!/opacity|rotate|z-index\s*:\s*-/i.test(rule))
+    // Otherwise "auto" is there to enclose floats
+    if (/overflow-[xy]|flex\s*:|height/i.test(rule))
+      printed = printed.replace(/overflow(-[xy])?\s*:\s*(auto|scroll)/gi, 'overflow: visible')
+    // A header on each page would cover the text of all but the first. A watermark may stay.
+    if (!/opacity|rotate|translate\(|pointer-events|z-index\s*:\s*-/i.test(rule))
       printed = printed.replace(/position\s*:\s*fixed/gi, 'position: static')
-    // Text that ends in "…" would run over its neighbours
-    if (/text-overflow|line-clamp/i.test(rule) || rule.search(HIDDEN_OVERFLOW) < 0) return printed
-    return printed.replace(HIDDEN_OVERFLOW, 'overflow: visible').replace(TEXT_HEIGHT, 'min-height')
+    // The columns of a chart, which stand on its "flex-end", are a percentage of its height
+    const isText = /overflow/i.test(rule) && !/text-overflow|line-clamp|flex-end/i.test(rule)
+    if (isText) printed = printed.replace(TEXT_HEIGHT, 'min-height')
+    // With a letterhead, there is less room on a page, and the end of a page-high box would be under the next header
+    return printed.replace(MIN_HEIGHT, 'min-height: min($1, var(--text-height))')
   })
 
 /**
