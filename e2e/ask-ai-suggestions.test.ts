@@ -162,6 +162,8 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     <form>Hidden form</form><svg><image href="${leak}"/><text>Hidden drawing</text></svg>
     <p><bdi>پیراسیٹامول 650 mg صبح</bdi></p>
     <table background="${leak}"><tr><td style="background: url(${leak}"><a href="${leak}"><q>Rest</q></a></td></tr></table>
+    <div style="overflow: hidden"><table style="min-width: 40cm"><tr><td>Dose</td><td align="right">Last column</td></tr></table></div>
+    <details><summary>Dust?</summary>Wash the bedding</details>
     <p style="padding-top: 30cm">Second page <input type="radio" checked> No <input type="radio"> Yes</p>
     \`\`\``
   const results: ToolResult[] = []
@@ -194,6 +196,8 @@ it("makes a PDF of the assistant's HTML that loads nothing from outside", async 
     'Care plan',
     'Warnings Call if SBP <target for 2 days, never with alcohol',
     '« Rest »',
+    'Last column',
+    'Wash the bedding',
     'Second page ☑ No ☐ Yes',
     // The Urdu line from left to right, as it is drawn
     'mg 650',

@@ -8,12 +8,13 @@ const MAX_HTML_LENGTH = 300_000
 const MAX_CSS_PASSES = 10
 
 const PDF_ALLOWED_TAGS =
-  `a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup dd del dfn div dl dt em
-  fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hgroup hr i img ins kbd label legend li main mark nav
-  ol p pre q s samp section small span strike strong sub sup table tbody td tfoot th thead time tr tt u ul
-  var`.split(/\s+/)
+  `a abbr address article aside b bdi bdo big blockquote br caption center cite code col colgroup data dd del
+  details dfn div dl dt em fieldset figcaption figure font footer h1 h2 h3 h4 h5 h6 header hgroup hr i img ins
+  kbd label legend li main mark menu nav nobr ol output p pre q s samp section small span strike strong sub
+  summary sup table tbody td tfoot th thead time tr tt u ul var`.split(/\s+/)
 const PDF_ALLOWED_ATTRIBUTES =
-  'style class id colspan rowspan align valign width height alt src start value'.split(' ')
+  `style class id colspan rowspan align valign width height alt src start value type reversed open bgcolor color border
+  cellpadding cellspacing`.split(/\s+/)
 const DATA_IMAGE_URL = /^data:image\/(png|jpeg|gif|webp);base64,[a-z\d+/=\s]+$/i
 
 const isDataImage = (address: string) => DATA_IMAGE_URL.test(address.trim())
@@ -84,6 +85,7 @@ export function cleanPdfHtml(html: string): { css: string; body: string } {
   // Form controls are removed, but "Smoker: No Yes" says nothing
   for (const box of parsed.querySelectorAll<HTMLInputElement>('[type=checkbox], [type=radio]'))
     box.replaceWith(box.checked ? '☑' : '☐')
+  for (const details of parsed.querySelectorAll('details')) details.open = true
   // Without its background, white text would be invisible
   const bodyRule = `body { ${sanitizePdfCss(parsed.body.getAttribute('style') ?? '')} }`
   const styles = [...parsed.querySelectorAll('style')]
