@@ -86,8 +86,9 @@ export function acceptLineItemOption(editor: Editor, option: LineItemOption, adv
   const isNext = field === 'key' && !match && isNextEntry(context)
   const tr = withRequest(closeHistory(editor.state.tr), lineItemKey, { type: 'accept' })
   if (match) replaceNodeText(tr, fieldPos, splitMultiValue(context).head + match.label)
-  if (field === 'name') {
-    const coding = match?.id ? { codeId: match.id, codedName: match.label, code: match.code ?? null } : {}
+  // A name as typed still has its code only if it hasn't changed
+  if (field === 'name' && match) {
+    const coding = match.id ? { codeId: match.id, codedName: match.label, code: match.code ?? null } : {}
     setEntryCoding(tr, itemPos, { ...emptyLineItemCoding, ...coding })
   }
   if (isNext) focusSubLabelSlot(tr, keepUnlabeledText(tr, context))

@@ -252,6 +252,19 @@ describe('codes', () => {
     expect(document.activeElement).toBe(view.dom)
   })
 
+  it('keeps the ICD code of a generated diagnosis that is clicked to add another below it', async () => {
+    const code = { icd10_code: 'G63.2' }
+    const note = await openList('diagnosis', { name: 'Diabetic neuropathy', codeId: '', code, details: [] })
+    await note.placeCaret('lineItemName')
+    const { view } = note.editor
+    const { pos } = note.find('lineItemName')[0]!
+    view.someProp('handleClick', (handle) => handle(view, pos + 1, new MouseEvent('mousedown')))
+    await option('Add “Diabetic neuropathy” as typed')
+    await note.keys('{Enter}', 'Gout', '{Enter}')
+    expect(note.texts('lineItemName')).toEqual(['Diabetic neuropathy', 'Gout'])
+    expect(note.attrs('lineItem')).toMatchObject([{ code }, { code: null }])
+  })
+
   it("codes a diagnosis, loads its sub-labels, and suggests the doctor's medicines for it", async () => {
     const note = await openList('diagnosis')
     await userEvent.click(screen.getByRole('button', { name: 'Add an entry to Diagnosis' }))
