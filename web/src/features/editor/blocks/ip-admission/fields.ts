@@ -68,8 +68,11 @@ export function setProcedure(
   replaceNodeText(tr, slotPos, text)
 }
 
+/** Removes the code of another name. */
 export function uncodeProcedure(tr: Transaction, slotPos: number): void {
-  if (tr.doc.nodeAt(slotPos)?.attrs.procedureId) tr.setNodeAttribute(slotPos, 'procedureId', '')
+  const { attrs, textContent } = tr.doc.nodeAt(slotPos)!
+  const isUnchanged = cellText(recordOrEmpty(attrs.meta).procedure).trim() === textContent.trim()
+  if (attrs.procedureId && !isUnchanged) tr.setNodeAttribute(slotPos, 'procedureId', '')
 }
 
 /** The procedure line's stop is its last slot. */

@@ -17,6 +17,17 @@ it('adds the next slot only once the caret has left the typed one', async () => 
   expect(note.caretIn()).toBe('ipAdmissionField')
 })
 
+it("keeps a procedure's code when the doctor adds another after it, until its name is changed", async () => {
+  const note = await openNote(admission({ procedure: 'Nebulisation', procedure_id: 'neb' }))
+  await note.placeCaret('ipProcedure')
+  await note.keys('{Enter}', 'Oxygen')
+  expect(note.texts('ipProcedure')).toEqual(['Nebulisation', 'Oxygen'])
+  expect(note.attrs('ipProcedure')).toMatchObject([{ procedureId: 'neb' }, { procedureId: '' }])
+  await note.placeCaret('ipProcedure')
+  await note.keys(' twice', '{Enter}')
+  expect(note.attrs('ipProcedure')[0]).toMatchObject({ procedureId: '' })
+})
+
 it('stays stable while an emptied slot holds the caret', async () => {
   const note = await openNote(admission({ procedure: 'A' }, { procedure: 'B' }))
   await note.placeCaret('ipProcedure')
