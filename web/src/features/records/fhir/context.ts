@@ -30,5 +30,7 @@ export function withContext(
   if (resourceType === 'Condition' && role) return { ...resource, code: qualified(resource.code, role)! }
   if (resourceType !== 'MedicationRequest' && resourceType !== 'MedicationStatement') return resource
   const context = role || (resourceType === 'MedicationRequest' ? orderContext(resource, recordedOn) : '')
-  return { ...resource, medicationCodeableConcept: qualified(medicineOf(resource, names), context)! }
+  return context
+    ? { ...resource, medicationCodeableConcept: qualified(medicineOf(resource, names), context)! }
+    : resource
 }

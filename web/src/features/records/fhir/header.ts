@@ -2,7 +2,7 @@
 import type { CompositionSection, FhirResource } from 'fhir/r4'
 import type { PrescriptionHeader } from './types'
 import { codingsOf, conceptDisplay, findExtension } from './values/concepts'
-import { joinFilled, objectsOf, trimmed } from './values/plain'
+import { joinFilled, objectsOf, withoutServer } from './values/plain'
 
 type ResourceOf<Type> = Extract<FhirResource, { resourceType: Type }>
 
@@ -43,8 +43,7 @@ export function letterSections(resources: FhirResource[]): Map<string, Compositi
   const sections = new Map<string, CompositionSection>()
   for (const section of objectsOf(findResource(resources, 'Composition')?.section))
     for (const entry of objectsOf(section.entry)) {
-      // Without the server's address
-      const reference = trimmed(entry.reference).split('/').slice(-2).join('/')
+      const reference = withoutServer(entry.reference)
       if (sectionCodeOf(section) || !sections.has(reference)) sections.set(reference, section)
     }
   return sections

@@ -11,7 +11,7 @@ import type {
 } from 'fhir/r4'
 import { conceptText, qualified, withStrength } from './values/concepts'
 import { ratioText } from './values/observed-value'
-import { joinFilled, objectsOf, trimmed } from './values/plain'
+import { joinFilled, objectsOf, trimmed, withoutServer } from './values/plain'
 
 /** The names of a bundle's medicines and specimens, by every reference that can mean them. */
 export type BundledNames = Map<string, CodeableConcept>
@@ -49,8 +49,7 @@ type Referring = MedicationRequest | MedicationStatement | Observation
 function referredName({ contained }: Referring, to: Reference | undefined, bundled: BundledNames) {
   const reference = trimmed(to?.reference)
   const inside = objectsOf(contained).find(({ id }) => reference === `#${id}`)
-  const found =
-    nameOf(inside) ?? bundled.get(reference) ?? bundled.get(reference.split('/').slice(-2).join('/'))
+  const found = nameOf(inside) ?? bundled.get(reference) ?? bundled.get(withoutServer(reference))
   return conceptText(found) ? found : { text: trimmed(to?.display) }
 }
 

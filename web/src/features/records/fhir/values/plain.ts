@@ -15,6 +15,9 @@ export const joinFilled = (parts: readonly (string | undefined)[], separator: st
 /** The id at the end of "Patient/1", "urn:uuid:1" or a full address. */
 export const idIn = (reference: unknown): string => trimmed(reference).split(/[/:]/).at(-1) ?? ''
 
+/** "Patient/1", without the server's address before it. */
+export const withoutServer = (reference: unknown): string => trimmed(reference).split('/').slice(-2).join('/')
+
 export const capitalised = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 
 /** For spreading optional fields into a row. */
