@@ -65,6 +65,15 @@ function show(content: Partial<SessionContent> = {}, disabled = false) {
   return { user: userEvent.setup(), onStartRecording }
 }
 
+/** The request that links him waits until `link` is settled. */
+async function findRavi() {
+  const link = later<object>()
+  patch.mockReturnValue(link.promise)
+  const { user } = show()
+  await user.keyboard('/rav')
+  return { user, link, option: await screen.findByRole('option', { name: /46 yrs/ }) }
+}
+
 beforeEach(() => {
   vi.resetAllMocks()
   sessionId = crypto.randomUUID()
@@ -81,11 +90,7 @@ afterEach(cleanup)
 describe('searching', () => {
   it('links the match once, with the digits of its number, before the page may close', async () => {
     const mayLeave = () => window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
-    const link = later<object>()
-    patch.mockReturnValue(link.promise)
-    const { user } = show()
-    await user.keyboard('/rav')
-    await screen.findByRole('option', { name: /46 yrs/ })
+    const { user, link } = await findRavi()
     await user.keyboard('{Enter}{Enter}')
     expect(mayLeave()).toBe(false)
     link.settle({ success: true })
@@ -104,11 +109,7 @@ describe('searching', () => {
     'keeps a failure on screen if the doctor has %s',
     async (action) => {
       const toasts = watchToasts()
-      const link = later<object>()
-      patch.mockReturnValue(link.promise)
-      const { user } = show()
-      await user.keyboard('/rav')
-      await screen.findByRole('option', { name: /46 yrs/ })
+      const { user, link } = await findRavi()
       await user.keyboard('{Enter}')
       if (action === 'closed the list') await user.keyboard('{Escape}')
       else onTestFinished(markSessionOnScreen('next'))
@@ -221,11 +222,8 @@ describe('searching', () => {
   })
 
   it('does not bring back a session that was discarded during the link', async () => {
-    const link = later<object>()
-    patch.mockReturnValue(link.promise)
-    const { user } = show()
-    await user.keyboard('/rav')
-    await user.click(await screen.findByRole('option', { name: /46 yrs/ }))
+    const { user, link, option } = await findRavi()
+    await user.click(option)
     await waitFor(() => expect(patch).toHaveBeenCalled())
     await act(async () => {
       useAppStore.getState().clearSessionV2Content(sessionId)
