@@ -204,13 +204,22 @@ describe('tables', () => {
     ])
   })
 
-  it('takes the unit that is given with a vital', async () => {
-    const rows = [{ vital_name: 'Temperature', value: '100.4', unit: '°F' }]
-    const note = openNote(section('Vitals', 'VITAL_TABLE', { rows }))
-    const { suggestions } = await note.edit(inPayload('replace', 'rows/0/value', { value: '38.5 °C' }))
-    expect(suggestions).toMatchObject([
-      { summary: 'In Vitals: "Temperature · 100.4 · °F" → "Temperature · 38.5 · °C"' },
-    ])
+  it.each([
+    ['VITAL_TABLE', { vital_name: 'Temperature', value: '100.4', unit: '°F' }, '38.5', '°C'],
+    ['LAB_RESULTS', { test_name: 'Glucose', value: '94', unit: 'mg/dL' }, '5.2', 'mmol/L'],
+  ] as const)('takes the unit that is given with a value: %s', async (kind, row, value, unit) => {
+    const note = openNote(section('Readings', kind, { rows: [row] }))
+    await note.edit(inPayload('replace', 'rows/0/value', { value: `${value} ${unit}` }))
+    note.accept()
+    expect(note.payload().rows).toMatchObject([{ value, unit }])
+  })
+
+  it('drops a strength that contradicts the new medicine', async () => {
+    const row = { drug_name: 'Amlodipine', strength: '5 mg', frequency: 'OD' }
+    const note = openNote(section('Medicines', 'MEDICATION_TABLE', { rows: [row] }))
+    await note.edit(inPayload('replace', 'rows/0/drug_name', { value: 'Telmisartan 40 mg' }))
+    note.accept()
+    expect(note.attrs('medicationRow')).toMatchObject([{ drug_name: 'Telmisartan 40 mg', strength: '' }])
   })
 
   it('drops the id and range of a renamed vital, but only the day of one with a new value', async () => {

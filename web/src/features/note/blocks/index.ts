@@ -98,7 +98,9 @@ export {
   rowNounOf,
   staleHiddenCells,
   staleReadingAttrs,
+  typedUnitPatch,
   withoutNameCodes,
+  withoutOtherStrength,
   suggestedValuesOf,
 } from './tables/rows'
 export {

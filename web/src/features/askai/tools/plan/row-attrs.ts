@@ -6,6 +6,7 @@ import {
   splitTypedUnit,
   staleHiddenCells,
   staleReadingAttrs,
+  typedUnitPatch,
   withoutNameCodes,
   type NodeAttrs,
   type TableColumn,
@@ -46,17 +47,22 @@ export function cellPatch(
   if (origin === 'custom') return { customFields: { ...recordOrEmpty(row.customFields), [key]: text } }
 
   const value = normalisedValue(column, sectionKey, text, row)
+  const patch = { [key]: value, ...(column.kind === 'value' && unitInValue(config, column, row, value)) }
   return {
-    [key]: value,
+    ...patch,
     ...withoutCatalogueChoice(config, column),
     ...(value !== row[key] && withoutNameCodes(column, row)),
     ...(key === 'vital_name' && value !== row.vital_name && { vital_id: '' }),
-    ...staleHiddenCells(config, table.node.attrs, row, { [key]: value }),
+    ...staleHiddenCells(config, table.node.attrs, row, patch),
     ...staleReadingAttrs(config, column, row, value),
-    // As for a typed value: "38.5 °C" would be published beside the old unit, "°F"
-    ...(config.tableName === 'vitalTable' && key === 'value' && splitTypedUnit(value, cellText(row.unit))),
   }
 }
+
+/** As for a typed value: "38.5 °C" would be published beside the old unit, "°F". */
+const unitInValue = (config: TableConfig, column: TableColumn, row: NodeAttrs, value: string) =>
+  config.tableName === 'vitalTable'
+    ? splitTypedUnit(value, cellText(row.unit))
+    : typedUnitPatch(config, column, { ...row, [column.key]: value })
 
 function normalisedValue(column: TableColumn, section_key: string, text: string, row: NodeAttrs): string {
   const { key: field, label, normalizeValue, optionsKeyAttrs = [] } = column

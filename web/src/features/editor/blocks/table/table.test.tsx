@@ -48,6 +48,14 @@ describe('catalogue cells', () => {
     expect(note.attrs('medicationRow')).toMatchObject([{ medication_id: '', suggested_values: {} }])
   })
 
+  it('drops a hidden quantity that was counted for another duration', async () => {
+    const row = { drug_name: 'Azithromycin', duration: '3 days', quantity: '3' }
+    const note = await openNote(tableOf('medication', [row], { hiddenColumns: ['quantity'] }))
+    await userEvent.clear(cell('Duration'))
+    await userEvent.type(cell('Duration'), '5 days{Tab}')
+    expect(note.attrs('medicationRow')).toMatchObject([{ duration: '5 days', quantity: '' }])
+  })
+
   it('drops a strength that contradicts the chosen medicine', async () => {
     const note = await openNote(tableOf('medication', [{ drug_name: 'Paracetamol', strength: '650 mg' }]))
     for (const [option, strength] of [

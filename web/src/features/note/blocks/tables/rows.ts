@@ -47,7 +47,7 @@ export function dedupeMedications<Medication extends { medication_id?: unknown }
 
 /**
  * Drops what nobody would see to belong to an old text. With another name, that is all cells in hidden columns, and ids;
- * with another unit or normal range, whether a lab result was normal in the old one.
+ * with another unit or normal range, whether a lab result was normal in the old one; with another dose, its quantity.
  */
 export function staleHiddenCells(
   config: TableConfig,
@@ -59,16 +59,17 @@ export function staleHiddenCells(
   // A plain table has only the doctor's own columns
   if (name === undefined) return {}
   const isRenamed = name in patch && patch[name] !== row[name]
-  const isMeasuredOtherwise = ['unit', 'reference_range'].some((key) => {
+  const isReplaced = (key: string) => {
     const old = cellText(row[key]).trim().toLowerCase()
     return key in patch && old !== '' && cellText(patch[key]).trim().toLowerCase() !== old
-  })
+  }
+  const stale = new Set([
+    ...(['unit', 'reference_range'].some(isReplaced) ? NORMALITY_KEYS : []),
+    ...(['dosage', 'frequency', 'duration'].some(isReplaced) ? ['quantity'] : []),
+  ])
   const { hiddenColumns } = interpretStoredColumns(config, tableAttrs)
   const hidden = config.columns.filter(
-    ({ key, alwaysHidden }) =>
-      !alwaysHidden &&
-      hiddenColumns.includes(key) &&
-      (isRenamed || (isMeasuredOtherwise && NORMALITY_KEYS.has(key))),
+    ({ key, alwaysHidden }) => !alwaysHidden && hiddenColumns.includes(key) && (isRenamed || stale.has(key)),
   )
   const ids = isRenamed ? config.columns.flatMap(({ idAttr = [] }) => idAttr) : []
   return Object.fromEntries([...hidden.map(({ key }) => key), ...ids].map((key) => [key, '']))
@@ -84,9 +85,17 @@ export function withoutNameCodes({ onSelect }: TableColumn, row: NodeAttrs): Nod
 /** They tell how a value compares with what is normal for its test. */
 const NORMALITY_KEYS = new Set(['reference_range', 'normal_range', 'out_of_range'])
 
+/** "Dolo 500 mg" names its strength, which another one in the row, such as "650 mg", would contradict. */
+export function withoutOtherStrength(row: NodeAttrs, name: string): NodeAttrs {
+  const strength = cellText(row.strength).trim()
+  const namesStrength = /\d ?(mg|mcg|µg|g|ml|iu|%)/i.test(name)
+  const isSame = name.toLowerCase().includes(` ${strength.toLowerCase()}`)
+  return strength && namesStrength && !isSame ? { strength: '' } : {}
+}
+
 /**
  * Clears what no longer holds once this text replaces the cell's: with a reading, its date and whether it was high or
- * low; with the name of a test or vital, also the normal range and its other readings.
+ * low; with the name of a test or vital, also the normal range and its other readings; with a medicine, its strength.
  */
 export function staleReadingAttrs(
   { columns, supportsConflict }: TableConfig,
@@ -100,7 +109,11 @@ export function staleReadingAttrs(
     if (!isReplaced) return {}
     const stale = columns.filter((column) => NORMALITY_KEYS.has(column.key))
     const otherReadings = supportsConflict && { trend: [], pendingConflict: null }
-    return { ...Object.fromEntries(stale.map((column) => [column.key, ''])), ...otherReadings }
+    return {
+      ...Object.fromEntries(stale.map((column) => [column.key, ''])),
+      ...otherReadings,
+      ...withoutOtherStrength(row, text),
+    }
   }
   if (kind !== 'value') return {}
   if (!supportsConflict) {
@@ -114,6 +127,28 @@ export function staleReadingAttrs(
     ...(hasOwnDay && { customFields: { ...customFields, date: '' } }),
     ...(isReplaced && { out_of_range: '' }),
   }
+}
+
+/** "5.2 mmol/L", "2.1 lakh" or "12 g%" */
+const VALUE_WITH_UNIT = /^([<>≤≥]? *\d[\d.,]*) *([a-zµ%].*)$/i
+/** Not "on 12/12/26", "w/o insulin" or "s/p transfusion". */
+const IS_UNIT = /^(x ?)?\S* ?[/%](?![oup]\b)|^(lakh|lac|m?g|iu)s?$/i
+
+/** A unit typed with the value takes the place of the one that came with the test: "5.2 mmol/L mg/dL" is neither. */
+export function typedUnitPatch(
+  { columns }: TableConfig,
+  column: TableColumn,
+  row: NodeAttrs,
+): NodeAttrs | undefined {
+  const { unitsAttr = '', autoFillUnitColumnKey: unitKey } =
+    columns.find(({ onSelect }) => onSelect?.autoFillUnitColumnKey)?.onSelect ?? {}
+  const current = unitKey && cellText(row[unitKey])
+  const [, value, typed = ''] = VALUE_WITH_UNIT.exec(cellText(row[column.key]).trim()) ?? []
+  if (!current?.trim() || !typed) return undefined
+  const known = [current, ...listOrEmpty(row[unitsAttr]).map(cellText)].find(
+    (unit) => unit.toLowerCase() === typed.toLowerCase(),
+  )
+  return known || IS_UNIT.test(typed) ? { [column.key]: value, [unitKey!]: known ?? typed } : undefined
 }
 
 /** The attributes that settle a row's `pendingConflict`: keep its reading, or replace it with the incoming one. */

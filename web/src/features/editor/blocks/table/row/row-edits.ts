@@ -2,6 +2,7 @@ import type { CellSuggestionHandlers } from '@/features/askai/suggestions'
 import {
   resolveConflict,
   staleHiddenCells,
+  typedUnitPatch,
   type NodeAttrs,
   type PickerContext,
   type PickerOption,
@@ -23,7 +24,6 @@ import {
   searchResultPatch,
   suggestedValuesPatch,
   textPatch,
-  typedUnitPatch,
 } from './row-patches'
 import { findRowTable } from './use-row-table'
 

@@ -6,6 +6,7 @@ import {
   recordOrEmpty,
   staleReadingAttrs,
   withoutNameCodes,
+  withoutOtherStrength,
   type NodeAttrs,
   type PickerOption,
   type PillsSpec,
@@ -83,36 +84,6 @@ function unitFor(config: TableConfig, row: NodeAttrs, unitKey: string, units: re
   const isRead = config.columns.some(({ key, kind }) => kind === 'value' && cellText(row[key]).trim())
   if (!unit || !isRead) return units[0] ?? ''
   return !units.length || units.some((one) => one.toLowerCase() === unit.toLowerCase()) ? unit : ''
-}
-
-/** "5.2 mmol/L", "2.1 lakh" or "12 g%" */
-const VALUE_WITH_UNIT = /^([<>≤≥]? *\d[\d.,]*) *([a-zµ%].*)$/i
-/** Not "on 12/12/26", "w/o insulin" or "s/p transfusion". */
-const IS_UNIT = /^(x ?)?\S* ?[/%](?![oup]\b)|^(lakh|lac|m?g|iu)s?$/i
-
-/** A unit typed with the value takes the place of the one that came with the test: "5.2 mmol/L mg/dL" is neither. */
-export function typedUnitPatch(
-  { columns }: TableConfig,
-  column: TableColumn,
-  row: NodeAttrs,
-): NodeAttrs | undefined {
-  const { unitsAttr = '', autoFillUnitColumnKey: unitKey } =
-    columns.find(({ onSelect }) => onSelect?.autoFillUnitColumnKey)?.onSelect ?? {}
-  const current = unitKey && cellText(row[unitKey])
-  const [, value, typed = ''] = VALUE_WITH_UNIT.exec(cellText(row[column.key]).trim()) ?? []
-  if (!current?.trim() || !typed) return undefined
-  const known = [current, ...listOrEmpty(row[unitsAttr]).map(cellText)].find(
-    (unit) => unit.toLowerCase() === typed.toLowerCase(),
-  )
-  return known || IS_UNIT.test(typed) ? { [column.key]: value, [unitKey!]: known ?? typed } : undefined
-}
-
-/** "Dolo 500 mg" names its strength, which another one in the row, such as "650 mg", would contradict. */
-function withoutOtherStrength(row: NodeAttrs, name: string): NodeAttrs {
-  const strength = cellText(row.strength).trim()
-  const namesStrength = /\d ?(mg|mcg|µg|g|ml|iu|%)/i.test(name)
-  const isSame = name.toLowerCase().includes(` ${strength.toLowerCase()}`)
-  return strength && namesStrength && !isSame ? { strength: '' } : {}
 }
 
 export function searchResultPatch(
