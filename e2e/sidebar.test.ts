@@ -47,6 +47,13 @@ it('a patient checks in, is recorded from their card, and ends up in the history
     await page.mouse.wheel(0, 500)
     return rowOf('Priya Sample').count()
   })
+  // Its first match would be out of sight above
+  const search = sidebar.getByLabel('Search queue')
+  await search.fill('e')
+  await expect
+    .poll(async () => (await rowOf('Meera Sample').boundingBox())?.y)
+    .toBeGreaterThan((await search.boundingBox())!.y)
+  await search.fill('')
 
   await sidebar.getByRole('tab', { name: 'Sessions' }).click()
   await sidebar.getByRole('button', { name: 'New Session', exact: true }).click()

@@ -10,11 +10,14 @@ interface ScrollListProps {
   /** Set while there is more to load. */
   onReachEnd: (() => void) | undefined
   isLoadingMore: boolean
+  /** Each search begins at the top: in a list that was scrolled, the newest matches would be out of sight above. */
+  searchText: string
   children: ReactNode
 }
 
 /** A list's scroll area, which loads more at its end and offers a way back to the selected row. */
-export function ScrollList({ area, onArea, onReachEnd, isLoadingMore, children }: ScrollListProps) {
+export function ScrollList(props: ScrollListProps) {
+  const { area, onArea, onReachEnd, isLoadingMore, searchText, children } = props
   const { direction, jumpToSelected } = useJumpToSelected(area)
   const sentinel = useInfiniteScroll({
     root: area,
@@ -24,7 +27,11 @@ export function ScrollList({ area, onArea, onReachEnd, isLoadingMore, children }
   })
   return (
     <div className="@container relative flex min-h-0 flex-1 flex-col">
-      <div ref={onArea} className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-1.5 pb-1.5">
+      <div
+        key={searchText}
+        ref={onArea}
+        className="min-h-0 flex-1 overflow-x-hidden overflow-y-auto px-1.5 pb-1.5"
+      >
         {children}
         {/* Its room stays once all is loaded: a list that got shorter would move its rows from under the pointer */}
         <div ref={onReachEnd && sentinel} className="grid h-8 place-items-center text-ink-faint">

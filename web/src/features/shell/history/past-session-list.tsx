@@ -74,6 +74,7 @@ export function PastSessionList(props: PastSessionListProps) {
         area={area}
         onArea={setArea}
         isLoadingMore={history.loadingMore}
+        searchText={history.searchQuery}
         onReachEnd={hasNextPage ? history.goToNextPage : undefined}
       >
         <VirtualRows

@@ -50,6 +50,20 @@ export async function findReusableSession(
 }
 
 /**
+ * A relative may have been seen on the patient's card after them, and has no card of their own. The card still opens the
+ * visit of the patient whom it names.
+ */
+export async function findOwnVisit({ patient_oid, scribe_sessions }: QueueAppointment, latestId: string) {
+  const patientOf = (id: string) => sessionOf(id)?.patient_details?.oid
+  if (sessionOf(latestId)?.phase !== 'output' || !patientOf(latestId)) return latestId
+  for (const { txn_id } of [{ txn_id: latestId }, ...scribe_sessions]) {
+    if (!patientOf(txn_id)) await loadSessionDetails(txn_id).catch(() => {})
+    if (patientOf(txn_id) === patient_oid) return txn_id
+  }
+  return latestId
+}
+
+/**
  * True for a session that was prepared for somebody other than the appointment's patient: either the session's patient
  * was changed or unlinked, or the front desk has corrected the appointment's.
  */

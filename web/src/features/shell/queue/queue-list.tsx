@@ -68,6 +68,7 @@ export function QueueList(props: QueueListProps) {
       area={area}
       onArea={setArea}
       isLoadingMore={isLookingUp}
+      searchText={query}
       onReachEnd={hasMore ? () => setShownCount(shownCount + MORE_CARDS) : undefined}
     >
       {query && cards.length === 0 && !isLookingUp && <ListMessage title="No patients found" />}

@@ -342,6 +342,22 @@ it('only shows a completed appointment during a recording, and leads back to the
   expect(sessions.disabled).toBe(false)
 })
 
+it("opens the patient's own visit from their card, though a relative was seen on it after them", async () => {
+  const visitOf = ({ oid, name: username, age }: SamplePatient): Partial<SessionContent> => ({
+    phase: 'output',
+    created_at: '1',
+    additional_data: { a_id: 'a1' },
+    patient_details: { oid, username, age, biologicalSex: 'M' },
+  })
+  store().setSessionV2Content('own', visitOf(ravi))
+  const { user, currentUrl } = showSidebar('my_queue')
+  setRecordingSession('of-relative', visitOf(john))
+  const links = [{ txn_id: 'of-relative', completed: true }, { txn_id: 'own' }]
+  await deliver(appointment('a1', ravi.oid, { meta_data: { scribe_sessions: { me: links } } }))
+  await user.click(await screen.findByText(ravi.name))
+  await waitFor(() => expect(currentUrl()).toBe('/session?id=own'))
+})
+
 it('shows a patient as waiting again when another computer has moved the session to somebody else', async () => {
   store().setSessionV2Content('s', { created_at: '1', phase: 'output', additional_data: { a_id: 'a1' } })
   store().addCompletedQueueAppointment('a1')

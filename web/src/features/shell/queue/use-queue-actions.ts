@@ -21,6 +21,7 @@ import {
 } from '@/features/recording/engine'
 import { useOpenPage } from '../sidebar/open-page'
 import {
+  findOwnVisit,
   findReusableSession,
   isPreparedForAnother,
   makeCurrentSession,
@@ -96,7 +97,9 @@ export function useQueueActions() {
 /** Null if the doctor has begun another session meanwhile. The appointment's must not take its place. */
 async function findUnlessLeft(item: QueueItem, whenReady = async () => {}) {
   const before = recordingSessionId()
-  const found = await findReusableSession(item)
+  const latest = await findReusableSession(item)
+  const found =
+    typeof latest === 'object' ? { sessionId: await findOwnVisit(item, latest.sessionId) } : latest
   await whenReady()
   const hasLeft = store().sidebarActiveTab !== 'my_queue' && recordingSessionId() !== before
   return hasLeft ? null : found
