@@ -148,7 +148,7 @@ describe('tables', () => {
     expect(note.attrs('medicationRow')[0]).toMatchObject({ timing: '' })
   })
 
-  it("keeps only a medicine id that this session's search returned", async () => {
+  it("keeps only a medicine id that this session's search returned for that strength", async () => {
     const note = openNote(sample('prescription'))
     const { matches } = await searchMedicine(SESSION, { query: ' Cetirizine ' }, toolCall())
     const id = matches[0]!.medication_id
@@ -156,20 +156,22 @@ describe('tables', () => {
     const { warnings } = await note.edit(
       addRow({ drug_name: 'Cetirizine', medication_id: id }),
       addRow({ drug_name: 'Invented', medication_id: 'x' }),
+      addRow({ drug_name: 'Cetirizine 5 mg', medication_id: id }),
       {
         op: 'add',
         path: '/sections/-',
         value: { display_name: 'More', kind: 'MEDICATION_TABLE', payload: { rows } },
       },
     )
-    expect(warnings).toEqual(
-      ['x', 'y'].map(
-        (id) => `medication_id "${id}" was ignored because it did not come from search_medicine.`,
-      ),
-    )
+    expect(warnings).toEqual([
+      'medication_id "x" was ignored because it did not come from search_medicine.',
+      `medication_id "${id}" was ignored because it is "${matches[0]!.name}", not "Cetirizine 5 mg".`,
+      'medication_id "y" was ignored because it did not come from search_medicine.',
+    ])
     note.accept()
     expect(note.attrs('medicationRow').slice(2)).toMatchObject([
       { medication_id: id, match_type: 'selected', original_drug_name: 'Cetirizine' },
+      { medication_id: '' },
       { medication_id: '' },
       { medication_id: '' },
     ])

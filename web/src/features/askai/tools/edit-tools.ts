@@ -27,7 +27,7 @@ import {
 } from './model/agent-sections'
 import { rememberOrder } from './model/order-as-read'
 import { sectionByKey, splitNoteSections } from './model/segments'
-import { isKnownMedicationId } from './search-medicine'
+import { foundMedicineName } from './search-medicine'
 import { buildSuggestion } from './suggest/build-suggestion'
 import { sectionRemovalSuggestion, sketchSuggestions } from './suggest/sketches'
 import { resolveTargetNote } from './target-note'
@@ -56,8 +56,8 @@ async function openTarget(sessionId: string, documentId: string, { signal, reque
 export async function editNote(sessionId: string, input: EditNoteInput, call: ClientToolContext) {
   const target = await openTarget(sessionId, input.document_id, call)
   const context = { ...target, sections: splitNoteSections(target.editor.state.doc) }
-  const isKnownId = (id: string) => isKnownMedicationId(sessionId, id)
-  const { ops, plan } = checkBaseVersions({ ...context, isKnownId }, input)
+  const foundName = (id: string) => foundMedicineName(sessionId, id)
+  const { ops, plan } = checkBaseVersions({ ...context, foundName }, input)
   const suggestions = sketchSuggestions(context, ops, plan.edits).map((sketch) =>
     buildSuggestion(context, sketch),
   )

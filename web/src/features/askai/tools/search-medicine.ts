@@ -1,11 +1,10 @@
 import type { ClientToolContext } from '@/features/agent'
 import { requestDrugDetails, searchMedicines, signedInDoctorId } from '@/features/note/catalogue'
 
-/** By session: the ids that a search has returned. Any other id that the agent sends may be invented. */
-const knownMedicationIds = new Map<string, Set<string>>()
+/** By session: the names of the ids that a search has returned. Any other id that the agent sends may be invented. */
+const foundMedicines = new Map<string, Map<string, string>>()
 
-export const isKnownMedicationId = (sessionId: string, id: string) =>
-  !!knownMedicationIds.get(sessionId)?.has(id)
+export const foundMedicineName = (sessionId: string, id: string) => foundMedicines.get(sessionId)?.get(id)
 
 export async function searchMedicine(
   sessionId: string,
@@ -13,10 +12,10 @@ export async function searchMedicine(
   { signal }: ClientToolContext,
 ) {
   const drugs = await searchMedicines(query.trim(), signedInDoctorId(), signal)
-  const known = knownMedicationIds.get(sessionId) ?? new Set()
-  knownMedicationIds.set(sessionId, known)
+  const found = foundMedicines.get(sessionId) ?? new Map<string, string>()
+  foundMedicines.set(sessionId, found)
   for (const { id, name } of drugs) {
-    known.add(id)
+    found.set(id, name)
     // So that a row that uses the id can show them at once
     requestDrugDetails(id, name)
   }

@@ -8,8 +8,8 @@ import { sectionByKey, type BlockSegment, type NoteSegment, type PlacedNode } fr
 export interface PlanContext {
   editor: Editor
   sections: readonly NoteSegment[]
-  /** Whether a catalogue id came from a search in this session. */
-  isKnownId: (id: string) => boolean
+  /** The name of a catalogue id that came from a search in this session. */
+  foundName: (id: string) => string | undefined
 }
 
 export interface NotePlan {

@@ -94,10 +94,19 @@ export function withoutCatalogueChoice(config: TableConfig, { key, onSelect }: T
   }
 }
 
-/** Whether to keep a catalogue id that the agent has sent. The agent is told about one that is dropped. */
-export function acceptsId(planner: Planner, idAttr: string, id: string): boolean {
-  if (planner.context.isKnownId(id)) return true
-  planner.warnings.push(`${idAttr} "${id}" was ignored because it did not come from search_medicine.`)
+/** The numbers of a medicine's strength, but not the 12 of "B12". */
+const strengthsIn = (name: string): string[] =>
+  name.replaceAll(/(?<=\d),(?=\d{3})/g, '').match(/(?<![\p{L}\d.])\d+(\.\d+)?/gu) ?? []
+
+/**
+ * Whether to keep a catalogue id that the agent has sent. The agent is told about one that is dropped, such as the
+ * id of a 500 mg tablet for "Paracetamol 650 mg".
+ */
+export function acceptsId(planner: Planner, idAttr: string, id: string, name: string): boolean {
+  const found = planner.context.foundName(id)
+  if (found !== undefined && strengthsIn(name).every((one) => strengthsIn(found).includes(one))) return true
+  const reason = found === undefined ? 'did not come from search_medicine' : `is "${found}", not "${name}"`
+  planner.warnings.push(`${idAttr} "${id}" was ignored because it ${reason}.`)
   return false
 }
 
@@ -118,7 +127,7 @@ export function rowAttrsFromCells(
   const pills = pillsTargeting(table.config, idColumn.key)
   const id = cells[idAttr]
   const choice = id &&
-    acceptsId(planner, idAttr, id) && {
+    acceptsId(planner, idAttr, id, cellText(attrs[idColumn.key])) && {
       [idAttr]: id,
       ...set(pills?.selectedIdAttr, id),
       ...set(pills?.matchTypeAttr, 'selected'),
