@@ -78,8 +78,9 @@ describe('catalogue cells', () => {
     await screen.findByRole('option', { name: /Syrup/ }, { timeout: 10_000 })
     clearInterval(trembling)
     expect(performance.now() - movedAt).toBeGreaterThan(500)
-    await userEvent.keyboard('{Escape} 10')
-    expect(note.attrs('medicationRow')[0]!.drug_name).toBe('dextro 10')
+    // The second time, the list has not come yet
+    await userEvent.keyboard('{Escape} 10{Escape} mg')
+    expect(note.attrs('medicationRow')[0]!.drug_name).toBe('dextro 10 mg')
   })
 
   it('takes no medicine that was only found for the first letters', async () => {

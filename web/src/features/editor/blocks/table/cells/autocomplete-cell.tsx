@@ -109,8 +109,8 @@ export function AutocompleteCell(props: AutocompleteCellProps) {
       if (shown && items[highlight]) choose(highlight)
     } else if (event.key === 'Tab' || event.key === 'Escape') {
       close()
-      // After closing the list, the doctor types on, or goes to the next cell with Tab
-      if (event.key === 'Escape' && !shown) inputRef.current?.blur()
+      // After closing the list, also before it has come, the doctor types on, or goes to the next cell with Tab
+      if (event.key === 'Escape' && !shown && !searches) inputRef.current?.blur()
     }
   }
 
