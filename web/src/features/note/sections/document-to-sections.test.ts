@@ -53,6 +53,14 @@ describe('blocks other than a section’s main block', () => {
     expect(extra!.payload.markdown).toMatch(/^With food\n\n\| Vital .*\| Pulse \| 72 \|/s)
   })
 
+  it('belong to a list that was split by removing an item', () => {
+    const [first, last] = ['Rest', 'Drink plenty'].map((text) =>
+      node('bulletList', [node('listItem', [paragraph(text)])]),
+    )
+    const sections = sectionsOf(node('sectionBlock', [first!, paragraph(), last!], { kind: 'LIST' }))
+    expect(sections).toMatchObject([{ payload: { items: ['Rest', 'Drink plenty'] } }])
+  })
+
   it('keep the text of a list that was turned into a paragraph', () => {
     const sections = sectionsOf(node('sectionBlock', [paragraph('Rest')], { kind: 'LIST' }))
     expect(sections).toMatchObject([

@@ -37,8 +37,9 @@ export function kindBlockOf(kind: string, children: readonly JSONContent[] = [])
   return children.find(({ type = '' }) => converterOf(kind)?.reader?.nodeTypes.includes(type))
 }
 
-function sectionsOfBlock({ attrs = {}, content = [] }: JSONContent): UnorderedSection[] {
+function sectionsOfBlock({ attrs = {}, content: children = [] }: JSONContent): UnorderedSection[] {
   const kind = textOf(attrs.kind ?? 'NARRATIVE') as SectionKind
+  const content = kind === 'LIST' ? joinSplitLists(children) : children
   const section = {
     key: textOf(attrs.sectionKey) || crypto.randomUUID(),
     display_name: textOf(attrs.displayName),
@@ -54,6 +55,19 @@ function sectionsOfBlock({ attrs = {}, content = [] }: JSONContent): UnorderedSe
   const ownBlock = kindBlockOf(kind, content)
   const others = narrativeOf(content.filter((child) => child !== ownBlock))
   return holdsOnlySuggestions(ownBlock) ? others : [section, ...others]
+}
+
+/** Removing an item with Backspace splits its list. What came after it is still part of the section. */
+function joinSplitLists(blocks: JSONContent[]): JSONContent[] {
+  const joined: JSONContent[] = []
+  for (const block of blocks.filter((child) => !isEmptyParagraph(child))) {
+    const last = joined.at(-1)
+    const isSplit = last?.type === block.type && /^(bullet|ordered)List$/.test(block.type ?? '')
+    if (isSplit)
+      joined.splice(-1, 1, { ...last, content: [...(last.content ?? []), ...(block.content ?? [])] })
+    else joined.push(block)
+  }
+  return joined
 }
 
 function narrativeOf(blocks: JSONContent[]): UnorderedSection[] {
