@@ -157,6 +157,22 @@ it.each([
 })
 
 it.each([
+  new KeyboardEvent('keydown', { bubbles: true, key: 'Delete' }),
+  Object.assign(new Event('cut', { bubbles: true }), { clipboardData: { setData() {} } }),
+])('keeps the caret in a list whose items are all deleted (%#)', async (event) => {
+  const note = await openNote(
+    sectionOf('LIST', { items: ['Rest', 'Gargle'] }),
+    sectionOf('FOLLOW_UP', { date: 'In 3 days' }),
+  )
+  const [first, second] = note.find('paragraph')
+  const selection = { from: first!.pos + 1, to: second!.pos + 1 + 'Gargle'.length }
+  await act(async () => void note.editor.commands.setTextSelection(selection))
+  await act(async () => void fireEvent(note.editor.view.dom, event))
+  await act(async () => note.editor.view.dispatch(note.editor.state.tr.insertText('Inhale')))
+  expect([note.texts('listItem'), note.texts('followUpDateText')]).toEqual([['Inhale'], ['In 3 days']])
+})
+
+it.each([
   ['Fev', ['Rest', 'erAsthma', '']],
   ['Asthma', ['Rest', '']],
 ])('Delete over two sections up to "%s" leaves only what was not selected', async (last, left) => {

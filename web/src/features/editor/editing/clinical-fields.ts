@@ -109,19 +109,21 @@ function deleteWithoutJoining({ state, dispatch }: EditorView): boolean {
 /** The editor then inserts the text where the selection began. */
 const deleteBeforeTyping = (view: EditorView) => deleteWithoutJoining(view) && false
 
-/**
- * The same for an input method, a dictation or the emoji panel, which change the page without `handleTextInput`. One of
- * several selected lines stays for their text: it would go into the next one, such as a follow-up date.
- */
+/** One of several selected lines stays for what is typed next: it would go into the next text, such as a follow-up date. */
+function deleteAllButOneLine({ state: { tr }, dispatch }: EditorView): boolean {
+  const end = tr.insertText(' ').selection.from
+  dispatch(tr.delete(end - 1, end))
+  return true
+}
+
+/** The same for an input method, a dictation or the emoji panel, which change the page without `handleTextInput`. */
 function deleteBeforeInsertion(view: EditorView, event: Event): boolean {
-  const { selection, tr } = view.state
+  const { selection } = view.state
   const isTyped = event.type === 'compositionstart' || (event as InputEvent).inputType === 'insertText'
   const selectsLines =
     selection instanceof AllSelection ||
     (selection instanceof TextSelection && !selection.$from.sameParent(selection.$to))
-  if (!isTyped || !selectsLines || !view.editable || deleteWithoutJoining(view)) return false
-  const end = tr.insertText(' ').selection.from
-  view.dispatch(tr.delete(end - 1, end))
+  if (isTyped && selectsLines && view.editable && !deleteWithoutJoining(view)) deleteAllButOneLine(view)
   return false
 }
 
@@ -135,10 +137,25 @@ function selectsPartOfLines(state: EditorState): boolean {
   )
 }
 
+/** Such as all items of a list. */
+function selectsWholeLines(state: EditorState): boolean {
+  const { $from, $to } = state.selection
+  const isWhole = $from.parentOffset === 0 && $to.parentOffset === $to.parent.content.size
+  const isText = state.selection instanceof TextSelection && !selectsClinicalField(state)
+  return isWhole && isText && !$from.sameParent($to) && !spansSections(state)
+}
+
+const deleteLines = (view: EditorView) =>
+  selectsWholeLines(view.state) ? deleteAllButOneLine(view) : deleteWithoutJoining(view)
+
+/** Where this returns false, the editor's own command is right. */
+const deleteSelectedLines = ({ editor: { state, view } }: { editor: Editor }) =>
+  (selectsPartOfLines(state) || selectsWholeLines(state)) && deleteLines(view)
+
 function handleCut(view: EditorView, event: ClipboardEvent): boolean {
   const { selection } = view.state
   // Unlike the editor's own handler, this one is also called when the note is read-only
-  if (!view.editable || !event.clipboardData || !deleteWithoutJoining(view)) return false
+  if (!view.editable || !event.clipboardData || !deleteLines(view)) return false
   const { dom, text } = view.serializeForClipboard(selection.content())
   event.clipboardData.setData('text/html', dom.innerHTML)
   event.clipboardData.setData('text/plain', text)
@@ -223,8 +240,8 @@ export const clinicalFields = Extension.create({
     Enter: keepSpanning,
     'Shift-Enter': keepSpanning,
     'Mod-Enter': keepSpanning,
-    Backspace: ({ editor }) => selectsPartOfLines(editor.state) && deleteWithoutJoining(editor.view),
-    Delete: ({ editor }) => selectsPartOfLines(editor.state) && deleteWithoutJoining(editor.view),
+    Backspace: deleteSelectedLines,
+    Delete: deleteSelectedLines,
     // Selects the field first, as in a table's cells: the next letter would replace the whole note
     'Mod-a'({ editor }) {
       const { $from, $to } = editor.state.selection

@@ -62,8 +62,7 @@ function joinSplitLists(blocks: JSONContent[]): JSONContent[] {
   const joined: JSONContent[] = []
   for (const block of blocks.filter((child) => !isEmptyParagraph(child))) {
     const last = joined.at(-1)
-    const isSplit = last?.type === block.type && /^(bullet|ordered)List$/.test(block.type ?? '')
-    if (isSplit)
+    if (last && last.type === block.type && /^(bullet|ordered)List$/.test(block.type ?? ''))
       joined.splice(-1, 1, { ...last, content: [...(last.content ?? []), ...(block.content ?? [])] })
     else joined.push(block)
   }
