@@ -102,6 +102,12 @@ describe('tables', () => {
     })
   })
 
+  it('skip a medicine whose cells were emptied, although its names as heard and generated are left', () => {
+    const { block } = convert('MEDICATION_TABLE', { rows: [{ drug_name: 'Dolo', raw_name: 'dollo' }] })
+    block.content![0]!.attrs!.drug_name = ''
+    expect(blocksToPayload('MEDICATION_TABLE', [block]).rows).toEqual([])
+  })
+
   it('skip a blank referral, and add the headers of what the rows carry', () => {
     const payload = roundTrip('REFERRAL', {
       rows: [{}, { referred_to: 'Dr Rao', raw_name: 'rao', suggestions: [{ name: 'Rao' }] }],

@@ -3,7 +3,7 @@ import { isRecord } from '@common/is-record.ts'
 import { interpretStoredColumns, medicationTableConfig as config, type TableColumn } from '../../blocks'
 import { isHiddenCodeKey } from '../../blocks/hidden-code-fields'
 import { unlessEmpty } from '../nodes'
-import { listOrEmpty, readTablePayload, textOf } from '../payload'
+import { isBlank, listOrEmpty, readTablePayload, textOf } from '../payload'
 import type { SectionPayload, TablePayload, TableRow } from '../section'
 import {
   customColumnsOf,
@@ -75,6 +75,13 @@ function rowAttrs(row: TableRow, fieldKeys: string[]): TableRow {
   }
 }
 
+const NEVER_SHOWN = ['raw_name', 'medication_id', 'original_drug_name', 'match_type']
+
+/** The doctor has emptied the row's cells. Its medicine would be published by the name as heard. */
+const isEmptied = (row: TableRow) =>
+  Boolean(row.original_drug_name) &&
+  Object.entries(row).every(([key, value]) => NEVER_SHOWN.includes(key) || isBlank(value))
+
 /** Always writes the transcribed name, and never the catalogue's candidates. */
 export function readMedicationTable(table: JSONContent): TablePayload {
   const { customColumns, hiddenColumns, columnOrder } = interpretStoredColumns(config, table.attrs)
@@ -86,15 +93,17 @@ export function readMedicationTable(table: JSONContent): TablePayload {
   const ordered = columnOrder.flatMap((key) => columns.find((column) => column.key === key) ?? [])
   return {
     headers: [...new Set([...ordered, ...columns])].map(textHeader),
-    rows: rowsOf(config, table).map((row) => ({
-      ...filledValues(
-        row,
-        builtIn.map(({ key }) => key),
-      ),
-      ...customFieldsOf(config, table, row),
-      ...filledValues(row, ['medication_id', 'original_drug_name']),
-      ...matchTypeOf(row),
-    })),
+    rows: rowsOf(config, table)
+      .map((row) => ({
+        ...filledValues(
+          row,
+          builtIn.map(({ key }) => key),
+        ),
+        ...customFieldsOf(config, table, row),
+        ...filledValues(row, ['medication_id', 'original_drug_name']),
+        ...matchTypeOf(row),
+      }))
+      .filter((row) => !isEmptied(row)),
     ai_suggestions: listOrEmpty(table.attrs?.aiSuggestions).filter(isRecord),
   }
 }
