@@ -105,6 +105,21 @@ describe('sections', () => {
     expect(copy([own], ended)).toMatchObject({ outcome: 'different', mergedContent: [own] })
   })
 
+  it('puts values under their headings, which the doctor may have renamed', () => {
+    const eyes = (labels: string[], ...values: string[]) =>
+      sectionOf('TABLE', {
+        headers: labels.map((label, index) => ({ key: `eye_${index}`, label })),
+        rows: [Object.fromEntries(values.map((value, index) => [`eye_${index}`, value]))],
+      })
+    const { mergedContent, block } = copy(
+      [eyes(['Right', 'Left'], '6/6', '6/9')],
+      eyes(['Left', 'Both', 'Right'], '6/24', '6/18', '6/12'),
+    )
+    const lines = (markdown: string) => markdown.match(/^\|.*\d.*\|$/gm)
+    expect(lines(blocksToMarkdown(mergedContent))).toEqual(['| 6/6 | 6/9 |  |', '| 6/12 | 6/24 | 6/18 |'])
+    expect(lines(block)).toEqual(['| 6/24 | 6/18 | 6/12 |'])
+  })
+
   it('adds what a referral lacks', () => {
     const own = { referred_to: 'Dr. Sample' }
     const incoming = { ...own, specialty: 'ENT' }

@@ -4,6 +4,7 @@ import {
   cellText,
   configByTableName,
   listOrEmpty,
+  newCustomColumnKey,
   recordOrEmpty,
   scopeOf,
   visibleColumnsOf,
@@ -78,6 +79,29 @@ function takesCategoriesOf(section: JSONContent, incoming: JSONContent): boolean
   return !scope || lists.every(({ attrs }) => scope.categories.includes(cellText(attrs?.categoryKey)))
 }
 
+/**
+ * Gives the incoming table's own columns the target's keys of the same headings. A key stays when the doctor renames its
+ * column: after "Right eye" was corrected to "Left eye", its values would go to the right one.
+ */
+function withColumnKeysOf(target: JSONContent | undefined, incoming: JSONContent): JSONContent {
+  const own = listOrEmpty(target?.attrs?.columns).map(recordOrEmpty)
+  const columns = listOrEmpty(incoming.attrs?.columns).map(recordOrEmpty)
+  const headings = columns.map(({ label }) => normalised(label))
+  if (columns.length === 0 || new Set(headings).size < headings.length) return incoming
+  const aligned = columns.map((column, index) => {
+    const same = own.find(({ label }) => normalised(label) === headings[index])
+    const isTaken = own.some(({ key }) => key === column.key)
+    return { ...column, key: same?.key ?? (isTaken ? newCustomColumnKey() : column.key) }
+  })
+  const keyFor = (key: string) => cellText(aligned[columns.findIndex((one) => one.key === key)]?.key ?? key)
+  const rows = childrenOf(incoming).map((row) => {
+    const fields = Object.entries(recordOrEmpty(row.attrs?.customFields))
+    const customFields = Object.fromEntries(fields.map(([key, value]) => [keyFor(key), value]))
+    return { ...row, attrs: { ...row.attrs, customFields } }
+  })
+  return { ...incoming, attrs: { ...incoming.attrs, columns: aligned }, content: rows }
+}
+
 /** The target gets the incoming columns that it lacks, and shows those whose values could be seen where they come from. */
 function mergedAttributes(target: JSONContent, incoming: JSONContent, rows: JSONContent[]) {
   const attrs = { ...target.attrs }
@@ -146,9 +170,10 @@ function mergeGroups(target: JSONContent, incoming: JSONContent): ContainerMerge
 }
 
 function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JSONContent): void {
-  const [first, ...trailing] = childrenOf(incoming) as [JSONContent, ...JSONContent[]]
+  const [given, ...trailing] = childrenOf(incoming) as [JSONContent, ...JSONContent[]]
   const blocks = childrenOf(target)
-  const isSameType = ({ type }: JSONContent) => type === first.type
+  const isSameType = ({ type }: JSONContent) => type === given.type
+  const first = withColumnKeysOf(blocks.findLast(isSameType), given)
   // With several lists, the new rows go to the last, unless an earlier one already has them all.
   const merges = blocks.filter(isSameType).map((own) => ({ own, ...mergeContainer(own, first) }))
   const { own, container, additions, skipped, differing } =
