@@ -10,9 +10,16 @@ const COPIED_FOR_MS = 5000
  * Says "Copied" only once the clipboard write has succeeded; otherwise the doctor would paste the previous
  * note.
  */
-export function CopyAllButton({ getText, disabled }: { getText: () => string; disabled: boolean }) {
+export function CopyAllButton(props: { getText: () => string; disabled: boolean; isEdited?: boolean }) {
+  const { getText, disabled, isEdited } = props
   const [isCopied, setIsCopied] = useState(false)
   useTimeout(isCopied, COPIED_FOR_MS, () => setIsCopied(false))
+  // A dose that is corrected right after the copy has to be copied again
+  const [wasEdited, setWasEdited] = useState(isEdited)
+  if (isEdited !== wasEdited) {
+    setWasEdited(isEdited)
+    if (isEdited) setIsCopied(false)
+  }
 
   async function copy(): Promise<void> {
     const text = getText()

@@ -49,16 +49,18 @@ it.each([
   expect(screen.getByRole('status').textContent).toBe(label)
 })
 
-it('says "Copied" only when the clipboard write succeeded', async () => {
+it('says "Copied" only when the clipboard write succeeded, and until the note is edited', async () => {
   const toasts = watchToasts()
   vi.spyOn(getPlatform().clipboard, 'writeText')
     .mockRejectedValueOnce(new Error('Denied'))
     .mockResolvedValue()
-  render(<CopyAllButton getText={() => 'Rest'} disabled={false} />)
+  const { rerender } = render(<CopyAllButton getText={() => 'Rest'} disabled={false} />)
   fireEvent.click(screen.getByRole('button'))
   await vi.waitFor(() => expect(toasts).toHaveLength(1))
   fireEvent.click(screen.getByRole('button', { name: 'Copy all' }))
   await screen.findByRole('button', { name: 'Copied' })
+  rerender(<CopyAllButton getText={() => 'Rest well'} disabled={false} isEdited />)
+  screen.getByRole('button', { name: 'Copy all' })
 })
 
 it('prints only once when it is pressed again before the print dialog opens', async () => {

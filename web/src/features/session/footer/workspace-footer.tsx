@@ -46,7 +46,7 @@ export function WorkspaceFooter({ sessionId, mode, tabs, views }: WorkspaceFoote
   // Keyed by the tab, so that "Copied" never shows under another note.
   const copyButton = (getText: () => string, disabled: boolean) => ({
     key: `copy:${activeTab}`,
-    element: <CopyAllButton getText={getText} disabled={disabled} />,
+    element: <CopyAllButton getText={getText} disabled={disabled} isEdited={saveStatus === 'typing'} />,
   })
 
   function textToCopy(): string {
