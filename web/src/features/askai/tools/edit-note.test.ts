@@ -152,7 +152,10 @@ describe('tables', () => {
     const note = openNote(sample('prescription'))
     const { matches } = await searchMedicine(SESSION, { query: ' Cetirizine ' }, toolCall())
     const id = matches[0]!.medication_id
-    const rows = [{ drug_name: 'Invented too', medication_id: 'y' }]
+    const rows = [
+      { drug_name: 'Invented too', medication_id: 'y' },
+      { drug_name: 'Cetirizine', strength: '5 mg', medication_id: id },
+    ]
     const { warnings } = await note.edit(
       addRow({ drug_name: 'Cetirizine', medication_id: id }),
       addRow({ drug_name: 'Invented', medication_id: 'x' }),
@@ -167,13 +170,12 @@ describe('tables', () => {
       'medication_id "x" was ignored because it did not come from search_medicine.',
       `medication_id "${id}" was ignored because it is "${matches[0]!.name}", not "Cetirizine 5 mg".`,
       'medication_id "y" was ignored because it did not come from search_medicine.',
+      `medication_id "${id}" was ignored because it is "${matches[0]!.name}", not "Cetirizine 5 mg".`,
     ])
     note.accept()
     expect(note.attrs('medicationRow').slice(2)).toMatchObject([
       { medication_id: id, match_type: 'selected', original_drug_name: 'Cetirizine' },
-      { medication_id: '' },
-      { medication_id: '' },
-      { medication_id: '' },
+      ...Array.from({ length: 4 }, () => ({ medication_id: '' })),
     ])
   })
 

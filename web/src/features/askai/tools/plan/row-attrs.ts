@@ -102,8 +102,9 @@ const strengthsIn = (name: string): string[] =>
  * Whether to keep a catalogue id that the agent has sent. The agent is told about one that is dropped, such as the
  * id of a 500 mg tablet for "Paracetamol 650 mg".
  */
-export function acceptsId(planner: Planner, idAttr: string, id: string, name: string): boolean {
+export function acceptsId(planner: Planner, idAttr: string, id: string, row: NodeAttrs): boolean {
   const found = planner.context.foundName(id)
+  const name = [row.drug_name, row.strength].map(cellText).filter(Boolean).join(' ')
   if (found !== undefined && strengthsIn(name).every((one) => strengthsIn(found).includes(one))) return true
   const reason = found === undefined ? 'did not come from search_medicine' : `is "${found}", not "${name}"`
   planner.warnings.push(`${idAttr} "${id}" was ignored because it ${reason}.`)
@@ -127,7 +128,7 @@ export function rowAttrsFromCells(
   const pills = pillsTargeting(table.config, idColumn.key)
   const id = cells[idAttr]
   const choice = id &&
-    acceptsId(planner, idAttr, id, cellText(attrs[idColumn.key])) && {
+    acceptsId(planner, idAttr, id, attrs) && {
       [idAttr]: id,
       ...set(pills?.selectedIdAttr, id),
       ...set(pills?.matchTypeAttr, 'selected'),

@@ -83,7 +83,7 @@ function withKnownIds(planner: Planner, section: NewSection): NewSection {
   if (section.kind !== 'MEDICATION_TABLE') return section
   const rows = listOrEmpty(section.payload.rows).map((row) => {
     if (!isRecord(row) || !cellText(row.medication_id)) return row
-    return acceptsId(planner, 'medication_id', cellText(row.medication_id), cellText(row.drug_name))
+    return acceptsId(planner, 'medication_id', cellText(row.medication_id), row)
       ? row
       : { ...row, medication_id: '' }
   })
