@@ -454,6 +454,17 @@ it('shows the numbers of a list as they are typed', async () => {
   expect(editor.storage.markdown!.getMarkdown()).toBe('3. Ptosis\n4. Diplopia\n\n6\\. Squint')
 })
 
+it('numbers a list on when an item is removed from it with Backspace', async () => {
+  const section = sectionOf('NARRATIVE', { markdown: '1. Rest\n2. Gargle' })
+  const { editor } = await openEditor(section.content!)
+  await act(async () => {
+    editor.commands.setTextSelection('1. Rest'.length)
+    for (const key of ['Enter', 'Backspace', 'Backspace', 'Backspace'])
+      fireEvent.keyDown(editor.view.dom, { key })
+  })
+  expect(editor.storage.markdown!.getMarkdown().trim()).toBe('1. Rest\n2. Gargle')
+})
+
 it('links addresses, but not words without a space between them', async () => {
   const { editor, instance } = await openEditor([{ type: 'paragraph' }])
   for (const text of ['No fever.No ', 'cough: https://a.test ']) await typeAtEnd(editor, text)

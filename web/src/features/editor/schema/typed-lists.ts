@@ -1,5 +1,6 @@
 // Lists that start with a typed "- " or "1. ". A clinical note begins lines like that with values, too.
 import { InputRule, wrappingInputRule, type Node } from '@tiptap/core'
+import { Plugin } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 
 export const withTypedBullets = (list: Node): Node =>
@@ -57,5 +58,18 @@ export const withTypedNumbers = (list: Node): Node =>
       return [typedNumber, ...starts]
     },
     // Tiptap's own reading of pasted text makes "E. coli" the fifth entry of a list
-    addProseMirrorPlugins: () => [],
+    addProseMirrorPlugins: () => [joinSplitLists()],
+  })
+
+/** Backspace takes an item out of its list by splitting it. The items below would be numbered from 1 again. */
+const joinSplitLists = () =>
+  new Plugin({
+    appendTransaction(transactions, _before, { selection: { $from }, tr }) {
+      const depth = $from.depth - 2
+      if (depth < 1 || !transactions.some(({ docChanged }) => docChanged)) return null
+      const list = $from.node(depth)
+      const isList = ['orderedList', 'bulletList'].includes(list.type.name)
+      const next = $from.node(depth - 1).maybeChild($from.index(depth - 1) + 1)
+      return isList && next?.sameMarkup(list) ? tr.join($from.after(depth)) : null
+    },
   })
