@@ -188,6 +188,17 @@ it.each([
   expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(left)
 })
 
+it('leaves no deletion to the browser when a value is dragged away', async () => {
+  const note = await openFields()
+  await note.placeCaret('kvItem')
+  const { view } = note.editor
+  await act(async () => void fireEvent.keyDown(view.dom, { key: 'a', ctrlKey: true }))
+  view.dragging = { slice: view.state.selection.content(), move: true }
+  const event = new InputEvent('beforeinput', { bubbles: true, cancelable: true, inputType: 'deleteByDrag' })
+  await act(async () => void fireEvent(view.dom, event))
+  expect([event.defaultPrevented, note.texts('kvItem')]).toEqual([true, ['', '']])
+})
+
 it('deletes nothing on an empty paste, or on Cut in a read-only note', async () => {
   const note = await openFields()
   const [first, second] = note.find('kvItem')

@@ -127,6 +127,17 @@ function deleteBeforeInsertion(view: EditorView, event: Event): boolean {
   return false
 }
 
+/**
+ * When text is dragged into a table's cell, the browser removes it by itself, and with it the element of an emptied field:
+ * what is typed or brought back there could not be seen.
+ */
+function deleteDraggedText(view: EditorView, event: Event): boolean {
+  if ((event as InputEvent).inputType !== 'deleteByDrag' || !view.dragging) return false
+  event.preventDefault()
+  if (!deleteLines(view)) view.dispatch(view.state.tr.deleteSelection())
+  return true
+}
+
 /** False from the start of one field to an edge of another: such whole lines go with their labels. */
 function selectsPartOfLines(state: EditorState): boolean {
   const { $from, $to } = state.selection
@@ -261,7 +272,7 @@ export const clinicalFields = Extension.create({
           keydown: stopHeldBackspace,
           cut: handleCut,
           compositionstart: deleteBeforeInsertion,
-          beforeinput: deleteBeforeInsertion,
+          beforeinput: (view, event) => deleteDraggedText(view, event) || deleteBeforeInsertion(view, event),
         },
       },
     }),
