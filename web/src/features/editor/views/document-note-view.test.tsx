@@ -112,6 +112,18 @@ describe('saving', () => {
     expect(note.record()!.publish.emr_webhook!.status).toBe('unpublished')
   })
 
+  it('keeps a note published when a blank field is opened in a list', async () => {
+    const diagnosis = everyKindSections.find(({ kind }) => kind === 'DIAGNOSIS')!
+    const note = await openNote({
+      json: { type: 'doc', content: [sectionToBlock(diagnosis)] },
+      record: { publish: { emr_webhook: { status: 'success' } } },
+    })
+    for (const name of ['Add an entry to Diagnosis', 'Add a sub-label']) {
+      fireEvent.click(await screen.findByRole('button', { name }))
+      expect([await note.ref.current!.save(), note.server.updates]).toEqual([true, []])
+    }
+  })
+
   it('keeps a note published when an edit is undone, but saves an undo made after the edit was saved', async () => {
     const note = await openNote({
       json: textDocument('Rest'),

@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import type { Node } from '@tiptap/pm/model'
+import { Fragment, type Node } from '@tiptap/pm/model'
 import { AutosaveTimer } from '@common/autosave-timer.ts'
 import { addExpiredSignOutHold, addLocalDataCleaner } from '@/core/request'
 import { namePatientIfElsewhere, sessionOf, useAppStore, type DocumentSaveStatus } from '@/core/store'
@@ -14,6 +14,7 @@ import {
   sessionDocumentOf,
   unsavedRequestOf,
 } from '@/features/note/documents'
+import { isBlankEntry, isEmptySubLabel } from '../blocks/line-items/fields'
 import { editorMarkdown } from '../interchange/editor-markdown'
 import type { NoteIds, NoteForms } from './use-document-save'
 
@@ -54,6 +55,13 @@ addExpiredSignOutHold(() => {
   })
   return true
 })
+
+/** A list's blank entries and details last only while the caret is in them. */
+const withoutBlankFields = (node: Node): Node => {
+  if (node.isTextblock) return node
+  const filled = node.children.filter((child) => !isBlankEntry(child) && !isEmptySubLabel(child))
+  return node.copy(Fragment.from(filled.map(withoutBlankFields)))
+}
 
 /** Decides when one editor's note has to be saved, and makes sure that no edit is missed. */
 export class NoteSaver {
@@ -105,7 +113,8 @@ export class NoteSaver {
   private isAsSaved(): boolean {
     const { documentId } = this.ids()
     if (!this.savedDoc || isDocumentSaving(documentId) || hasFailedSave(documentId)) return false
-    return !!this.editor?.state.doc.eq(this.savedDoc)
+    const doc = this.editor?.state.doc
+    return !!doc && (doc.eq(this.savedDoc) || withoutBlankFields(doc).eq(withoutBlankFields(this.savedDoc)))
   }
 
   private forgetEdits(): void {
