@@ -1,4 +1,4 @@
-import { act, fireEvent } from '@testing-library/react'
+import { act, fireEvent, screen } from '@testing-library/react'
 import type { Editor } from '@tiptap/core'
 import { describe, expect, it, vi } from 'vitest'
 import { documentToSections } from '@/features/note/sections'
@@ -188,15 +188,20 @@ it.each([
   expect(note.editor.state.doc.children.map((section) => section.textContent)).toEqual(left)
 })
 
-it('leaves no deletion to the browser when a value is dragged away', async () => {
+it.each([
+  ['moves a value that is dragged into another field', ['drop'], ''],
+  ['copies a value that is dragged out of the note', [], 'in the morning'],
+])('%s, and leaves no deletion to the browser', async (_, events, left) => {
   const note = await openFields()
   await note.placeCaret('kvItem')
   const { view } = note.editor
   await act(async () => void fireEvent.keyDown(view.dom, { key: 'a', ctrlKey: true }))
   view.dragging = { slice: view.state.selection.content(), move: true }
+  for (const type of events)
+    fireEvent(screen.getAllByLabelText('Label')[0]!, new Event(type, { bubbles: true }))
   const event = new InputEvent('beforeinput', { bubbles: true, cancelable: true, inputType: 'deleteByDrag' })
   await act(async () => void fireEvent(view.dom, event))
-  expect([event.defaultPrevented, note.texts('kvItem')]).toEqual([true, ['', '']])
+  expect([event.defaultPrevented, note.texts('kvItem')[0]]).toEqual([true, left])
 })
 
 it('deletes nothing on an empty paste, or on Cut in a read-only note', async () => {

@@ -127,6 +127,18 @@ function deleteBeforeInsertion(view: EditorView, event: Event): boolean {
   return false
 }
 
+/** What is dragged from the note into one of its own fields. A question to the assistant gets a copy. */
+const droppedInNote = new WeakSet<object>()
+
+function watchDrops(view: EditorView) {
+  const remember = () => {
+    if (view.dragging) droppedInNote.add(view.dragging)
+  }
+  // The editor's own handlers leave out the cells
+  view.dom.addEventListener('drop', remember, true)
+  return { destroy: () => view.dom.removeEventListener('drop', remember, true) }
+}
+
 /**
  * When text is dragged into a table's cell, the browser removes it by itself, and with it the element of an emptied field:
  * what is typed or brought back there could not be seen.
@@ -134,7 +146,7 @@ function deleteBeforeInsertion(view: EditorView, event: Event): boolean {
 function deleteDraggedText(view: EditorView, event: Event): boolean {
   if ((event as InputEvent).inputType !== 'deleteByDrag' || !view.dragging) return false
   event.preventDefault()
-  if (!deleteLines(view)) view.dispatch(view.state.tr.deleteSelection())
+  if (droppedInNote.has(view.dragging) && !deleteLines(view)) view.dispatch(view.state.tr.deleteSelection())
   return true
 }
 
@@ -263,6 +275,7 @@ export const clinicalFields = Extension.create({
   }),
   addProseMirrorPlugins: () => [
     new Plugin({
+      view: watchDrops,
       props: {
         handlePaste,
         handleDrop,
