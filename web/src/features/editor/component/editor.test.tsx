@@ -465,6 +465,18 @@ it('numbers a list on when an item is removed from it with Backspace', async () 
   expect(editor.storage.markdown!.getMarkdown().trim()).toBe('1. Rest\n2. Gargle')
 })
 
+it('keeps the numbers of the list below the one that is typed in', async () => {
+  const lists = ['Ptosis', 'Squint'].flatMap(
+    (sign) => sectionOf('NARRATIVE', { markdown: `1. ${sign}` }).content!,
+  )
+  const { editor } = await openEditor(lists)
+  await act(async () => {
+    editor.commands.setTextSelection(3)
+    editor.view.dispatch(editor.state.tr.insertText('Left '))
+  })
+  expect(editor.state.doc.child(1).textContent).toBe('Squint')
+})
+
 it('links addresses, but not words without a space between them', async () => {
   const { editor, instance } = await openEditor([{ type: 'paragraph' }])
   for (const text of ['No fever.No ', 'cough: https://a.test ']) await typeAtEnd(editor, text)

@@ -64,9 +64,11 @@ export const withTypedNumbers = (list: Node): Node =>
 /** Backspace takes an item out of its list by splitting it. The items below would be numbered from 1 again. */
 const joinSplitLists = () =>
   new Plugin({
-    appendTransaction(transactions, _before, { selection: { $from }, tr }) {
+    appendTransaction(transactions, before, { selection: { $from }, tr }) {
       const depth = $from.depth - 2
-      if (depth < 1 || !transactions.some(({ docChanged }) => docChanged)) return null
+      // The caret comes from between the two lists. Others, such as one for each eye, have numbers of their own
+      const isBetween = before.selection.$from.depth === depth
+      if (!isBetween || !transactions.some(({ docChanged }) => docChanged)) return null
       const list = $from.node(depth)
       const isList = ['orderedList', 'bulletList'].includes(list.type.name)
       const next = $from.node(depth - 1).maybeChild($from.index(depth - 1) + 1)
