@@ -118,6 +118,10 @@ describe('sections', () => {
     const lines = (markdown: string) => markdown.match(/^\|.*\d.*\|$/gm)
     expect(lines(blocksToMarkdown(mergedContent))).toEqual(['| 6/6 | 6/9 |  |', '| 6/12 | 6/24 | 6/18 |'])
     expect(lines(block)).toEqual(['| 6/24 | 6/18 | 6/12 |'])
+
+    const [before, after] = [eyes(['Right', 'Left'], '6/6', '6/9'), eyes(['Left', 'Right'], '6/5', '6/5')]
+    const both = { ...before, content: [...before.content!, ...after.content!] }
+    expect(copy([both], before).outcome).toBe('present')
   })
 
   it('adds what a referral lacks', () => {

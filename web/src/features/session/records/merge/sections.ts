@@ -83,8 +83,8 @@ function takesCategoriesOf(section: JSONContent, incoming: JSONContent): boolean
  * Gives the incoming table's own columns the target's keys of the same headings. A key stays when the doctor renames its
  * column: after "Right eye" was corrected to "Left eye", its values would go to the right one.
  */
-function withColumnKeysOf(target: JSONContent | undefined, incoming: JSONContent): JSONContent {
-  const own = listOrEmpty(target?.attrs?.columns).map(recordOrEmpty)
+function withColumnKeysOf(target: JSONContent, incoming: JSONContent): JSONContent {
+  const own = listOrEmpty(target.attrs?.columns).map(recordOrEmpty)
   const columns = listOrEmpty(incoming.attrs?.columns).map(recordOrEmpty)
   const headings = columns.map(({ label }) => normalised(label))
   if (columns.length === 0 || new Set(headings).size < headings.length) return incoming
@@ -172,11 +172,14 @@ function mergeGroups(target: JSONContent, incoming: JSONContent): ContainerMerge
 function mergeInto(result: SectionMergeResult, target: JSONContent, incoming: JSONContent): void {
   const [given, ...trailing] = childrenOf(incoming) as [JSONContent, ...JSONContent[]]
   const blocks = childrenOf(target)
-  const isSameType = ({ type }: JSONContent) => type === given.type
-  const first = withColumnKeysOf(blocks.findLast(isSameType), given)
+  const merges = blocks
+    .filter(({ type }) => type === given.type)
+    .map((own) => {
+      const first = withColumnKeysOf(own, given)
+      return { own, first, ...mergeContainer(own, first) }
+    })
   // With several lists, the new rows go to the last, unless an earlier one already has them all.
-  const merges = blocks.filter(isSameType).map((own) => ({ own, ...mergeContainer(own, first) }))
-  const { own, container, additions, skipped, differing } =
+  const { own, first, container, additions, skipped, differing } =
     merges.find((one) => one.container === one.own) ?? merges.at(-1)!
 
   const known = new Set(['', ...blocks.map((block) => comparableText([block]))])
