@@ -114,7 +114,7 @@ export class NoteSaver {
     const { documentId } = this.ids()
     if (!this.savedDoc || isDocumentSaving(documentId) || hasFailedSave(documentId)) return false
     const doc = this.editor?.state.doc
-    return !!doc && (doc.eq(this.savedDoc) || withoutBlankFields(doc).eq(withoutBlankFields(this.savedDoc)))
+    return !!doc && withoutBlankFields(doc).eq(withoutBlankFields(this.savedDoc))
   }
 
   private forgetEdits(): void {
