@@ -83,6 +83,7 @@ Methylcobalamin | 1500 mcg Tablet
 Metoprolol | 25 mg Tablet | 50 mg Tablet
 Metronidazole | 400 mg Tablet
 Montelukast | 10 mg Tablet
+Multivitamin | Capsule
 Mupirocin | 2% Ointment
 Naproxen | 250 mg Tablet
 Nitrofurantoin | 100 mg Capsule

@@ -152,7 +152,10 @@ describe('tables', () => {
     const note = openNote(sample('prescription'))
     const { matches } = await searchMedicine(SESSION, { query: ' Cetirizine ' }, toolCall())
     const id = matches[0]!.medication_id
+    const ofAnyStrength = await searchMedicine(SESSION, { query: 'Multivitamin' }, toolCall())
+    const { medication_id } = ofAnyStrength.matches[0]!
     const rows = [
+      { drug_name: 'Multivitamin 250 mg', medication_id },
       { drug_name: 'Invented too', medication_id: 'y' },
       { drug_name: 'Cetirizine', strength: '5 mg', medication_id: id },
     ]
@@ -175,7 +178,7 @@ describe('tables', () => {
     note.accept()
     expect(note.attrs('medicationRow').slice(2)).toMatchObject([
       { medication_id: id, match_type: 'selected', original_drug_name: 'Cetirizine' },
-      ...Array.from({ length: 4 }, () => ({ medication_id: '' })),
+      ...['', '', medication_id, '', ''].map((kept) => ({ medication_id: kept })),
     ])
   })
 

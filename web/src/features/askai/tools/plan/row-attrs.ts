@@ -105,7 +105,10 @@ const strengthsIn = (name: string): string[] =>
 export function acceptsId(planner: Planner, idAttr: string, id: string, row: NodeAttrs): boolean {
   const found = planner.context.foundName(id)
   const name = [row.drug_name, row.strength].map(cellText).filter(Boolean).join(' ')
-  if (found !== undefined && strengthsIn(name).every((one) => strengthsIn(found).includes(one))) return true
+  const strengths = strengthsIn(found ?? '')
+  // A product may be listed without one, such as "Multivitamin Capsule"
+  const isSameStrength = !strengths.length || strengthsIn(name).every((one) => strengths.includes(one))
+  if (found !== undefined && isSameStrength) return true
   const reason = found === undefined ? 'did not come from search_medicine' : `is "${found}", not "${name}"`
   planner.warnings.push(`${idAttr} "${id}" was ignored because it ${reason}.`)
   return false
