@@ -89,6 +89,13 @@ it('copies every kind of section of an earlier visit, once, and leaves what the 
   const record = page.getByRole('main').locator('.ProseMirror:visible')
   await record.getByText('Nebulisation').waitFor()
   expect(await fields(record)).toEqual(earlier)
+  // The assistant leaves little room for the record. "132/84" must stay on one line.
+  await press('Ask AI')
+  await page.getByRole('button', { name: 'Collapse Ask AI' }).waitFor()
+  const readings = record.locator('.vital-row').getByLabel('Value')
+  const heights = await readings.evaluateAll((all) => all.map((one) => one.clientHeight))
+  expect(new Set(heights).size).toBe(1)
+  await press('Collapse Ask AI')
 
   const copied = laterFields(earlier, publishedNote.daysAgo).slice(0, -FIELDS_KEPT)
   for (const message of [/^Copied to note, except.* details: \w/, /^Nothing was changed.* details: \w/]) {

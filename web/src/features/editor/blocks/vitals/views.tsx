@@ -146,7 +146,7 @@ export function VitalRowView({ node, editor, getPos }: ReactNodeViewProps) {
         </div>
         <div
           role="presentation"
-          className="flex items-baseline gap-1.5"
+          className="flex flex-wrap items-baseline gap-x-1.5"
           onClick={({ currentTarget }) => currentTarget.querySelector('textarea')?.focus()}
         >
           <AttributeTextarea
