@@ -41,8 +41,10 @@ describe('a recording is uploaded completely', () => {
     ['after the service lost its session', (rig) => rig.held.delete(id)],
     [
       "after a Wi-Fi network's login page",
-      (rig) =>
-        rig.services.fail({ path: '/storage/', status: 200, body: '<!doctype html><p>Log in', times: 1 }),
+      (rig) => {
+        for (const path of ['/storage/', '/end'])
+          rig.services.fail({ path, status: 200, body: '<!doctype html><p>Log in', times: 1 })
+      },
     ],
     ['after errors of the storage', (rig) => rig.services.fail({ path: '/storage/', status: 500, times: 2 })],
     [

@@ -1,3 +1,4 @@
+import { isWebPage } from '../../../common/is-web-page.ts'
 import type { Reporting } from '../../contracts.ts'
 import type { LocalStore } from '../store/local-store.ts'
 import type { SessionSyncMeta } from '../store/schema.ts'
@@ -54,6 +55,9 @@ export function createStepContext(
     })
     // The store is closed by now. The next launch repeats this step.
     stopped.throwIfAborted()
+    // The login page of a Wi-Fi network, which has taken the service's place
+    if (response.ok && isWebPage(response.text))
+      throw new RetryableSyncError({ code: 'no_service', message: `${label}: a web page responded` })
     return response
   }
 

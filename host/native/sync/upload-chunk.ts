@@ -1,6 +1,5 @@
 import { errorText } from '../../../common/error-text.ts'
 import { isRecord } from '../../../common/is-record.ts'
-import { isWebPage } from '../../../common/is-web-page.ts'
 import { parseJson } from '../../../common/parse-json.ts'
 import { asRecord } from '../../preferences/lenient.ts'
 import type { ChunkRow } from '../store/schema.ts'
@@ -41,9 +40,6 @@ export async function uploadChunk(step: StepContext, chunk: ChunkRow): Promise<v
   const destination = chooseUploadTarget(meta.storage_provider, target)
   const send = destination === 'backend' ? sendToBackend : sendToStorage
   const response = await send(step, target, name, readChunk(step, name))
-  if (response.ok && isWebPage(response.text))
-    throw new RetryableSyncError({ code: 'no_service', message: 'a web page responded to the upload' })
-
   if (response.ok) {
     if (chunk.session_chunk_serial_number === chunkLimit + 1)
       step.reporting.reportEvent('native_session_chunk_limit_exceeded', { local_session_id: id })
